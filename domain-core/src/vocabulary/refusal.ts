@@ -12,6 +12,7 @@ export class DomainError extends Error {
   }
 }
 
-export const refuse = (code: string, sentence: string): never => {
+/** A declared function, so that the compiler knows what holds after `if (!is…(value)) refuse(…)`. */
+export function refuse(code: string, sentence: string): never {
   throw new DomainError(code, sentence)
 }

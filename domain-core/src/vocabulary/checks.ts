@@ -1,0 +1,95 @@
+/**
+ * The small checks that every command, query and entry goes through before anything believes it.
+ */
+import { refuse } from './refusal.ts'
+
+/** What an entry carries in place of a time proof when it was made without one. */
+export const NO_TIME_PROOF = 'none'
+export const MAX_TIME_PROOF = 300
+/** How far past its proven time an entry may still place itself. */
+export const ATTEST_TOLERANCE_MS = 600_000
+
+/** What checks the cloud's signed statements with the time keys that this PC holds. */
+export interface TimeProofs {
+  /** The instant that the proof proves, or null when no held key signed it. */
+  provenTime(proof: string): number | null
+  signedByCloud?(kid: string, text: string, signature: string): boolean
+}
+
+export const isWholeNumber = (value: unknown, minimum: number): value is number =>
+  typeof value === 'number' && Number.isSafeInteger(value) && value >= minimum
+
+export const trimmedOrNull = (text: string | null | undefined): string | null => text?.trim() || null
+
+/** Values from outside, of which nothing is known yet but the names of their fields. */
+export type Unchecked<T> = { readonly [Field in keyof T]?: unknown }
+
+export const unchecked = <T>(value: T): Unchecked<T> => value
+
+const TAB = 9
+const LINE_FEED = 10
+const CARRIAGE_RETURN = 13
+const DELETE = 127
+
+export const unsafeText = (text: string): boolean => {
+  for (let index = 0; index < text.length; index++) {
+    const unit = text.charCodeAt(index)
+    if (unit === DELETE || (unit < 32 && unit !== TAB && unit !== LINE_FEED && unit !== CARRIAGE_RETURN)) return true
+  }
+  return false
+}
+
+/** Walks without recursion: another PC's payload may be nested deeper than the stack reaches. */
+export const holdsUnsafe = (value: unknown): boolean => {
+  const waiting = [value]
+  while (waiting.length > 0) {
+    const next = waiting.pop()
+    if (typeof next === 'string') {
+      if (unsafeText(next)) return true
+    } else if (Array.isArray(next)) {
+      for (const element of next) waiting.push(element)
+    } else if (typeof next === 'object' && next !== null) {
+      for (const [key, member] of Object.entries(next)) {
+        if (unsafeText(key)) return true
+        waiting.push(member)
+      }
+    }
+  }
+  return false
+}
+
+export const refuseControlCharacters = (payload: unknown): void => {
+  if (holdsUnsafe(payload)) {
+    refuse('invalidText', "Text can't hold control characters: type it again, or take it out of the cell it came from.")
+  }
+}
+
+/** The texts of a received entry, before anything is known of them. */
+export interface EntryTexts {
+  id: unknown
+  pharmacyId: unknown
+  deviceId: unknown
+  type: unknown
+  signature: unknown
+  payload: unknown
+}
+
+const PRINTABLE_WITHOUT_BLANKS = /^[!-~]+$/
+
+const isPlainName = (value: unknown): boolean => typeof value === 'string' && PRINTABLE_WITHOUT_BLANKS.test(value)
+
+export const malformedText = (entry: EntryTexts): boolean =>
+  ![entry.id, entry.pharmacyId, entry.deviceId, entry.type, entry.signature].every(isPlainName) ||
+  holdsUnsafe(entry.payload)
+
+/** A PC whose clock runs ahead of the cloud's cannot place its entries far in the future. */
+export const attestedTime = (correctedTime: number, provenTime: number | null): number | null =>
+  provenTime === null ? null : Math.min(correctedTime, provenTime + ATTEST_TOLERANCE_MS)
+
+export const attestedTimeOf = (
+  entry: { correctedTime: number; timeProof: string },
+  timeProofs: TimeProofs | null,
+): number | null =>
+  entry.timeProof === NO_TIME_PROOF || timeProofs === null
+    ? null
+    : attestedTime(entry.correctedTime, timeProofs.provenTime(entry.timeProof))
