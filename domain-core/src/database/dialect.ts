@@ -1,0 +1,56 @@
+import { type Expression, PostgresAdapter, type RawBuilder, SqliteAdapter, sql } from 'kysely'
+import type { Db } from './tables.ts'
+
+/** Where SQLite, which the pharmacy's PCs use, and PostgreSQL, which a host may use, say one thing differently. */
+export type Dialect = 'sqlite' | 'postgres'
+
+export const dialectOf = (db: Db): Dialect => {
+  const { adapter } = db.getExecutor()
+  if (adapter instanceof SqliteAdapter) return 'sqlite'
+  if (adapter instanceof PostgresAdapter) return 'postgres'
+  throw new Error('The core runs on SQLite or Postgres only.')
+}
+
+const onPostgres = (db: Db) => dialectOf(db) === 'postgres'
+
+/** The names of a table's columns, in its order; none when there is no such table. */
+export const tableColumns = async (db: Db, table: string): Promise<string[]> => {
+  const { rows } = onPostgres(db)
+    ? await sql<{ name: string }>`select column_name as name from information_schema.columns
+        where table_schema = current_schema() and table_name = ${table} order by ordinal_position`.execute(db)
+    : await sql<{ name: string }>`select name from pragma_table_info(${table}) order by cid`.execute(db)
+  return rows.map(({ name }) => name)
+}
+
+/** A column that the planner must not look for an index on. */
+export const unindexed = <T>(db: Db, column: Expression<T>): RawBuilder<T> =>
+  onPostgres(db) ? sql`${column}` : sql`+${column}`
+
+export const least = (db: Db, a: Expression<number>, b: Expression<number>): RawBuilder<number> =>
+  onPostgres(db) ? sql`least(${a}, ${b})` : sql`min(${a}, ${b})`
+
+export const greatest = (db: Db, a: Expression<number>, b: Expression<number>): RawBuilder<number> =>
+  onPostgres(db) ? sql`greatest(${a}, ${b})` : sql`max(${a}, ${b})`
+
+export const nullsAsOnSqlite = (db: Db, direction: 'asc' | 'desc'): RawBuilder<unknown> =>
+  sql.raw(onPostgres(db) ? (direction === 'asc' ? 'asc nulls first' : 'desc nulls last') : direction)
+
+export const daysBetweenSql = (db: Db, from: Expression<string>, to: Expression<string>): RawBuilder<number> =>
+  onPostgres(db)
+    ? sql`(cast(${to} as date) - cast(${from} as date))`
+    : sql`((cast(strftime('%s', ${to}) as integer) - cast(strftime('%s', ${from}) as integer)) / 86400)`
+
+/** A join that SQLite's planner runs in the order written. */
+export const joinInOrder = (db: Db): RawBuilder<unknown> => sql.raw(onPostgres(db) ? 'join' : 'cross join')
+
+export const holdsText = (db: Db, haystack: Expression<string>, needle: string): RawBuilder<boolean> =>
+  onPostgres(db) ? sql`(position(${needle} in ${haystack}) > 0)` : sql`(instr(${haystack}, ${needle}) > 0)`
+
+/** The texts of a list of any length, bound as one value. */
+export const textsOf = (db: Db, texts: readonly string[]): RawBuilder<string> => textsIn(db, JSON.stringify(texts))
+
+/** The same for a list that is JSON already, as a prepared query binds it. */
+export const textsIn = (db: Db, json: string): RawBuilder<string> =>
+  onPostgres(db)
+    ? sql`(select value from json_array_elements_text(cast(${json} as json)) as listed (value))`
+    : sql`(select value from json_each(${json}))`

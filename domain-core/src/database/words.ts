@@ -1,0 +1,34 @@
+import { type RawBuilder, sql } from 'kysely'
+import { dialectOf } from './dialect.ts'
+import { type Table, table, text } from './table.ts'
+import type { Db } from './tables.ts'
+
+/** One row for each search word of a product's name and strength; a word's beginning is found as a range of its key. */
+export const wordTable = <const N extends string>(name: N) =>
+  table(name, { product_id: text, word: text }, ['word', 'product_id'])
+
+/**
+ * A word index finds rows by any three letters of one column. It exists on SQLite only and merely narrows a search:
+ * whoever uses it applies the plain condition too, so rows that were changed or removed since do no harm.
+ */
+export interface WordIndex {
+  readonly name: string
+  readonly of: Table
+  readonly column: string
+}
+
+export const SHORTEST_INDEXED = 3
+
+export const isIndexedWord = (word: string): boolean => [...word].length >= SHORTEST_INDEXED
+
+export const wordIndexDdl = ({ name, of, column }: WordIndex): string[] => [
+  `create virtual table if not exists "${name}" using fts5 ("${column}", content='${of.name}', columnsize=0, tokenize='trigram')`,
+  `create trigger if not exists "${name}_add" after insert on "${of.name}" begin
+    insert into "${name}" (rowid, "${column}") values (new.rowid, new."${column}"); end`,
+]
+
+/** Whether a row of the index's table may hold the word. */
+export const mayHoldWord = (db: Db, indexName: string, word: string): RawBuilder<boolean> =>
+  dialectOf(db) === 'postgres'
+    ? sql`true`
+    : sql`rowid in (select rowid from ${sql.table(indexName)} where ${sql.ref(indexName)} match ${`"${word.replaceAll('"', '""')}"`})`

@@ -1,0 +1,72 @@
+import { bigint, type Columns, index, integer, orNull, type Row, table, text } from '../database/table.ts'
+import type { Entry } from './entry.ts'
+
+/** Every entry of every PC that is held here, column by column, as it was signed. Never changed, never dropped. */
+const entryColumns = {
+  id: text,
+  pharmacy_id: text,
+  device_id: text,
+  sequence: bigint,
+  raw_time: bigint,
+  corrected_time: bigint,
+  order_key: bigint,
+  type: text,
+  version: integer,
+  payload: text,
+  previous_hash: orNull(text),
+  hash: text,
+  signature: text,
+  time_proof: text,
+  attested_time: orNull(bigint),
+} satisfies Columns
+
+export const entries = table('entries', entryColumns, ['id'], {
+  unique: [index('entries_device_sequence', ['device_id', 'sequence'])],
+  indexes: [
+    index('entries_attested_order', ['order_key', 'device_id', 'sequence'], 'attested_time is not null'),
+    index('entries_unattested', ['time_proof'], 'attested_time is null'),
+    index('entries_replay_order', ['order_key', 'device_id', 'sequence']),
+  ],
+})
+
+/** Received entries that do not yet follow the top of their PC's chain. */
+export const entriesWaiting = table('entries_waiting', entryColumns, ['id'], {
+  unique: [index('entries_waiting_device_sequence', ['device_id', 'sequence'])],
+})
+
+export type EntryRow = Row<typeof entries>
+
+export const entryRow = (entry: Entry, attestedTime: number | null = null): EntryRow => ({
+  id: entry.id,
+  pharmacy_id: entry.pharmacyId,
+  device_id: entry.deviceId,
+  sequence: entry.sequence,
+  raw_time: entry.rawTime,
+  corrected_time: entry.correctedTime,
+  order_key: entry.order,
+  type: entry.type,
+  version: entry.version,
+  payload: JSON.stringify(entry.payload),
+  previous_hash: entry.previousHash,
+  hash: entry.hash,
+  signature: entry.signature,
+  time_proof: entry.timeProof,
+  attested_time: attestedTime,
+})
+
+export const loggedEntryOf = (row: EntryRow): Entry => ({
+  id: row.id,
+  pharmacyId: row.pharmacy_id,
+  deviceId: row.device_id,
+  sequence: row.sequence,
+  rawTime: row.raw_time,
+  correctedTime: row.corrected_time,
+  order: row.order_key,
+  timeProof: row.time_proof,
+  type: row.type,
+  version: row.version,
+  payload: JSON.parse(row.payload),
+  previousHash: row.previous_hash,
+  hash: row.hash,
+  signature: row.signature,
+})
