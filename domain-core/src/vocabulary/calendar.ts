@@ -1,0 +1,91 @@
+/**
+ * Instants are milliseconds on the corrected clock; the pharmacy lives by the calendar days of its own
+ * time zone. A day is the text "YYYY-MM-DD", which sorts by date. Reckoning with days never asks the
+ * zone: only the date of an instant, its time of day and the start of a day do.
+ */
+
+const DAY_MS = 86_400_000
+
+const DATE = /^\d{4}-\d{2}-\d{2}$/
+
+const utcMidnight = (date: string): number => {
+  const [year = Number.NaN, month = Number.NaN, day] = date.split('-').map(Number)
+  return Date.UTC(year, month - 1, day)
+}
+
+const dateText = (year: number | string, month: number | string, day: number | string): string =>
+  `${String(year).padStart(4, '0')}-${String(month).padStart(2, '0')}-${String(day).padStart(2, '0')}`
+
+const dateOfUtc = (instant: number): string => {
+  const date = new Date(instant)
+  return dateText(date.getUTCFullYear(), date.getUTCMonth() + 1, date.getUTCDate())
+}
+
+/** Years before 0100 are none: JavaScript takes them for years of the twentieth century. */
+export const isCalendarDate = (value: unknown): value is string =>
+  typeof value === 'string' && DATE.test(value) && dateOfUtc(utcMidnight(value)) === value
+
+export const addCalendarDays = (date: string, days: number): string => dateOfUtc(utcMidnight(date) + days * DAY_MS)
+
+export const nextCalendarDate = (date: string): string => addCalendarDays(date, 1)
+
+export const daysBetween = (from: string, to: string): number =>
+  Math.round((utcMidnight(to) - utcMidnight(from)) / DAY_MS)
+
+/** 0 for Sunday to 6 for Saturday. */
+export const dayOfWeek = (date: string): number => new Date(utcMidnight(date)).getUTCDay()
+
+/** A batch may still be sold on the day it expires; one without an expiry never expires. */
+export const isExpired = (expiry: string | null, today: string): boolean => expiry !== null && expiry < today
+
+/** Making a formatter costs as much as thirty readings, so each zone keeps its own. */
+const formatters = new Map<string, Intl.DateTimeFormat>()
+
+const formatterOf = (timeZone: string): Intl.DateTimeFormat => {
+  const kept = formatters.get(timeZone)
+  if (kept) return kept
+  const made = new Intl.DateTimeFormat('en-US', {
+    timeZone,
+    year: 'numeric',
+    month: '2-digit',
+    day: '2-digit',
+    hour: '2-digit',
+    minute: '2-digit',
+    second: '2-digit',
+    hourCycle: 'h23',
+  })
+  formatters.set(timeZone, made)
+  return made
+}
+
+/** What the zone's clocks show: month, day, year, hour, minute and second. */
+const wallClock = (formatter: Intl.DateTimeFormat, instant: number): string[] =>
+  formatter.format(instant).match(/\d+/g) ?? []
+
+export const calendarDateIn = (timeZone: string): ((instant: number) => string) => {
+  const formatter = formatterOf(timeZone)
+  return instant => {
+    const [month = '', day = '', year = ''] = wallClock(formatter, instant)
+    return dateText(year, month, day)
+  }
+}
+
+export const calendarDateAt = (instant: number, timeZone: string): string => calendarDateIn(timeZone)(instant)
+
+export const timeOfDayAt = (instant: number, timeZone: string): string => {
+  const [, , , hour = '00', minute = '00'] = wallClock(formatterOf(timeZone), instant)
+  return `${hour}:${minute}`
+}
+
+/** The zone's offset from UTC at the instant, in milliseconds, positive east of Greenwich. */
+export const offsetAt = (instant: number, timeZone: string): number => {
+  const [month = 0, day, year = 0, hour, minute, second] = wallClock(formatterOf(timeZone), instant).map(Number)
+  return Date.UTC(year, month - 1, day, hour, minute, second) - Math.floor(instant / 1000) * 1000
+}
+
+/** The second reading takes the offset in force at the local midnight, should it change on that day. */
+export const startOfDay = (date: string, timeZone: string): number => {
+  const midnight = utcMidnight(date)
+  const guess = midnight - offsetAt(midnight, timeZone)
+  return midnight - offsetAt(guess, timeZone)
+}
