@@ -1,0 +1,5 @@
+import type { Family } from './family.ts'
+
+export const app = {
+  'app.name': 'Corvessa',
+} as const satisfies Family<'app'>

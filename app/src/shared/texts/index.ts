@@ -1,0 +1,87 @@
+/**
+ * Everything the system says to people, in English: one table of dotted keys, one file a family. A family is a screen,
+ * a flow or a part of the system; its file holds the texts that are shown by now.
+ *
+ * A counted text has two keys, one ending in "One" for exactly one, and the caller picks. Amounts, days, times and
+ * counts are formatted before they are put in.
+ */
+import { app } from './app.ts'
+import { backup } from './backup.ts'
+import { change } from './change.ts'
+import { date } from './date.ts'
+import { error } from './error.ts'
+import { help } from './help.ts'
+import { list } from './list.ts'
+import { nav } from './nav.ts'
+import { number } from './number.ts'
+import { olderCopy } from './olderCopy.ts'
+import { ownerSignIn } from './ownerSignIn.ts'
+import { pcs } from './pcs.ts'
+import { pin } from './pin.ts'
+import { session } from './session.ts'
+import { settings } from './settings.ts'
+import { setup } from './setup.ts'
+import { signin } from './signin.ts'
+import { signup } from './signup.ts'
+import { staff } from './staff.ts'
+import { startup } from './startup.ts'
+import { till } from './till.ts'
+import { waiting } from './waiting.ts'
+import { welcome } from './welcome.ts'
+
+export const messages = {
+  ...app,
+  ...nav,
+  ...error,
+  ...list,
+  ...session,
+  ...signin,
+  ...pin,
+  ...change,
+  ...setup,
+  ...waiting,
+  ...welcome,
+  ...signup,
+  ...ownerSignIn,
+  ...staff,
+  ...settings,
+  ...date,
+  ...till,
+  ...number,
+  ...startup,
+  ...pcs,
+  ...olderCopy,
+  ...backup,
+  ...help,
+}
+
+type Messages = typeof messages
+export type MessageKey = keyof Messages
+
+type PlaceholdersOf<Text extends string> = Text extends `${string}{${infer Name}}${infer Rest}`
+  ? Name | PlaceholdersOf<Rest>
+  : never
+
+type ValuesOf<Key extends MessageKey> = [PlaceholdersOf<Messages[Key]>] extends [never]
+  ? []
+  : [values: Record<PlaceholdersOf<Messages[Key]>, string | number>]
+
+/** The keys whose texts have nothing to fill in: what a caller may hand on without knowing the text. */
+export type PlainMessageKey = {
+  [Key in MessageKey]: ValuesOf<Key> extends [] ? Key : never
+}[MessageKey]
+
+export const hasMessage = (key: string): key is MessageKey => Object.hasOwn(messages, key)
+
+/**
+ * The text of a key, its placeholders filled. What is put in is never searched for placeholders again, so a name or a
+ * note that holds "{count}" shows as it was typed. A placeholder without a value stays as it is, and so does a key
+ * that this build has no text for.
+ */
+export const t = <Key extends MessageKey>(key: Key, ...[values]: ValuesOf<Key>): string => {
+  const text: string = hasMessage(key) ? messages[key] : key
+  const given: Record<string, string | number> = values ?? {}
+  return text.replaceAll(/\{(\w+)\}/g, (placeholder, name: string) =>
+    Object.hasOwn(given, name) ? String(given[name]) : placeholder,
+  )
+}

@@ -1,0 +1,5 @@
+import type { Family } from './family.ts'
+
+export const signup = {
+  'signup.email': 'Email',
+} as const satisfies Family<'signup'>

@@ -1,0 +1,11 @@
+import type { Family } from './family.ts'
+
+export const startup = {
+  'startup.title': "Corvessa can't start",
+  'startup.noDpapi': "Windows data protection (DPAPI) isn't available, so the database can't be unlocked.",
+  'startup.noDatabase': "The database couldn't be opened: {reason}",
+  'startup.writerStopped': 'The part of Corvessa that saves Sales stopped unexpectedly (code {code}).',
+  'startup.failed': "Corvessa couldn't start: {reason}",
+  'startup.noStatus':
+    'This PC couldn’t tell whether it is registered. Close Corvessa and open it again; if it keeps happening, call Corvessa.',
+} as const satisfies Family<'startup'>

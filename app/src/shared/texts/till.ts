@@ -1,0 +1,7 @@
+import type { Family } from './family.ts'
+
+export const till = {
+  'till.keypad': 'Number keys',
+  'till.point': 'Point',
+  'till.delete': 'Delete',
+} as const satisfies Family<'till'>

@@ -1,0 +1,7 @@
+import type { Family } from './family.ts'
+
+export const waiting = {
+  'waiting.title': 'This PC is registered',
+  'waiting.intro':
+    'It belongs to your Pharmacy now. Its staff and sales arrive from the Pharmacy’s other PCs once they sync with this one; then sign in here as usual.',
+} as const satisfies Family<'waiting'>
