@@ -1,0 +1,107 @@
+/**
+ * What an owner or manager should look at, in the order it is shown. Each entry type says itself which exception it
+ * raises; rules that weigh several entries raise theirs under ids of their own.
+ */
+export const EXCEPTION_LIST = {
+  money: [
+    'void',
+    'return',
+    'repaidCreditInCash',
+    'priceChange',
+    'cashPayout',
+    'overCreditLimit',
+    'creditOvershoot',
+    'returnMismatch',
+    'taxMismatch',
+    'supplierBalanceCorrection',
+    'tillVariance',
+    'tillClosedTwice',
+    'momoReferencesMissing',
+  ],
+  stock: [
+    'stockAdjustment',
+    'missingStock',
+    'batchCorrection',
+    'expiryCheckDifference',
+    'lateSyncCorrection',
+    'catalogueChange',
+  ],
+  medicines: ['noPharmacistOnDuty', 'noPrescriptionDay', 'dispensing', 'precursorSale'],
+  staff: ['staffChange', 'roleChange', 'pinReset', 'repeatedLockouts', 'actionAfterRemoval'],
+  devices: [
+    'clockRollback',
+    'clockDrift',
+    'deviceUnseen',
+    'unsentEntries',
+    'dataLoss',
+    'afterRetirement',
+    'chainSplit',
+    'lostChange',
+    'mergeProblem',
+    'newerVersion',
+    'unprojectable',
+    'clockSkew',
+  ],
+} as const
+
+export type ExceptionCategory = keyof typeof EXCEPTION_LIST
+export type ExceptionKind = (typeof EXCEPTION_LIST)[ExceptionCategory][number]
+
+export const EXCEPTION_CATEGORIES = Object.keys(EXCEPTION_LIST) as ExceptionCategory[]
+
+const categories = new Map<string, ExceptionCategory>(
+  EXCEPTION_CATEGORIES.flatMap(category => EXCEPTION_LIST[category].map(kind => [kind, category] as const)),
+)
+
+export const isExceptionCategory = (value: unknown): value is ExceptionCategory =>
+  typeof value === 'string' && Object.hasOwn(EXCEPTION_LIST, value)
+
+export const isExceptionKind = (value: unknown): value is ExceptionKind =>
+  typeof value === 'string' && categories.has(value)
+
+export const categoryOf = (kind: string): ExceptionCategory => {
+  const category = categories.get(kind)
+  if (!category) throw new Error(`Unknown Exception kind ${kind}.`)
+  return category
+}
+
+/** The facts of one exception; what is left out is not known or does not apply. */
+export interface ExceptionFacts {
+  kind: ExceptionKind
+  /** Whom it is about: of an approved action, who asked for it. */
+  staffMemberId?: string | null
+  /** Who approved or did it. */
+  by?: string | null
+  /** Minor units, signed. */
+  amount?: number | null
+  percent?: number | null
+  receiptNumber?: string | null
+  count?: number | null
+  /** What it is about, in words. */
+  subject?: string | null
+  stockItemId?: string | null
+  productId?: string | null
+  saleId?: string | null
+  reason?: string | null
+  note?: string | null
+  batchNumber?: string | null
+  /** Under which several entries make one exception. */
+  spanKey?: string | null
+  /** A short code; what it means depends on the kind. */
+  detail?: string | null
+}
+
+/** Who approved a protected action, and why: part of the entry that it allowed. */
+export interface Approval {
+  requestedBy: string
+  approvedBy: string
+  reason: string
+  note: string | null
+}
+
+export const approvalFacts = ({ requestedBy, approvedBy, reason, note }: Approval) => ({
+  staffMemberId: requestedBy,
+  by: approvedBy,
+  reason,
+  note,
+})
