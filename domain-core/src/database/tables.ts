@@ -1,4 +1,28 @@
 import type { Kysely, Transaction as KyselyTransaction } from 'kysely'
+import { askedNotStocked } from '../catalogue/asked-not-stocked.ts'
+import { contributionPages } from '../catalogue/contributions.ts'
+import {
+  catalogueBarcodes,
+  catalogueParts,
+  catalogueProducts,
+  catalogueStarterGroups,
+  catalogueWords,
+} from '../catalogue/master-catalogue.ts'
+import { packLevelDeclines } from '../catalogue/pack-level-changes.ts'
+import { priceReviews } from '../catalogue/price-reviews.ts'
+import { packLevelOffers, packLevelPrices } from '../catalogue/prices.ts'
+import { productGroupMembers, productGroupOrders, productGroups } from '../catalogue/product-groups.ts'
+import { productMergeDeclines, productMerges } from '../catalogue/product-merges.ts'
+import {
+  addedPackLevels,
+  linkedBarcodes,
+  productSettings,
+  products,
+  productWords,
+  suggestedClasses,
+} from '../catalogue/products.ts'
+import { stockItemLevels, stockItemPharmacies, stockItemPricedLevels, stockItems } from '../catalogue/stock-items.ts'
+import { tilePlacements, tileSaleDays, tileVoids } from '../catalogue/tiles.ts'
 import { coreMeta } from '../log/core-meta.ts'
 import { entries, entriesWaiting } from '../log/entries.ts'
 import { signedReports } from '../log/signed-reports.ts'
@@ -28,8 +52,16 @@ import type { SchemaOf, Table } from './table.ts'
 /** The entry log. */
 export const logTables = [entries, entriesWaiting, retirementChecks] as const
 
-/** What was heard from other PCs, and what the core remembers about itself. */
-export const keptTables = [coreMeta, signedReports, syncEvidence] as const
+/** What was heard from other PCs and from the cloud, and what the core remembers about itself. */
+export const keptTables = [coreMeta, signedReports, syncEvidence, catalogueParts, contributionPages] as const
+
+/** The copy of the Master Catalogue, which a host may provide instead. */
+export const catalogueRelations = [
+  catalogueProducts,
+  catalogueBarcodes,
+  catalogueWords,
+  catalogueStarterGroups,
+] as const
 
 /**
  * What is derived from the log, with the word indexes that search it: dropped and filled again whenever a shape or a
@@ -40,13 +72,36 @@ export const projectionTables = [
   staffMembers,
   staffRoles,
   signInAttempts,
+  products,
+  productWords,
+  productSettings,
+  linkedBarcodes,
+  addedPackLevels,
+  suggestedClasses,
+  stockItems,
+  stockItemPharmacies,
   pharmacySettings,
   exceptions,
   exceptionsSeen,
   retiredDevices,
   pcNames,
+  askedNotStocked,
   activity,
   activityWords,
+  tileSaleDays,
+  tileVoids,
+  tilePlacements,
+  productGroups,
+  productGroupOrders,
+  productGroupMembers,
+  packLevelOffers,
+  packLevelPrices,
+  priceReviews,
+  stockItemLevels,
+  stockItemPricedLevels,
+  packLevelDeclines,
+  productMerges,
+  productMergeDeclines,
   pharmacistRegistrations,
   dutyPeriods,
   patients,
@@ -67,7 +122,11 @@ export const projectionTables = [
   settingSeen,
 ] as const
 
-type Listed = (typeof logTables)[number] | (typeof keptTables)[number] | (typeof projectionTables)[number]
+type Listed =
+  | (typeof logTables)[number]
+  | (typeof keptTables)[number]
+  | (typeof catalogueRelations)[number]
+  | (typeof projectionTables)[number]
 
 export type Schema = SchemaOf<Extract<Listed, Table>>
 
