@@ -42,6 +42,24 @@ import { pharmacySettings } from '../people/pharmacy-settings.ts'
 import { roleHistory, roles } from '../people/roles.ts'
 import { pinHistory, signInAttempts } from '../people/sign-in.ts'
 import { staffHistory, staffMembers, staffRoles } from '../people/staff-members.ts'
+import { batchChanges, batchSettings } from '../stock/batch-details.ts'
+import { batches, batchOrigins } from '../stock/batches.ts'
+import { countedStockItems } from '../stock/counted-stock-items.ts'
+import { expiryChecks } from '../stock/expiry-checks.ts'
+import { openingCounts, openingImportRows } from '../stock/opening-counts.ts'
+import { purchaseOrders } from '../stock/purchase-orders.ts'
+import { reorderLevels } from '../stock/reorder-levels.ts'
+import {
+  approvalItems,
+  countLineHistory,
+  stockCountApprovals,
+  stockCountCompared,
+  stockCountLines,
+  stockCounts,
+} from '../stock/stock-counts.ts'
+import { batchQuantities, stockItemQuantities, stockMovements } from '../stock/stock-movements.ts'
+import { batchReallocations } from '../stock/stock-recompute.ts'
+import { supplierMovements, supplierSettings, suppliers } from '../stock/suppliers.ts'
 import type { SchemaOf, Table } from './table.ts'
 
 /**
@@ -80,7 +98,14 @@ export const projectionTables = [
   suggestedClasses,
   stockItems,
   stockItemPharmacies,
+  stockItemQuantities,
+  batches,
+  batchQuantities,
   pharmacySettings,
+  suppliers,
+  supplierSettings,
+  supplierMovements,
+  purchaseOrders,
   exceptions,
   exceptionsSeen,
   retiredDevices,
@@ -91,9 +116,18 @@ export const projectionTables = [
   tileSaleDays,
   tileVoids,
   tilePlacements,
+  reorderLevels,
   productGroups,
   productGroupOrders,
   productGroupMembers,
+  stockMovements,
+  stockCounts,
+  stockCountLines,
+  stockCountCompared,
+  stockCountApprovals,
+  openingCounts,
+  openingImportRows,
+  countedStockItems,
   packLevelOffers,
   packLevelPrices,
   priceReviews,
@@ -102,6 +136,9 @@ export const projectionTables = [
   packLevelDeclines,
   productMerges,
   productMergeDeclines,
+  expiryChecks,
+  batchSettings,
+  batchChanges,
   pharmacistRegistrations,
   dutyPeriods,
   patients,
@@ -109,7 +146,11 @@ export const projectionTables = [
   dispensings,
   medicineLines,
   medicineFlags,
+  batchReallocations,
+  batchOrigins,
+  approvalItems,
   deviceClocks,
+  countLineHistory,
   creditBlocks,
   creditPoints,
   staffHistory,
