@@ -1,4 +1,6 @@
 import type { Kysely, Transaction as KyselyTransaction } from 'kysely'
+import { factReturnLines, factSaleLines } from '../analytics/sale-facts.ts'
+import { factStockItemDays, factStockMovements } from '../analytics/stock-facts.ts'
 import { askedNotStocked } from '../catalogue/asked-not-stocked.ts'
 import { contributionPages } from '../catalogue/contributions.ts'
 import {
@@ -42,6 +44,15 @@ import { pharmacySettings } from '../people/pharmacy-settings.ts'
 import { roleHistory, roles } from '../people/roles.ts'
 import { pinHistory, signInAttempts } from '../people/sign-in.ts'
 import { staffHistory, staffMembers, staffRoles } from '../people/staff-members.ts'
+import { cashPayouts } from '../selling/cash-payouts.ts'
+import { creditAccountSettings, creditAccounts, creditMovements } from '../selling/credit-accounts.ts'
+import { momoClosePayments, momoReferenceAdditions, momoReferences, salePayments } from '../selling/payments.ts'
+import { receiptPoints, returnItems } from '../selling/receipt-matching.ts'
+import { saleReturnLines, saleReturns } from '../selling/returns.ts'
+import { saleLines, sales, saleWords } from '../selling/sales.ts'
+import { returnTaxes, returnTaxLevies, saleTaxes, saleTaxLevies, taxRegistrations } from '../selling/tax.ts'
+import { tillCloses, tillSessions } from '../selling/tills.ts'
+import { saleVoids } from '../selling/voids.ts'
 import { batchChanges, batchSettings } from '../stock/batch-details.ts'
 import { batches, batchOrigins } from '../stock/batches.ts'
 import { countedStockItems } from '../stock/counted-stock-items.ts'
@@ -101,7 +112,20 @@ export const projectionTables = [
   stockItemQuantities,
   batches,
   batchQuantities,
+  sales,
+  salePayments,
+  momoReferences,
+  momoReferenceAdditions,
+  momoClosePayments,
+  tillSessions,
   pharmacySettings,
+  saleVoids,
+  saleReturns,
+  saleReturnLines,
+  cashPayouts,
+  creditAccounts,
+  creditAccountSettings,
+  creditMovements,
   suppliers,
   supplierSettings,
   supplierMovements,
@@ -111,8 +135,16 @@ export const projectionTables = [
   retiredDevices,
   pcNames,
   askedNotStocked,
+  taxRegistrations,
+  saleTaxes,
+  saleTaxLevies,
+  returnTaxes,
+  returnTaxLevies,
+  tillCloses,
   activity,
   activityWords,
+  saleWords,
+  saleLines,
   tileSaleDays,
   tileVoids,
   tilePlacements,
@@ -149,6 +181,7 @@ export const projectionTables = [
   batchReallocations,
   batchOrigins,
   approvalItems,
+  returnItems,
   deviceClocks,
   countLineHistory,
   creditBlocks,
@@ -157,10 +190,15 @@ export const projectionTables = [
   pinHistory,
   roleHistory,
   staffActions,
+  receiptPoints,
   creditLimits,
   settingChanges,
   settingFrontier,
   settingSeen,
+  factSaleLines,
+  factReturnLines,
+  factStockMovements,
+  factStockItemDays,
 ] as const
 
 type Listed =

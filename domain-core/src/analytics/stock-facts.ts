@@ -1,0 +1,60 @@
+/**
+ * What stock was worth at each movement and at the close of each day. A day is a calendar day in the country's time zone.
+ * A cost rate is per base unit, a million times as large, so that it stays a whole number; null is a cost not known.
+ */
+import { bigint, index, integer, orNull, table, text } from '../database/table.ts'
+
+/** One row for each stock movement, under the same key. */
+export const factStockMovements = table(
+  'fact_stock_movements',
+  {
+    entry_id: text,
+    part: integer,
+    position: text,
+    pharmacy_id: text,
+    stock_item_id: text,
+    batch_id: orNull(text),
+    base_units: bigint,
+    at: bigint,
+    day: text,
+    reason: text,
+    staff_member_id: orNull(text),
+    cost_value: orNull(bigint),
+    rate_after: orNull(bigint),
+  },
+  ['entry_id', 'part'],
+  {
+    indexes: [
+      index('fact_stock_movements_item_position', ['stock_item_id', 'position']),
+      index('fact_stock_movements_item_day', ['stock_item_id', 'day']),
+      index('fact_stock_movements_item_reason', ['stock_item_id', 'reason', 'day', 'position']),
+    ],
+  },
+)
+
+/** Only days on which something moved. For any other day, the close of the last one before it holds. */
+export const factStockItemDays = table(
+  'fact_stock_item_days',
+  {
+    pharmacy_id: text,
+    stock_item_id: text,
+    day: text,
+    on_hand: bigint,
+    unexpired: bigint,
+    next_expiry: orNull(text),
+    /** The least that was held at any moment of the day, its start included. */
+    lowest: bigint,
+    out_of_stock: integer,
+    rate: orNull(bigint),
+    stock_value: orNull(bigint),
+    /** The last movement up to that day that set the rate. */
+    last_position: orNull(text),
+  },
+  ['stock_item_id', 'day'],
+  {
+    indexes: [
+      index('fact_stock_item_days_low', ['stock_item_id', 'day'], 'on_hand <= 0'),
+      index('fact_stock_item_days_pharmacy_day', ['pharmacy_id', 'day']),
+    ],
+  },
+)

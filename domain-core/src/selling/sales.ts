@@ -1,0 +1,54 @@
+/**
+ * A sale as it was made and printed. It is never changed: what is undone later stands as a void or a return.
+ */
+import { bigint, index, integer, orNull, table, text } from '../database/table.ts'
+import type { WordIndex } from '../database/words.ts'
+
+/** Each PC numbers its receipts without gaps or repeats. Rows are only ever added: the word index tracks no changes. */
+export const sales = table(
+  'sales',
+  {
+    id: text,
+    pharmacy_id: text,
+    device_id: text,
+    staff_member_id: orNull(text),
+    till_session_id: orNull(text),
+    receipt_sequence: bigint,
+    receipt_number: text,
+    completed_at: bigint,
+    currency: text,
+    total: bigint,
+    /** JSON list of the lines as the entry gave them, every member present. */
+    lines: text,
+    buyer_name: orNull(text),
+    buyer_tin: orNull(text),
+  },
+  ['id'],
+  {
+    unique: [index('sales_device_receipt_sequence', ['device_id', 'receipt_sequence'])],
+    indexes: [
+      index('sales_till_session_time', ['till_session_id', 'completed_at', 'receipt_sequence']),
+      index('sales_till_session_total', ['till_session_id', 'total', 'receipt_sequence']),
+      index('sales_staff_member', ['staff_member_id'], 'staff_member_id is not null'),
+      index('sales_pharmacy_time', ['pharmacy_id', 'completed_at', 'id']),
+      index('sales_pharmacy_total', ['pharmacy_id', 'total', 'id']),
+      index('sales_receipt_number', ['pharmacy_id', 'receipt_number']),
+      index('sales_receipt_sequence', ['pharmacy_id', 'receipt_sequence']),
+    ],
+  },
+)
+
+export const saleWords = { name: 'sale_words', of: sales, column: 'receipt_number' } as const satisfies WordIndex
+
+/** Finds sales by what was sold. */
+export const saleLines = table(
+  'sale_lines',
+  { sale_id: text, line: integer, pharmacy_id: text, stock_item_id: text, completed_at: bigint },
+  ['sale_id', 'line'],
+  {
+    indexes: [
+      index('sale_lines_pharmacy_time', ['pharmacy_id', 'completed_at']),
+      index('sale_lines_stock_item', ['stock_item_id']),
+    ],
+  },
+)
