@@ -1,0 +1,117 @@
+/**
+ * What every list asks of the database: the rows of one page, how many there are in all, and which hold a
+ * word.
+ *
+ * Short lists page by offset. A list that grows while it is read, such as sales, pages by keyset: the cursor
+ * holds the last row's keys, so that new rows neither repeat nor hide any.
+ */
+import { type Expression, type RawBuilder, type SelectQueryBuilder, sql } from 'kysely'
+import { isWholeNumber } from './checks.ts'
+import type { ListPage } from './lists.ts'
+import { refuse } from './refusal.ts'
+
+type KeyValue = number | string
+
+interface Key {
+  readonly of: Expression<KeyValue>
+  readonly type: 'number' | 'text'
+}
+
+export interface Keyset {
+  readonly direction: 'asc' | 'desc'
+  /** Together they make the order unique: the last is a value that no other row of the list has. */
+  readonly keys: readonly Key[]
+}
+
+export const numberKey = (of: Expression<number>): Key => ({ of, type: 'number' })
+
+export const textKey = (of: Expression<string>): Key => ({ of, type: 'text' })
+
+const noSuchPage = () => refuse('invalidFilter', "That isn't a page of this list.")
+
+const isFirstPage = (after: unknown) => after === undefined || after === null || after === ''
+
+export const readOffset = (after: unknown): number => {
+  if (isFirstPage(after)) return 0
+  const offset = typeof after === 'string' ? Number(after) : null
+  return isWholeNumber(offset, 0) ? offset : noSuchPage()
+}
+
+/** The rows were read up to one past the limit: that one says whether another page follows. */
+export const offsetPage = <Row>(rows: readonly Row[], offset: number, limit: number, total: number): ListPage<Row> => ({
+  rows: rows.slice(0, limit),
+  next: rows.length > limit ? String(offset + limit) : null,
+  total,
+})
+
+export const readKeyset = (after: unknown, { keys }: Keyset): KeyValue[] | null => {
+  if (isFirstPage(after)) return null
+  const values = typeof after === 'string' ? parsedList(after) : null
+  if (values?.length !== keys.length) return noSuchPage()
+  return keys.map(({ type }, place) => {
+    const value = values[place]
+    if (type === 'text') return typeof value === 'string' ? value : noSuchPage()
+    return typeof value === 'number' && Number.isFinite(value) ? value : noSuchPage()
+  })
+}
+
+const parsedList = (json: string): unknown[] | null => {
+  try {
+    const parsed: unknown = JSON.parse(json)
+    return Array.isArray(parsed) ? parsed : null
+  } catch {
+    return null
+  }
+}
+
+/** The rows after the cursor, up to one past the limit. */
+export const keysetSelect = <DB, TB extends keyof DB, Row>(
+  select: SelectQueryBuilder<DB, TB, Row>,
+  keyset: Keyset,
+  after: unknown,
+  limit: number,
+): SelectQueryBuilder<DB, TB, Row> => {
+  const cursor = readKeyset(after, keyset)
+  const keys = keyset.keys.map(({ of }) => of)
+  const beyond = sql.raw(keyset.direction === 'asc' ? '>' : '<')
+  const rest = cursor ? select.where(sql<boolean>`(${sql.join(keys)}) ${beyond} (${sql.join(cursor)})`) : select
+  return keys.reduce((ordered, key) => ordered.orderBy(key, keyset.direction), rest).limit(limit + 1)
+}
+
+export const keysetPage = <Row, View>(
+  rows: readonly Row[],
+  limit: number,
+  keysOf: (row: Row) => KeyValue[],
+  viewOf: (row: Row) => View,
+  total: number,
+): ListPage<View> => {
+  const shown = rows.slice(0, limit)
+  const last = shown.at(-1)
+  return {
+    rows: shown.map(viewOf),
+    next: last !== undefined && rows.length > limit ? JSON.stringify(keysOf(last)) : null,
+    total,
+  }
+}
+
+/** Takes the filtered select, grouped ones wrapped in a select of their own. */
+export const countRows = async <DB, TB extends keyof DB, Row>(
+  select: SelectQueryBuilder<DB, TB, Row>,
+): Promise<number> => {
+  const { total } = await select
+    .clearSelect()
+    .clearOrderBy()
+    .clearLimit()
+    .clearOffset()
+    .select(sql`count(*)`.as('total'))
+    .$castTo<{ total: number | string | bigint }>()
+    .executeTakeFirstOrThrow()
+  return Number(total)
+}
+
+/**
+ * What stands to the right of `like`: `before`, then the text as it was typed, then anything. Before a word of
+ * a search column goes "% ", to find the text anywhere "%", and nothing to find what starts with it.
+ */
+export const likePattern = (before: string, text: string): RawBuilder<string> =>
+  sql`${`${before}${text.replace(/[\\%_]/g, '\\$&')}%`} escape '\\'`
