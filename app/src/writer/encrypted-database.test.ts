@@ -1,0 +1,54 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import SqliteFile from 'better-sqlite3-multiple-ciphers'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { openEncryptedDatabase } from './encrypted-database.ts'
+
+const key = 'ab'.repeat(32)
+let folder: string
+let file: string
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'records-'))
+  file = join(folder, 'pharmacy.db')
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+const recordSale = () => {
+  const database = openEncryptedDatabase(file, key)
+  database.exec("create table if not exists sales (item text); insert into sales values ('Paracetamol')")
+  return database
+}
+
+test('what was recorded is there for the key alone', () => {
+  recordSale().close()
+  expect(readFileSync(file).includes('Paracetamol')).toBe(false)
+  expect(() => openEncryptedDatabase(file, 'cd'.repeat(32))).toThrow(expect.objectContaining({ code: 'SQLITE_NOTADB' }))
+
+  const database = openEncryptedDatabase(file, key)
+  expect(database.prepare('select item from sales').pluck().all()).toEqual(['Paracetamol'])
+  database.close()
+})
+
+test('every commit is flushed to the disk, also after a write and a restart', () => {
+  recordSale().close()
+  const database = recordSale()
+  expect(database.pragma('synchronous', { simple: true })).toBe(2)
+  expect(database.pragma('journal_mode', { simple: true })).toBe('wal')
+  database.close()
+})
+
+test('no other connection gets at the open file', () => {
+  const database = recordSale()
+  const other = new SqliteFile(file, { timeout: 0 })
+  other.pragma(`hexkey = '${key}'`)
+  expect(() => other.prepare('select * from sales').all()).toThrow(expect.objectContaining({ code: 'SQLITE_BUSY' }))
+  other.close()
+  database.close()
+})
+
+test.each([key.toUpperCase(), key.slice(1), `${key}a`, `${key.slice(1)}'`])('the key %j makes no file', badKey => {
+  expect(() => openEncryptedDatabase(file, badKey)).toThrow('The database key must be 32 bytes of hex.')
+  expect(existsSync(file)).toBe(false)
+})

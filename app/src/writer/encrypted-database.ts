@@ -1,0 +1,26 @@
+import SqliteFile from 'better-sqlite3-multiple-ciphers'
+
+/**
+ * Opens the pharmacy's records with their key; a missing file is made. The connection keeps the file for
+ * itself until it is closed. The cipher is the library's own default, because files on every PC are written
+ * with it.
+ */
+export const openEncryptedDatabase = (path: string, hexKey: string): SqliteFile.Database => {
+  // Checked before anything else: the key becomes part of a statement, and a bad one must make no file.
+  if (!/^[0-9a-f]{64}$/.test(hexKey)) throw new Error('The database key must be 32 bytes of hex.')
+  const database = new SqliteFile(path)
+  try {
+    database.pragma(`hexkey = '${hexKey}'`)
+    // The first read under the key: a wrong one fails here.
+    database.prepare('select count(*) from sqlite_master').get()
+    database.pragma('locking_mode = EXCLUSIVE')
+    database.pragma('journal_mode = WAL')
+    // The driver's default for WAL leaves a commit unflushed, and a power cut would take the last sale with it.
+    database.pragma('synchronous = FULL')
+    database.pragma('foreign_keys = ON')
+    return database
+  } catch (error) {
+    database.close()
+    throw error
+  }
+}
