@@ -1,3 +1,5 @@
+import type { Dialect } from './dialect.ts'
+
 /**
  * A table is data: from one record come its row type, for the query builder, and its DDL, for both databases.
  * Only four column types exist, and no table has a default, a foreign key or a numbered column:
@@ -57,10 +59,12 @@ export type Row<T extends Table> = { [K in keyof T['columns']]: ValueOf<T['colum
 export type SchemaOf<T extends Table> = { [E in T as E['name']]: Row<E> }
 
 /** The statements that make a table and its indexes where they are missing, in order. */
-export const ddlOf = (made: Table): string[] => {
+export const ddlOf = (made: Table, dialect: Dialect): string[] => {
+  // Positions and names sort by their characters everywhere, whatever language a PostgreSQL host was set up for.
+  const typeOf = ({ sql }: Column<unknown>) => (sql === 'text' && dialect === 'postgres' ? 'text collate "C"' : sql)
   const columns = Object.entries(made.columns).map(
     ([name, column]) =>
-      `"${name}" ${column.sql}${column.nullable ? '' : ' not null'}${made.key.length === 1 && made.key[0] === name ? ' primary key' : ''}`,
+      `"${name}" ${typeOf(column)}${column.nullable ? '' : ' not null'}${made.key.length === 1 && made.key[0] === name ? ' primary key' : ''}`,
   )
   const key = made.key.length > 1 ? [`constraint "${made.name}_pk" primary key ${listed(made.key)}`] : []
   const unique = made.unique.map(({ name, on }) => `constraint "${name}" unique ${listed(on)}`)

@@ -1,5 +1,5 @@
 import { type RawBuilder, sql } from 'kysely'
-import { dialectOf } from './dialect.ts'
+import { type Dialect, dialectOf } from './dialect.ts'
 import { type Table, table, text } from './table.ts'
 import type { Db } from './tables.ts'
 
@@ -21,11 +21,14 @@ export const SHORTEST_INDEXED = 3
 
 export const isIndexedWord = (word: string): boolean => [...word].length >= SHORTEST_INDEXED
 
-export const wordIndexDdl = ({ name, of, column }: WordIndex): string[] => [
-  `create virtual table if not exists "${name}" using fts5 ("${column}", content='${of.name}', columnsize=0, tokenize='trigram')`,
-  `create trigger if not exists "${name}_add" after insert on "${of.name}" begin
-    insert into "${name}" (rowid, "${column}") values (new.rowid, new."${column}"); end`,
-]
+export const wordIndexDdl = ({ name, of, column }: WordIndex, dialect: Dialect): string[] =>
+  dialect === 'postgres'
+    ? []
+    : [
+        `create virtual table if not exists "${name}" using fts5 ("${column}", content='${of.name}', columnsize=0, tokenize='trigram')`,
+        `create trigger if not exists "${name}_add" after insert on "${of.name}" begin
+          insert into "${name}" (rowid, "${column}") values (new.rowid, new."${column}"); end`,
+      ]
 
 /** Whether a row of the index's table may hold the word. */
 export const mayHoldWord = (db: Db, indexName: string, word: string): RawBuilder<boolean> =>
