@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import {
   addCalendarDays,
   calendarDateAt,
+  calendarDateIn,
   dayOfWeek,
   daysBetween,
   isCalendarDate,
@@ -60,4 +61,11 @@ test.each([
     addCalendarDays(date, -1),
     '23:59',
   ])
+})
+
+test('one reading after another gives the same dates, also on the day the clocks change', () => {
+  const dateOf = calendarDateIn('America/New_York')
+  for (let instant = Date.UTC(2024, 2, 9); instant < Date.UTC(2024, 2, 12); instant += hour / 2) {
+    expect(dateOf(instant)).toBe(calendarDateAt(instant, 'America/New_York'))
+  }
 })

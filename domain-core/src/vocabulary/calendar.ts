@@ -13,12 +13,11 @@ const utcMidnight = (date: string): number => {
   return Date.UTC(year, month - 1, day)
 }
 
-const dateText = (year: number | string, month: number | string, day: number | string): string =>
-  `${String(year).padStart(4, '0')}-${String(month).padStart(2, '0')}-${String(day).padStart(2, '0')}`
+const padded = (value: number, digits: number): string => String(value).padStart(digits, '0')
 
 const dateOfUtc = (instant: number): string => {
   const date = new Date(instant)
-  return dateText(date.getUTCFullYear(), date.getUTCMonth() + 1, date.getUTCDate())
+  return `${padded(date.getUTCFullYear(), 4)}-${padded(date.getUTCMonth() + 1, 2)}-${padded(date.getUTCDate(), 2)}`
 }
 
 /** Years before 0100 are none: JavaScript takes them for years of the twentieth century. */
@@ -59,27 +58,38 @@ const formatterOf = (timeZone: string): Intl.DateTimeFormat => {
 }
 
 /** What the zone's clocks show: month, day, year, hour, minute and second. */
-const wallClock = (formatter: Intl.DateTimeFormat, instant: number): string[] =>
-  formatter.format(instant).match(/\d+/g) ?? []
+const wallClock = (instant: number, timeZone: string): string[] =>
+  formatterOf(timeZone).format(instant).match(/\d+/g) ?? []
 
+/**
+ * For many instants, such as those of the whole log: the zone is asked again only for another UTC day, or for
+ * each instant of a day on which its clocks change.
+ */
 export const calendarDateIn = (timeZone: string): ((instant: number) => string) => {
-  const formatter = formatterOf(timeZone)
+  let askedFor = Number.NaN
+  let offset: number | null = null
   return instant => {
-    const [month = '', day = '', year = ''] = wallClock(formatter, instant)
-    return dateText(year, month, day)
+    const utcDay = Math.floor(instant / DAY_MS)
+    if (utcDay !== askedFor) {
+      const atStart = offsetAt(utcDay * DAY_MS, timeZone)
+      offset = atStart === offsetAt((utcDay + 1) * DAY_MS, timeZone) ? atStart : null
+      askedFor = utcDay
+    }
+    return dateOfUtc(instant + (offset ?? offsetAt(instant, timeZone)))
   }
 }
 
-export const calendarDateAt = (instant: number, timeZone: string): string => calendarDateIn(timeZone)(instant)
+export const calendarDateAt = (instant: number, timeZone: string): string =>
+  dateOfUtc(instant + offsetAt(instant, timeZone))
 
 export const timeOfDayAt = (instant: number, timeZone: string): string => {
-  const [, , , hour = '00', minute = '00'] = wallClock(formatterOf(timeZone), instant)
+  const [, , , hour = '00', minute = '00'] = wallClock(instant, timeZone)
   return `${hour}:${minute}`
 }
 
 /** The zone's offset from UTC at the instant, in milliseconds, positive east of Greenwich. */
 export const offsetAt = (instant: number, timeZone: string): number => {
-  const [month = 0, day, year = 0, hour, minute, second] = wallClock(formatterOf(timeZone), instant).map(Number)
+  const [month = 0, day, year = 0, hour, minute, second] = wallClock(instant, timeZone).map(Number)
   return Date.UTC(year, month - 1, day, hour, minute, second) - Math.floor(instant / 1000) * 1000
 }
 
