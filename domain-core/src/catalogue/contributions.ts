@@ -1,7 +1,15 @@
 /**
- * What pharmacies add to the catalogue for each other: products, barcodes, pack levels, classes.
+ * What pharmacies add to product knowledge for each other: products, attributes, barcodes, pack levels, classes.
+ * It reaches a PC as an entry of its own pharmacy or on a page of the business's list; both ways it ends in the same
+ * rows, and a repeat changes nothing.
  */
-import { bigint, table, text } from '../database/table.ts'
+import { prepared } from '../database/prepared.ts'
+import { bigint, type Row, table, text } from '../database/table.ts'
+import type { Transaction } from '../database/tables.ts'
+import type { Entry, SeenVector } from '../log/entry.ts'
+import { type EntryType, entryType } from '../projections/entry-type.ts'
+import { isWholeNumber } from '../vocabulary/checks.ts'
+import type { addedPackLevels, linkedBarcodes, products, suggestedClasses } from './products.ts'
 
 /** The business's contributions as the cloud sent them, to be applied again after every rebuild. */
 export const contributionPages = table(
@@ -14,4 +22,276 @@ export const contributionPages = table(
     text,
   },
   ['after_seq'],
+)
+
+export interface PackLevel {
+  name: string
+  baseUnits: number
+}
+
+/** Rules and taxes read these; each may be set on its own. */
+export interface RegulatoryAttributes {
+  medicineClass: string | null
+  controlled: boolean
+  precursor: boolean
+  taxCategory: string | null
+}
+
+/** Entries written before the attributes or the kind existed lack them. */
+export interface LocalProductAdded extends Partial<RegulatoryAttributes> {
+  productId: string
+  businessId: string
+  name: string
+  strength: string | null
+  form: string | null
+  baseUnit: string
+  packLevels: PackLevel[]
+  kind?: string
+  by?: string
+}
+
+export interface RegulatoryAttributesSet extends Partial<RegulatoryAttributes> {
+  productId: string
+  by?: string
+  seen?: SeenVector
+}
+
+export interface BarcodeLinked {
+  productId: string
+  packLevel: string
+  gtin: string
+  /** The position of the link that this one puts right. */
+  supersedes: string | null
+  baseUnits?: number
+  by: string
+}
+
+export interface PackLevelAdded {
+  productId: string
+  packLevel: PackLevel
+  by: string
+}
+
+export interface MedicineClassSuggested {
+  productId: string
+  medicineClass: string
+  by: string
+}
+
+/** One fact, with the position that orders it among all others. */
+export type Contribution = { at: string; productId: string } & (
+  | ({
+      kind: 'localProduct'
+      businessId: string
+      name: string
+      strength: string | null
+      form: string | null
+      baseUnit: string
+      packLevels: PackLevel[]
+      productKind?: string
+    } & RegulatoryAttributes)
+  | ({ kind: 'attributes' } & Partial<RegulatoryAttributes>)
+  | {
+      kind: 'barcode'
+      packLevel: string
+      gtin: string
+      supersedes: string | null
+      collectedAt?: number
+      baseUnits?: number
+    }
+  | { kind: 'packLevel'; packLevel: PackLevel; pharmacyId: string }
+  | { kind: 'suggestedClass'; medicineClass: string }
+)
+
+const REGULATORY_FIELDS = ['medicineClass', 'taxCategory', 'controlled', 'precursor'] as const
+
+const localProductOf = ({ payload }: Entry<LocalProductAdded>, at: string): Contribution => ({
+  kind: 'localProduct',
+  at,
+  productId: payload.productId,
+  businessId: payload.businessId,
+  name: payload.name,
+  strength: payload.strength,
+  form: payload.form,
+  baseUnit: payload.baseUnit,
+  packLevels: payload.packLevels.map(({ name, baseUnits }) => ({ name, baseUnits })),
+  medicineClass: payload.medicineClass ?? null,
+  controlled: payload.controlled === true,
+  precursor: payload.precursor === true,
+  taxCategory: payload.taxCategory ?? null,
+  ...(payload.kind ? { productKind: payload.kind } : {}),
+})
+
+const attributesOf = ({ payload }: Entry<RegulatoryAttributesSet>, at: string): Contribution => ({
+  kind: 'attributes',
+  at,
+  productId: payload.productId,
+  ...Object.fromEntries(
+    REGULATORY_FIELDS.filter(field => payload[field] !== undefined).map(field => [field, payload[field]]),
+  ),
+})
+
+const barcodeOf = ({ payload }: Entry<BarcodeLinked>, at: string): Contribution => ({
+  kind: 'barcode',
+  at,
+  productId: payload.productId,
+  packLevel: payload.packLevel,
+  gtin: payload.gtin,
+  supersedes: typeof payload.supersedes === 'string' ? payload.supersedes : null,
+  ...(isWholeNumber(payload.baseUnits, 1) ? { baseUnits: payload.baseUnits } : {}),
+})
+
+const packLevelOf = ({ payload, pharmacyId }: Entry<PackLevelAdded>, at: string): Contribution => ({
+  kind: 'packLevel',
+  at,
+  productId: payload.productId,
+  packLevel: { name: payload.packLevel.name, baseUnits: payload.packLevel.baseUnits },
+  pharmacyId,
+})
+
+const suggestedClassOf = ({ payload }: Entry<MedicineClassSuggested>, at: string): Contribution => ({
+  kind: 'suggestedClass',
+  at,
+  productId: payload.productId,
+  medicineClass: payload.medicineClass,
+})
+
+type Contributed<P> = (entry: Entry<P>, at: string) => Contribution
+
+/** An entry type whose rows are those of the contribution that it makes. */
+const contributing = <P>(type: Omit<EntryType<P>, 'apply' | 'needs'>, contributed: Contributed<P>): EntryType<P> =>
+  entryType<P>({
+    ...type,
+    needs: 'editStockItems',
+    apply: (trx, entry, position) => applyContribution(trx, contributed(entry, position)),
+  })
+
+export const contributionEntries = {
+  localProductAdded: contributing<LocalProductAdded>({ version: 3 }, localProductOf),
+  regulatoryAttributesSet: contributing<RegulatoryAttributesSet>(
+    { version: 3, settings: { kind: 'product', id: payload => payload.productId } },
+    attributesOf,
+  ),
+  barcodeLinked: contributing<BarcodeLinked>({ version: 1 }, barcodeOf),
+  packLevelAdded: contributing<PackLevelAdded>({ version: 1 }, packLevelOf),
+  medicineClassSuggested: contributing<MedicineClassSuggested>({ version: 1 }, suggestedClassOf),
+}
+
+export const applyContribution = async (trx: Transaction, fact: Contribution): Promise<void> => {
+  switch (fact.kind) {
+    case 'localProduct':
+      await addProduct(trx, {
+        id: fact.productId,
+        business_id: fact.businessId,
+        name: fact.name,
+        strength: fact.strength,
+        form: fact.form,
+        base_unit: fact.baseUnit,
+        pack_levels: JSON.stringify(fact.packLevels),
+        medicine_class: fact.medicineClass,
+        controlled: Number(fact.controlled),
+        precursor: Number(fact.precursor),
+        tax_category: fact.taxCategory,
+        kind: fact.productKind ?? null,
+      })
+      for (const word of productSearchWords(fact)) await addWord(trx, { product_id: fact.productId, word })
+      return
+    case 'attributes':
+      for (const field of REGULATORY_FIELDS) {
+        if (fact[field] === undefined) continue
+        const value = JSON.stringify(fact[field])
+        await setAttribute(trx, { product_id: fact.productId, field, value, set_at: fact.at })
+      }
+      return
+    case 'barcode':
+      await linkBarcode(trx, {
+        position: fact.at,
+        gtin: fact.gtin,
+        product_id: fact.productId,
+        pack_level: fact.packLevel,
+        supersedes: fact.supersedes,
+        collected_at: fact.collectedAt ?? null,
+        base_units: fact.baseUnits ?? null,
+      })
+      return
+    case 'packLevel':
+      await addLevel(trx, {
+        position: fact.at,
+        product_id: fact.productId,
+        name: fact.packLevel.name,
+        base_units: fact.packLevel.baseUnits,
+        pharmacy_id: fact.pharmacyId,
+      })
+      return
+    case 'suggestedClass':
+      await suggestClass(trx, { position: fact.at, product_id: fact.productId, medicine_class: fact.medicineClass })
+  }
+}
+
+/** The words by which a product is found: those of its name and its strength. */
+export const productSearchWords = ({ name, strength }: { name: string; strength: string | null }): string[] => [
+  ...new Set(
+    `${name} ${strength ?? ''}`
+      .toLowerCase()
+      .split(/[\s+/(),-]+/)
+      .filter(word => word !== ''),
+  ),
+]
+
+const addProduct = prepared((db, row: Row<typeof products>) =>
+  db
+    .insertInto('products')
+    .values(row)
+    .onConflict(conflict => conflict.doNothing()),
+)
+
+const addWord = prepared((db, row: { product_id: string; word: string }) =>
+  db
+    .insertInto('product_words')
+    .values(row)
+    .onConflict(conflict => conflict.doNothing()),
+)
+
+const setAttribute = prepared((db, row: { product_id: string; field: string; value: string; set_at: string }) =>
+  db
+    .insertInto('product_settings')
+    .values(row)
+    .onConflict(conflict =>
+      conflict
+        .columns(['product_id', 'field'])
+        .doUpdateSet(({ ref }) => ({ value: ref('excluded.value'), set_at: ref('excluded.set_at') }))
+        .whereRef('product_settings.set_at', '<', 'excluded.set_at'),
+    ),
+)
+
+/** The same link heard again adds only what was not known of it: the earliest collection, and a size where none was. */
+const linkBarcode = prepared((db, row: Row<typeof linkedBarcodes>) =>
+  db
+    .insertInto('linked_barcodes')
+    .values(row)
+    .onConflict(conflict =>
+      conflict.column('position').doUpdateSet(({ eb, ref, fn }) => ({
+        collected_at: eb
+          .case()
+          .when('linked_barcodes.collected_at', '<', ref('excluded.collected_at'))
+          .then(ref('linked_barcodes.collected_at'))
+          .else(fn.coalesce('excluded.collected_at', 'linked_barcodes.collected_at'))
+          .end(),
+        base_units: fn.coalesce('linked_barcodes.base_units', 'excluded.base_units'),
+      })),
+    ),
+)
+
+const addLevel = prepared((db, row: Row<typeof addedPackLevels>) =>
+  db
+    .insertInto('added_pack_levels')
+    .values(row)
+    .onConflict(conflict => conflict.doNothing()),
+)
+
+const suggestClass = prepared((db, row: Row<typeof suggestedClasses>) =>
+  db
+    .insertInto('suggested_classes')
+    .values(row)
+    .onConflict(conflict => conflict.doNothing()),
 )

@@ -90,18 +90,3 @@ export interface ExceptionFacts {
   /** A short code; what it means depends on the kind. */
   detail?: string | null
 }
-
-/** Who approved a protected action, and why: part of the entry that it allowed. */
-export interface Approval {
-  requestedBy: string
-  approvedBy: string
-  reason: string
-  note: string | null
-}
-
-export const approvalFacts = ({ requestedBy, approvedBy, reason, note }: Approval) => ({
-  staffMemberId: requestedBy,
-  by: approvedBy,
-  reason,
-  note,
-})

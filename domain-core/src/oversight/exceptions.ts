@@ -1,7 +1,13 @@
 /**
  * The exceptions register: whatever an owner should look at, until someone has marked it seen.
  */
-import { bigint, index, integer, orNull, real, table, text } from '../database/table.ts'
+import { prepared } from '../database/prepared.ts'
+import { bigint, index, integer, orNull, type Row, real, table, text } from '../database/table.ts'
+import type { Transaction } from '../database/tables.ts'
+import type { Entry } from '../log/entry.ts'
+import { appliesNothing, type EntryType, entryType } from '../projections/entry-type.ts'
+import { isWholeNumber } from '../vocabulary/checks.ts'
+import { categoryOf, type ExceptionFacts } from './exception-kinds.ts'
 
 /** An exception comes from an entry, or is a flag that a rule derives and withdraws again when it no longer holds. */
 export const exceptions = table(
@@ -57,3 +63,145 @@ export const exceptionsSeen = table(
   },
   ['entry_id'],
 )
+
+/** Someone has looked at an exception: an owner outside the desktop program, or a staff member at a PC. */
+export interface ExceptionSeen {
+  entryId: string
+  by: string
+  ownerApp?: { markedAt: number }
+}
+
+export const exceptionEntries = {
+  exceptionSeen: entryType<ExceptionSeen>({
+    version: 2,
+    needs: payload => (payload.ownerApp ? 'owner' : 'exportData'),
+    // The mark is written with the exceptions themselves, which every entry is looked through for.
+    apply: appliesNothing,
+  }),
+}
+
+/** What an exception takes from the entry that raised it. */
+export interface Raiser {
+  readonly correctedTime: number
+  readonly deviceId: string
+}
+
+const insertRow = prepared((db, row: Row<typeof exceptions>) =>
+  db
+    .insertInto('exceptions')
+    .values(row)
+    .onConflict(conflict => conflict.column('entry_id').doNothing()),
+)
+
+/** Writes an exception under its id. The first one stands: to say something else under an id, take it back first. */
+export const insertException = async (
+  trx: Transaction,
+  id: string,
+  raiser: Raiser,
+  position: string,
+  facts: ExceptionFacts,
+): Promise<void> => {
+  await insertRow(trx, {
+    entry_id: id,
+    kind: facts.kind,
+    category: categoryOf(facts.kind),
+    at: raiser.correctedTime,
+    position,
+    device_id: raiser.deviceId,
+    staff_member_id: facts.staffMemberId ?? null,
+    by: facts.by ?? null,
+    amount: facts.amount ?? null,
+    percent: facts.percent ?? null,
+    receipt_number: facts.receiptNumber ?? null,
+    count: facts.count ?? null,
+    subject: facts.subject ?? null,
+    stock_item_id: facts.stockItemId ?? null,
+    product_id: facts.productId ?? null,
+    sale_id: facts.saleId ?? null,
+    reason: facts.reason ?? null,
+    note: facts.note ?? null,
+    batch_number: facts.batchNumber ?? null,
+    span_key: facts.spanKey ?? null,
+    detail: facts.detail ?? null,
+  })
+}
+
+/** A derived flag stands right after the entry at its position, and before the next one. */
+export const flagPosition = (position: string, id: string): string => `${position}|${id}`
+
+/** Raises an exception that a rule derived, under an id of its own. */
+export const flagDerived = (
+  trx: Transaction,
+  id: string,
+  raiser: Raiser,
+  position: string,
+  facts: ExceptionFacts,
+): Promise<void> => insertException(trx, id, raiser, flagPosition(position, id), facts)
+
+const deleteRow = prepared((db, p: { id: string }) => db.deleteFrom('exceptions').where('entry_id', '=', p.id))
+
+export const unflagDerived = async (trx: Transaction, id: string): Promise<void> => {
+  await deleteRow(trx, { id })
+}
+
+const IDS_A_STATEMENT = 500
+
+/** Takes flags back; with a position, only those that stand at or after it. */
+export const unflagDerivedMany = async (trx: Transaction, ids: readonly string[], from?: string): Promise<void> => {
+  for (let at = 0; at < ids.length; at += IDS_A_STATEMENT) {
+    const some = trx.deleteFrom('exceptions').where('entry_id', 'in', ids.slice(at, at + IDS_A_STATEMENT))
+    await (from === undefined ? some : some.where('position', '>=', from)).execute()
+  }
+}
+
+const markSeen = prepared((db, row: Row<typeof exceptionsSeen>) =>
+  db
+    .insertInto('exceptions_seen')
+    .values(row)
+    .onConflict(conflict =>
+      conflict
+        .column('entry_id')
+        .doUpdateSet(({ ref }) => ({
+          seen_by: ref('excluded.seen_by'),
+          seen_at: ref('excluded.seen_at'),
+          position: ref('excluded.position'),
+          owner_app_marked_at: ref('excluded.owner_app_marked_at'),
+        }))
+        .whereRef('exceptions_seen.position', '>', 'excluded.position'),
+    ),
+)
+
+/** Looks every projected entry through for what it means to the register. */
+export const exceptionsStep =
+  (types: ReadonlyMap<string, EntryType<never>>) =>
+  async (trx: Transaction, entry: Entry, position: string): Promise<void> => {
+    if (entry.type === 'exceptionSeen') {
+      const { entryId, by, ownerApp } = entry.payload as ExceptionSeen
+      await markSeen(trx, {
+        entry_id: entryId,
+        seen_by: by,
+        seen_at: entry.correctedTime,
+        position,
+        owner_app_marked_at: isWholeNumber(ownerApp?.markedAt, 1) ? ownerApp.markedAt : null,
+      })
+      return
+    }
+    const facts = types.get(entry.type)?.exception?.(entry as Entry<never>)
+    if (!facts) return
+    await insertException(trx, entry.id, entry, position, facts)
+    if (facts.kind === 'catalogueChange' && facts.spanKey) await keepFirstOfCopy(trx, facts.spanKey)
+  }
+
+/** One catalogue copy makes one exception, however many PCs loaded it: the first by position. */
+export const keepFirstOfCopy = async (trx: Transaction, spanKey: string): Promise<void> => {
+  const copies = trx
+    .selectFrom('exceptions')
+    .select('entry_id')
+    .where('kind', '=', 'catalogueChange')
+    .where('span_key', '=', spanKey)
+  const [, ...later] = await copies.orderBy('position').execute()
+  await unflagDerivedMany(
+    trx,
+    later.map(row => row.entry_id),
+  )
+}

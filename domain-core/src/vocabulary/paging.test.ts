@@ -1,7 +1,7 @@
-import SqliteFile from 'better-sqlite3-multiple-ciphers'
-import { expressionBuilder, Kysely } from 'kysely'
-import { expect, test } from 'vitest'
-import { reusingStatements, sqliteDialect } from '../database/sqlite.ts'
+import { openPostgres, openSqlite } from '@corvessa/testing'
+import { expressionBuilder } from 'kysely'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import type { Db } from '../database/tables.ts'
 import {
   countRows,
   keysetPage,
@@ -14,66 +14,67 @@ import {
   textKey,
 } from './paging.ts'
 
-interface Shelf {
-  products: { id: string; sold: number; search: string }
-}
+type Shelf = { shelf: { id: string; sold: number; search: string } }
 
-const openShelf = async () => {
-  const db = new Kysely<Shelf>({ dialect: sqliteDialect(reusingStatements(new SqliteFile(':memory:'))) })
+const stocked = async (opened: Db) => {
+  const db = opened.withTables<Shelf>()
   await db.schema
-    .createTable('products')
+    .createTable('shelf')
     .addColumn('id', 'text')
     .addColumn('sold', 'integer')
     .addColumn('search', 'text')
     .execute()
   const searches = [' zinc 50%', ' zinc 500', ' a_b', ' acb', ' back\\slash', ' half zinc']
   await db
-    .insertInto('products')
+    .insertInto('shelf')
     .values(searches.map((search, place) => ({ id: `p${place}`, sold: Math.floor(place / 3), search })))
     .execute()
   return db
 }
 
-const row = expressionBuilder<Shelf, 'products'>()
+const row = expressionBuilder<Shelf, 'shelf'>()
 const bySold = (direction: 'asc' | 'desc') => ({
   direction,
   keys: [numberKey(row.ref('sold')), textKey(row.ref('id'))],
 })
 
-test.each([
-  ['asc', ['p0', 'p1', 'p2', 'p3', 'p4', 'p5']],
-  ['desc', ['p5', 'p4', 'p3', 'p2', 'p1', 'p0']],
-] as const)('pages in %sending order neither skip nor repeat rows with equal keys', async (direction, all) => {
-  const db = await openShelf()
-  const products = db.selectFrom('products').selectAll()
-  const total = await countRows(products.orderBy('id').limit(1))
-  const read = async (after: string | null) => {
-    const rows = await keysetSelect(products, bySold(direction), after, 2).execute()
-    return keysetPage(
-      rows,
-      2,
-      ({ sold, id }) => [sold, id],
-      ({ id }) => id,
-      total,
-    )
-  }
-  const first = await read(null)
-  const second = await read(first.next)
-  const third = await read(second.next)
-  expect([...first.rows, ...second.rows, ...third.rows]).toEqual(all)
-  expect([third.next, third.total]).toEqual([null, 6])
-})
+describe.each([
+  ['SQLite', openSqlite],
+  ['PostgreSQL', openPostgres],
+])('on %s', (_name, open) => {
+  let db: Awaited<ReturnType<typeof stocked>>
+  beforeAll(async () => {
+    db = await stocked(open())
+  })
+  afterAll(() => db.destroy())
 
-test.each([
-  ['% ', '50%', ['p0']],
-  ['% ', 'zinc', ['p0', 'p1', 'p5']],
-  ['%', 'a_b', ['p2']],
-  ['%', 'k\\s', ['p4']],
-  ['', ' zinc', ['p0', 'p1']],
-])('like %j and the text %j', async (before, text, found) => {
-  const db = await openShelf()
-  const rows = await db.selectFrom('products').select('id').where('search', 'like', likePattern(before, text)).execute()
-  expect(rows.map(({ id }) => id)).toEqual(found)
+  test.each(['asc', 'desc'] as const)('pages in %s order neither skip nor repeat rows with equal keys', async order => {
+    const shelf = db.selectFrom('shelf').selectAll()
+    const total = await countRows(shelf.orderBy('id').limit(1))
+    const read = async (after: string | null) => {
+      const rows = await keysetSelect(shelf, bySold(order), after, 2).execute()
+      const keysOf = ({ sold, id }: Shelf['shelf']) => [sold, id]
+      return keysetPage(rows, 2, keysOf, ({ id }) => id, total)
+    }
+    const first = await read(null)
+    const second = await read(first.next)
+    const third = await read(second.next)
+    const ids = ['p0', 'p1', 'p2', 'p3', 'p4', 'p5']
+    expect([...first.rows, ...second.rows, ...third.rows]).toEqual(order === 'asc' ? ids : ids.reverse())
+    expect([third.next, third.total]).toEqual([null, 6])
+  })
+
+  test('what someone typed is found as it stands', async () => {
+    const found = async (before: string, text: string) => {
+      const like = db.selectFrom('shelf').select('id').where('search', 'like', likePattern(before, text)).orderBy('id')
+      return (await like.execute()).map(({ id }) => id)
+    }
+    expect(await found('% ', '50%')).toEqual(['p0'])
+    expect(await found('% ', 'zinc')).toEqual(['p0', 'p1', 'p5'])
+    expect(await found('%', 'a_b')).toEqual(['p2'])
+    expect(await found('%', 'k\\s')).toEqual(['p4'])
+    expect(await found('', ' zinc')).toEqual(['p0', 'p1'])
+  })
 })
 
 test('another page follows only when one row more was read', () => {

@@ -1,0 +1,120 @@
+import type { CountryPack } from '@corvessa/country-pack-ghana'
+import { tableColumns } from './database/dialect.ts'
+import { createCatalogue, createLog } from './database/schema.ts'
+import type { Db } from './database/tables.ts'
+import { dispatcher } from './dispatch.ts'
+import type { AppendDeps } from './log/append.ts'
+import { writeMeta } from './log/core-meta.ts'
+import { openEntryLog } from './log/entry-log.ts'
+import { readLog, readTops } from './log/reads.ts'
+import { openReattest } from './log/reattest.ts'
+import { type OwnEntriesWatch, openWriteEntries, type WriteEntriesWithIds } from './log/write-entries.ts'
+import { openClockChanges } from './oversight/clock-changes.ts'
+import { openUnsent } from './oversight/unsent.ts'
+import type { PinHasher } from './people/pins.ts'
+import { openProjectionEngine } from './projections/engine.ts'
+import { openProjections, rebuildProjections } from './projections/rebuild.ts'
+import { projectionRules } from './projections/rules.ts'
+import { calendarDateAt } from './vocabulary/calendar.ts'
+import { refuse } from './vocabulary/refusal.ts'
+
+/**
+ * The one object through which everything reaches the pharmacy's records. Each capability is opened here with what it
+ * needs of the others, and its commands and queries join the tables below.
+ */
+export interface CoreDeps extends AppendDeps {
+  db: Db
+  ids: { next(): string }
+  pins: PinHasher
+  countryPack: CountryPack
+  ownEntries?: OwnEntriesWatch
+  /** The host holds the Master Catalogue itself. */
+  catalogue?: 'provided'
+}
+
+/** Whose records these are: people and roles belong to the business, most else to one pharmacy. */
+export interface Scope {
+  businessId: string
+  pharmacyId: string
+}
+
+export type Core = Awaited<ReturnType<typeof openDomainCore>>
+
+export const openDomainCore = async (deps: CoreDeps) => {
+  const { db, clock, device, countryPack, timeProofs } = deps
+  await refuseOldDatabase(db)
+  await createLog(db)
+  await createCatalogue(db, { provided: deps.catalogue === 'provided' })
+
+  const engine = openProjectionEngine(projectionRules)
+  await openProjections(db, engine, countryPack.timeZone)
+  await writeMeta(db, DEVICE_ID_META, device.id)
+
+  const noteJoined = async () => {}
+  const log = openEntryLog({
+    db,
+    pharmacyId: device.pharmacyId,
+    now: clock.correctedNow,
+    timeProofs: timeProofs ?? null,
+    engine,
+    noteJoined,
+  })
+  const { writeEntries, writeEntriesWithIds } = openWriteEntries({ ...deps, engine, noteJoined })
+  const today = () => calendarDateAt(clock.correctedNow(), countryPack.timeZone)
+
+  const commands = {}
+  const queries = {
+    entries: () => readLog(db),
+  }
+
+  const core = {
+    execute: dispatcher('command', commands),
+    query: dispatcher('query', queries),
+    device,
+    log,
+    rebuildProjections: () => rebuildProjections(db, engine),
+    ...openReattest({ db, timeProofs: timeProofs ?? null, engine }),
+    ...openUnsent({ db, deviceId: device.id, writeEntries }),
+    ...openClockChanges({ writeEntries }),
+    ownerReads: {
+      today,
+      newestEntryAt: async () => {
+        const tops = await readTops(db)
+        return tops.length === 0 ? null : Math.max(...tops.map(top => top.correctedTime))
+      },
+    },
+  }
+  recordings.set(core, writeEntriesWithIds)
+  return core
+}
+
+const recordings = new WeakMap<object, WriteEntriesWithIds>()
+
+/** For tests and benchmarks alone: whatever a pharmacy records goes through a command. */
+export const writeEntriesOf = (core: Core): WriteEntriesWithIds => recordings.get(core)!
+
+/** Under which name this PC's id is kept, for whoever brings its records back from its disk. */
+export const DEVICE_ID_META = 'deviceId'
+
+/** Entries of early development builds cannot sync with today's: nothing of such a database is touched. */
+const refuseOldDatabase = async (db: Db): Promise<void> => {
+  const evidence = await tableColumns(db, 'sync_evidence')
+  if (evidence.length > 0 && !evidence.includes('against')) tooOld()
+  const entries = await tableColumns(db, 'entries')
+  if (entries.length === 0) return
+  if (!entries.includes('order_key') || !entries.includes('time_proof')) tooOld()
+  const first = await db
+    .selectFrom('entries')
+    .select(['id', 'device_id', 'sequence'])
+    .orderBy('device_id')
+    .orderBy('sequence')
+    .limit(1)
+    .executeTakeFirst()
+  if (first && first.id !== `${first.device_id}-${first.sequence}`) tooOld()
+}
+
+const tooOld = (): never =>
+  refuse(
+    'databaseTooOld',
+    "This database was made by an earlier development build of Corvessa, whose Entries can't sync with this one's, and can't be opened. Start afresh with a new, empty data folder (for example `--user-data-dir=<a new folder>`).",
+  )

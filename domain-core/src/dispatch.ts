@@ -1,0 +1,29 @@
+import { DomainError } from './vocabulary/refusal.ts'
+
+/**
+ * Commands and queries are plain records whose `type` names the operation. The tables of the modules are merged into
+ * one, and from it comes what a caller may ask: a wrong field or a made-up name does not compile.
+ */
+export type Handlers = Readonly<Record<string, (record: never) => Promise<unknown>>>
+
+export type Operation<T extends Handlers, K extends keyof T> = { readonly type: K } & (Parameters<T[K]> extends [
+  infer R,
+]
+  ? R
+  : unknown)
+
+export type Dispatch<T extends Handlers> = <K extends keyof T>(
+  record: Operation<T, K>,
+) => Promise<Awaited<ReturnType<T[K]>>>
+
+export const dispatcher = <T extends Handlers>(what: 'command' | 'query', handlers: T): Dispatch<T> => {
+  // A Map, since a record would also answer to the names that every object has, such as "toString".
+  const byName = new Map<unknown, (record: never) => Promise<unknown>>(Object.entries(handlers))
+  const code = what === 'command' ? 'unknownCommand' : 'unknownQuery'
+  return async <K extends keyof T>(record: Operation<T, K>): Promise<Awaited<ReturnType<T[K]>>> => {
+    const type: unknown = (record as { type?: unknown } | null | undefined)?.type
+    const handler = byName.get(type)
+    if (!handler) throw new DomainError(code, `There is no ${what} "${String(type)}".`)
+    return (await handler(record as never)) as Awaited<ReturnType<T[K]>>
+  }
+}

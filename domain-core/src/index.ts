@@ -1,0 +1,6 @@
+export { type Core, type CoreDeps, openDomainCore, type Scope } from './core.ts'
+export type { SqliteConnection, SqliteStatement } from './database/sqlite.ts'
+export { reusingStatements, sqliteDialect } from './database/sqlite.ts'
+export type { Db, Transaction } from './database/tables.ts'
+export type { Entry } from './log/entry.ts'
+export { DomainError } from './vocabulary/refusal.ts'

@@ -1,0 +1,33 @@
+/**
+ * The only text that is ever hashed or signed: one value, one text. Keys in the order of their code units, absent
+ * members left out, no white space.
+ */
+export const canonicalJson = (value: unknown): string => {
+  if (value === null || typeof value !== 'object') return JSON.stringify(value) ?? 'null'
+  if (Array.isArray(value)) return `[${value.map(canonicalJson).join(',')}]`
+  // The pairs are written one by one: a sorted object would still put keys such as "10" and "9" in number order.
+  const pairs: string[] = []
+  for (const key of Object.keys(value).sort()) {
+    const member = (value as Record<string, unknown>)[key]
+    if (member !== undefined) pairs.push(`${JSON.stringify(key)}:${canonicalJson(member)}`)
+  }
+  return `{${pairs.join(',')}}`
+}
+
+/** How many UTF-8 bytes a text takes; a lone surrogate takes three. */
+export const utf8Length = (text: string): number => {
+  let bytes = text.length
+  for (let at = 0; at < text.length; at++) {
+    const unit = text.charCodeAt(at)
+    if (unit < 128) continue
+    if (unit < 2048) bytes += 1
+    else if (isHighSurrogate(unit) && isLowSurrogate(text.charCodeAt(at + 1))) {
+      bytes += 2
+      at++
+    } else bytes += 2
+  }
+  return bytes
+}
+
+const isHighSurrogate = (unit: number) => unit >= 0xd800 && unit <= 0xdbff
+const isLowSurrogate = (unit: number) => unit >= 0xdc00 && unit <= 0xdfff

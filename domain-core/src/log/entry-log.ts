@@ -1,0 +1,180 @@
+import { sql } from 'kysely'
+import { prepared } from '../database/prepared.ts'
+import type { Db, Transaction } from '../database/tables.ts'
+import type { Deferred, ProjectionEngine } from '../projections/engine.ts'
+import { attestedTimeOf, MAX_TIME_PROOF, malformedText, type TimeProofs } from '../vocabulary/checks.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import { insertEntry } from './append.ts'
+import { type EntryRow, entryRow, loggedEntryOf } from './entries.ts'
+import { type Entry, entryIdOf } from './entry.ts'
+import { byCodeUnits } from './position.ts'
+import { type Head, readTops } from './reads.ts'
+import { openSignedReports, type Report } from './signed-reports.ts'
+import { type Evidence, type EvidenceRow, openSyncEvidence } from './sync-evidence.ts'
+
+/**
+ * The door through which everything outside the core reads the log and hands in what other PCs made.
+ *
+ * Whoever calls has checked hashes and signatures. Here stands what the database must never hold, whoever calls:
+ * another pharmacy's entries, ids that do not name their place, two entries at one place, chains that do not link.
+ * A refused batch leaves nothing behind. Entries that come too early wait until their chain has grown to them.
+ */
+export interface EntryLog {
+  heads(): Promise<Head[]>
+  read(deviceId: string, after: number, limit: number): Promise<Entry[]>
+  reports(): Promise<Report[]>
+  noteReports(reports: readonly Report[]): Promise<boolean>
+  receive(received: readonly Entry[]): Promise<void>
+  noteEvidence(items: readonly Evidence[]): Promise<void>
+  evidence(): Promise<EvidenceRow[]>
+}
+
+export interface EntryLogDeps {
+  db: Db
+  pharmacyId: string
+  /** The corrected time. */
+  now: () => number
+  timeProofs: TimeProofs | null
+  engine: ProjectionEngine
+  /** Looks at every entry that joins the log, before it is projected. */
+  noteJoined: (trx: Transaction, entry: Entry) => Promise<void>
+}
+
+const chainAfter = prepared((db, p: { device: string; after: number; limit: number }) =>
+  db
+    .selectFrom('entries')
+    .selectAll()
+    .where('device_id', '=', p.device)
+    .where('sequence', '>', p.after)
+    .orderBy('sequence')
+    .limit(p.limit),
+)
+
+const hashAt = prepared((db, p: { device: string; sequence: number }) =>
+  db.selectFrom('entries').select('hash').where('device_id', '=', p.device).where('sequence', '=', p.sequence),
+)
+
+const topOf = prepared((db, p: { device: string }) =>
+  db
+    .selectFrom('entries')
+    .select(['sequence', 'hash', 'order_key'])
+    .where('device_id', '=', p.device)
+    .orderBy('sequence', 'desc')
+    .limit(sql.lit(1)),
+)
+
+const firstWaiting = prepared((db, p: { device: string }) =>
+  db.selectFrom('entries_waiting').selectAll().where('device_id', '=', p.device).orderBy('sequence').limit(sql.lit(1)),
+)
+
+const park = prepared((db, row: EntryRow) =>
+  db
+    .insertInto('entries_waiting')
+    .values(row)
+    .onConflict(conflict => conflict.doNothing()),
+)
+
+const unpark = prepared((db, p: { id: string }) => db.deleteFrom('entries_waiting').where('id', '=', p.id))
+
+interface Top {
+  sequence: number
+  hash: string | null
+  order: number
+}
+
+export const openEntryLog = (deps: EntryLogDeps): EntryLog => {
+  const { db, pharmacyId, now, timeProofs, engine, noteJoined } = deps
+
+  const top = async (trx: Transaction, device: string): Promise<Top> => {
+    const row = await topOf.first(trx, { device })
+    return row
+      ? { sequence: row.sequence, hash: row.hash, order: row.order_key }
+      : { sequence: 0, hash: null, order: Number.MIN_SAFE_INTEGER }
+  }
+
+  const join = async (trx: Transaction, entry: Entry): Promise<void> => {
+    await insertEntry(trx, entryRow(entry, attestedTimeOf(entry, timeProofs)))
+    await noteJoined(trx, entry)
+  }
+
+  /** Takes the entry in, or parks it. Answers whether its chain has grown. */
+  const take = async (trx: Transaction, entry: Entry): Promise<boolean> => {
+    const { id, deviceId, sequence } = entry
+    const held = await hashAt.first(trx, { device: deviceId, sequence })
+    if (held?.hash === entry.hash) return false
+    if (held) refuse('entryConflict', `Entry ${id} differs from the one held at ${deviceId} #${sequence}.`)
+    const before = await top(trx, deviceId)
+    if (sequence > before.sequence + 1) {
+      await park(trx, entryRow(entry))
+      return false
+    }
+    if (!follows(entry, before)) refuse('brokenChain', `Entry ${id} doesn't follow ${deviceId} #${before.sequence}.`)
+    await join(trx, entry)
+    return true
+  }
+
+  /** The parked entries that a PC's chain has now grown to. What does not link is dropped. */
+  const takeUpWaiting = async (trx: Transaction, device: string): Promise<Entry[]> => {
+    const taken: Entry[] = []
+    for (;;) {
+      const before = await top(trx, device)
+      const row = await firstWaiting.first(trx, { device })
+      if (!row || row.sequence > before.sequence + 1) return taken
+      await unpark(trx, { id: row.id })
+      const entry = loggedEntryOf(row)
+      if (entry.sequence <= before.sequence || !follows(entry, before)) continue
+      await join(trx, entry)
+      taken.push(entry)
+    }
+  }
+
+  return {
+    heads: async () => (await readTops(db)).map(({ deviceId, sequence, hash }) => ({ deviceId, sequence, hash })),
+
+    read: async (device, after, limit) => (await chainAfter(db, { device, after, limit })).map(loggedEntryOf),
+
+    receive: async received => {
+      if (received.length === 0) return
+      checkBatch(received, pharmacyId)
+      await db.transaction().execute(async trx => {
+        const added: Entry[] = []
+        const grown = new Set<string>()
+        for (const entry of [...received].sort(inChainOrder)) {
+          if (!(await take(trx, entry))) continue
+          added.push(entry)
+          grown.add(entry.deviceId)
+        }
+        for (const device of [...grown].sort(byCodeUnits)) added.push(...(await takeUpWaiting(trx, device)))
+        const deferred: Deferred = new Map()
+        for (const entry of added) await engine.projectLogged(trx, entry, deferred)
+        await engine.recomputeDeferred(trx, deferred)
+      })
+    },
+
+    ...openSignedReports({ db, now }),
+    ...openSyncEvidence({ db }),
+  }
+}
+
+const inChainOrder = (a: Entry, b: Entry): number => byCodeUnits(a.deviceId, b.deviceId) || a.sequence - b.sequence
+
+const follows = (entry: Entry, before: Top): boolean =>
+  entry.previousHash === before.hash && entry.order >= before.order
+
+const checkBatch = (received: readonly Entry[], pharmacyId: string): void => {
+  const stranger = received.find(entry => entry.pharmacyId !== pharmacyId)
+  if (stranger) refuse('wrongPharmacy', `Entry ${stranger.id} belongs to another Pharmacy.`)
+  const timeless = received.find(({ timeProof }) => !isTimeProof(timeProof))
+  if (timeless) refuse('malformedEntry', `Entry ${timeless.id} carries no proof of the time, not even "none".`)
+  const unsafe = received.find(malformedText)
+  if (unsafe) refuse('malformedEntry', `Entry ${printable(unsafe.id)} holds a control character.`)
+  const misnamed = received.find(({ id, deviceId, sequence }) => id !== entryIdOf(deviceId, sequence))
+  if (misnamed) {
+    refuse('wrongEntryId', `Entry ${misnamed.id} isn't the id of ${misnamed.deviceId} #${misnamed.sequence}.`)
+  }
+}
+
+const isTimeProof = (proof: unknown): boolean =>
+  typeof proof === 'string' && proof.length >= 1 && proof.length <= MAX_TIME_PROOF
+
+const printable = (id: unknown): string => String(id).replaceAll(/[^!-~]/g, '?')

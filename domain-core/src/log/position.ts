@@ -1,0 +1,23 @@
+/**
+ * The one order of all entries of all PCs, computed from the entry alone: every PC finds the same.
+ * What competes (a setting, a void, a price) is stored with the position of its entry, and positions are compared as
+ * plain texts: the order shifted above zero in 17 digits, the PC's id, the sequence in 12 digits.
+ */
+export const ORDER_SHIFT = 2n ** 53n
+
+const ORDER_DIGITS = 17
+const SEQUENCE_DIGITS = 12
+
+export interface Placed {
+  readonly order: number
+  readonly deviceId: string
+  readonly sequence: number
+}
+
+export const replayPosition = ({ order, deviceId, sequence }: Placed): string =>
+  `${(BigInt(order) + ORDER_SHIFT).toString().padStart(ORDER_DIGITS, '0')}|${deviceId}|${String(sequence).padStart(SEQUENCE_DIGITS, '0')}`
+
+export const orderAt = (position: string): number => Number(BigInt(position.slice(0, ORDER_DIGITS)) - ORDER_SHIFT)
+
+/** Texts in the order of their code units, never by a language's rules. */
+export const byCodeUnits = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)

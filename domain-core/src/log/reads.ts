@@ -1,0 +1,88 @@
+import { sql } from 'kysely'
+import { prepared } from '../database/prepared.ts'
+import type { Db, Transaction } from '../database/tables.ts'
+import { loggedEntryOf } from './entries.ts'
+import type { Entry, SeenVector } from './entry.ts'
+
+/** How many entries a long read takes at a time: the log itself never stands in memory. */
+const RUN = 1000
+
+export interface Head {
+  deviceId: string
+  sequence: number
+  hash: string
+}
+
+const nextDevice = prepared((db, p: { after: string }) =>
+  db.selectFrom('entries').select('device_id').where('device_id', '>', p.after).orderBy('device_id').limit(sql.lit(1)),
+)
+
+const topOf = prepared((db, p: { device: string }) =>
+  db
+    .selectFrom('entries')
+    .select(['sequence', 'hash', 'order_key', 'corrected_time'])
+    .where('device_id', '=', p.device)
+    .orderBy('sequence', 'desc')
+    .limit(sql.lit(1)),
+)
+
+export interface Top extends Head {
+  order: number
+  correctedTime: number
+}
+
+/** The newest entry of every PC held, by PC: one index seek each, however long the log. */
+export const readTops = async (db: Db): Promise<Top[]> => {
+  const tops: Top[] = []
+  for (let device = await nextDevice.first(db, { after: '' }); device; ) {
+    const deviceId = device.device_id
+    const top = await topOf.first(db, { device: deviceId })
+    if (top) {
+      const { sequence, hash, order_key: order, corrected_time: correctedTime } = top
+      tops.push({ deviceId, sequence, hash, order, correctedTime })
+    }
+    device = await nextDevice.first(db, { after: deviceId })
+  }
+  return tops
+}
+
+/** What is held of every PC, as a change of a setting carries it. */
+export const heldHeads = async (trx: Transaction): Promise<SeenVector> =>
+  (await readTops(trx)).map(({ deviceId, sequence }) => [deviceId, sequence])
+
+const runAfter = prepared((db, p: { order: number; device: string; sequence: number }) =>
+  db
+    .selectFrom('entries')
+    .selectAll()
+    .where(sql<boolean>`(order_key, device_id, sequence) > (${p.order}, ${p.device}, ${p.sequence})`)
+    .orderBy('order_key')
+    .orderBy('device_id')
+    .orderBy('sequence')
+    .limit(sql.lit(RUN)),
+)
+
+/** Every entry in replay order, read in runs so that the reader may write between them. */
+export async function* entriesInOrder(db: Db): AsyncGenerator<Entry> {
+  let after = { order: Number.MIN_SAFE_INTEGER, device: '', sequence: 0 }
+  for (;;) {
+    const rows = await runAfter(db, after)
+    for (const row of rows) yield loggedEntryOf(row)
+    const last = rows.at(-1)
+    if (!last || rows.length < RUN) return
+    after = { order: last.order_key, device: last.device_id, sequence: last.sequence }
+  }
+}
+
+/** The entries of the log, or of some types only, in replay order. */
+export const readLog = async (db: Db, types?: readonly string[]): Promise<Entry[]> => {
+  if (types?.length === 0) return []
+  const rows = await db
+    .selectFrom('entries')
+    .selectAll()
+    .$if(types !== undefined, select => select.where('type', 'in', types ?? []))
+    .orderBy('order_key')
+    .orderBy('device_id')
+    .orderBy('sequence')
+    .execute()
+  return rows.map(loggedEntryOf)
+}

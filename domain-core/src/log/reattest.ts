@@ -1,0 +1,46 @@
+import type { Db } from '../database/tables.ts'
+import type { ProjectionEngine } from '../projections/engine.ts'
+import { replayLog } from '../projections/rebuild.ts'
+import { attestedTime, NO_TIME_PROOF, type TimeProofs } from '../vocabulary/checks.ts'
+
+/**
+ * Entries carry proofs of the time that this PC may only learn to check later, when it holds more of the cloud's keys.
+ * What then becomes proven changes what follows from the entries, so the log is replayed.
+ */
+export const openReattest = (deps: { db: Db; timeProofs: TimeProofs | null; engine: ProjectionEngine }) => ({
+  /** Answers how many entries are newly attested. */
+  reattest: async (): Promise<number> => {
+    const { db, timeProofs, engine } = deps
+    if (!timeProofs) return 0
+    const unproven = await db
+      .selectFrom('entries')
+      .select('time_proof')
+      .distinct()
+      .where('attested_time', 'is', null)
+      .where('time_proof', '!=', NO_TIME_PROOF)
+      .execute()
+    const proven = unproven.flatMap(({ time_proof: proof }) => {
+      const at = timeProofs.provenTime(proof)
+      return at === null ? [] : [{ proof, at }]
+    })
+    if (proven.length === 0) return 0
+    return db.transaction().execute(async trx => {
+      let attested = 0
+      for (const { proof, at } of proven) {
+        const rows = await trx
+          .selectFrom('entries')
+          .select(['id', 'corrected_time'])
+          .where('time_proof', '=', proof)
+          .where('attested_time', 'is', null)
+          .execute()
+        for (const row of rows) {
+          const attested_time = attestedTime(row.corrected_time, at)
+          await trx.updateTable('entries').set({ attested_time }).where('id', '=', row.id).execute()
+        }
+        attested += rows.length
+      }
+      if (attested > 0) await replayLog(trx, engine)
+      return attested
+    })
+  },
+})

@@ -1,0 +1,48 @@
+/**
+ * A PC's clock was put back, or was found to run off the true time. Its records keep the corrected time; the owner is
+ * told, since a clock put back is also how a sale is hidden.
+ */
+import type { WriteEntries } from '../log/write-entries.ts'
+import { appliesNothing, entryType } from '../projections/entry-type.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+
+const CHANGES = ['setBack', 'drift'] as const
+const SOURCES = ['cloud', 'own', 'hub'] as const
+
+export interface ClockChanged {
+  change: (typeof CHANGES)[number]
+  source: (typeof SOURCES)[number]
+  /** Milliseconds; negative for a clock set back. */
+  by: number
+  /** The PC only followed its hub, which raises the exception itself. */
+  followed?: true
+}
+
+const MINUTE_MS = 60_000
+
+export const clockChangeEntries = {
+  clockChanged: entryType<ClockChanged>({
+    version: 1,
+    needs: null,
+    exception: ({ payload: { change, source, by, followed } }) =>
+      followed && source === 'hub'
+        ? null
+        : {
+            kind: change === 'setBack' ? 'clockRollback' : 'clockDrift',
+            count: Math.round(by / MINUTE_MS),
+            detail: source,
+          },
+    apply: appliesNothing,
+  }),
+}
+
+export const openClockChanges = ({ writeEntries }: { writeEntries: WriteEntries }) => ({
+  noteClockChange: async ({ change, source, by, followed }: ClockChanged): Promise<void> => {
+    const known = CHANGES.includes(change) && SOURCES.includes(source) && Number.isSafeInteger(by)
+    if (!known || (followed !== undefined && (followed !== true || source !== 'hub'))) {
+      refuse('invalidSetting', 'Not a clock change.')
+    }
+    // A change not followed leaves the field out, as entries written before it existed do: their hashes must hold.
+    await writeEntries((_, add) => add('clockChanged', { change, by, source, ...(followed ? { followed } : {}) }))
+  },
+})

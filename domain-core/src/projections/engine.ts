@@ -1,0 +1,169 @@
+import { isDatabaseFailure } from '../database/failure.ts'
+import { underSavepoint } from '../database/savepoint.ts'
+import type { Transaction } from '../database/tables.ts'
+import type { Entry } from '../log/entry.ts'
+import { byCodeUnits, replayPosition } from '../log/position.ts'
+import { flagDerived } from '../oversight/exceptions.ts'
+import type { EntryType, TakenOver } from './entry-type.ts'
+import { flagNewerVersion } from './newer-versions.ts'
+import { guardRule } from './rule-guard.ts'
+
+/**
+ * Turns entries into rows. Every entry passes here once: when this PC writes it, when it comes from another PC, and
+ * again whenever the projections are rebuilt.
+ *
+ * Entries do not come in position order, so whatever is written here stands by position, and must be the same in the
+ * end whatever the order. One entry that cannot be projected is flagged and stops nothing; a failure of the database is
+ * never an entry's fault and fails the whole transaction; a failure of this PC's own entry fails its command.
+ */
+export interface ProjectionRules {
+  /** The known entry types by name. */
+  readonly types: ReadonlyMap<string, EntryType<never>>
+  /** Looks at the entry's clock, and tells whether it ran back behind the PC's earlier entries. */
+  readonly noteClock?: (trx: Transaction, entry: Entry, position: string) => Promise<boolean>
+  readonly noteRetiredDevice?: (trx: Transaction, entry: Entry) => Promise<void>
+  /** Matches the receipts that fell due by the time this entry proves. */
+  readonly dueReceipts?: (trx: Transaction, due: DueReceipts) => Promise<void>
+  readonly exceptions: Step
+  readonly tillCloses?: Step
+  /** What settles changes made on PCs that were apart, in this order and under one guard. */
+  readonly merge: {
+    readonly settings?: Step
+    readonly credit?: Step
+    readonly recomputeCreditAccount?: (trx: Transaction, creditAccountId: string, from: string) => Promise<void>
+    readonly removals?: Step
+    readonly newSubjects?: Step
+  }
+  readonly receipts?: Step
+  readonly stock?: StockRules
+  /** Each keeps only the first by position of the exceptions that stand for one thing. */
+  readonly replacedExceptions: readonly Step[]
+  readonly activity?: Step
+}
+
+export type Step = (trx: Transaction, entry: Entry, position: string) => Promise<void>
+
+export interface DueReceipts {
+  pharmacyId: string
+  attestedTime: number | null
+  position: string
+  clockBehind: boolean
+}
+
+export interface StockRules {
+  touched(trx: Transaction, entry: Entry, position: string): Promise<readonly string[]>
+  /** Works the item's daily facts out again for all days, where the entry changed its past. */
+  refreshDays(trx: Transaction, entry: Entry, stockItemId: string): Promise<void>
+  recompute(trx: Transaction, stockItemId: string, from: string): Promise<void>
+  returned: Step
+}
+
+/** Of a received batch: the earliest position at which it touched each stock item, and the entry there. */
+export type Deferred = Map<string, { from: string; entry: Entry }>
+
+export interface ProjectionEngine {
+  projectLogged(trx: Transaction, entry: Entry, deferred?: Deferred): Promise<void>
+  noteLogged(trx: Transaction, entry: Entry): Promise<void>
+  applyEntry(trx: Transaction, entry: Entry, deferred?: Deferred): Promise<void>
+  recomputeDeferred(trx: Transaction, deferred: Deferred): Promise<void>
+  knownVersion(type: string): number | null
+}
+
+export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine => {
+  const { types, merge, stock } = rules
+
+  const knownVersion = (type: string) => types.get(type)?.version ?? null
+
+  const noteLogged = async (trx: Transaction, entry: Entry): Promise<void> => {
+    const position = replayPosition(entry)
+    const clockBehind = (await rules.noteClock?.(trx, entry, position)) ?? false
+    await rules.noteRetiredDevice?.(trx, entry)
+    const { dueReceipts } = rules
+    if (!dueReceipts) return
+    const held = await trx
+      .selectFrom('entries')
+      .select('attested_time')
+      .where('id', '=', entry.id)
+      .executeTakeFirstOrThrow()
+    const due = { pharmacyId: entry.pharmacyId, attestedTime: held.attested_time, position, clockBehind }
+    await guardRule(trx, entry, position, 'returns', () => dueReceipts(trx, due))
+  }
+
+  const applyEntry = async (trx: Transaction, entry: Entry, deferred?: Deferred): Promise<void> => {
+    const position = replayPosition(entry)
+    // The one place where an entry's payload meets its type: what is in the log was checked when it was written.
+    const takenOver = await types.get(entry.type)?.apply(trx, entry as Entry<never>, position)
+    await rules.exceptions(trx, entry, position)
+    await rules.tillCloses?.(trx, entry, position)
+    await guardRule(trx, entry, position, 'merge', async () => {
+      await merge.settings?.(trx, entry, position)
+      await merge.credit?.(trx, entry, position)
+      for (const creditAccountId of takenOver?.creditAccountIds ?? []) {
+        await merge.recomputeCreditAccount?.(trx, creditAccountId, position)
+      }
+      await merge.removals?.(trx, entry, position)
+      await merge.newSubjects?.(trx, entry, position)
+    })
+    const { receipts } = rules
+    if (receipts) await guardRule(trx, entry, position, 'returns', () => receipts(trx, entry, position))
+    if (stock) await applyStock(stock, trx, entry, position, takenOver ?? undefined, deferred)
+    for (const keepFirst of rules.replacedExceptions) await keepFirst(trx, entry, position)
+    await rules.activity?.(trx, entry, position)
+  }
+
+  const projectLogged = async (trx: Transaction, entry: Entry, deferred?: Deferred): Promise<void> => {
+    await noteLogged(trx, entry)
+    const known = knownVersion(entry.type)
+    const position = replayPosition(entry)
+    if (known === null || entry.version > known) await flagNewerVersion(trx, entry, position)
+    if (known !== null && entry.version > known) return
+    try {
+      await underSavepoint(trx, 'project_entry', () => applyEntry(trx, entry, deferred))
+    } catch (error) {
+      if (isDatabaseFailure(error)) throw error
+      await flagDerived(trx, `unprojectable:${entry.deviceId}:${entry.sequence}`, entry, position, {
+        kind: 'unprojectable',
+        subject: entry.id,
+        detail: `${entry.type}@${entry.version}`,
+      })
+    }
+  }
+
+  const recomputeDeferred = async (trx: Transaction, deferred: Deferred): Promise<void> => {
+    if (!stock) return
+    const items = [...deferred].sort(([a], [b]) => byCodeUnits(a, b))
+    for (const [stockItemId, { from, entry }] of items) {
+      try {
+        await underSavepoint(trx, 'deferred_stock', () => stock.recompute(trx, stockItemId, from))
+      } catch (error) {
+        if (isDatabaseFailure(error)) throw error
+        await flagDerived(trx, `problem:stock:${stockItemId}`, entry, from, {
+          kind: 'mergeProblem',
+          subject: 'stock',
+          detail: entry.type,
+          stockItemId,
+        })
+      }
+    }
+  }
+
+  return { projectLogged, noteLogged, applyEntry, recomputeDeferred, knownVersion }
+}
+
+const applyStock = async (
+  stock: StockRules,
+  trx: Transaction,
+  entry: Entry,
+  position: string,
+  takenOver: TakenOver | undefined,
+  deferred: Deferred | undefined,
+): Promise<void> => {
+  const touched = new Set([...(await stock.touched(trx, entry, position)), ...(takenOver?.stockItemIds ?? [])])
+  for (const stockItemId of [...touched].sort(byCodeUnits)) {
+    await stock.refreshDays(trx, entry, stockItemId)
+    const noted = deferred?.get(stockItemId)
+    if (!deferred) await stock.recompute(trx, stockItemId, position)
+    else if (!noted || position < noted.from) deferred.set(stockItemId, { from: position, entry })
+  }
+  await guardRule(trx, entry, position, 'returns', () => stock.returned(trx, entry, position))
+}

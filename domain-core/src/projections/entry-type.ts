@@ -1,0 +1,52 @@
+import type { Transaction } from '../database/tables.ts'
+import type { Entry } from '../log/entry.ts'
+import type { ExceptionFacts } from '../oversight/exception-kinds.ts'
+import type { Permission } from '../people/permissions.ts'
+
+/**
+ * All that the rest of the system must know of an entry type, said once, in the file of the capability that writes it.
+ * The central tables are merged from these records.
+ */
+export interface EntryType<P> {
+  /** The version written now, and the highest that can be projected. */
+  readonly version: number
+  /** What the person who did it must have been allowed, wherever it was done. */
+  readonly needs: Needs | ((payload: P) => Needs)
+  /** The exception it raises, if any. */
+  readonly exception?: (entry: Entry<P>) => ExceptionFacts | null
+  /** What it sets of what any PC may change; it then also carries what was held when it was made. */
+  readonly settings?: SettingsOf<P>
+  /** The subjects it introduces by name, for changes that were heard of before them. */
+  readonly introduces?: (entry: Entry<P>) => readonly Subject[]
+  /** Writes the rows that follow from it. */
+  readonly apply: Apply<P>
+}
+
+/** An owner, a permission, or nobody's right in particular. */
+export type Needs = 'owner' | Permission | null
+
+export interface Subject {
+  readonly kind: string
+  readonly id: string
+}
+
+export interface SettingsOf<P> {
+  /** What kind of thing the settings belong to, and which one. */
+  readonly kind: string
+  readonly id: (payload: P) => string
+  /** For settings that are lists: what each held before, so that what was taken away stays away. */
+  readonly previous?: (payload: P) => Readonly<Record<string, readonly string[] | undefined>>
+}
+
+export type Apply<P> = (trx: Transaction, entry: Entry<P>, position: string) => Promise<TakenOver> | Promise<void>
+
+/** What an earlier entry took back when it took the place of one already projected. Both lists ascending. */
+export interface TakenOver {
+  readonly stockItemIds: readonly string[]
+  readonly creditAccountIds: readonly string[]
+}
+
+export const entryType = <P>(type: EntryType<P>): EntryType<P> => type
+
+/** An entry that says something without changing what any table holds. */
+export const appliesNothing = async (): Promise<void> => {}

@@ -1,0 +1,24 @@
+import { contributionEntries } from '../catalogue/contributions.ts'
+import { clockChangeEntries } from '../oversight/clock-changes.ts'
+import { exceptionEntries } from '../oversight/exceptions.ts'
+import { unsentEntries } from '../oversight/unsent.ts'
+import { cashPayoutEntries } from '../selling/cash-payouts.ts'
+import type { EntryType } from './entry-type.ts'
+
+/**
+ * Every entry type, merged from the files of the capabilities that write them. A type joins with its projection.
+ * An entry of a type that is not here is held, flagged, and shown once the program knows it.
+ */
+export const entryTypes = {
+  ...contributionEntries,
+  ...cashPayoutEntries,
+  ...exceptionEntries,
+  ...clockChangeEntries,
+  ...unsentEntries,
+}
+
+export type EntryTypes = typeof entryTypes
+export type EntryTypeName = keyof EntryTypes
+export type PayloadOf<T extends EntryTypeName> = EntryTypes[T] extends EntryType<infer P> ? P : never
+
+export const entryTypesByName: ReadonlyMap<string, EntryType<never>> = new Map(Object.entries(entryTypes))

@@ -1,0 +1,58 @@
+import type { Db, Transaction } from '../database/tables.ts'
+import type { Entry } from '../log/entry.ts'
+import { flagDerived, flagPosition } from '../oversight/exceptions.ts'
+
+/**
+ * Entries that a newer program on another PC wrote. They are held, and shown once this PC's program knows them too;
+ * until then one flag for each PC and type tells how many there are and of which versions.
+ */
+export const flagNewerVersion = async (trx: Transaction, entry: Entry, position: string): Promise<void> => {
+  const id = `newer:${entry.deviceId}:${entry.type}`
+  const flag = await trx
+    .selectFrom('exceptions')
+    .select(['count', 'detail', 'position'])
+    .where('entry_id', '=', id)
+    .executeTakeFirst()
+  if (!flag) {
+    const detail = String(entry.version)
+    await flagDerived(trx, id, entry, position, { kind: 'newerVersion', subject: entry.type, detail, count: 1 })
+    return
+  }
+  const { lowest, highest } = versionsOf(flag.detail)
+  const at = flagPosition(position, id)
+  await trx
+    .updateTable('exceptions')
+    .set({
+      count: (flag.count ?? 0) + 1,
+      detail: versionsText(Math.min(lowest, entry.version), Math.max(highest, entry.version)),
+      ...(at < flag.position ? { at: entry.correctedTime, position: at } : {}),
+    })
+    .where('entry_id', '=', id)
+    .execute()
+}
+
+/** Whether this program now knows something that an earlier one could only hold: then the projections are due again. */
+export const holdsNewlyKnownEntries = async (
+  db: Db,
+  knownVersion: (type: string) => number | null,
+): Promise<boolean> => {
+  const flags = await db
+    .selectFrom('exceptions')
+    .select(['subject', 'detail'])
+    .where('kind', '=', 'newerVersion')
+    .execute()
+  return flags.some(({ subject, detail }) => {
+    const known = knownVersion(subject ?? '')
+    return known !== null && known >= versionsOf(detail).lowest
+  })
+}
+
+const TO = '–'
+
+const versionsOf = (detail: string | null): { lowest: number; highest: number } => {
+  const [lowest = '', highest = lowest] = (detail ?? '').split(TO)
+  return { lowest: Number(lowest), highest: Number(highest) }
+}
+
+const versionsText = (lowest: number, highest: number): string =>
+  lowest === highest ? String(lowest) : `${lowest}${TO}${highest}`

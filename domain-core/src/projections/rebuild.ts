@@ -1,0 +1,41 @@
+import { createProjections, dropProjections } from '../database/schema.ts'
+import type { Db, Transaction } from '../database/tables.ts'
+import { readMeta, writeMeta } from '../log/core-meta.ts'
+import { entriesInOrder } from '../log/reads.ts'
+import type { ProjectionEngine } from './engine.ts'
+import { holdsNewlyKnownEntries } from './newer-versions.ts'
+
+/**
+ * The projections can be dropped and filled again from the log at any time, with the same result.
+ * Whoever changes what a replay writes, or a projection table's shape, raises the version: the next start then rebuilds.
+ */
+export const PROJECTIONS_VERSION = '58'
+
+const VERSION_META = 'projectionsVersion'
+export const TIME_ZONE_META = 'analyticsTimeZone'
+
+/** Drops every projection and fills it again, inside the caller's transaction. */
+export const replayLog = async (trx: Transaction, engine: ProjectionEngine): Promise<void> => {
+  await dropProjections(trx)
+  await createProjections(trx)
+  for await (const entry of entriesInOrder(trx)) await engine.projectLogged(trx, entry)
+}
+
+export const rebuildProjections = (db: Db, engine: ProjectionEngine): Promise<void> =>
+  db.transaction().execute(trx => replayLog(trx, engine))
+
+/** At the core's opening: rebuilds what an earlier program, another time zone or a newer entry left behind. */
+export const openProjections = async (db: Db, engine: ProjectionEngine, timeZone: string): Promise<void> => {
+  const upToDate =
+    (await readMeta(db, VERSION_META)) === PROJECTIONS_VERSION && (await readMeta(db, TIME_ZONE_META)) === timeZone
+  if (upToDate) {
+    await createProjections(db)
+    if (!(await holdsNewlyKnownEntries(db, engine.knownVersion))) return
+  }
+  // The zone stands with the days that were counted in it: both are there after a crash, or neither.
+  await db.transaction().execute(async trx => {
+    await writeMeta(trx, TIME_ZONE_META, timeZone)
+    await replayLog(trx, engine)
+    await writeMeta(trx, VERSION_META, PROJECTIONS_VERSION)
+  })
+}

@@ -1,0 +1,11 @@
+import { exceptionsStep } from '../oversight/exceptions.ts'
+import type { ProjectionRules } from './engine.ts'
+import { entryTypesByName } from './entry-types.ts'
+
+/** The rules that every entry goes through, each at its place in the engine's order. */
+export const projectionRules: ProjectionRules = {
+  types: entryTypesByName,
+  exceptions: exceptionsStep(entryTypesByName),
+  merge: {},
+  replacedExceptions: [],
+}

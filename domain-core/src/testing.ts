@@ -1,0 +1,3 @@
+/** What tests and benchmarks may reach besides the core itself. */
+export { writeEntriesOf } from './core.ts'
+export { projectionTables } from './database/tables.ts'

@@ -1,0 +1,7 @@
+export * from './chance.ts'
+export type { Deed } from './deed.ts'
+export { productDeeds } from './deeds/products.ts'
+export * from './pharmacy-pc.ts'
+export { openPostgres } from './postgres.ts'
+export * from './random-pharmacy.ts'
+export { openSqlite } from './sqlite.ts'

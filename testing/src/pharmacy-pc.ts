@@ -1,0 +1,64 @@
+import { createHash, generateKeyPairSync, sign } from 'node:crypto'
+import { ghanaCountryPack } from '@corvessa/country-pack-ghana'
+import { type Core, type CoreDeps, type Db, openDomainCore } from '@corvessa/domain-core'
+import { writeEntriesOf } from '@corvessa/domain-core/testing'
+import { chanceOf } from './chance.ts'
+import { openSqlite } from './sqlite.ts'
+
+/** A PC of a made-up pharmacy, with a clock, ids and keys of its own. */
+export interface PharmacyPc {
+  core: Core
+  db: Db
+  /** Its clock stands still until a test moves it. */
+  clock: { now: number }
+  /** Records entries straight into the log, for what no command does yet. */
+  write: ReturnType<typeof writeEntriesOf>
+  close(): Promise<void>
+}
+
+export const PHARMACY = { pharmacyId: chanceOf(1).id(), businessId: chanceOf(2).id() }
+
+/** A Tuesday morning in Accra. */
+export const OPENING_TIME = Date.UTC(2026, 8, 1, 8)
+
+export const openPc = async (
+  name = 'a',
+  { db = openSqlite(), ...deps }: Partial<CoreDeps> = {},
+): Promise<PharmacyPc> => {
+  const clock = { now: OPENING_TIME }
+  const chance = chanceOf([...name].reduce((seed, letter) => seed * 31 + letter.charCodeAt(0), 7))
+  const keys = generateKeyPairSync('ed25519')
+  const core = await openDomainCore({
+    db,
+    clock: { correctedNow: () => clock.now, rawNow: () => clock.now },
+    ids: { next: chance.id },
+    hasher: { hash: text => createHash('sha256').update(text).digest('hex') },
+    signer: { sign: text => sign(null, Buffer.from(text), keys.privateKey).toString('base64') },
+    pins: quickPins,
+    countryPack: ghanaCountryPack,
+    device: { id: chance.id(), ...PHARMACY, receiptPrefix: name.slice(0, 2).toUpperCase().padEnd(2, 'X') },
+    ...deps,
+  })
+  return { core, db, clock, write: writeEntriesOf(core), close: () => db.destroy() }
+}
+
+/** The real hasher takes its time on purpose; what tests ask of it is only that a PIN fits its own hash. */
+export const quickPins: CoreDeps['pins'] = {
+  hash: async pin => `quick$${createHash('sha256').update(pin).digest('base64')}`,
+  verify: async (pin, hash) => (await quickPins.hash(pin)) === hash,
+  needsRehash: () => false,
+}
+
+/** Brings a PC what another holds and it lacks, chain by chain, as sync does. */
+export const bring = async (from: PharmacyPc, to: PharmacyPc, limit = 200): Promise<void> => {
+  const held = new Map((await to.core.log.heads()).map(({ deviceId, sequence }) => [deviceId, sequence]))
+  for (const { deviceId, sequence } of await from.core.log.heads()) {
+    for (let after = held.get(deviceId) ?? 0; after < sequence; after += limit) {
+      await to.core.log.receive(await from.core.log.read(deviceId, after, limit))
+    }
+  }
+}
+
+export const exchange = async (...pcs: PharmacyPc[]): Promise<void> => {
+  for (const from of pcs) for (const to of pcs) if (from !== to) await bring(from, to)
+}
