@@ -7,5 +7,5 @@ export interface PageShell {
   /** Asks main's call of this name; rejects with the message of whatever it threw. */
   call(name: string, question?: unknown): Promise<unknown>
   /** The port that main hands to this load of the page under this name; it waits for it. */
-  port<Sent = unknown, Received = unknown>(name: string): Promise<Port<Sent, Received>>
+  port<Sent = unknown, Received = never>(name: string): Promise<Port<Sent, Received>>
 }

@@ -1,4 +1,11 @@
-/** What any process may ask of the operating system, without a window. */
+/** What any process may ask of the operating system; none of it needs a window. */
+import { spawn } from 'node:child_process'
+import { constants } from 'node:fs'
+import { type FileHandle, open, statfs } from 'node:fs/promises'
+
+const spooler =
+  process.platform === 'win32' ? await import('./windows/spooler.ts') : await import('./linux/printing.ts')
+const windowsFolders = process.platform === 'win32' ? await import('./windows/system-folder.ts') : null
 
 export interface InstalledPrinter {
   name: string
@@ -7,4 +14,48 @@ export interface InstalledPrinter {
   isDefault: boolean
   /** Windows marks it as a network printer. */
   network: boolean
+}
+
+export const printers = async (): Promise<InstalledPrinter[]> => spooler.printers()
+
+export { NoSuchPrinter } from './no-such-printer.ts'
+
+/** Sends bytes to a printer as they are. Rejects with `NoSuchPrinter` when the system has none of that name. */
+export const printRaw = (printer: string, documentName: string, bytes: Uint8Array): Promise<void> =>
+  spooler.printRaw(printer, documentName, bytes)
+
+/** Opens a file for reading so that, on Windows, nobody else can open, change or delete it until it is closed. */
+export const holdFile = (file: string): Promise<FileHandle> => open(file, constants.O_RDONLY | holdFlag)
+/** libuv's flag for opening without sharing; Node.js has it on Windows only. */
+const holdFlag = process.platform === 'win32' ? 0x10000000 : 0
+
+/** What the user may still write on the disk of this folder, or null when the system doesn't say. */
+export const freeBytes = async (folder: string): Promise<number | null> => {
+  try {
+    const { bavail, bsize } = await statfs(folder)
+    return bavail * bsize
+  } catch {
+    return null
+  }
+}
+
+/** Starts a program that goes on when this one has ended. Resolves with its process id once it runs. */
+export const startDetached = (
+  file: string,
+  options: { args: string[]; env?: NodeJS.ProcessEnv; hidden?: boolean },
+): Promise<number> =>
+  new Promise((resolve, reject) => {
+    const { args, env, hidden = false } = options
+    const program = spawn(file, args, { detached: true, stdio: 'ignore', windowsHide: hidden, env: env ?? process.env })
+    program.once('error', reject)
+    program.once('spawn', () => {
+      program.unref()
+      resolve(program.pid ?? 0)
+    })
+  })
+
+/** Where Windows keeps its own programs: those started by full path can't be replaced by others of their name. */
+export const systemFolder = (): string => {
+  if (!windowsFolders) throw new Error('Only Windows has a system folder')
+  return windowsFolders.systemFolder()
 }

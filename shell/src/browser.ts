@@ -1,0 +1,64 @@
+/** Finds and starts the Chromium-family browser that the machine has. */
+import { type ChildProcess, spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+import { Readable, Writable } from 'node:stream'
+import { type Cdp, openCdp } from './cdp.ts'
+
+const places = ({ env, platform }: NodeJS.Process): string[] => {
+  if (platform !== 'win32')
+    return [
+      '/usr/lib/chromium/chromium', // Debian's; its /usr/bin/chromium is a script that adds switches
+      '/usr/bin/chromium',
+      '/opt/microsoft/msedge/msedge',
+      '/opt/google/chrome/chrome',
+      '/usr/bin/microsoft-edge',
+      '/usr/bin/google-chrome',
+    ]
+  const folders = [env['ProgramFiles(x86)'], env.ProgramFiles, env.LOCALAPPDATA].filter(folder => folder !== undefined)
+  const programs = ['Microsoft\\Edge\\Application\\msedge.exe', 'Google\\Chrome\\Application\\chrome.exe']
+  return programs.flatMap(program => folders.map(folder => path.join(folder, program)))
+}
+
+export const findBrowser = (): string | null => places(process).find(place => existsSync(place)) ?? null
+
+export interface Browser {
+  process: ChildProcess
+  cdp: Cdp
+  /** How it ended: its exit code, the signal's name, or why it could not start. */
+  ended: Promise<number | string>
+}
+
+/** `profile` is a folder of its own, which no other program uses. */
+export const startBrowser = (profile: string, switches: string[]): Browser => {
+  const file = findBrowser()
+  if (!file) throw new Error('No Chromium-family browser is installed: Microsoft Edge, Google Chrome or Chromium')
+  const browser = spawn(
+    file,
+    [
+      `--user-data-dir=${profile}`,
+      '--remote-debugging-pipe',
+      '--no-first-run',
+      '--no-default-browser-check',
+      '--disable-quic',
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--disable-sync',
+      '--disable-extensions',
+      '--disable-default-apps',
+      '--disable-features=Translate,OptimizationHints,MediaRouter',
+      '--password-store=basic',
+      '--proxy-server=http://127.0.0.1:1', // nothing is there: the browser reaches no other machine
+      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []), // test-type: no bar that warns of it
+      ...switches,
+    ],
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+  )
+  const ended = new Promise<number | string>(resolve => {
+    browser.once('exit', (code, signal) => resolve(code ?? signal ?? 'unknown'))
+    browser.once('error', error => resolve(error.message))
+  })
+  const [, , , output, input] = browser.stdio
+  if (!(output instanceof Writable && input instanceof Readable)) throw new Error('The browser has no pipes')
+  return { process: browser, cdp: openCdp(output, input), ended }
+}

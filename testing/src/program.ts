@@ -1,0 +1,95 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { type Browser, chromium, type Page } from 'playwright-core'
+
+export interface RunningProgram {
+  process: ChildProcess
+  /** Its user data folder, which is gone after `stop`. */
+  userData: string
+  /** The page in its window, as a person has it. */
+  page(): Promise<Page>
+  /** Resolves when the program, with this line in it, has written to its console; rejects when it has ended first. */
+  said(line: string | RegExp): Promise<string>
+  /** Everything that it has written so far. */
+  output(): string
+  /** The exit code, or the signal's name. */
+  ended: Promise<number | string>
+  stop(): Promise<void>
+}
+
+/** Starts a program on the desktop shell, hidden and with a data folder of its own, to be driven through its window. */
+export const startProgram = async (
+  file: string,
+  { args = [], userData }: { args?: string[]; userData?: string } = {},
+): Promise<RunningProgram> => {
+  const folder = userData ?? (await mkdtemp(path.join(tmpdir(), 'program-')))
+  const program = spawn(process.execPath, [file, '--debug-port', `--user-data-dir=${folder}`, ...args], {
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  let written = ''
+  const waiters = new Set<() => void>()
+  const look = () => {
+    for (const waiter of waiters) waiter()
+  }
+  for (const stream of [program.stdout, program.stderr])
+    stream.on('data', (text: Buffer) => {
+      written += text
+      look()
+    })
+  let over = false
+  const ended = new Promise<number | string>(resolve => {
+    program.once('close', (code, signal) => {
+      over = true
+      resolve(code ?? signal ?? '')
+      look()
+    })
+  })
+  let browser: Browser | undefined
+
+  const said = (line: string | RegExp) =>
+    new Promise<string>((resolve, reject) => {
+      const search = () => {
+        const found = written.split('\n').find(one => (typeof line === 'string' ? one.includes(line) : line.test(one)))
+        if (found === undefined && !over) return
+        waiters.delete(search)
+        if (found === undefined) reject(new Error(`The program ended without saying ${line}:\n${written}`))
+        else resolve(found)
+      }
+      waiters.add(search)
+      search()
+    })
+
+  return {
+    process: program,
+    userData: folder,
+    page: async () => {
+      browser ??= await chromium.connectOverCDP(`http://127.0.0.1:${await debugPort(folder, () => over)}`)
+      const page = browser.contexts()[0]?.pages()[0]
+      if (!page) throw new Error(`The program has no page:\n${written}`)
+      return page
+    },
+    said,
+    output: () => written,
+    ended,
+    stop: async () => {
+      await browser?.close()
+      program.kill()
+      await ended
+      if (userData === undefined) await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+    },
+  }
+}
+
+/** The browser writes the port that it chose into its own folder. */
+const debugPort = async (userData: string, over: () => boolean): Promise<string> => {
+  for (;;) {
+    const text = await readFile(path.join(userData, 'window', 'DevToolsActivePort'), 'utf8').catch(() => '')
+    const port = text.split('\n')[0]
+    if (port) return port
+    if (over()) throw new Error('The program ended before its window was open')
+    await wait(20)
+  }
+}
