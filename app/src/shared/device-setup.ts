@@ -1,0 +1,22 @@
+/** What the page asks of the main process about setting this PC up. It is answered with or without a writer. */
+export interface DeviceBridge {
+  /** `corvessaDevice`, the other of the page's two objects. Rejects only when the main process itself failed. */
+  call(call: { kind: string }): Promise<DeviceAnswer>
+}
+
+export type DeviceAnswer = { ok: true; status: DeviceStatus } | { ok: false; failure: { code: string } }
+
+/** What this PC is: not set up yet, on its way, or ready with a writer behind it. */
+export type DeviceStatus =
+  /** `codes`: whether this run offers pairing codes. */
+  | { kind: 'unregistered'; codes: boolean }
+  | { kind: 'pairing' }
+  | { kind: 'replaceOrAdd' }
+  | { kind: 'ready'; registered: boolean; ownerToSetUp: OwnerToSetUp | null }
+
+/** The Owner from signing up, who still has to choose a PIN on this PC. */
+export interface OwnerToSetUp {
+  name: string
+  /** First they prove with their password that they are the Owner. */
+  signInFirst: boolean
+}

@@ -1,0 +1,94 @@
+/**
+ * What the page asks of the writer, and what it is answered. The bridge numbers each request, and the answer repeats its
+ * number: answers come in any order, and every load of the page counts from 1 again.
+ */
+import type { DraftRequest } from '../writer/drafts.ts'
+
+/** For each kind of request, what it carries and what it gives. */
+export interface WriterOperations {
+  /** A command of the records, with its `type`. */
+  execute: { asks: { command: object }; gives: unknown }
+  /** A question to the records, with its `type`. */
+  query: { asks: { query: object }; gives: unknown }
+  draft: { asks: { request: DraftRequest }; gives: unknown }
+  /** Before the first line of a sale: refused while this PC may record nothing. */
+  saleStart: { asks: object; gives: null }
+  pcs: { asks: object; gives: PcList }
+  ownChain: { asks: object; gives: OwnChainView }
+  /** Tries to reach the cloud for the records that this PC lacks of its own. */
+  ownChainConnect: { asks: object; gives: { reached: boolean } }
+  backup: { asks: object; gives: BackupStatus }
+  /** The PC whose place this one takes, until that is done. */
+  replacing: { asks: object; gives: null }
+  /** How many of this PC's entries are too large to send. */
+  heldEntries: { asks: object; gives: { count: number } }
+}
+
+export type RequestKind = keyof WriterOperations
+export type WriterResult<Kind extends RequestKind> = WriterOperations[Kind]['gives']
+export type RequestOf<Kind extends RequestKind> = { kind: Kind } & WriterOperations[Kind]['asks']
+export type WriterRequest = { [Kind in RequestKind]: RequestOf<Kind> }[RequestKind]
+
+export type WriterAnswer<Result> =
+  | { ok: true; result: Result }
+  /** The code says why to the program, the message to a developer. */
+  | { ok: false; error: { code: string; message: string } }
+
+/** The answer as it travels. A request without a number is answered without one. */
+export type NumberedAnswer = WriterAnswer<unknown> & { id?: number }
+
+/** `corvessaWriter`, one of the two objects through which alone the page reaches the other processes. */
+export interface WriterBridge {
+  /** Never rejects. Both ends belong to one build, so the result is what the caller knows the request to give. */
+  call<Result>(request: WriterRequest): Promise<WriterAnswer<Result>>
+}
+
+export interface NamedPc {
+  deviceId: string
+  /** It stands before the PC's receipt numbers. */
+  prefix: string | null
+  /** The name that the pharmacy gave it. */
+  name: string | null
+}
+
+export interface Pc extends NamedPc {
+  thisPc: boolean
+  /** Whether it is connected now. */
+  on: boolean
+  lastSeenAt: number | null
+}
+
+export interface RetiredPc extends NamedPc {
+  retiredAt: number
+  reason: string
+  replacedBy: NamedPc | null
+  dataLoss: unknown
+}
+
+export interface PcList {
+  registered: boolean
+  /** This PC first. */
+  pcs: Pc[]
+  /** The latest first. */
+  retired: RetiredPc[]
+  checkedAt: number
+}
+
+/** Whether this PC holds all the records that it ever made. While it does not, it records nothing. */
+export type OwnChainView =
+  | { state: 'checking' }
+  | { state: 'ok' }
+  | { state: 'behind'; have: number; need: number; by: 'cloud' | 'pc' | 'mark'; contact: boolean }
+  | { state: 'split'; at: number | null }
+
+/** What of this PC's records the cloud does not hold yet. */
+export interface BackupStatus {
+  registered: boolean
+  entries: number
+  sales: number
+  oldestAt: number | null
+  overdue: boolean
+  backedUpAt: number | null
+  checkedAt: number
+  lastBackup: { at: number; entries: number; sales: number } | null
+}

@@ -1,0 +1,50 @@
+/** What the main process and the writer say to each other. Both are of one build. */
+import type { DeviceSecrets } from './device-secrets.ts'
+
+export type DemoMode =
+  'none' | 'plain' | 'busy' | 'conflicts' | 'fast-clock' | 'catalogue-change' | 'product-merge' | 'history'
+
+/** Once, right after the writer has started. */
+export interface OpenMessage {
+  type: 'open'
+  /** The database. What else the writer keeps stands beside it. */
+  file: string
+  secrets: DeviceSecrets
+  seedDemo: DemoMode
+  hardwareFile: string
+  chainMarkFile: string
+  /** The Owner has signed in with their cloud password on this PC in this run. */
+  ownerVerified: boolean
+}
+
+export type ToWriter =
+  | OpenMessage
+  /** Comes with a port, on which a page will ask. */
+  | { type: 'connect' }
+  | { type: 'ownerVerified' }
+  | { type: 'close' }
+  /** The answers to what the writer asked; `error` is null when it was done. */
+  | { type: 'pagePrinted'; id: number; error: string | null }
+  | { type: 'shared'; id: number; error: string | null }
+  | { type: 'filePicked'; id: number; path: string | null }
+
+/** Whether the Owner from signing up is set up here, still chooses a PIN here, or never was to be. */
+export type FirstSetupState = 'none' | 'ownerPin' | 'done'
+
+export type FileKind = 'workbook' | 'csv' | 'backup' | 'disk'
+
+export type PrintPageRequest = { type: 'printPage'; id: number; printer: string; html: string }
+export type ShareRequest = { type: 'share'; id: number } & (
+  | { via: 'copy'; text: string }
+  | { via: 'link'; url: string }
+)
+export type PickFileRequest = { type: 'pickFile'; id: number; mode: 'open' | 'save'; name: string; file: FileKind }
+
+export type FromWriter =
+  | { type: 'ready'; firstSetup: FirstSetupState }
+  | { type: 'failed'; message: string }
+  | PrintPageRequest
+  | ShareRequest
+  | PickFileRequest
+  /** The Owner has chosen their PIN on this PC. */
+  | { type: 'firstSetupDone' }
