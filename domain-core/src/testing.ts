@@ -1,3 +1,4 @@
 /** What tests and benchmarks may reach besides the core itself. */
 export { writeEntriesOf } from './core.ts'
 export { projectionTables } from './database/tables.ts'
+export { canonicalJson } from './log/canonical-json.ts'

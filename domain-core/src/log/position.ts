@@ -21,3 +21,9 @@ export const orderAt = (position: string): number => Number(BigInt(position.slic
 
 /** Texts in the order of their code units, never by a language's rules. */
 export const byCodeUnits = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
+
+/**
+ * Where the values of an adding stand: before every change, whatever the positions, since nobody changes what they have
+ * not heard of. Of two addings of one thing, such as an owner set up on two PCs, the earlier still comes first.
+ */
+export const asAdded = (position: string): string => `+${position}`

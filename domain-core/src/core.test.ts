@@ -1,0 +1,197 @@
+import { openPc, openSqlite, type PharmacyPc } from '@corvessa/testing'
+import { afterEach, describe, expect, test } from 'vitest'
+import type { Transaction } from './database/tables.ts'
+import { DomainError } from './vocabulary/refusal.ts'
+
+const opened: PharmacyPc[] = []
+const open = async (...given: Parameters<typeof openPc>) => {
+  const pc = await openPc(...given)
+  opened.push(pc)
+  return pc
+}
+afterEach(async () => {
+  for (const pc of opened.splice(0)) await pc.close()
+})
+
+const payout = {
+  payoutId: 'payout',
+  tillSessionId: 'till',
+  amount: 500,
+  approval: { approvalId: 'a', requestedBy: 'ama', approvedBy: 'kofi', approvedAt: 1, reason: 'transport', note: null },
+}
+const level = { productId: 'p', packLevel: { name: 'box', baseUnits: 10 }, by: 'ama' }
+
+describe('what is recorded together stands or falls together', () => {
+  test.each<[string, (trx: Transaction) => Promise<void>]>([
+    ['a refusal', async () => Promise.reject(new DomainError('no', 'No.'))],
+    [
+      'a row that cannot be written',
+      trx =>
+        trx
+          .insertInto('core_meta')
+          .values({ key: 'deviceId', value: '' })
+          .execute()
+          .then(() => {}),
+    ],
+  ])('%s takes every entry of the command back', async (_, fail) => {
+    const { core, write, db } = await open()
+    await write((_, add) => add('packLevelAdded', level))
+    const failing = write(async (trx, add) => {
+      await add('cashPayout', payout)
+      await add('packLevelAdded', level)
+      await fail(trx)
+    })
+    await expect(failing).rejects.toThrow()
+    expect(await db.selectFrom('cash_payouts').selectAll().execute()).toEqual([])
+    expect(await write((_, add) => add('packLevelAdded', level))).toBe(`${core.device.id}-2`)
+  })
+
+  test('an own entry that cannot be projected fails its command', async () => {
+    const { core, write } = await open()
+    await write((_, add) => add('cashPayout', payout))
+    await expect(write((_, add) => add('cashPayout', payout))).rejects.toMatchObject({
+      code: 'SQLITE_CONSTRAINT_PRIMARYKEY',
+    })
+    expect(await core.log.heads()).toMatchObject([{ sequence: 1 }])
+  })
+
+  test('a text with control characters, or too long, is never recorded', async () => {
+    const { core, write } = await open()
+    const named = (name: string) =>
+      write((_, add) => add('packLevelAdded', { ...level, packLevel: { name, baseUnits: 1 } }))
+    await expect(named('a\u0000b')).rejects.toMatchObject({ code: 'invalidText' })
+    await expect(named('😀'.repeat(750_000))).rejects.toMatchObject({ code: 'entryTooLarge' })
+    expect(await core.log.heads()).toEqual([])
+  })
+})
+
+test('reads wait for the transaction in progress, and transactions never interleave', async () => {
+  const { write, db } = await open()
+  const seen: string[] = []
+  const others: Promise<unknown>[] = []
+  await write(async (_, add) => {
+    await add('packLevelAdded', level)
+    others.push(
+      db
+        .selectFrom('entries')
+        .select('id')
+        .execute()
+        .then(rows => seen.push(`read ${rows.length}`)),
+      write(async () => void seen.push('next')),
+    )
+    await new Promise(resolve => setTimeout(resolve, 20))
+    await add('packLevelAdded', level)
+    seen.push('first')
+  })
+  await Promise.all(others)
+  expect(seen).toEqual(['first', 'read 2', 'next'])
+})
+
+test('while this PC may not add to its chain, nothing is recorded and queries still answer', async () => {
+  const refused = new DomainError('olderCopy', 'This PC records nothing now.')
+  const written: number[] = []
+  let behind = false
+  const { core, write } = await open('a', {
+    ownEntries: {
+      ready: async () => {},
+      check: () => {
+        if (behind) throw refused
+      },
+      written: sequence => void written.push(sequence),
+    },
+  })
+  await write(async (_, add) => {
+    await add('packLevelAdded', level)
+    await add('packLevelAdded', level)
+  })
+  behind = true
+  await expect(write((_, add) => add('packLevelAdded', level))).rejects.toBe(refused)
+  expect(written).toEqual([2])
+  expect(await core.query({ type: 'entries' })).toHaveLength(2)
+})
+
+test.each(['toString', '__proto__', 'constructor', undefined])('%s is no command and no query', async type => {
+  const { core } = await open()
+  const record = { type } as never
+  await expect(core.execute(record)).rejects.toMatchObject({
+    code: 'unknownCommand',
+    message: `There is no command "${type}".`,
+  })
+  await expect(core.query(record)).rejects.toMatchObject({ code: 'unknownQuery' })
+  await expect(core.query(null as never)).rejects.toMatchObject({ code: 'unknownQuery' })
+})
+
+describe('opening a database again', () => {
+  const shown = ({ db }: PharmacyPc) => db.selectFrom('added_pack_levels').select('name').execute()
+  const meta = ({ db }: PharmacyPc, key: string, value: string) =>
+    db.updateTable('core_meta').set({ value }).where('key', '=', key).execute()
+
+  test.each<[string, (pc: PharmacyPc) => Promise<unknown>, string]>([
+    ['rebuilds nothing when nothing changed', async () => {}, 'changed by hand'],
+    ['rebuilds after an earlier program', pc => meta(pc, 'projectionsVersion', '57'), 'box'],
+    ['rebuilds for another time zone', pc => meta(pc, 'analyticsTimeZone', 'Europe/Paris'), 'box'],
+  ])('%s', async (_, before, name) => {
+    const pc = await open()
+    await pc.write((_, add) => add('packLevelAdded', level))
+    await pc.db.updateTable('added_pack_levels').set({ name: 'changed by hand' }).execute()
+    await before(pc)
+    await openPc('a', { db: pc.db })
+    expect(await shown(pc)).toEqual([{ name }])
+    expect(await pc.db.selectFrom('core_meta').selectAll().orderBy('key').execute()).toMatchObject([
+      { key: 'analyticsTimeZone', value: 'Africa/Accra' },
+      { key: 'deviceId' },
+      { key: 'projectionsVersion' },
+    ])
+  })
+
+  test('refuses one of an early development build, and touches nothing in it', async () => {
+    const db = openSqlite()
+    await db.schema.createTable('entries').addColumn('id', 'text').execute()
+    await expect(openPc('a', { db })).rejects.toMatchObject({ code: 'databaseTooOld' })
+    expect(await db.introspection.getTables()).toHaveLength(1)
+    await db.destroy()
+  })
+})
+
+test('proofs of the time that become checkable attest their entries and replay the log', async () => {
+  const proven = new Map<string, number>()
+  const { core, write, clock, db } = await open('a', {
+    timeProofs: { provenTime: proof => proven.get(proof) ?? null },
+    clock: { correctedNow: () => 5_000_000, rawNow: () => 0, timeProof: () => 'proof' },
+  })
+  clock.now = 0
+  await write((_, add) => add('packLevelAdded', level))
+  expect(await core.reattest()).toBe(0)
+  proven.set('proof', 1_000_000)
+  expect(await core.reattest()).toBe(1)
+  expect(await core.reattest()).toBe(0)
+  expect(await db.selectFrom('entries').select('attested_time').execute()).toEqual([{ attested_time: 1_600_000 }])
+})
+
+test('what stands on this PC alone is counted from where its chain is backed up', async () => {
+  const { core, write, clock } = await open()
+  for (let minute = 0; minute < 3; minute++) {
+    clock.now += 60_000
+    await write((_, add) => add('packLevelAdded', level))
+  }
+  expect(await core.unsent(1)).toEqual({ entries: 2, sales: 0, oldest: { sequence: 2, at: clock.now - 60_000 } })
+  expect(await core.unsent('3')).toMatchObject({ entries: 3 })
+  expect(await core.unsent(3)).toEqual({ entries: 0, sales: 0, oldest: null })
+  expect(await core.unsentFlaggedAt()).toBeNull()
+  await core.noteUnsentOverdue({ oldestSequence: 1, oldestAt: 0, entries: 3, sales: 0 })
+  expect(await core.unsentFlaggedAt()).toBe(4)
+})
+
+test.each([
+  [{ change: 'drift', source: 'own', by: 1.5 }, false],
+  [{ change: 'drift', source: 'hub', by: 60_000, followed: false }, false],
+  [{ change: 'drift', source: 'own', by: 60_000, followed: true }, false],
+  [{ change: 'drift', source: 'hub', by: 60_000, followed: true }, true],
+  [{ change: 'setBack', source: 'own', by: -150_000 }, true],
+])('the clock change %o is recorded: %s', async (change, recorded) => {
+  const { core } = await open()
+  const noting = core.noteClockChange(change as never)
+  if (!recorded) await expect(noting).rejects.toMatchObject({ code: 'invalidSetting' })
+  else await noting
+  expect((await core.query({ type: 'entries' })).map(entry => entry.payload)).toEqual(recorded ? [change] : [])
+})

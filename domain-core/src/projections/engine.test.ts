@@ -1,0 +1,135 @@
+import { exchange, openPc, openSqlite, type PharmacyPc } from '@corvessa/testing'
+import { afterEach, expect, test } from 'vitest'
+import type { Transaction } from '../database/tables.ts'
+import type { Entry } from '../log/entry.ts'
+import { replayPosition } from '../log/position.ts'
+import { type Deferred, openProjectionEngine, type ProjectionRules } from './engine.ts'
+import { projectionRules } from './rules.ts'
+
+const opened: PharmacyPc[] = []
+const open = async (name: string) => {
+  const pc = await openPc(name, { db: openSqlite() })
+  opened.push(pc)
+  return pc
+}
+afterEach(async () => {
+  for (const pc of opened.splice(0)) await pc.close()
+})
+
+const flags = ({ db }: PharmacyPc) =>
+  db.selectFrom('exceptions').select(['entry_id', 'kind', 'subject', 'detail', 'count']).orderBy('position').execute()
+
+const entryOf = (change: Partial<Entry>): Entry => ({
+  id: 'pc-1',
+  pharmacyId: 'pharmacy',
+  deviceId: 'pc',
+  sequence: 1,
+  rawTime: 0,
+  correctedTime: 1000,
+  order: 1000,
+  timeProof: 'none',
+  type: 'exceptionSeen',
+  version: 1,
+  payload: {},
+  previousHash: null,
+  hash: '',
+  signature: '',
+  ...change,
+})
+
+/** Projects entries as received ones, under the rules given. */
+const project = async (pc: PharmacyPc, entries: Entry[], rules: Partial<ProjectionRules> = {}) => {
+  const engine = openProjectionEngine({ ...projectionRules, ...rules })
+  await pc.db.transaction().execute(async trx => {
+    const deferred: Deferred = new Map()
+    for (const entry of entries) await engine.projectLogged(trx, entry, deferred)
+    await engine.recomputeDeferred(trx, deferred)
+  })
+  return engine
+}
+
+test('a received entry that cannot be projected is flagged, leaves no rows and stops nothing', async () => {
+  const [a, b, c] = [await open('a'), await open('b'), await open('c')]
+  const approval = {
+    approvalId: 'x',
+    requestedBy: 'ama',
+    approvedBy: 'kofi',
+    approvedAt: 1,
+    reason: 'other',
+    note: null,
+  }
+  for (const pc of [a, b]) {
+    await pc.write((_, add) => add('cashPayout', { payoutId: 'same', tillSessionId: 'till', amount: 5, approval }))
+  }
+  await exchange(a, b, c)
+  expect(await c.db.selectFrom('cash_payouts').selectAll().execute()).toHaveLength(1)
+  expect((await flags(c)).filter(flag => flag.kind === 'unprojectable')).toMatchObject([{ detail: 'cashPayout@1' }])
+})
+
+test('entries of newer programs are held and told once for each PC and type, at the earliest', async () => {
+  const pc = await open('a')
+  const newer = (sequence: number, version: number) =>
+    entryOf({ id: `pc-${sequence}`, sequence, order: 10_000 - sequence, type: 'packLevelAdded', version })
+  const engine = await project(pc, [newer(1, 7), newer(2, 5), entryOf({ type: 'somethingNew', version: 1 })])
+  expect(engine.knownVersion('somethingNew')).toBeNull()
+  expect(await flags(pc)).toEqual([
+    { entry_id: 'newer:pc:somethingNew', kind: 'newerVersion', subject: 'somethingNew', detail: '1', count: 1 },
+    { entry_id: 'newer:pc:packLevelAdded', kind: 'newerVersion', subject: 'packLevelAdded', detail: '5–7', count: 2 },
+  ])
+})
+
+test('a rule that fails is flagged and taken back alone; a failure of the database fails everything', async () => {
+  const pc = await open('a')
+  const breaking = (code: string) => ({
+    merge: {
+      settings: async (trx: Transaction) => {
+        await trx.insertInto('core_meta').values({ key: 'written by the rule', value: '' }).execute()
+        throw Object.assign(new Error('broken'), { code })
+      },
+    },
+  })
+  await project(
+    pc,
+    [entryOf({ type: 'clockChanged', payload: { change: 'drift', by: 60_000, source: 'own' } })],
+    breaking('ERR'),
+  )
+  expect(await flags(pc)).toMatchObject([
+    { entry_id: 'pc-1', kind: 'clockDrift' },
+    { entry_id: 'problem:merge:pc-1', kind: 'mergeProblem', subject: 'merge', detail: 'clockChanged' },
+  ])
+  const next = entryOf({
+    id: 'pc-2',
+    sequence: 2,
+    type: 'clockChanged',
+    payload: { change: 'drift', by: 0, source: 'own' },
+  })
+  await expect(project(pc, [next], breaking('SQLITE_FULL'))).rejects.toThrow('broken')
+  expect(await flags(pc)).toHaveLength(2)
+  const written = pc.db.selectFrom('core_meta').select('key').where('key', '=', 'written by the rule')
+  expect(await written.execute()).toEqual([])
+})
+
+test('a received batch recomputes each stock item once, from the earliest position that it touched', async () => {
+  const pc = await open('a')
+  const recomputed: [string, string][] = []
+  const later = entryOf({ order: 2000, type: 'clockChanged', payload: { change: 'drift', by: 0, source: 'own' } })
+  const earlier = { ...later, id: 'other-1', deviceId: 'other', order: 1500 }
+  await project(pc, [later, earlier], {
+    stock: {
+      touched: async () => ['item b', 'item a'],
+      refreshDays: async () => {},
+      recompute: async (_, item, from) => {
+        recomputed.push([item, from])
+        if (item === 'item a') throw new Error('broken')
+      },
+      returned: async () => {},
+    },
+  })
+  expect(recomputed).toEqual([
+    ['item a', replayPosition(earlier)],
+    ['item b', replayPosition(earlier)],
+  ])
+  expect((await flags(pc)).filter(flag => flag.kind === 'mergeProblem')).toMatchObject([
+    { entry_id: 'problem:stock:item a', subject: 'stock', detail: 'clockChanged' },
+  ])
+})

@@ -1,0 +1,5 @@
+import type { Deed } from '../deed.ts'
+import { productDeeds } from './products.ts'
+
+/** Everything that can be done at a PC so far. */
+export const allDeeds: readonly Deed[] = [...productDeeds]

@@ -1,0 +1,12 @@
+import { openPc } from './pharmacy-pc.ts'
+import { openSqlite } from './sqlite.ts'
+
+/** Records into the file given until it is killed, and says the id of each entry once it is confirmed. */
+const pc = await openPc('a', { db: openSqlite(process.argv[2]) })
+for (;;) {
+  const id = await pc.write(async (_, add) => {
+    await add('packLevelAdded', { productId: 'p', packLevel: { name: 'box', baseUnits: 1 }, by: 'ama' })
+    return add('packLevelAdded', { productId: 'p', packLevel: { name: 'strip', baseUnits: 1 }, by: 'ama' })
+  })
+  process.stdout.write(`${id}\n`)
+}
