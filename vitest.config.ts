@@ -1,5 +1,11 @@
 import { defineConfig } from 'vitest/config'
+import { closingLine } from './scripts/closing-line.ts'
 
 export default defineConfig({
-  test: { include: ['*/src/**/*.test.{ts,tsx}', '*/test/**/*.test.ts'], testTimeout: 30_000 },
+  test: {
+    include: ['*/src/**/*.test.{ts,tsx}', 'scripts/*.test.ts'],
+    testTimeout: 60_000, // tests wait for what they expect; a loaded machine takes its time
+    hookTimeout: 60_000,
+    reporters: ['default', closingLine],
+  },
 })

@@ -11,7 +11,7 @@ const desktop = openDesktop({
   id: 'test.shell',
   folder: path.join(here, '..'),
   userData: switchValue('user-data-dir'),
-  dialogAnswer: switchValue('dialog-answer'),
+  dialogAnswer: path.join(switchValue('user-data-dir') ?? here, 'answer'),
 })
 
 const start = async () => {
@@ -19,7 +19,9 @@ const start = async () => {
     name: 'Shell test child',
     file: path.join(here, 'child.ts'),
     semiSpaceMiB: 16,
-    onMessage: (message: string) => say(`the child says ${message}`),
+    onMessage: (message: string) => {
+      if (!message.includes(' left ')) say(`the child says ${message}`)
+    },
     onExit: code => {
       say(`the child ended with ${code}`)
       desktop.exit(0)
@@ -34,7 +36,7 @@ const start = async () => {
     title: 'Shell test',
     icon: path.join(here, 'icon.png'),
     background: '#f4f5f2',
-    page: path.join(here, 'page'),
+    page: path.join(here, switchValue('page') ?? 'page'),
     hidden: process.argv.includes('--hidden') ? { width: 1024, height: 640 } : undefined,
     debugPort: process.argv.includes('--debug-port'),
     bridge: shell => {

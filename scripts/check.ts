@@ -1,0 +1,43 @@
+/** Everything about the code that can be told without running it: types, lint, format, imports, what nobody uses. */
+import { spawn } from 'node:child_process'
+import path from 'node:path'
+import { findBrokenRules } from './import-rules.ts'
+
+const root = path.join(import.meta.dirname, '..')
+
+const run = (tool: string, args: string[]) =>
+  new Promise<{ ok: boolean; said: string }>((resolve, reject) => {
+    const program = spawn(tool, args, { cwd: root, shell: process.platform === 'win32' })
+    let said = ''
+    for (const stream of [program.stdout, program.stderr])
+      stream.on('data', (text: Buffer) => {
+        said += text
+      })
+    program.once('error', reject)
+    program.once('close', code => resolve({ ok: code === 0, said }))
+  })
+
+const imports = async () => {
+  const broken = findBrokenRules(root)
+  return { ok: broken.length === 0, said: broken.map(({ file, line, says }) => `${file}:${line} ${says}\n`).join('') }
+}
+
+const checks = {
+  types: run('tsc', ['--noEmit', '--pretty', 'false', '--project', '.']),
+  'lint and format': run('biome', ['check', '--error-on-warnings', '--max-diagnostics=50']),
+  'files and dependencies that nobody uses': run('knip', [
+    '--include',
+    'files,dependencies,unlisted,unresolved,binaries',
+  ]),
+  'import rules': imports(),
+}
+
+const failed: string[] = []
+for (const [what, result] of Object.entries(checks)) {
+  const { ok, said } = await result
+  if (ok) continue
+  failed.push(what)
+  console.log(`\n${what}:\n${said.trim()}`)
+}
+console.log(failed.length === 0 ? 'Everything checks.' : `\nThis doesn't check: ${failed.join(', ')}.`)
+process.exitCode = failed.length === 0 ? 0 : 1

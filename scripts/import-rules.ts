@@ -1,0 +1,145 @@
+/**
+ * The rules on who may use whom. A room offers what its package.json names under `exports`, and the arrows between rooms
+ * point one way. The page runs in a browser: of all code that it reaches, nothing may need Node.js.
+ */
+import { globSync, readFileSync } from 'node:fs'
+import { isBuiltin } from 'node:module'
+import path from 'node:path'
+import { parseSync, Visitor } from 'vite'
+
+interface Room {
+  /** The rooms whose code it may run. */
+  uses: string[]
+  /** The rooms of which it takes types only. */
+  typesOf?: string[]
+}
+
+const rooms: Record<string, Room> = {
+  'country-pack-ghana': { uses: [] },
+  'domain-core': { uses: [], typesOf: ['country-pack-ghana'] },
+  sync: { uses: ['domain-core'] },
+  cloud: { uses: ['sync'] },
+  receipt: { uses: [], typesOf: ['domain-core'] },
+  shell: { uses: [] },
+  app: { uses: ['country-pack-ghana', 'domain-core', 'sync', 'cloud', 'receipt', 'shell'] },
+}
+/** These are never shipped, and may use every room. So may tests, wherever they lie. */
+const neverShipped = ['testing', 'bench', 'scripts']
+const isTest = (file: string) => /\.test\.tsx?$|^[^/]+\/test[^/]*\//.test(file)
+
+interface Import {
+  from: string
+  /** It vanishes with the types, and nothing is loaded when the program runs. */
+  typeOnly: boolean
+  line: number
+}
+
+export interface BrokenRule {
+  file: string
+  line: number
+  says: string
+}
+
+export const findBrokenRules = (root: string): BrokenRule[] => {
+  const files = globSync(`{${[...Object.keys(rooms), ...neverShipped].join()}}/**/*.{ts,tsx}`, {
+    cwd: root,
+    exclude: name => /^(node_modules|dist)$/.test(path.basename(name)),
+  }).map(file => file.replaceAll(path.sep, '/'))
+  const imports = new Map(files.map(file => [file, importsOf(path.join(root, file))]))
+  const offered = new Map(
+    globSync('*/package.json', { cwd: root }).map(file => [path.dirname(file), exportsOf(path.join(root, file))]),
+  )
+  return [...checkRooms(imports, offered), ...checkPage(imports, offered)]
+}
+
+const importsOf = (file: string): Import[] => {
+  const source = readFileSync(file, 'utf8')
+  const { module, program } = parseSync(file, source)
+  const at = (start: number) => source.slice(0, start).split('\n').length
+  const isType = (start: number) => /^(import|export)\s+type\b/.test(source.slice(start, start + 30))
+  const types: Import[] = []
+  if (/\bimport\('/.test(source))
+    new Visitor({
+      TSImportType: ({ source: { value }, start }) => void types.push({ from: value, typeOnly: true, line: at(start) }),
+    }).visit(program)
+  return [
+    ...module.staticImports.map(({ start, moduleRequest }) => ({
+      from: moduleRequest.value,
+      typeOnly: isType(start),
+      line: at(start),
+    })),
+    ...module.staticExports.flatMap(({ start, entries }) => {
+      const from = entries[0]?.moduleRequest?.value
+      return from === undefined ? [] : [{ from, typeOnly: isType(start), line: at(start) }]
+    }),
+    ...module.dynamicImports.flatMap(({ start, moduleRequest }) => {
+      const literal = /^['"`]([^'"`$]+)['"`]$/.exec(source.slice(moduleRequest.start, moduleRequest.end))?.[1]
+      return literal === undefined ? [] : [{ from: literal, typeOnly: false, line: at(start) }]
+    }),
+    ...types,
+  ]
+}
+
+type Exports = Record<string, string>
+const exportsOf = (packageFile: string): Exports => {
+  const { exports = {} }: { exports?: Exports } = JSON.parse(readFileSync(packageFile, 'utf8'))
+  return exports
+}
+
+const roomOf = (file: string) => file.split('/')[0] ?? ''
+
+/** The room and the name under which it would have to offer it, for an import of one of our own rooms. */
+const ownPackage = (from: string) => {
+  const [, room, rest] = /^@corvessa\/([^/]+)(.*)$/.exec(from) ?? []
+  return room === undefined ? null : { room, name: `.${rest}` }
+}
+
+const checkRooms = (imports: Map<string, Import[]>, offered: Map<string, Exports>): BrokenRule[] => {
+  const broken: BrokenRule[] = []
+  for (const [file, list] of imports) {
+    const here = roomOf(file)
+    const { uses = [], typesOf = [] } = rooms[here] ?? {}
+    for (const { from, typeOnly, line } of list) {
+      const say = (says: string) => void broken.push({ file, line, says })
+      if (from.startsWith('.')) {
+        const target = path.posix.join(path.posix.dirname(file), from)
+        if (roomOf(target) !== here)
+          say(`${from} leaves the room ${here}: import what @corvessa/${roomOf(target)} offers`)
+        continue
+      }
+      const own = ownPackage(from)
+      if (!own) continue
+      if (!offered.get(own.room)?.[own.name]) say(`${own.room}/package.json offers no ${from}`)
+      if (own.room === here || neverShipped.includes(here) || isTest(file) || uses.includes(own.room)) continue
+      if (!typesOf.includes(own.room)) say(`${here} may not use ${own.room}`)
+      else if (!typeOnly) say(`${here} may take only types from ${own.room}: write "import type"`)
+    }
+  }
+  return broken
+}
+
+const checkPage = (imports: Map<string, Import[]>, offered: Map<string, Exports>): BrokenRule[] => {
+  const broken: BrokenRule[] = []
+  const reachedBy = new Map<string, string | null>()
+  const waiting = [...imports.keys()].filter(file => file.startsWith('app/src/page/') && !isTest(file))
+  for (const file of waiting) reachedBy.set(file, null)
+  for (const file of waiting) {
+    for (const { from, typeOnly, line } of imports.get(file) ?? []) {
+      if (typeOnly) continue
+      if (isBuiltin(from)) {
+        const way: string[] = []
+        for (let step = reachedBy.get(file); step; step = reachedBy.get(step)) way.push(step)
+        const via = way.length > 0 ? `, and the page runs this file by way of ${way.join(', ')}` : ''
+        broken.push({ file, line, says: `${from} is not there in the page${via}` })
+      }
+      const own = ownPackage(from)
+      const target = own
+        ? path.posix.join(own.room, offered.get(own.room)?.[own.name] ?? '')
+        : path.posix.join(path.posix.dirname(file), from)
+      if (!imports.has(target) || reachedBy.has(target)) continue
+      reachedBy.set(target, file)
+      waiting.push(target)
+    }
+  }
+  return broken
+}
