@@ -8,16 +8,20 @@
 import { app } from './app.ts'
 import { backup } from './backup.ts'
 import { change } from './change.ts'
+import { csvExport } from './csvExport.ts'
 import { date } from './date.ts'
 import { error } from './error.ts'
 import { help } from './help.ts'
+import { openingImport } from './import.ts'
 import { list } from './list.ts'
 import { nav } from './nav.ts'
 import { number } from './number.ts'
 import { olderCopy } from './olderCopy.ts'
+import { orders } from './orders.ts'
 import { ownerSignIn } from './ownerSignIn.ts'
 import { pcs } from './pcs.ts'
 import { pin } from './pin.ts'
+import { recovery } from './recovery.ts'
 import { session } from './session.ts'
 import { settings } from './settings.ts'
 import { setup } from './setup.ts'
@@ -53,6 +57,10 @@ export const messages = {
   ...olderCopy,
   ...backup,
   ...help,
+  ...orders,
+  ...csvExport,
+  ...recovery,
+  ...openingImport,
 }
 
 type Messages = typeof messages
