@@ -9,7 +9,9 @@ import type { Transaction } from '../database/tables.ts'
 import type { Entry, SeenVector } from '../log/entry.ts'
 import { type EntryType, entryType } from '../projections/entry-type.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
-import type { addedPackLevels, linkedBarcodes, products, suggestedClasses } from './products.ts'
+import type { PackLevel } from './pack-levels.ts'
+import type { addedPackLevels, linkedBarcodes, products, RegulatoryAttributes, suggestedClasses } from './products.ts'
+import { productWordsOf } from './words.ts'
 
 /** The business's contributions as the cloud sent them, to be applied again after every rebuild. */
 export const contributionPages = table(
@@ -23,19 +25,6 @@ export const contributionPages = table(
   },
   ['after_seq'],
 )
-
-export interface PackLevel {
-  name: string
-  baseUnits: number
-}
-
-/** Rules and taxes read these; each may be set on its own. */
-export interface RegulatoryAttributes {
-  medicineClass: string | null
-  controlled: boolean
-  precursor: boolean
-  taxCategory: string | null
-}
 
 /** Entries written before the attributes or the kind existed lack them. */
 export interface LocalProductAdded extends Partial<RegulatoryAttributes> {
@@ -194,7 +183,7 @@ export const applyContribution = async (trx: Transaction, fact: Contribution): P
         tax_category: fact.taxCategory,
         kind: fact.productKind ?? null,
       })
-      for (const word of productSearchWords(fact)) await addWord(trx, { product_id: fact.productId, word })
+      for (const word of productWordsOf(fact)) await addWord(trx, { product_id: fact.productId, word })
       return
     case 'attributes':
       for (const field of REGULATORY_FIELDS) {
@@ -227,16 +216,6 @@ export const applyContribution = async (trx: Transaction, fact: Contribution): P
       await suggestClass(trx, { position: fact.at, product_id: fact.productId, medicine_class: fact.medicineClass })
   }
 }
-
-/** The words by which a product is found: those of its name and its strength. */
-export const productSearchWords = ({ name, strength }: { name: string; strength: string | null }): string[] => [
-  ...new Set(
-    `${name} ${strength ?? ''}`
-      .toLowerCase()
-      .split(/[\s+/(),-]+/)
-      .filter(word => word !== ''),
-  ),
-]
 
 const addProduct = prepared((db, row: Row<typeof products>) =>
   db

@@ -1,8 +1,15 @@
 /**
- * The business's own products, and what its pharmacies know about any product beyond the Master Catalogue.
+ * A product is something that a pharmacy can stock and sell. It comes from the Master Catalogue, or a business added it
+ * for itself: then every pharmacy of that business sees it. Everyone reads products here, as this pharmacy sees them:
+ * with the regulatory attributes that were set later on a local product, and with the pack levels that are sold here.
  */
-import { bigint, index, integer, orNull, table, text } from '../database/table.ts'
+import type { Scope } from '../core.ts'
+import { textsIn } from '../database/dialect.ts'
+import { prepared } from '../database/prepared.ts'
+import { bigint, index, integer, orNull, type Row, table, text } from '../database/table.ts'
+import type { Db } from '../database/tables.ts'
 import { wordTable } from '../database/words.ts'
+import { type PackLevel, withAddedLevels } from './pack-levels.ts'
 import { productColumns } from './product-columns.ts'
 
 /** Products that the Master Catalogue lacks. The first addition of an id stands. */
@@ -10,7 +17,7 @@ export const products = table('products', { ...productColumns, business_id: text
 
 export const productWords = wordTable('product_words')
 
-/** Regulatory attributes set by hand go before the product's own, whichever list it comes from. */
+/** Regulatory attributes set by hand go before a local product's own. A catalogue product's are its catalogue's. */
 export const productSettings = table('product_settings', { product_id: text, field: text, value: text, set_at: text }, [
   'product_id',
   'field',
@@ -47,3 +54,160 @@ export const addedPackLevels = table(
 export const suggestedClasses = table('suggested_classes', { position: text, product_id: text, medicine_class: text }, [
   'position',
 ])
+
+/** Rules and taxes read these; each may be set on its own. */
+export interface RegulatoryAttributes {
+  medicineClass: string | null
+  controlled: boolean
+  precursor: boolean
+  taxCategory: string | null
+}
+
+export interface ProductRecord extends RegulatoryAttributes {
+  productId: string
+  source: 'catalogue' | 'local'
+  name: string
+  strength: string | null
+  form: string | null
+  /** The unit that quantities count. */
+  baseUnit: string
+  packLevels: PackLevel[]
+  /** Null is the country pack's usual kind. */
+  kind: string | null
+}
+
+/** What a pharmacy asks for a pack of each level that it priced. */
+export interface LevelPrice {
+  packLevel: string
+  price: number
+}
+
+export interface StockItemHere {
+  stockItemId: string
+  prices: LevelPrice[]
+}
+
+/** A product with this pharmacy's stock item of it. */
+export interface ProductMatch extends ProductRecord {
+  stockItem: StockItemHere | null
+}
+
+export type ProductRow = Omit<Row<typeof products>, 'business_id'>
+
+/** With the row's own pack levels: who shows them reads them with `withAddedLevels`. */
+export const toProductRecord = (row: ProductRow, source: ProductRecord['source']): ProductRecord => ({
+  productId: row.id,
+  source,
+  name: row.name,
+  strength: row.strength,
+  form: row.form,
+  baseUnit: row.base_unit,
+  packLevels: JSON.parse(row.pack_levels),
+  medicineClass: row.medicine_class,
+  controlled: Boolean(row.controlled),
+  precursor: Boolean(row.precursor),
+  taxCategory: row.tax_category,
+  kind: row.kind,
+})
+
+const catalogueRows = prepared((db, p: { ids: string }) =>
+  db.selectFrom('catalogue_products').selectAll().where('id', 'in', textsIn(db, p.ids)),
+)
+
+const localRows = prepared((db, p: { business: string; ids: string }) =>
+  db.selectFrom('products').selectAll().where('id', 'in', textsIn(db, p.ids)).where('business_id', '=', p.business),
+)
+
+/** Local products under the catalogue products that they became here: the copy may not hold those yet, or no more. */
+const mergedRows = prepared((db, p: { pharmacy: string; business: string; ids: string }) =>
+  db
+    .selectFrom('product_merges as merge')
+    .innerJoin('products', 'products.id', 'merge.local_product_id')
+    .selectAll('products')
+    .select('merge.product_id as merged_onto')
+    .where('merge.pharmacy_id', '=', p.pharmacy)
+    .where('merge.product_id', 'in', textsIn(db, p.ids))
+    .where('products.business_id', '=', p.business)
+    .orderBy('merge.position'),
+)
+
+const settingsOf = prepared((db, p: { ids: string }) =>
+  db
+    .selectFrom('product_settings')
+    .select(['product_id', 'field', 'value'])
+    .where('product_id', 'in', textsIn(db, p.ids)),
+)
+
+/** Local products with their regulatory attributes as they were set last. */
+export const withSettings = async <R extends ProductRow>(db: Db, rows: readonly R[]): Promise<R[]> => {
+  if (rows.length === 0) return []
+  const settings = Map.groupBy(
+    await settingsOf(db, { ids: JSON.stringify(rows.map(({ id }) => id)) }),
+    ({ product_id }) => product_id,
+  )
+  return rows.map(row => {
+    const set = { ...row }
+    for (const { field, value } of settings.get(row.id) ?? []) {
+      const attribute = JSON.parse(value)
+      if (field === 'medicineClass') set.medicine_class = attribute
+      else if (field === 'taxCategory') set.tax_category = attribute
+      else if (field === 'controlled') set.controlled = Number(Boolean(attribute))
+      else if (field === 'precursor') set.precursor = Number(Boolean(attribute))
+    }
+    return set
+  })
+}
+
+/** The products of those ids that this pharmacy can see. An id that names none is left out. */
+export const readProducts = async (
+  db: Db,
+  scope: Scope,
+  productIds: readonly unknown[],
+): Promise<Map<string, ProductRecord>> => {
+  const asked = new Set(productIds.filter(id => typeof id === 'string'))
+  const found: ProductRecord[] = []
+  const missing = () => JSON.stringify([...asked])
+  const take = (id: string, record: ProductRecord) => {
+    if (asked.delete(id)) found.push({ ...record, productId: id })
+  }
+
+  if (asked.size > 0) {
+    for (const row of await catalogueRows(db, { ids: missing() })) take(row.id, toProductRecord(row, 'catalogue'))
+  }
+  if (asked.size > 0) {
+    const rows = await localRows(db, { business: scope.businessId, ids: missing() })
+    for (const row of await withSettings(db, rows)) take(row.id, toProductRecord(row, 'local'))
+  }
+  if (asked.size > 0) {
+    const rows = await mergedRows(db, { pharmacy: scope.pharmacyId, business: scope.businessId, ids: missing() })
+    for (const row of await withSettings(db, rows)) take(row.merged_onto, toProductRecord(row, 'local'))
+  }
+  const seen = await withAddedLevels(db, scope.pharmacyId, found)
+  return new Map(seen.map(product => [product.productId, product]))
+}
+
+export const findProduct = async (db: Db, scope: Scope, productId: unknown): Promise<ProductRecord | undefined> =>
+  (await readProducts(db, scope, [productId])).values().next().value
+
+const catalogueLevels = prepared((db, p: { id: string }) =>
+  db.selectFrom('catalogue_products').select('pack_levels').where('id', '=', p.id),
+)
+
+/** The pack levels that the Master Catalogue itself gives the product; null when it does not list it. */
+export const catalogueLevelsOf = async (db: Db, productId: string): Promise<PackLevel[] | null> => {
+  const row = await catalogueLevels.first(db, { id: productId })
+  return row ? JSON.parse(row.pack_levels) : null
+}
+
+const stockItemOf = prepared((db, p: { pharmacy: string; product: string }) =>
+  db
+    .selectFrom('stock_items')
+    .select(['id', 'prices'])
+    .where('pharmacy_id', '=', p.pharmacy)
+    .where('product_id', '=', p.product),
+)
+
+export const stockItemFor = async (db: Db, scope: Scope, productId: string): Promise<StockItemHere | null> => {
+  const row = await stockItemOf.first(db, { pharmacy: scope.pharmacyId, product: productId })
+  return row ? { stockItemId: row.id, prices: JSON.parse(row.prices) } : null
+}

@@ -1,0 +1,195 @@
+/**
+ * A pack level is a pack that a product is counted and sold in: a strip of 10 tablets, a box of 100.
+ *
+ * What a pharmacy reads for a product is put together from five lists: the Master Catalogue's, a local product's own,
+ * what the pharmacy's stock item keeps, what it priced with a size, and what any pharmacy of the business added. Two
+ * names are one level when their standard words are equal, however they are spelled; what was kept or priced here goes
+ * before the catalogue, and this pharmacy's additions before another's.
+ */
+import { sql } from 'kysely'
+import { textsIn } from '../database/dialect.ts'
+import { prepared } from '../database/prepared.ts'
+import type { Row } from '../database/table.ts'
+import type { Db } from '../database/tables.ts'
+import type { stockItemLevels } from './stock-items.ts'
+import { standardWord } from './words.ts'
+
+export interface PackLevel {
+  name: string
+  baseUnits: number
+}
+
+export interface AddedLevel extends PackLevel {
+  /** Which pharmacy of the business added it. */
+  pharmacyId: string
+}
+
+export interface LevelSources {
+  kept: readonly PackLevel[]
+  priced: readonly PackLevel[]
+  /** A local product's own levels. */
+  own: readonly PackLevel[]
+  /** The Master Catalogue's levels. */
+  copy: readonly PackLevel[]
+  /** In the order in which they were added. */
+  added: readonly AddedLevel[]
+}
+
+export const samePackLevel = (a: string, b: string): boolean => standardWord(a) === standardWord(b)
+
+export const packLevelNamed = <Level extends PackLevel>(levels: readonly Level[], name: string): Level | undefined => {
+  const word = standardWord(name)
+  return levels.find(level => standardWord(level.name) === word)
+}
+
+const lackedBy = (levels: readonly PackLevel[], others: readonly PackLevel[]): PackLevel[] =>
+  others.filter(({ name }) => !packLevelNamed(levels, name))
+
+/** A local product's levels under what the stock item keeps. */
+export const withLevelsKept = (kept: readonly PackLevel[], own: readonly PackLevel[]): PackLevel[] => [
+  ...kept,
+  ...lackedBy(kept, own),
+]
+
+/** The levels followed by those added that they lack, this pharmacy's first. */
+export const withLevelsAdded = (
+  levels: readonly PackLevel[],
+  added: readonly AddedLevel[],
+  pharmacyId: string,
+): PackLevel[] => {
+  const all = [...levels]
+  const here = added.filter(level => level.pharmacyId === pharmacyId)
+  const elsewhere = added.filter(level => level.pharmacyId !== pharmacyId)
+  for (const { name, baseUnits } of [...here, ...elsewhere]) {
+    if (!packLevelNamed(all, name)) all.push({ name, baseUnits })
+  }
+  return all
+}
+
+/** The levels that this pharmacy reads, in the order in which it sees them. */
+export const levelsRead = ({ kept, priced, own, copy, added }: LevelSources, pharmacyId: string): PackLevel[] => {
+  const keptList = withLevelsKept(kept, own)
+  const pricedList = lackedBy(keptList, priced)
+  const known = [...keptList, ...pricedList]
+  const addedList = withLevelsAdded(known, added, pharmacyId).slice(known.length)
+
+  const shown = [...keptList]
+  const pricedLeft = new Set(pricedList)
+  for (const level of copy) {
+    if (packLevelNamed(keptList, level.name) || packLevelNamed(addedList, level.name)) continue
+    const here = packLevelNamed(pricedList, level.name)
+    if (!here) shown.push(level)
+    else if (pricedLeft.delete(here)) shown.push(here)
+  }
+  return [...shown, ...pricedLeft, ...addedList]
+}
+
+interface LevelRow {
+  product_id: string
+  name: string
+  base_units: number
+}
+
+const levelsHere = (table: 'stock_item_levels' | 'stock_item_priced_levels') =>
+  prepared((db, p: { pharmacy: string; products: string }) =>
+    db
+      .selectFrom('stock_items as item')
+      .innerJoin(sql<Row<typeof stockItemLevels>>`${sql.table(table)}`.as('level'), join =>
+        join.onRef('level.pharmacy_id', '=', 'item.pharmacy_id').onRef('level.stock_item_id', '=', 'item.id'),
+      )
+      .select(['item.product_id', 'level.name', 'level.base_units'])
+      .where('item.pharmacy_id', '=', p.pharmacy)
+      .where('item.product_id', 'in', textsIn(db, p.products))
+      .orderBy('item.product_id')
+      .orderBy('level.idx'),
+  )
+
+const keptHere = levelsHere('stock_item_levels')
+const pricedHere = levelsHere('stock_item_priced_levels')
+
+const addedTo = prepared((db, p: { products: string }) =>
+  db
+    .selectFrom('added_pack_levels')
+    .select(['product_id', 'name', 'base_units', 'pharmacy_id'])
+    .where('product_id', 'in', textsIn(db, p.products))
+    .orderBy('product_id')
+    .orderBy('position'),
+)
+
+const byProduct = <R extends LevelRow, L>(rows: readonly R[], levelOf: (row: R) => L): Map<string, L[]> => {
+  const levels = new Map<string, L[]>()
+  for (const row of rows) {
+    const held = levels.get(row.product_id)
+    if (held) held.push(levelOf(row))
+    else levels.set(row.product_id, [levelOf(row)])
+  }
+  return levels
+}
+
+const packLevelOf = ({ name, base_units: baseUnits }: LevelRow): PackLevel => ({ name, baseUnits })
+
+/** What this pharmacy's stock item of each product keeps, and what it priced with a size. */
+export const keptLevels = async (db: Db, pharmacyId: string, productIds: readonly string[]) => {
+  const asked = { pharmacy: pharmacyId, products: JSON.stringify(productIds) }
+  return {
+    kept: byProduct(await keptHere(db, asked), packLevelOf),
+    priced: byProduct(await pricedHere(db, asked), packLevelOf),
+  }
+}
+
+/** What of a product its pack levels depend on. */
+interface Levelled {
+  productId: string
+  source: 'catalogue' | 'local'
+  packLevels: PackLevel[]
+}
+
+/** The products with the pack levels that this pharmacy reads in place of their own. */
+export const withAddedLevels = async <P extends Levelled>(
+  db: Db,
+  pharmacyId: string,
+  products: readonly P[],
+): Promise<P[]> => {
+  if (products.length === 0) return []
+  const ids = products.map(({ productId }) => productId)
+  const { kept, priced } = await keptLevels(db, pharmacyId, ids)
+  const added = byProduct(await addedTo(db, { products: JSON.stringify(ids) }), row => ({
+    ...packLevelOf(row),
+    pharmacyId: row.pharmacy_id,
+  }))
+  return products.map(product => ({
+    ...product,
+    packLevels: levelsRead(
+      {
+        kept: kept.get(product.productId) ?? [],
+        priced: priced.get(product.productId) ?? [],
+        own: product.source === 'local' ? product.packLevels : [],
+        copy: product.source === 'catalogue' ? product.packLevels : [],
+        added: added.get(product.productId) ?? [],
+      },
+      pharmacyId,
+    ),
+  }))
+}
+
+/** The levels that this pharmacy reads for one product, of which only the lists are at hand. */
+export const packLevelsWithAdded = async (
+  db: Db,
+  pharmacyId: string,
+  productId: string,
+  own: readonly PackLevel[],
+  copy: readonly PackLevel[] | null,
+): Promise<PackLevel[]> => {
+  const { kept, priced } = await keptLevels(db, pharmacyId, [productId])
+  const added = await addedTo(db, { products: JSON.stringify([productId]) })
+  return levelsRead(
+    {
+      kept: kept.get(productId) ?? [],
+      priced: priced.get(productId) ?? [],
+      own,
+      copy: copy ?? [],
+      added: added.map(row => ({ ...packLevelOf(row), pharmacyId: row.pharmacy_id })),
+    },
+    pharmacyId,
+  )
+}
