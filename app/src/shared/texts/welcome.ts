@@ -1,6 +1,7 @@
 import type { Family } from './family.ts'
 
 export const welcome = {
+  'welcome.title': 'Set up Corvessa for your pharmacy',
   'welcome.offline': 'Corvessa can’t be reached. Check this PC’s internet connection, then try again.',
   'welcome.wrongPassword': 'That email and password don’t match. Check both and try again.',
   'welcome.tooMany': 'Too many tries in a short time. Wait a few minutes, then try again.',

@@ -1,0 +1,27 @@
+/** What people call a PC. */
+
+import type { NamedPc, PcList } from '../../shared/page-requests.ts'
+import { t } from '../../shared/texts/index.ts'
+
+export const pcFallbackName = ({ prefix, deviceId }: NamedPc): string =>
+  t('settings.mainPc.pc', { name: prefix ?? deviceId.slice(0, 8) })
+
+export const pcDisplayName = (pc: NamedPc): string => pc.name ?? pcFallbackName(pc)
+
+/** The label shown beside a PC that has a name of its own. */
+export const pcPrefixLabel = (pc: NamedPc): string | null => (pc.name && pc.prefix ? pcFallbackName(pc) : null)
+
+export const pcNameWithPrefix = (pc: NamedPc): string => {
+  const prefix = pcPrefixLabel(pc)
+  return prefix ? t('pcs.nameAndPrefix', { name: pcDisplayName(pc), prefix }) : pcDisplayName(pc)
+}
+
+/** Every PC that was ever heard of, by its id. What the list does not say, an earlier record may. */
+export const pcLookup = (list: PcList | null, earlier: readonly NamedPc[] = []): ((deviceId: string) => NamedPc) => {
+  const known = new Map(earlier.map(pc => [pc.deviceId, pc]))
+  for (const { deviceId, prefix, name } of [...(list?.retired ?? []), ...(list?.pcs ?? [])]) {
+    const before = known.get(deviceId)
+    known.set(deviceId, { deviceId, prefix: prefix ?? before?.prefix ?? null, name: name ?? before?.name ?? null })
+  }
+  return deviceId => known.get(deviceId) ?? { deviceId, prefix: null, name: null }
+}

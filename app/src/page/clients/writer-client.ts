@@ -1,0 +1,47 @@
+import type { Core } from '@corvessa/domain-core'
+import type { RequestKind, RequestOf, WriterRequest, WriterResult } from '../../shared/page-requests.ts'
+import './bridges.ts'
+
+/** The writer refused. The code says why to the program, the message to a developer; people get `errorMessage`. */
+export class CounterError extends Error {
+  override readonly name = 'CounterError'
+  readonly code: string
+
+  constructor(code: string, message: string) {
+    super(message)
+    this.code = code
+  }
+}
+
+export const errorCodeOf = (error: unknown): string => (error instanceof CounterError ? error.code : 'internal')
+
+const callWriter = async <Result>(request: WriterRequest): Promise<Result> => {
+  const answer = await globalThis.corvessaWriter.call<Result>(request)
+  if (answer.ok) return answer.result
+  throw new CounterError(answer.error.code, answer.error.message)
+}
+
+/** The kinds of request that carry nothing but their name. */
+type PlainKind = { [Kind in RequestKind]: { kind: Kind } extends RequestOf<Kind> ? Kind : never }[RequestKind]
+
+const plain =
+  <Kind extends PlainKind>(kind: Kind) =>
+  (): Promise<WriterResult<Kind>> =>
+    callWriter({ kind })
+
+const execute: Core['execute'] = command => callWriter({ kind: 'execute', command })
+const query: Core['query'] = asked => callWriter({ kind: 'query', query: asked })
+
+/** One operation for each kind of request that the writer takes; a refusal is thrown, never answered. */
+export const writerClient = {
+  execute,
+  query,
+  draft: (request: RequestOf<'draft'>['request']): Promise<unknown> => callWriter({ kind: 'draft', request }),
+  saleStart: plain('saleStart'),
+  pcs: plain('pcs'),
+  backup: plain('backup'),
+  ownChain: plain('ownChain'),
+  ownChainConnect: plain('ownChainConnect'),
+  replacing: plain('replacing'),
+  heldEntries: plain('heldEntries'),
+}

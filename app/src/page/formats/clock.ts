@@ -1,0 +1,34 @@
+import { calendarDateAt } from '@corvessa/domain-core/rules'
+import { useSyncExternalStore } from 'react'
+
+/** One timer for the whole page, and only while a screen shows a live time: it fires on each whole second. */
+const listeners = new Set<() => void>()
+let timer: ReturnType<typeof setTimeout> | undefined
+
+const waitForTheNextSecond = (): void => {
+  timer = setTimeout(
+    () => {
+      waitForTheNextSecond()
+      for (const listener of listeners) listener()
+    },
+    1000 - (Date.now() % 1000),
+  )
+}
+
+export const onEachSecond = (listener: () => void): (() => void) => {
+  listeners.add(listener)
+  if (listeners.size === 1) waitForTheNextSecond()
+  return () => {
+    listeners.delete(listener)
+    if (listeners.size === 0) clearTimeout(timer)
+  }
+}
+
+export const currentSecond = (): number => Math.floor(Date.now() / 1000) * 1000
+
+/** The time now, in whole seconds; who uses it is drawn again each time the second changes. */
+export const useClock = (): number => useSyncExternalStore(onEachSecond, currentSecond)
+
+/** Today in the zone; it changes at that zone's midnight. */
+export const useToday = (timeZone: string): string =>
+  useSyncExternalStore(onEachSecond, () => calendarDateAt(currentSecond(), timeZone))

@@ -1,0 +1,203 @@
+import { type ReactNode, type RefObject, useId, useLayoutEffect, useRef } from 'react'
+import { useWindowKeys } from '../keys/use-window-keys.ts'
+import { keepFocusOnMouseDown } from './focus.ts'
+import { Icon } from './icon.tsx'
+import { KeyCap } from './key-cap.tsx'
+import { ErrorLine } from './notice.tsx'
+import './dialogs.css'
+
+/** Whether a dialog keeps the rest of the page out of reach now. */
+export const modalDialogOpen = (): boolean => document.querySelector('dialog:modal') !== null
+
+const isTopmost = (dialog: HTMLDialogElement | null): boolean =>
+  dialog !== null && [...document.querySelectorAll('dialog:modal')].at(-1) === dialog
+
+interface ModalDialogProps {
+  role?: 'dialog' | 'alertdialog'
+  labelledBy: string
+  describedBy?: string
+  /** What has the focus when the dialog opens; else its first control. */
+  initialFocus?: RefObject<HTMLElement | null>
+  /** Hears every key that no control took, while no other dialog stands above this one. */
+  onKey: (event: KeyboardEvent) => void
+  onBackdropClick?: () => void
+  className: string
+  children: ReactNode
+}
+
+/**
+ * The browser's own modal dialog. It takes the focus, and gives it back, in the same moment in which it is drawn or
+ * goes. A dialog that does so a frame later loses the next key of somebody who types ahead, or lets it fall into the
+ * screen below.
+ */
+export const ModalDialog = ({
+  role = 'dialog',
+  labelledBy,
+  describedBy,
+  initialFocus,
+  onKey,
+  onBackdropClick,
+  className,
+  children,
+}: ModalDialogProps) => {
+  const ref = useRef<HTMLDialogElement>(null)
+
+  useLayoutEffect(() => {
+    const dialog = ref.current
+    dialog?.showModal()
+    initialFocus?.current?.focus()
+    return () => dialog?.close()
+  }, [initialFocus])
+
+  useWindowKeys(event => {
+    if (event.defaultPrevented || !isTopmost(ref.current)) return
+    // Left to the browser, Escape would close the dialog without asking who opened it.
+    if (event.key === 'Escape') event.preventDefault()
+    onKey(event)
+  })
+
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: Escape does by keyboard what a click beside the dialog does
+    <dialog
+      ref={ref}
+      className={className}
+      role={role}
+      aria-labelledby={labelledBy}
+      aria-describedby={describedBy}
+      onMouseDown={keepFocusOnMouseDown}
+      onClick={event => {
+        if (event.target === event.currentTarget) onBackdropClick?.()
+      }}
+      onCancel={event => event.preventDefault()}
+    >
+      <div className="dialog-body">{children}</div>
+    </dialog>
+  )
+}
+
+interface ConfirmDrawerProps {
+  title: string
+  body: string
+  confirmLabel: string
+  cancelLabel: string
+  onConfirm: () => void
+  onCancel: () => void
+  tone?: 'danger' | 'proceed'
+}
+
+/** A question with two answers. */
+export const ConfirmDrawer = ({
+  title,
+  body,
+  confirmLabel,
+  cancelLabel,
+  onConfirm,
+  onCancel,
+  tone = 'danger',
+}: ConfirmDrawerProps) => {
+  const id = useId()
+  const confirm = useRef<HTMLButtonElement>(null)
+
+  const onKey = (event: KeyboardEvent) => {
+    if (event.key === 'Escape') onCancel()
+    if (event.key !== 'Enter') return
+    event.preventDefault()
+    // Who still leans on the key that asked the question has not answered it.
+    if (event.repeat) return
+    const button = event.target instanceof HTMLButtonElement ? event.target : confirm.current
+    if (button === confirm.current) onConfirm()
+    else button?.click()
+  }
+
+  return (
+    <ModalDialog
+      className="dialog"
+      role="alertdialog"
+      labelledBy={`${id}-title`}
+      describedBy={`${id}-body`}
+      initialFocus={confirm}
+      onKey={onKey}
+      onBackdropClick={onCancel}
+    >
+      <header className={`dialog-head dialog-head-${tone}`}>
+        <span className="badge-round">
+          <Icon name={tone === 'danger' ? 'alert' : 'check'} size={24} />
+        </span>
+        <h2 id={`${id}-title`}>{title}</h2>
+        <p id={`${id}-body`}>{body}</p>
+      </header>
+      <footer className="dialog-actions">
+        <button type="button" className="button" onClick={onCancel}>
+          {cancelLabel}
+          <KeyCap>Esc</KeyCap>
+        </button>
+        <button
+          ref={confirm}
+          type="button"
+          className={`button ${tone === 'danger' ? 'button-danger' : 'button-go'}`}
+          onClick={onConfirm}
+        >
+          {confirmLabel}
+          <KeyCap>Enter</KeyCap>
+        </button>
+      </footer>
+    </ModalDialog>
+  )
+}
+
+interface FormDrawerProps {
+  id: string
+  title: string
+  intro: string
+  children: ReactNode
+  error: string | null
+  busy: boolean
+  confirmLabel: string
+  cancelLabel: string
+  /** Is called while busy too: who owns the form drops a second confirm. */
+  onConfirm: () => void
+  onCancel: () => void
+}
+
+/** A small form over the screen. A press beside it does not close it: what was typed would be gone. */
+export const FormDrawer = ({
+  id,
+  title,
+  intro,
+  children,
+  error,
+  busy,
+  confirmLabel,
+  cancelLabel,
+  onConfirm,
+  onCancel,
+}: FormDrawerProps) => {
+  const onKey = (event: KeyboardEvent) => {
+    if (event.key === 'Escape' && !busy) onCancel()
+    if (event.key === 'Enter' && !(event.target instanceof HTMLButtonElement)) {
+      event.preventDefault()
+      onConfirm()
+    }
+  }
+
+  return (
+    <ModalDialog className="dialog" labelledBy={`${id}-title`} onKey={onKey}>
+      <header className="dialog-head">
+        <h2 id={`${id}-title`}>{title}</h2>
+        <p>{intro}</p>
+      </header>
+      <div className="dialog-fields">{children}</div>
+      <ErrorLine>{error}</ErrorLine>
+      <footer className="dialog-actions">
+        <button type="button" className="button" disabled={busy} onClick={onCancel}>
+          {cancelLabel}
+          <KeyCap>Esc</KeyCap>
+        </button>
+        <button type="button" className="button button-go" disabled={busy} onClick={onConfirm}>
+          {confirmLabel}
+          <KeyCap>Enter</KeyCap>
+        </button>
+      </footer>
+    </ModalDialog>
+  )
+}

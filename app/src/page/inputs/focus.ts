@@ -1,0 +1,42 @@
+/** The focus stays in the field that takes typing, whatever is pressed around it. */
+import type { MouseEvent, SyntheticEvent } from 'react'
+
+const FIELDS = 'input, select, textarea'
+
+export const FOCUSABLE = [
+  'input:not(:disabled)',
+  'textarea:not(:disabled)',
+  'select:not(:disabled)',
+  'button:not(:disabled)',
+  'a[href]',
+  'summary',
+  'label',
+  '[contenteditable]:not([contenteditable="false"])',
+  '[tabindex]',
+].join()
+
+/** For dialogs and their backdrops: a press beside every control leaves the focus where it is. */
+export const keepFocusOnMouseDown = (event: MouseEvent<HTMLElement>): void => {
+  const pressed = event.target instanceof Element ? event.target.closest(FOCUSABLE) : null
+  const inside = pressed !== event.currentTarget && event.currentTarget.contains(pressed)
+  if (!pressed || !inside) event.preventDefault()
+}
+
+export const preventDefaultHandler = (event: SyntheticEvent): void => event.preventDefault()
+
+/** After a refused form, once the screen shows what is wrong. */
+export const focusFirstInvalid = (container: HTMLElement): void => {
+  requestAnimationFrame(() => {
+    const invalid = container.querySelector<HTMLElement>('[aria-invalid="true"]')
+    const control = invalid?.matches(`${FIELDS}, button`)
+      ? invalid
+      : invalid?.querySelector<HTMLElement>(`${FIELDS}, button`)
+    control?.focus()
+  })
+}
+
+export const focusSearch = (container: HTMLElement): void => {
+  const search = container.querySelector<HTMLInputElement>('input[type="search"]')
+  search?.focus()
+  search?.select()
+}

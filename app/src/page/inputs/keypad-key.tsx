@@ -1,0 +1,26 @@
+import type { ReactNode } from 'react'
+import { preventDefaultHandler } from './focus.ts'
+
+interface KeypadKeyProps {
+  label: string
+  onPress: () => void
+  disabled?: boolean
+  quiet?: boolean
+  submit?: boolean
+  children?: ReactNode
+}
+
+/** One key of a keypad. The keyboard has its own keys, so these are for fingers alone and never take the focus. */
+export const KeypadKey = ({ label, onPress, disabled, quiet, submit, children = label }: KeypadKeyProps) => (
+  <button
+    type="button"
+    className={`keypad-key${quiet ? ' keypad-key-quiet' : ''}${submit ? ' keypad-key-submit' : ''}`}
+    aria-label={label}
+    tabIndex={-1}
+    disabled={disabled}
+    onMouseDown={preventDefaultHandler}
+    onClick={onPress}
+  >
+    {children}
+  </button>
+)

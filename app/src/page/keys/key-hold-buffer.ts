@@ -1,0 +1,66 @@
+/**
+ * Keys typed while a part of the screen is not ready for them: held in order, and given back in order once it is.
+ *
+ * What holds: no key is given out while a hold is open; a key typed while earlier ones wait goes behind them, never
+ * ahead; no key is lost and none is given out twice.
+ */
+export type Release = () => void
+
+export class KeyHoldBuffer {
+  #holds = 0
+  #queue: string[] = []
+  /** A key has been given out, and the queue has not been found empty since. */
+  #replaying = false
+
+  /** Opens a hold; what it gives closes that hold, once. */
+  hold(): Release {
+    this.#holds++
+    let open = true
+    return () => {
+      if (open) this.#holds--
+      open = false
+    }
+  }
+
+  holding(): boolean {
+    return this.#holds > 0
+  }
+
+  /** Whether the key was taken. A key that is not taken is the screen's to handle now. */
+  offer(key: string): boolean {
+    if (!this.holding() && this.#queue.length === 0 && !this.#replaying) return false
+    this.#queue.push(key)
+    return true
+  }
+
+  putBack(key: string): void {
+    this.#queue.unshift(key)
+  }
+
+  next(): string | undefined {
+    if (this.holding()) return undefined
+    const key = this.#queue.shift()
+    this.#replaying = key !== undefined
+    return key
+  }
+
+  /** Everything that waits, also what an open hold keeps: the part of the screen that held it is gone. */
+  takeAll(): string[] {
+    const keys = this.#queue
+    this.#queue = []
+    this.#replaying = false
+    return keys
+  }
+
+  /** Sends the next key; answers whether there was one. A key that can't be sent does not stop those after it. */
+  replayNext(send: (key: string) => void, failed: (error: unknown) => void): boolean {
+    const key = this.next()
+    if (key === undefined) return false
+    try {
+      send(key)
+    } catch (error) {
+      failed(error)
+    }
+    return true
+  }
+}

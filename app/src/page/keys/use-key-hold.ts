@@ -1,0 +1,102 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { KeyHoldBuffer, type Release } from './key-hold-buffer.ts'
+import { handOverHeldKeys, isHeldKey, replayDrawn } from './replay.ts'
+
+interface KeyHoldOptions {
+  /** The screen's key handlers get the keys back, not only the field that has the focus. */
+  toHandlers?: boolean
+  /** Escape is never held, so that it can always close or step back. */
+  escapeGoesThrough?: boolean
+  /** Holds every key from the first moment, until `listed`. */
+  holdUntilListed?: boolean
+}
+
+export interface KeyHold {
+  hold(): Release
+  /** Holds, with this key as the first one to come back. */
+  holdFrom(key: string): Release
+  /** Ends a hold and gives the held keys back, until there are none or one of them opens a new hold. */
+  replay(release: Release): void
+  /** The list that the screen waited for is drawn. */
+  listed(): void
+  /** Does what closes this part of the screen, then gives its held keys to what has the focus after that. */
+  handOver(close: () => void): void
+}
+
+const openKeyHold = ({ toHandlers = false, escapeGoesThrough = false, holdUntilListed = false }: KeyHoldOptions) => {
+  const buffer = new KeyHoldBuffer()
+  const openingHold = holdUntilListed ? buffer.hold() : () => {}
+  let shown = false
+
+  const capture = (event: KeyboardEvent): void => {
+    if ((escapeGoesThrough && event.key === 'Escape') || !isHeldKey(event, buffer) || !buffer.offer(event.key)) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+
+  const replay = (release: Release): void => {
+    release()
+    const giveBack = () =>
+      buffer.replayNext(
+        key => replayDrawn(key, toHandlers, buffer),
+        // Held keys are PIN digits as often as not: no log names them.
+        error => console.error('A held key could not be replayed.', error),
+      )
+    while (shown && giveBack());
+  }
+
+  const keyHold: KeyHold = {
+    hold: () => buffer.hold(),
+    holdFrom: key => {
+      const release = buffer.hold()
+      buffer.putBack(key)
+      return release
+    },
+    replay,
+    listed: () => replay(openingHold),
+    handOver: close => {
+      flushSync(close)
+      handOverHeldKeys(buffer.takeAll())
+    },
+  }
+  const show = () => {
+    shown = true
+    window.addEventListener('keydown', capture, true)
+    return () => {
+      shown = false
+      window.removeEventListener('keydown', capture, true)
+    }
+  }
+  return { keyHold, show }
+}
+
+/** One buffer for the whole life of a screen part. The options are those of its first drawing. */
+export const useKeyHold = (options: KeyHoldOptions = {}): KeyHold => {
+  const [{ keyHold, show }] = useState(() => openKeyHold(options))
+  useLayoutEffect(show, [show])
+  return keyHold
+}
+
+/**
+ * For a key that acts on a list which may not have come yet. Answers whether the key was held: the caller then drops
+ * it, and gets it again once the list is there.
+ */
+export const useHoldUntilReady = (keyHold: KeyHold, ready: boolean): ((key: string) => boolean) => {
+  const open = useRef<Release | null>(null)
+
+  useLayoutEffect(() => {
+    const release = open.current
+    if (!ready || !release) return
+    open.current = null
+    queueMicrotask(() => keyHold.replay(release))
+  }, [ready, keyHold])
+
+  return key => {
+    if (ready) return false
+    const release = keyHold.holdFrom(key)
+    if (open.current) release()
+    else open.current = release
+    return true
+  }
+}

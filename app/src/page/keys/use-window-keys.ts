@@ -1,0 +1,28 @@
+import { useEffectEvent, useLayoutEffect } from 'react'
+
+interface WindowKeysOptions {
+  active?: boolean
+  /** Before every other handler of the page. */
+  first?: boolean
+}
+
+/**
+ * Hears each key pressed anywhere in the window, from the moment the part is drawn, so that none is missed. The key
+ * that opened the part is still on its way through the page then, and is not for it: an Enter would answer the very
+ * question that it asked.
+ */
+export const useWindowKeys = (
+  onKey: (event: KeyboardEvent) => void,
+  { active = true, first = false }: WindowKeysOptions = {},
+): void => {
+  const hear = useEffectEvent(onKey)
+  useLayoutEffect(() => {
+    if (!active) return
+    const drawnAt = performance.now()
+    const listener = (event: KeyboardEvent) => {
+      if (event.timeStamp >= drawnAt) hear(event)
+    }
+    window.addEventListener('keydown', listener, first)
+    return () => window.removeEventListener('keydown', listener, first)
+  }, [active, first])
+}

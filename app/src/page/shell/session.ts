@@ -1,0 +1,12 @@
+import type { Permission } from '@corvessa/domain-core/rules'
+
+/** The signed-in person, as the writer's `session` query answers. */
+export interface Session {
+  staffMemberId: string
+  name: string
+  owner: boolean
+  roleNames: readonly string[]
+  permissions: readonly Permission[]
+  readsDispensing: boolean
+  mustChangePin: boolean
+}

@@ -1,0 +1,141 @@
+import { type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { t } from '../../shared/texts/index.ts'
+import { formatCount } from '../formats/days.ts'
+import { Icon } from '../inputs/icon.tsx'
+import { KeyCap } from '../inputs/key-cap.tsx'
+import { useCtrlHeld } from '../keys/modifier-keys.ts'
+import { MoreMenu } from './more-menu.tsx'
+import { type TabId, type TabItem, tabDigit, tabLabelWithBadge, tabsThatFit } from './navigation.ts'
+import { TabFace } from './tab-face.tsx'
+import './tab-bar.css'
+
+interface TabBarProps {
+  tabs: readonly TabItem<TabId>[]
+  current: TabId
+  onPick: (tab: TabId) => void
+}
+
+const badgesOf = (tabs: readonly TabItem[]): number => tabs.reduce((sum, { badge }) => sum + badge, 0)
+
+/** The main tabs. Those that the window has no room for stand in a menu at the end of the bar. */
+export const TabBar = ({ tabs, current, onPick }: TabBarProps) => {
+  const bar = useRef<HTMLElement>(null)
+  const ruler = useRef<HTMLDivElement>(null)
+  const more = useRef<HTMLButtonElement>(null)
+  const fitting = useFittingTabs(bar, ruler, tabs, current)
+  const ctrlHeld = useCtrlHeld()
+  const [opened, setOpened] = useState<{ current: TabId } | null>(null)
+
+  const standing = tabs.slice(0, fitting)
+  const leftOver = tabs.slice(fitting)
+  const hidden = leftOver.find(({ id }) => id === current)
+  const open = opened?.current === current && leftOver.length > 0
+  const toLookAt = badgesOf(leftOver)
+
+  const pick = (tab: TabId) => {
+    setOpened(null)
+    onPick(tab)
+  }
+
+  return (
+    // The mark tells screens that take keys typed anywhere to leave those pressed here alone.
+    <nav className="tab-bar" ref={bar} aria-label={t('nav.label')} data-own-keys>
+      <div className="tab-ruler" ref={ruler} inert aria-hidden="true">
+        {tabs.map(({ id, label, badge }) => (
+          <span key={id} className="tab">
+            <TabFace label={label} badge={badge} />
+          </span>
+        ))}
+        {[t('nav.more'), tabs.find(({ id }) => id === current)?.label ?? ''].map((label, form) => (
+          <span key={form === 0 ? 'more' : 'current'} className="tab">
+            <TabFace label={label} badge={badgesOf(tabs)} />
+            <Icon name="chevronDown" size={16} />
+          </span>
+        ))}
+      </div>
+      {standing.map(tab => (
+        <button
+          key={tab.id}
+          type="button"
+          className="tab"
+          title={t('nav.shortcut', { label: tab.label, digit: tabDigit(tab.id) })}
+          aria-label={tabLabelWithBadge(tab)}
+          aria-keyshortcuts={`Control+${tabDigit(tab.id)}`}
+          aria-current={tab.id === current ? 'page' : undefined}
+          onClick={() => pick(tab.id)}
+        >
+          <TabFace label={tab.label} badge={tab.badge} />
+          {ctrlHeld && <KeyCap>{t('nav.keyCap', { digit: tabDigit(tab.id) })}</KeyCap>}
+        </button>
+      ))}
+      {leftOver.length > 0 && (
+        <div className="more">
+          <button
+            ref={more}
+            type="button"
+            className="tab"
+            aria-label={tabLabelWithBadge({
+              label: hidden ? t('nav.moreCurrent', { label: hidden.label }) : t('nav.moreLabel'),
+              badgeText: toLookAt > 0 ? t('nav.badge.more', { count: formatCount(toLookAt) }) : null,
+            })}
+            aria-haspopup="menu"
+            aria-expanded={open}
+            aria-current={hidden ? 'page' : undefined}
+            onClick={() => setOpened(open ? null : { current })}
+          >
+            <TabFace label={hidden?.label ?? t('nav.more')} badge={toLookAt} />
+            <Icon name="chevronDown" size={16} />
+          </button>
+          {open && (
+            <MoreMenu
+              tabs={leftOver}
+              current={current}
+              button={more}
+              onPick={tab => {
+                pick(tab)
+                more.current?.focus()
+              }}
+              onClose={() => setOpened(null)}
+            />
+          )}
+        </div>
+      )}
+    </nav>
+  )
+}
+
+/**
+ * How many tabs the bar has room for, measured before it is drawn: when its size changes, and whenever something in it
+ * does. The current tab's name may stand on the button of the menu, and that makes the button wider.
+ */
+const useFittingTabs = (
+  bar: RefObject<HTMLElement | null>,
+  ruler: RefObject<HTMLElement | null>,
+  tabs: readonly TabItem<TabId>[],
+  current: TabId,
+): number => {
+  const [fitting, setFitting] = useState(tabs.length)
+  const place = tabs.findIndex(({ id }) => id === current)
+  const shown = tabs.map(({ label, badge }) => `${label} ${badge}`).join()
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what the tabs show decides how wide they are
+  useLayoutEffect(() => {
+    if (!bar.current || !ruler.current) return
+    const [measuredBar, measuredRuler] = [bar.current, ruler.current]
+    const measure = () => {
+      const widths = [...measuredRuler.children].map(child => child.getBoundingClientRect().width)
+      const [more = 0, named = 0] = widths.splice(-2)
+      const room = measuredBar.getBoundingClientRect().width
+      const gap = Number.parseFloat(getComputedStyle(measuredBar).columnGap) || 0
+      const count = tabsThatFit({ room, more, gap, tabs: widths })
+      setFitting(place < count ? count : tabsThatFit({ room, more: Math.max(more, named), gap, tabs: widths }))
+    }
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(measuredBar)
+    observer.observe(measuredRuler)
+    return () => observer.disconnect()
+  }, [bar, ruler, place, shown])
+
+  return fitting
+}

@@ -1,0 +1,17 @@
+import react from '@vitejs/plugin-react'
+import { defineConfig } from 'vite'
+
+/** The page is a folder of plain files that the window loads from this PC: it works under any address. */
+export default defineConfig({
+  root: `${import.meta.dirname}/src/page`,
+  base: './',
+  envPrefix: 'CORVESSA_WHATSAPP',
+  plugins: [react()],
+  build: {
+    outDir: `${import.meta.dirname}/dist/page`,
+    emptyOutDir: true,
+    // The window is always as new as the program; what older browsers need would only be read and run at each start.
+    target: 'esnext',
+    modulePreload: { polyfill: false },
+  },
+})
