@@ -12,6 +12,7 @@ import { type OwnEntriesWatch, openWriteEntries, type WriteEntriesWithIds } from
 import { openClockChanges } from './oversight/clock-changes.ts'
 import { openUnsent } from './oversight/unsent.ts'
 import type { PinHasher } from './people/pins.ts'
+import { openStaff } from './people/staff.ts'
 import { openProjectionEngine } from './projections/engine.ts'
 import { openProjections, rebuildProjections } from './projections/rebuild.ts'
 import { projectionRules } from './projections/rules.ts'
@@ -62,8 +63,14 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const { writeEntries, writeEntriesWithIds } = openWriteEntries({ ...deps, engine, noteJoined })
   const today = () => calendarDateAt(clock.correctedNow(), countryPack.timeZone)
 
-  const commands = {}
+  const scope: Scope = { businessId: device.businessId, pharmacyId: device.pharmacyId }
+  const staff = openStaff({ ...deps, scope, writeEntries, today })
+
+  const commands = {
+    ...staff.commands,
+  }
   const queries = {
+    ...staff.queries,
     entries: () => readLog(db),
   }
 

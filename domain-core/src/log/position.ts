@@ -27,3 +27,6 @@ export const byCodeUnits = (a: string, b: string): number => (a < b ? -1 : a > b
  * not heard of. Of two addings of one thing, such as an owner set up on two PCs, the earlier still comes first.
  */
 export const asAdded = (position: string): string => `+${position}`
+
+/** What was only added so far stands before this, and every change after it. */
+export const FIRST_CHANGE = '0'

@@ -1,14 +1,7 @@
 /**
- * Who is a registered pharmacist, and when one was on duty to supervise the sale of medicines.
+ * The pharmacists of a pharmacy, and when one was on duty to supervise the sale of medicines.
  */
 import { bigint, index, orNull, table, text } from '../database/table.ts'
-
-/** The latest by position stands; a cleared registration keeps its row without a number. */
-export const pharmacistRegistrations = table(
-  'pharmacist_registrations',
-  { staff_member_id: text, number: orNull(text), expiry: orNull(text), set_at: text },
-  ['staff_member_id'],
-)
 
 /** A period's start, confirmations and end may be heard in any order: each fills its own columns and leaves the rest. */
 export const dutyPeriods = table(

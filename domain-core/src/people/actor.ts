@@ -1,5 +1,5 @@
 import type { Db } from '../database/tables.ts'
-import type { Permission } from './permissions.ts'
+import { inTableOrder, PERMISSIONS, type Permission } from './permissions.ts'
 
 /** A staff member as every rule reads them. They work here when they are an owner or hold a role here. */
 export interface StaffMember {
@@ -11,6 +11,12 @@ export interface StaffMember {
   pinHash: string
   /** Their PIN is a one-time PIN: they choose their own before anything else. */
   mustChangePin: boolean
+}
+
+export interface Role {
+  roleId: string
+  name: string
+  permissions: Permission[]
 }
 
 /** The person a command acts for, with what they may do here at this moment. */
@@ -25,3 +31,25 @@ export type RequireActor = (
   permission?: Permission | null,
   options?: { duringPinChange: boolean },
 ) => Promise<Actor>
+
+/** Anyone who works here, signed in or not; null for whoever does not. */
+export type ActorFor = (db: Db, staffMemberId: string, roles?: readonly Role[]) => Promise<Actor | null>
+
+export type RequireOwner = (actor: Actor) => void
+
+export const worksHere = ({ owner, roleIds }: StaffMember): boolean => owner || roleIds.length > 0
+
+export const permissionsOf = ({ owner, roleIds }: StaffMember, roles: readonly Role[]): Permission[] =>
+  owner
+    ? [...PERMISSIONS]
+    : inTableOrder(roles.filter(({ roleId }) => roleIds.includes(roleId)).flatMap(({ permissions }) => permissions))
+
+const holdsAll = (actor: Actor, permissions: Iterable<Permission>): boolean =>
+  [...permissions].every(permission => actor.permissions.has(permission))
+
+/** Nobody gives more than they may do themselves. */
+export const mayGive = (actor: Actor, role: Role): boolean => holdsAll(actor, role.permissions)
+
+/** Nobody changes someone who may do more than they, and only an owner changes an owner. */
+export const mayManage = (actor: Actor, target: Actor): boolean =>
+  (actor.staff.owner || !target.staff.owner) && holdsAll(actor, target.permissions)

@@ -1,4 +1,6 @@
-/** What a role can allow. An owner may do everything. */
+import { isOneOf } from '../vocabulary/lists.ts'
+
+/** What a role can allow, in the order in which every list of them stands. An owner may do everything. */
 export const PERMISSIONS = [
   'sell',
   'sellOnCredit',
@@ -14,3 +16,9 @@ export const PERMISSIONS = [
 ] as const
 
 export type Permission = (typeof PERMISSIONS)[number]
+
+export const isPermission = (value: unknown): value is Permission => isOneOf(PERMISSIONS, value)
+
+/** A name that a newer program wrote is none here. */
+export const inTableOrder = (names: readonly string[]): Permission[] =>
+  PERMISSIONS.filter(permission => names.includes(permission))

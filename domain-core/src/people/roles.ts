@@ -1,9 +1,23 @@
 /**
- * A role is a named set of permissions that an owner gives to staff. Roles belong to the business, not to one pharmacy.
+ * A role is a named set of permissions that an owner gives to staff. Roles belong to the business, not to one pharmacy,
+ * and are never deleted.
+ *
+ * Of several definitions of one role the earliest by position stands, until the role is changed: a change counts over
+ * every definition, also when it is heard of first.
  */
-import { table, text } from '../database/table.ts'
+import { prepared } from '../database/prepared.ts'
+import { type Row, table, text } from '../database/table.ts'
+import type { Db, Transaction } from '../database/tables.ts'
+import type { SeenVector } from '../log/entry.ts'
+import { asAdded, FIRST_CHANGE } from '../log/position.ts'
+import type { WriteEntries } from '../log/write-entries.ts'
+import { entryType } from '../projections/entry-type.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import { type Actor, mayGive, type RequireActor, type RequireOwner, type Role } from './actor.ts'
+import { byName, cleanName, isSameName } from './names.ts'
+import { inTableOrder, isPermission, type Permission } from './permissions.ts'
 
-/** Name and permissions stand each on its own: the latest set of each by position. */
+/** Name and permissions stand each on its own, with the position that set them, or the definition's marked as added. */
 export const roles = table(
   'roles',
   {
@@ -23,3 +37,190 @@ export const roleHistory = table('role_history', { role_id: text, position: text
   'role_id',
   'position',
 ])
+
+export interface RoleDefined {
+  roleId: string
+  businessId: string
+  name: string
+  permissions: Permission[]
+  /** Nobody, for the roles that every business starts with. */
+  by: string | null
+}
+
+export interface RoleChanged {
+  roleId: string
+  name?: string
+  permissions?: Permission[]
+  previousPermissions?: Permission[]
+  by: string
+  seen?: SeenVector
+}
+
+const ROLE_NAME_MAX = 40
+
+export interface RolesDeps {
+  db: Db
+  businessId: string
+  ids: { next(): string }
+  writeEntries: WriteEntries
+  requireActor: RequireActor
+  requireOwner: RequireOwner
+  signedIn: (db: Db, roles?: readonly Role[]) => Promise<Actor | null>
+}
+
+export const openRoles = ({ db, businessId, ids, writeEntries, requireActor, requireOwner, signedIn }: RolesDeps) => {
+  const requireOwnerIn = async (trx: Transaction): Promise<Actor> => {
+    const actor = await requireActor(trx)
+    requireOwner(actor)
+    return actor
+  }
+
+  const refuseTakenName = (name: string, others: readonly Role[]) => {
+    if (others.some(role => isSameName(role.name, name)))
+      refuse('roleNameTaken', `There is already a Role called ${name}.`)
+  }
+
+  return {
+    commands: {
+      defineRole: async (role: { name: string; permissions: readonly string[] }) => {
+        const name = cleanName(role.name, 'invalidRole', 'A Role', ROLE_NAME_MAX)
+        const permissions = permissionList(role.permissions)
+        const roleId = ids.next()
+        await writeEntries(async (trx, add) => {
+          const { staff } = await requireOwnerIn(trx)
+          refuseTakenName(name, await readRoles(trx, businessId))
+          await add('roleDefined', { roleId, businessId, name, permissions, by: staff.staffMemberId })
+        })
+        return { roleId }
+      },
+
+      changeRole: async (change: { roleId: string; name?: string; permissions?: readonly string[] }) => {
+        const { roleId } = change
+        const name =
+          change.name === undefined ? undefined : cleanName(change.name, 'invalidRole', 'A Role', ROLE_NAME_MAX)
+        const permissions = change.permissions === undefined ? undefined : permissionList(change.permissions)
+        await writeEntries(async (trx, add) => {
+          const { staff } = await requireOwnerIn(trx)
+          const known = await readRoles(trx, businessId)
+          const role = known.find(one => one.roleId === roleId)
+          if (!role) refuse('unknownRole', `There is no Role ${roleId}.`)
+          if (name !== undefined)
+            refuseTakenName(
+              name,
+              known.filter(one => one !== role),
+            )
+          const renamed = name !== undefined && name !== role.name
+          const allowed = permissions !== undefined && permissions.join() !== role.permissions.join()
+          if (!renamed && !allowed) return
+          await add('roleChanged', {
+            roleId,
+            ...(renamed ? { name } : {}),
+            ...(allowed ? { permissions, previousPermissions: role.permissions } : {}),
+            by: staff.staffMemberId,
+          })
+        })
+        return {}
+      },
+    },
+
+    queries: {
+      /** Every role, with whether the person at this PC may give it to someone. */
+      roles: async () => {
+        const known = await readRoles(db, businessId)
+        const viewer = await signedIn(db, known)
+        return known.map(role => ({ ...role, grantable: viewer !== null && mayGive(viewer, role) }))
+      },
+    },
+  }
+}
+
+export const permissionList = (value: unknown): Permission[] => {
+  if (!Array.isArray(value) || !value.every(isPermission)) {
+    return refuse('invalidRole', "A Role's Permissions must each be one the counter knows.")
+  }
+  return value.length === 0 ? refuse('invalidRole', 'A Role needs at least one Permission.') : inTableOrder(value)
+}
+
+const rolesOf = prepared((db, p: { business: string }) =>
+  db.selectFrom('roles').select(['id', 'name', 'permissions']).where('business_id', '=', p.business),
+)
+
+/** Every role of the business, in the order of their names. */
+export const readRoles = async (db: Db, businessId: string): Promise<Role[]> =>
+  (await rolesOf(db, { business: businessId }))
+    .map(({ id, name, permissions }) => ({ roleId: id, name, permissions: inTableOrder(JSON.parse(permissions)) }))
+    .sort(
+      byName(
+        role => role.name,
+        role => role.roleId,
+      ),
+    )
+
+export const roleEntries = {
+  roleDefined: entryType<RoleDefined>({
+    version: 1,
+    needs: 'owner',
+    exception: ({ payload: { by } }) => (by === null ? null : { kind: 'roleChange', by }),
+    introduces: ({ payload: { roleId } }) => [{ kind: 'role', id: roleId }],
+    apply: async (trx, { payload }, position) => {
+      const { roleId, businessId, name } = payload
+      const permissions = JSON.stringify(payload.permissions)
+      const at = asAdded(position)
+      const row = { id: roleId, business_id: businessId, name, name_set_at: at, permissions, permissions_set_at: at }
+      await insertRole(trx, row)
+      await nameAsAdded(trx, { id: roleId, name, at })
+      await allowAsAdded(trx, { id: roleId, permissions, at })
+      await noteHistory(trx, { role_id: roleId, position, permissions })
+    },
+  }),
+
+  roleChanged: entryType<RoleChanged>({
+    version: 2,
+    needs: 'owner',
+    exception: ({ payload: { by } }) => ({ kind: 'roleChange', by }),
+    settings: {
+      kind: 'role',
+      id: ({ roleId }) => roleId,
+      previous: ({ previousPermissions }) => ({ permissions: previousPermissions }),
+    },
+    apply: async (trx, { payload: { roleId, name, permissions } }, position) => {
+      if (name !== undefined) await rename(trx, { id: roleId, name, at: position })
+      if (permissions) await allow(trx, { id: roleId, permissions: JSON.stringify(permissions), at: position })
+    },
+  }),
+}
+
+const insertRole = prepared((db, row: Row<typeof roles>) =>
+  db
+    .insertInto('roles')
+    .values(row)
+    .onConflict(conflict => conflict.doNothing()),
+)
+
+type Renaming = { id: string; name: string; at: string }
+type Allowing = { id: string; permissions: string; at: string }
+
+const setName = (db: Db, { id, name, at }: Renaming) =>
+  db.updateTable('roles').set({ name, name_set_at: at }).where('id', '=', id)
+
+const setPermissions = (db: Db, { id, permissions, at }: Allowing) =>
+  db.updateTable('roles').set({ permissions, permissions_set_at: at }).where('id', '=', id)
+
+const rename = prepared((db, to: Renaming) => setName(db, to).where('name_set_at', '<', to.at))
+
+const allow = prepared((db, to: Allowing) => setPermissions(db, to).where('permissions_set_at', '<', to.at))
+
+const nameAsAdded = prepared((db, to: Renaming) =>
+  setName(db, to).where('name_set_at', '>', to.at).where('name_set_at', '<', FIRST_CHANGE),
+)
+
+const allowAsAdded = prepared((db, to: Allowing) =>
+  setPermissions(db, to).where('permissions_set_at', '>', to.at).where('permissions_set_at', '<', FIRST_CHANGE),
+)
+
+const noteHistory = prepared((db, row: Row<typeof roleHistory>) =>
+  db
+    .insertInto('role_history')
+    .values(row)
+    .onConflict(conflict => conflict.doNothing()),
+)

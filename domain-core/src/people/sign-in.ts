@@ -1,9 +1,23 @@
 /**
- * Staff sign in with a PIN; too many wrong ones in a row lock them out of that PC for a while.
+ * Staff sign in with a PIN. Five wrong ones in a row lock a person out of this PC for five minutes.
+ *
+ * A wrong PIN is an answer, not a refusal: its entry stands, so the count outlives a restart. Each PC counts for itself.
+ * Checking a PIN takes long on purpose: it is done before the transaction, and what it found counts inside only while
+ * the person's PIN is still the one it was checked against.
  */
-import { bigint, integer, orNull, table, text } from '../database/table.ts'
+import { prepared } from '../database/prepared.ts'
+import { bigint, integer, orNull, type Row, table, text } from '../database/table.ts'
+import type { Db, Transaction } from '../database/tables.ts'
+import type { Entry } from '../log/entry.ts'
+import type { Add, WriteEntries } from '../log/write-entries.ts'
+import { entryType } from '../projections/entry-type.ts'
+import { unchecked } from '../vocabulary/checks.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import { type StaffMember, worksHere } from './actor.ts'
+import { checkNewPin, type PinHasher } from './pins.ts'
+import type { Session } from './session.ts'
+import { readStaffMember } from './staff-members.ts'
 
-/** Each PC counts for itself: only a later entry of the same PC replaces its row. */
 export const signInAttempts = table(
   'sign_in_attempts',
   {
@@ -11,24 +25,262 @@ export const signInAttempts = table(
     staff_member_id: text,
     failures_in_a_row: integer,
     locked_until: orNull(bigint),
+    /** Of the entry that set the row: only a later one of the same PC replaces it. */
     sequence: bigint,
     set_at: text,
   },
   ['device_id', 'staff_member_id'],
 )
 
-/** Every PIN that was set, so that the standing one is the same on every PC, whatever was heard first. */
-export const pinHistory = table(
-  'pin_history',
-  {
-    staff_member_id: text,
-    position: text,
-    /** "added", "reset", "changed" or "rehashed". */
-    kind: text,
-    pin_hash: text,
-    one_time: orNull(integer),
-    /** The hash that a rehashed PIN takes the place of. */
-    replaces: orNull(text),
-  },
-  ['staff_member_id', 'position'],
+export const WRONG_PINS_BEFORE_LOCKOUT = 5
+export const LOCKOUT_MS = 300_000
+const REPEATED_LOCKOUTS = 3
+const REPEATED_LOCKOUT_WINDOW_MS = 86_400_000
+
+export interface StaffSignedIn {
+  staffMemberId: string
+}
+
+export interface PinRefused {
+  staffMemberId: string
+  /** With this one. */
+  failuresInARow: number
+}
+
+export interface StaffLockedOut {
+  staffMemberId: string
+  lockedUntil: number
+  /** On this PC, with this one. */
+  lockoutsInLastDay: number
+  repeated: boolean
+}
+
+/** What a wrong PIN is answered with. */
+export type PinRefusal = { outcome: 'wrongPin'; triesLeft: number } | { outcome: 'lockedOut'; lockedUntil: number }
+
+/** A PIN as it was given, and what a first check found before anything was written. */
+export interface PinAttempt {
+  pin: string
+  checked: { staffMemberId: string; pinHash: string; right: boolean } | null
+}
+
+export interface SignInDeps {
+  db: Db
+  scope: { businessId: string; pharmacyId: string }
+  device: { id: string }
+  clock: { correctedNow(): number }
+  pins: PinHasher
+  writeEntries: WriteEntries
+  session: Session
+}
+
+export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, session }: SignInDeps) => {
+  const checkPinFirst = async (staffMemberId: unknown, given: unknown): Promise<PinAttempt> => {
+    const pin = typeof given === 'string' ? given : ''
+    const staff = typeof staffMemberId === 'string' ? await readStaffMember(db, scope, staffMemberId) : null
+    if (!staff) return { pin, checked: null }
+    const { lockedUntil } = await readSignInAttempts(db, device.id, staff.staffMemberId)
+    if (isAfter(lockedUntil, clock.correctedNow())) return { pin, checked: null }
+    const { pinHash } = staff
+    return { pin, checked: { staffMemberId: staff.staffMemberId, pinHash, right: await pins.verify(pin, pinHash) } }
+  }
+
+  /** Null when the PIN is right. What it adds otherwise is to be kept: the caller answers the refusal, and throws nothing. */
+  const checkPin = async (
+    trx: Transaction,
+    add: Add,
+    { staffMemberId, pinHash }: StaffMember,
+    { pin, checked }: PinAttempt,
+  ): Promise<PinRefusal | null> => {
+    const now = clock.correctedNow()
+    const attempts = await readSignInAttempts(trx, device.id, staffMemberId)
+    if (isAfter(attempts.lockedUntil, now)) return { outcome: 'lockedOut', lockedUntil: attempts.lockedUntil }
+    const stillHolds = checked?.staffMemberId === staffMemberId && checked.pinHash === pinHash
+    if (stillHolds ? checked.right : await pins.verify(pin, pinHash)) return null
+
+    const failuresInARow = attempts.failuresInARow + 1
+    await add('pinRefused', { staffMemberId, failuresInARow })
+    if (failuresInARow < WRONG_PINS_BEFORE_LOCKOUT) {
+      return { outcome: 'wrongPin', triesLeft: WRONG_PINS_BEFORE_LOCKOUT - failuresInARow }
+    }
+    const lockedUntil = now + LOCKOUT_MS
+    const lockoutsInLastDay =
+      1 + (await countLockoutsSince(trx, device.id, staffMemberId, now - REPEATED_LOCKOUT_WINDOW_MS))
+    const repeated = lockoutsInLastDay >= REPEATED_LOCKOUTS
+    await add('staffLockedOut', { staffMemberId, lockedUntil, lockoutsInLastDay, repeated })
+    return { outcome: 'lockedOut', lockedUntil }
+  }
+
+  return {
+    checkPinFirst,
+    checkPin,
+    commands: {
+      signIn: async (command: { staffMemberId: string; pin: string }) => {
+        // Before the first wait: while someone signs in, nothing is done in the name of whoever was here before.
+        session.signOut()
+        const { staffMemberId } = command
+        const attempt = await checkPinFirst(staffMemberId, command.pin)
+        const { checked, pin } = attempt
+        const anew =
+          checked?.right && pins.needsRehash(checked.pinHash)
+            ? { replaces: checked.pinHash, pinHash: await pins.hash(pin) }
+            : null
+        const outcome = await writeEntries(async (trx, add) => {
+          const staff = typeof staffMemberId === 'string' ? await readStaffMember(trx, scope, staffMemberId) : null
+          if (!staff || !worksHere(staff)) return refuse('unknownStaffMember', `No Staff Member ${staffMemberId} here.`)
+          const refusal = await checkPin(trx, add, staff, attempt)
+          if (refusal) return refusal
+          const replaces = staff.pinHash
+          if (pins.needsRehash(replaces)) {
+            const pinHash = anew?.replaces === replaces ? anew.pinHash : await pins.hash(pin)
+            await add('pinRehashed', { staffMemberId, replaces, pinHash })
+          }
+          await add('staffSignedIn', { staffMemberId })
+          return { outcome: 'signedIn' as const, mustChangePin: staff.mustChangePin }
+        })
+        if (outcome.outcome === 'signedIn') session.signIn({ staffMemberId, mustChangePin: outcome.mustChangePin })
+        return outcome
+      },
+
+      signOut: async () => {
+        session.signOut()
+        return {}
+      },
+
+      /** For whoever signed in with a one-time PIN. */
+      changePin: async (command: { newPin: string }) => {
+        const person = session.person()
+        if (!person?.mustChangePin) {
+          return refuse('notPermitted', 'Ask someone who manages staff to reset your PIN.')
+        }
+        const { staffMemberId } = person
+        const pin = checkNewPin(unchecked(command).newPin)
+        const pinHash = await pins.hash(pin)
+        await writeEntries(async (trx, add) => {
+          const { staff } = await requireSamePerson(trx, staffMemberId)
+          if (await pins.verify(pin, staff.pinHash)) {
+            refuse('pinUnchanged', 'Choose a PIN different from the one you were given.')
+          }
+          await add('pinChanged', { staffMemberId, pinHash })
+        })
+        if (session.person()?.staffMemberId === staffMemberId) session.signIn({ staffMemberId, mustChangePin: false })
+        return {}
+      },
+    },
+  }
+
+  /** While the new PIN was hashed, somebody else may have signed in: it is not theirs. */
+  async function requireSamePerson(trx: Transaction, staffMemberId: string) {
+    const actor = await session.requireActor(trx, null, { duringPinChange: true })
+    return actor.staff.staffMemberId === staffMemberId ? actor : refuse('notSignedIn', 'Nobody is signed in.')
+  }
+}
+
+const isAfter = (instant: number | null, now: number): instant is number => instant !== null && instant > now
+
+export const signInEntries = {
+  staffSignedIn: entryType<StaffSignedIn>({
+    version: 1,
+    needs: null,
+    apply: (trx, entry, position) => startAfresh(trx, entry, position, entry.payload.staffMemberId),
+  }),
+
+  pinRefused: entryType<PinRefused>({
+    version: 1,
+    needs: null,
+    apply: (trx, entry, position) => {
+      const { staffMemberId, failuresInARow } = entry.payload
+      return noteAttempt(trx, entry, position, { staffMemberId, failuresInARow, lockedUntil: null })
+    },
+  }),
+
+  staffLockedOut: entryType<StaffLockedOut>({
+    version: 1,
+    needs: null,
+    exception: ({ payload: { repeated, staffMemberId } }) =>
+      repeated ? { kind: 'repeatedLockouts', staffMemberId } : null,
+    apply: (trx, entry, position) => {
+      const { staffMemberId, lockedUntil } = entry.payload
+      return noteAttempt(trx, entry, position, { staffMemberId, failuresInARow: 0, lockedUntil })
+    },
+  }),
+}
+
+/** A right PIN, given to sign in or to vouch for something, starts the person's wrong ones afresh on that PC. */
+export const startAfresh = (
+  trx: Transaction,
+  entry: Pick<Entry, 'deviceId' | 'sequence'>,
+  position: string,
+  staffMemberId: string,
+): Promise<void> => noteAttempt(trx, entry, position, { staffMemberId, failuresInARow: 0, lockedUntil: null })
+
+interface Attempts {
+  failuresInARow: number
+  lockedUntil: number | null
+}
+
+const noteAttempt = async (
+  trx: Transaction,
+  { deviceId, sequence }: Pick<Entry, 'deviceId' | 'sequence'>,
+  position: string,
+  { staffMemberId, failuresInARow, lockedUntil }: Attempts & { staffMemberId: string },
+): Promise<void> => {
+  await setAttempts(trx, {
+    device_id: deviceId,
+    staff_member_id: staffMemberId,
+    failures_in_a_row: failuresInARow,
+    locked_until: lockedUntil,
+    sequence,
+    set_at: position,
+  })
+}
+
+const setAttempts = prepared((db, row: Row<typeof signInAttempts>) =>
+  db
+    .insertInto('sign_in_attempts')
+    .values(row)
+    .onConflict(conflict =>
+      conflict
+        .columns(['device_id', 'staff_member_id'])
+        .doUpdateSet(({ ref }) => ({
+          failures_in_a_row: ref('excluded.failures_in_a_row'),
+          locked_until: ref('excluded.locked_until'),
+          sequence: ref('excluded.sequence'),
+          set_at: ref('excluded.set_at'),
+        }))
+        .whereRef('sign_in_attempts.sequence', '<', 'excluded.sequence'),
+    ),
 )
+
+const standingAttempts = prepared((db, p: { device: string; id: string }) =>
+  db
+    .selectFrom('sign_in_attempts')
+    .innerJoin('staff_members', 'staff_members.id', 'sign_in_attempts.staff_member_id')
+    .select(['failures_in_a_row', 'locked_until'])
+    .where('device_id', '=', p.device)
+    .where('staff_member_id', '=', p.id)
+    // A PIN that was set after the last try clears the wrong ones before it.
+    .whereRef('pin_set_at', '<=', 'set_at'),
+)
+
+export const readSignInAttempts = async (db: Db, deviceId: string, staffMemberId: string): Promise<Attempts> => {
+  const row = await standingAttempts.first(db, { device: deviceId, id: staffMemberId })
+  return { failuresInARow: row?.failures_in_a_row ?? 0, lockedUntil: row?.locked_until ?? null }
+}
+
+/** An entry's place is never before its own time, so the log's order bounds what is looked through. */
+const lockoutsOf = prepared((db, p: { device: string; since: number }) =>
+  db
+    .selectFrom('entries')
+    .select('payload')
+    .where('order_key', '>', p.since)
+    .where('corrected_time', '>', p.since)
+    .where('device_id', '=', p.device)
+    .where('type', '=', 'staffLockedOut'),
+)
+
+const countLockoutsSince = async (db: Db, deviceId: string, staffMemberId: string, since: number): Promise<number> => {
+  const lockouts = await lockoutsOf(db, { device: deviceId, since })
+  return lockouts.filter(({ payload }) => (JSON.parse(payload) as StaffLockedOut).staffMemberId === staffMemberId)
+    .length
+}

@@ -1,9 +1,19 @@
 /**
  * The people who work in the pharmacies of the business, and what they may do in each.
+ *
+ * The earliest adding by position stands, and what it says of roles only until they are set. A removal is final: roles
+ * set later do not undo it, and an owner who was removed is never an owner again, even when the removal is heard first.
  */
-import { integer, orNull, table, text } from '../database/table.ts'
+import { prepared } from '../database/prepared.ts'
+import { integer, orNull, type Row, table, text } from '../database/table.ts'
+import type { Db } from '../database/tables.ts'
+import type { SeenVector } from '../log/entry.ts'
+import { asAdded, FIRST_CHANGE } from '../log/position.ts'
+import { entryType } from '../projections/entry-type.ts'
+import { type StaffMember, worksHere } from './actor.ts'
+import { byName } from './names.ts'
+import { keepPin } from './standing-pin.ts'
 
-/** An owner who was removed is never an owner again, even when the removal is heard of first. */
 export const staffMembers = table(
   'staff_members',
   {
@@ -20,7 +30,6 @@ export const staffMembers = table(
   ['id'],
 )
 
-/** A removal from a pharmacy stays: roles set later do not undo it, and the first removal by position is the one told. */
 export const staffRoles = table(
   'staff_roles',
   {
@@ -28,8 +37,10 @@ export const staffRoles = table(
     pharmacy_id: text,
     /** JSON list of role ids. */
     role_ids: text,
+    /** The position that set the roles, the adding's marked as added; the removal's own while nothing else is known. */
     set_at: text,
     removed: integer,
+    /** The first removal by position is the one told. */
     removed_at: orNull(text),
   },
   ['staff_member_id', 'pharmacy_id'],
@@ -48,3 +59,259 @@ export const staffHistory = table(
   },
   ['staff_member_id', 'pharmacy_id', 'position'],
 )
+
+export interface StaffMemberAdded {
+  staffMemberId: string
+  businessId: string
+  name: string
+  owner: boolean
+  pharmacyId: string
+  roleIds: string[]
+  pinHash: string
+  pinIsOneTime: boolean
+  /** Nobody, for the first owner. */
+  by: string | null
+}
+
+export interface StaffRolesSet {
+  staffMemberId: string
+  pharmacyId: string
+  roleIds: string[]
+  /** Entries written before PCs settled such changes lack it. */
+  previousRoleIds?: string[]
+  by: string
+  seen?: SeenVector
+}
+
+export interface StaffMemberRemoved {
+  staffMemberId: string
+  pharmacyId: string
+  by: string
+}
+
+export const staffMemberEntries = {
+  staffMemberAdded: entryType<StaffMemberAdded>({
+    version: 1,
+    needs: ({ owner }) => (owner ? 'owner' : 'manageStaff'),
+    exception: ({ payload: { staffMemberId, by } }) =>
+      by === null ? null : { kind: 'staffChange', staffMemberId, by },
+    introduces: ({ payload: { staffMemberId, pharmacyId } }) => [
+      { kind: 'staffRoles', id: rolesSubject(staffMemberId, pharmacyId) },
+    ],
+    apply: async (trx, { payload }, position) => {
+      const { staffMemberId, businessId, name, owner, pharmacyId, pinHash } = payload
+      const removed = await removedAnywhere.first(trx, { id: staffMemberId })
+      await addStaffMember(trx, {
+        id: staffMemberId,
+        business_id: businessId,
+        name,
+        owner: Number(owner && !removed),
+        owner_set_at: position,
+        pin_hash: pinHash,
+        pin_one_time: Number(payload.pinIsOneTime),
+        pin_set_at: position,
+      })
+      await keepPin(trx, {
+        staff_member_id: staffMemberId,
+        position,
+        kind: 'added',
+        pin_hash: pinHash,
+        one_time: Number(payload.pinIsOneTime),
+        replaces: null,
+      })
+      const at = { staff_member_id: staffMemberId, pharmacy_id: pharmacyId, role_ids: JSON.stringify(payload.roleIds) }
+      await addRoles(trx, { ...at, set_at: asAdded(position), removed: 0, removed_at: null })
+      await noteHistory(trx, { ...at, position, owner: Number(owner) })
+    },
+  }),
+
+  staffRolesSet: entryType<StaffRolesSet>({
+    version: 2,
+    needs: 'manageStaff',
+    exception: ({ payload: { staffMemberId, by } }) => ({ kind: 'staffChange', staffMemberId, by }),
+    settings: {
+      kind: 'staffRoles',
+      id: ({ staffMemberId, pharmacyId }) => rolesSubject(staffMemberId, pharmacyId),
+      previous: ({ previousRoleIds }) => ({ roleIds: previousRoleIds }),
+    },
+    apply: async (trx, { payload: { staffMemberId, pharmacyId, roleIds } }, position) => {
+      await setRoles(trx, {
+        staff_member_id: staffMemberId,
+        pharmacy_id: pharmacyId,
+        role_ids: JSON.stringify(roleIds),
+        set_at: position,
+        removed: 0,
+        removed_at: null,
+      })
+    },
+  }),
+
+  staffMemberRemoved: entryType<StaffMemberRemoved>({
+    version: 1,
+    needs: 'manageStaff',
+    exception: ({ payload: { staffMemberId, by } }) => ({ kind: 'staffChange', staffMemberId, by }),
+    apply: async (trx, { payload: { staffMemberId, pharmacyId } }, position) => {
+      await removeHere(trx, {
+        staff_member_id: staffMemberId,
+        pharmacy_id: pharmacyId,
+        role_ids: '[]',
+        set_at: position,
+        removed: 1,
+        removed_at: position,
+      })
+      await endOwnership(trx, { id: staffMemberId })
+    },
+  }),
+}
+
+/** The roles of one person at one pharmacy, as the rules for changes made apart name them. */
+const rolesSubject = (staffMemberId: string, pharmacyId: string): string => `${staffMemberId}:${pharmacyId}`
+
+const removedAnywhere = prepared((db, p: { id: string }) =>
+  db.selectFrom('staff_roles').select('pharmacy_id').where('staff_member_id', '=', p.id).where('removed', '=', 1),
+)
+
+/** Another adding of the same person changes all but the PIN, which has an order of its own. */
+const addStaffMember = prepared((db, row: Row<typeof staffMembers>) =>
+  db
+    .insertInto('staff_members')
+    .values(row)
+    .onConflict(conflict =>
+      conflict
+        .column('id')
+        .doUpdateSet(({ ref }) => ({
+          business_id: ref('excluded.business_id'),
+          name: ref('excluded.name'),
+          owner: ref('excluded.owner'),
+          owner_set_at: ref('excluded.owner_set_at'),
+        }))
+        .whereRef('staff_members.owner_set_at', '>', 'excluded.owner_set_at'),
+    ),
+)
+
+const addRoles = prepared((db, row: Row<typeof staffRoles>) =>
+  db
+    .insertInto('staff_roles')
+    .values(row)
+    .onConflict(conflict =>
+      conflict
+        .columns(['staff_member_id', 'pharmacy_id'])
+        .doUpdateSet(({ ref }) => ({ role_ids: ref('excluded.role_ids'), set_at: ref('excluded.set_at') }))
+        .where(({ eb, ref, or, and }) =>
+          or([
+            eb('staff_roles.set_at', '=', ref('staff_roles.removed_at')),
+            and([eb('staff_roles.set_at', '>', ref('excluded.set_at')), eb('staff_roles.set_at', '<', FIRST_CHANGE)]),
+          ]),
+        ),
+    ),
+)
+
+const setRoles = prepared((db, row: Row<typeof staffRoles>) =>
+  db
+    .insertInto('staff_roles')
+    .values(row)
+    .onConflict(conflict =>
+      conflict
+        .columns(['staff_member_id', 'pharmacy_id'])
+        .doUpdateSet(({ ref }) => ({ role_ids: ref('excluded.role_ids'), set_at: ref('excluded.set_at') }))
+        .where(({ eb, ref, or }) =>
+          or([
+            eb('staff_roles.set_at', '=', ref('staff_roles.removed_at')),
+            eb('staff_roles.set_at', '<', ref('excluded.set_at')),
+          ]),
+        ),
+    ),
+)
+
+/** The first removal by position counts. What a row holds of roles besides stays as it is. */
+const removeHere = prepared((db, row: Row<typeof staffRoles>) =>
+  db
+    .insertInto('staff_roles')
+    .values(row)
+    .onConflict(conflict =>
+      conflict.columns(['staff_member_id', 'pharmacy_id']).doUpdateSet(({ eb, ref }) => {
+        const later = eb('staff_roles.removed_at', '>', ref('excluded.removed_at'))
+        return {
+          removed: 1,
+          set_at: eb
+            .case()
+            .when(eb.and([eb('staff_roles.set_at', '=', ref('staff_roles.removed_at')), later]))
+            .then(ref('excluded.set_at'))
+            .else(ref('staff_roles.set_at'))
+            .end(),
+          removed_at: eb
+            .case()
+            .when(eb.or([eb('staff_roles.removed_at', 'is', null), later]))
+            .then(ref('excluded.removed_at'))
+            .else(ref('staff_roles.removed_at'))
+            .end(),
+        }
+      }),
+    ),
+)
+
+const endOwnership = prepared((db, p: { id: string }) =>
+  db.updateTable('staff_members').set({ owner: 0 }).where('id', '=', p.id),
+)
+
+const noteHistory = prepared((db, row: Row<typeof staffHistory>) =>
+  db
+    .insertInto('staff_history')
+    .values(row)
+    .onConflict(conflict => conflict.doNothing()),
+)
+
+interface Here {
+  businessId: string
+  pharmacyId: string
+}
+
+/** The staff of the business, each with what they are at this pharmacy. */
+export const staffWithRolesHere = (db: Db, { businessId, pharmacyId }: Here) =>
+  db
+    .selectFrom('staff_members')
+    .leftJoin('staff_roles', join =>
+      join.onRef('staff_roles.staff_member_id', '=', 'staff_members.id').on('staff_roles.pharmacy_id', '=', pharmacyId),
+    )
+    .selectAll('staff_members')
+    .select(['staff_roles.role_ids', 'staff_roles.removed'])
+    .where('staff_members.business_id', '=', businessId)
+
+interface StaffRow extends Row<typeof staffMembers> {
+  role_ids: string | null
+  removed: number | null
+}
+
+export const toStaffMember = (row: StaffRow): StaffMember => ({
+  staffMemberId: row.id,
+  name: row.name,
+  owner: row.owner === 1,
+  roleIds: row.role_ids !== null && row.removed !== 1 ? JSON.parse(row.role_ids) : [],
+  pinHash: row.pin_hash,
+  mustChangePin: row.pin_one_time === 1,
+})
+
+const staffHere = prepared((db, here: Here) => staffWithRolesHere(db, here))
+
+const oneOfStaff = prepared((db, p: Here & { id: string }) =>
+  staffWithRolesHere(db, p).where('staff_members.id', '=', p.id),
+)
+
+/** Anyone of the business, whether they work here or not. */
+export const readStaffMember = async (db: Db, here: Here, staffMemberId: string): Promise<StaffMember | null> => {
+  const { businessId, pharmacyId } = here
+  const row = await oneOfStaff.first(db, { businessId, pharmacyId, id: staffMemberId })
+  return row ? toStaffMember(row) : null
+}
+
+/** Everyone who works here, in the order of their names. */
+export const readStaffHere = async (db: Db, { businessId, pharmacyId }: Here): Promise<StaffMember[]> =>
+  (await staffHere(db, { businessId, pharmacyId }))
+    .map(toStaffMember)
+    .filter(worksHere)
+    .sort(
+      byName(
+        staff => staff.name,
+        staff => staff.staffMemberId,
+      ),
+    )

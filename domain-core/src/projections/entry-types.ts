@@ -1,7 +1,12 @@
 import { contributionEntries } from '../catalogue/contributions.ts'
+import { registrationEntries } from '../medicines/registrations.ts'
 import { clockChangeEntries } from '../oversight/clock-changes.ts'
 import { exceptionEntries } from '../oversight/exceptions.ts'
 import { unsentEntries } from '../oversight/unsent.ts'
+import { roleEntries } from '../people/roles.ts'
+import { signInEntries } from '../people/sign-in.ts'
+import { staffMemberEntries } from '../people/staff-members.ts'
+import { standingPinEntries } from '../people/standing-pin.ts'
 import { cashPayoutEntries } from '../selling/cash-payouts.ts'
 import type { EntryType } from './entry-type.ts'
 
@@ -10,6 +15,11 @@ import type { EntryType } from './entry-type.ts'
  * An entry of a type that is not here is held, flagged, and shown once the program knows it.
  */
 export const entryTypes = {
+  ...roleEntries,
+  ...staffMemberEntries,
+  ...standingPinEntries,
+  ...signInEntries,
+  ...registrationEntries,
   ...contributionEntries,
   ...cashPayoutEntries,
   ...exceptionEntries,

@@ -1,0 +1,138 @@
+/**
+ * Who manages staff adds people, gives them roles, removes them and resets their PINs: each only for a person who may
+ * do no more than they, and with roles that hold no more than theirs.
+ */
+import type { Db, Transaction } from '../database/tables.ts'
+import type { WriteEntries } from '../log/write-entries.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import {
+  type Actor,
+  type ActorFor,
+  mayGive,
+  mayManage,
+  type RequireActor,
+  type RequireOwner,
+  type Role,
+  type StaffMember,
+} from './actor.ts'
+import { isSameName } from './names.ts'
+import { checkNewPin, type PinHasher } from './pins.ts'
+import { readRoles } from './roles.ts'
+import { checkStaffName, roleIdList } from './staff-input.ts'
+import { readStaffHere } from './staff-members.ts'
+
+export interface ManagingStaffDeps {
+  scope: { businessId: string; pharmacyId: string }
+  ids: { next(): string }
+  pins: PinHasher
+  writeEntries: WriteEntries
+  requireActor: RequireActor
+  requireOwner: RequireOwner
+  actorFor: ActorFor
+}
+
+export const openManagingStaff = (deps: ManagingStaffDeps) => {
+  const { scope, ids, pins, writeEntries, requireActor, requireOwner, actorFor } = deps
+  const { businessId, pharmacyId } = scope
+
+  const manageableStaff = async (trx: Db, actor: Actor, staffMemberId: string): Promise<StaffMember> => {
+    const target = typeof staffMemberId === 'string' ? await actorFor(trx, staffMemberId) : null
+    if (!target) return refuse('unknownStaffMember', `No Staff Member ${staffMemberId} here.`)
+    if (!mayManage(actor, target)) refuse('notPermitted', "You can't change someone who can do more than you.")
+    return target.staff
+  }
+
+  const refuseTakenName = async (trx: Transaction, name: string) => {
+    const here = await readStaffHere(trx, scope)
+    if (here.some(staff => isSameName(staff.name, name))) {
+      refuse('staffNameTaken', `Someone called ${name} already works here.`)
+    }
+  }
+
+  return {
+    commands: {
+      addStaffMember: async (person: {
+        name: string
+        owner?: boolean
+        roleIds?: readonly string[]
+        oneTimePin: string
+      }) => {
+        const name = checkStaffName(person.name)
+        const owner = person.owner === true
+        const roleIds = roleIdList(person.roleIds)
+        if (!owner && roleIds.length === 0) refuse('invalidStaffMember', 'Give them at least one Role.')
+        const pinHash = await pins.hash(checkNewPin(person.oneTimePin))
+        const staffMemberId = ids.next()
+        await writeEntries(async (trx, add) => {
+          const actor = await requireActor(trx, 'manageStaff')
+          if (owner) requireOwner(actor)
+          refuseOverGrant(actor, roleIds, await readRoles(trx, businessId))
+          await refuseTakenName(trx, name)
+          await add('staffMemberAdded', {
+            staffMemberId,
+            businessId,
+            name,
+            owner,
+            pharmacyId,
+            roleIds,
+            pinHash,
+            pinIsOneTime: true,
+            by: actor.staff.staffMemberId,
+          })
+        })
+        return { staffMemberId }
+      },
+
+      setStaffRoles: async (set: { staffMemberId: string; roleIds: readonly string[] }) => {
+        const roleIds = roleIdList(set.roleIds)
+        await writeEntries(async (trx, add) => {
+          const actor = await requireActor(trx, 'manageStaff')
+          const target = await manageableStaff(trx, actor, set.staffMemberId)
+          if (!target.owner && roleIds.length === 0) {
+            refuse('invalidStaffMember', 'Give them at least one Role, or remove them.')
+          }
+          refuseOverGrant(actor, roleIds, await readRoles(trx, businessId))
+          await add('staffRolesSet', {
+            staffMemberId: target.staffMemberId,
+            pharmacyId,
+            roleIds,
+            previousRoleIds: target.roleIds,
+            by: actor.staff.staffMemberId,
+          })
+        })
+        return {}
+      },
+
+      removeStaffMember: async ({ staffMemberId }: { staffMemberId: string }) => {
+        await writeEntries(async (trx, add) => {
+          const actor = await requireActor(trx, 'manageStaff')
+          const by = actor.staff.staffMemberId
+          await manageableStaff(trx, actor, staffMemberId)
+          if (staffMemberId === by) refuse('cannotRemoveSelf', "You can't remove yourself.")
+          await add('staffMemberRemoved', { staffMemberId, pharmacyId, by })
+        })
+        return {}
+      },
+
+      resetPin: async ({ staffMemberId, oneTimePin }: { staffMemberId: string; oneTimePin: string }) => {
+        const pinHash = await pins.hash(checkNewPin(oneTimePin))
+        await writeEntries(async (trx, add) => {
+          const actor = await requireActor(trx, 'manageStaff')
+          await manageableStaff(trx, actor, staffMemberId)
+          await add('pinReset', { staffMemberId, pinHash, by: actor.staff.staffMemberId })
+        })
+        return {}
+      },
+    },
+  }
+}
+
+const refuseOverGrant = (actor: Actor, roleIds: readonly string[], roles: readonly Role[]): void => {
+  for (const roleId of roleIds) {
+    const role = roles.find(one => one.roleId === roleId)
+    if (!role) refuse('unknownRole', `There is no Role ${roleId}.`)
+    if (!mayGive(actor, role)) {
+      refuse('overGrant', `You can't give the ${role.name} Role: it has Permissions you don't hold.`)
+    }
+  }
+}

@@ -1,0 +1,19 @@
+import { refuse } from '../vocabulary/refusal.ts'
+
+/** The name of a person or a role as it was typed: without blanks around it, and with one between its words. */
+export const cleanName = (value: unknown, code: string, what: string, maxLength: number): string => {
+  const name = typeof value === 'string' ? value.trim().replace(/\s+/g, ' ') : ''
+  if (name === '') refuse(code, `${what} needs a name.`)
+  if (name.length > maxLength) refuse(code, `${what}'s name is at most ${maxLength} characters.`)
+  return name
+}
+
+export const isSameName = (a: string, b: string): boolean => a.toLocaleLowerCase('en') === b.toLocaleLowerCase('en')
+
+const english = new Intl.Collator('en')
+
+/** As people expect a short list of names: by English rules, and those that are alike by their ids. */
+export const byName =
+  <T>(nameOf: (item: T) => string, idOf: (item: T) => string) =>
+  (a: T, b: T): number =>
+    english.compare(nameOf(a), nameOf(b)) || (idOf(a) < idOf(b) ? -1 : 1)

@@ -1,0 +1,43 @@
+/**
+ * The staff module: who works here, who is signed in, and what each may do. It is opened before all others, which are
+ * handed its members.
+ */
+import type { CountryPack } from '@corvessa/country-pack-ghana'
+import type { Db } from '../database/tables.ts'
+import type { WriteEntries } from '../log/write-entries.ts'
+import { openManagingStaff } from './managing-staff.ts'
+import type { PinHasher } from './pins.ts'
+import { openRoles } from './roles.ts'
+import { openSession } from './session.ts'
+import { openSignIn } from './sign-in.ts'
+import { openSignup } from './signup.ts'
+
+export interface StaffDeps {
+  db: Db
+  scope: { businessId: string; pharmacyId: string }
+  device: { id: string }
+  clock: { correctedNow(): number }
+  ids: { next(): string }
+  pins: PinHasher
+  countryPack: CountryPack
+  writeEntries: WriteEntries
+  today: () => string
+}
+
+export const openStaff = (deps: StaffDeps) => {
+  const { scope } = deps
+  const session = openSession(deps)
+  const { requireActor, requireOwner, actorFor, signedIn } = session
+  const signIn = openSignIn({ ...deps, session })
+  const roles = openRoles({ ...deps, businessId: scope.businessId, requireActor, requireOwner, signedIn })
+  const managing = openManagingStaff({ ...deps, requireActor, requireOwner, actorFor })
+  const signup = openSignup({ ...deps, session })
+
+  return {
+    ...session,
+    checkPinFirst: signIn.checkPinFirst,
+    checkPin: signIn.checkPin,
+    commands: { ...signIn.commands, ...roles.commands, ...managing.commands, ...signup.commands },
+    queries: { ...session.queries, ...roles.queries },
+  }
+}
