@@ -1,3 +1,5 @@
 /** The desktop, for the main process. A child process uses `@corvessa/shell/child`, the page's types are in `/page`. */
+/** The file of the browser that will show the window, or null when this machine has none. */
+export { findBrowser } from './browser.ts'
 export type * from './desktop.ts'
 export { openDesktop } from './open-desktop.ts'

@@ -1,3 +1,5 @@
+document.body.dataset.firstScript = Date.now()
+
 // Posts a message to the child and resolves with its answer; one at a time.
 const port = await window.port
 let answered = () => {}
