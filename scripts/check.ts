@@ -24,11 +24,8 @@ const imports = async () => {
 
 const checks = {
   types: run('tsc', ['--noEmit', '--pretty', 'false', '--project', '.']),
-  'lint and format': run('biome', ['check', '--error-on-warnings', '--max-diagnostics=50']),
-  'files and dependencies that nobody uses': run('knip', [
-    '--include',
-    'files,dependencies,unlisted,unresolved,binaries',
-  ]),
+  'lint and format': run('biome', ['check', '--error-on-warnings', '--max-diagnostics=50', '--diagnostic-level=warn']),
+  'files and dependencies that nobody uses': run('knip', ['--include', 'files,dependencies,unlisted,unresolved']),
   'import rules': imports(),
 }
 

@@ -23,9 +23,9 @@ const rooms: Record<string, Room> = {
   shell: { uses: [] },
   app: { uses: ['country-pack-ghana', 'domain-core', 'sync', 'cloud', 'receipt', 'shell'] },
 }
-/** These are never shipped, and may use every room. So may tests, wherever they lie. */
+/** These are never shipped, and may use every room. So may tests and the walks for pictures, wherever they lie. */
 const neverShipped = ['testing', 'bench', 'scripts']
-const isTest = (file: string) => /\.test\.tsx?$|^[^/]+\/test[^/]*\//.test(file)
+const isTest = (file: string) => /\.(test|walk)\.tsx?$|^[^/]+\/test[^/]*\//.test(file)
 
 interface Import {
   from: string

@@ -1,0 +1,47 @@
+/** `npm run pictures` walks through the program's screens and leaves a picture of each in pictures/. */
+import { globSync } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { startProgram } from '@corvessa/testing/program'
+import type { Walk } from '@corvessa/testing/walk'
+import { build } from 'vite'
+import { ensureBrowser } from './browser.ts'
+
+const app = path.join(import.meta.dirname, '../app')
+const pictures = path.join(import.meta.dirname, '../pictures')
+const windowSizes = [
+  { width: 1024, height: 640 },
+  { width: 1366, height: 696 },
+  { width: 1920, height: 1008 },
+]
+
+const takePictures = async (file: string): Promise<void> => {
+  const { walk }: { walk: Walk } = await import(path.join(app, file))
+  const program = await startProgram(path.join(app, 'src/main/main.ts'), { args: ['--e2e-hidden', ...walk.args] })
+  try {
+    const page = await program.page()
+    await walk.go(page, async name => {
+      for (const size of windowSizes) {
+        await page.setViewportSize(size)
+        const picture = `${name}-${size.width}.png`
+        await page.screenshot({ path: path.join(pictures, picture), animations: 'disabled' })
+        console.log(`pictures/${picture}`)
+      }
+    })
+  } catch (error) {
+    console.error(`${file} did not get through:\n${program.output()}`, error)
+    process.exitCode = 1
+  } finally {
+    await program.stop()
+  }
+}
+
+ensureBrowser()
+await build({ configFile: path.join(app, 'vite.config.ts'), logLevel: 'warn' })
+const wanted = process.argv.slice(2)
+const walks = globSync('src/page/**/*.walk.ts', { cwd: app }).filter(
+  file => wanted.length === 0 || wanted.includes(path.basename(file, '.walk.ts')),
+)
+if (wanted.length === 0) await rm(pictures, { recursive: true, force: true })
+await mkdir(pictures, { recursive: true })
+for (const file of walks.toSorted()) await takePictures(file)
