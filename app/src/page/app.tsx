@@ -1,0 +1,47 @@
+import { useEffect, useState } from 'react'
+import type { DeviceStatus } from '../shared/device-setup.ts'
+import { t } from '../shared/texts/index.ts'
+import { callDevice } from './clients/device-client.ts'
+import { SessionGate } from './gate/session-gate.tsx'
+
+/**
+ * Asks once what this PC is, and shows one thing for the whole life of the page. When setting the PC up changes what it
+ * is, the main process loads the page again.
+ */
+export const App = () => {
+  const [status, setStatus] = useState<DeviceStatus | 'unknown' | null>(null)
+
+  useEffect(() => {
+    let shown = true
+    void callDevice({ kind: 'status' }).then(answer => {
+      if (shown) setStatus(answer.ok ? answer.status : 'unknown')
+    })
+    return () => {
+      shown = false
+    }
+  }, [])
+
+  if (status === null) return null
+  if (status !== 'unknown' && status.kind === 'ready') {
+    return <SessionGate registered={status.registered} ownerToSetUp={status.ownerToSetUp} />
+  }
+  return status === 'unknown' ? <CantStartScreen /> : <WelcomePlace />
+}
+
+const CantStartScreen = () => (
+  <main className="centred">
+    <section className="card">
+      <h1>{t('startup.title')}</h1>
+      <p className="intro">{t('startup.noStatus')}</p>
+    </section>
+  </main>
+)
+
+/** Signing up and joining a pharmacy have their place here; until they can be done it has its name alone. */
+const WelcomePlace = () => (
+  <main className="centred">
+    <section className="card">
+      <h1>{t('welcome.title')}</h1>
+    </section>
+  </main>
+)

@@ -1,0 +1,135 @@
+/** What the page says while this PC lacks records of its own, and so records nothing. */
+import { useEffect, useState } from 'react'
+import type { OwnChainView } from '../../shared/page-requests.ts'
+import { t } from '../../shared/texts/index.ts'
+import { writerClient } from '../clients/writer-client.ts'
+import { formatCount } from '../formats/days.ts'
+import { Icon } from '../inputs/icon.tsx'
+import { KeyCap } from '../inputs/key-cap.tsx'
+import { useWindowKeys } from '../keys/use-window-keys.ts'
+import { useSeveralPcs } from '../reads/pcs-list.ts'
+import './own-chain-screens.css'
+
+type BehindView = Extract<OwnChainView, { state: 'behind' }>
+
+/** Its data was put back to an older copy. It carries on by itself once its later records are back. */
+export const OlderCopyScreen = ({ view }: { view: BehindView }) => {
+  const alone = !useSeveralPcs()
+  const left = Math.max(0, view.need - view.have)
+  const waiting = waitingTexts(view, alone)
+
+  return (
+    <main className="centred">
+      <section className="card own-chain">
+        <h1>{t('olderCopy.title')}</h1>
+        <p className="intro">{t('olderCopy.body')}</p>
+        <div className="own-chain-waiting" aria-live="polite">
+          <h2>{waiting.title}</h2>
+          <p className="own-chain-left">
+            <b>{formatCount(left)}</b> {left === 1 ? t('olderCopy.leftOne') : t('olderCopy.left')}
+          </p>
+          <p>{waiting.body}</p>
+        </div>
+        <h2>{t('olderCopy.kept.title')}</h2>
+        <p>{alone ? t('olderCopy.kept.bodyAlone') : t('olderCopy.kept.body')}</p>
+        {!view.contact && (
+          <>
+            <h2>{t('olderCopy.hotspot.title')}</h2>
+            <ol>
+              <li>{t('olderCopy.hotspot.step1')}</li>
+              <li>{t('olderCopy.hotspot.step2')}</li>
+              <li>{t('olderCopy.hotspot.step3')}</li>
+            </ol>
+          </>
+        )}
+        <h2>{t('olderCopy.never.title')}</h2>
+        <p>{t('olderCopy.never.body')}</p>
+        {!view.contact && <TryToConnect />}
+      </section>
+    </main>
+  )
+}
+
+const waitingTexts = ({ contact, by }: BehindView, alone: boolean): { title: string; body: string } => {
+  if (contact) {
+    return {
+      title: t('olderCopy.coming.title'),
+      body: alone ? t('olderCopy.coming.bodyAlone') : t('olderCopy.coming.body'),
+    }
+  }
+  const title = alone ? t('olderCopy.waiting.titleAlone') : t('olderCopy.waiting.title')
+  if (by === 'mark') {
+    return { title, body: alone ? t('olderCopy.waiting.byMarkAlone') : t('olderCopy.waiting.byMark') }
+  }
+  return { title, body: alone ? t('olderCopy.waiting.bodyAlone') : t('olderCopy.waiting.body') }
+}
+
+const STATUS_SHOWN_MS = 8000
+
+interface Status {
+  text: string
+  warning?: boolean
+}
+
+const TryToConnect = () => {
+  const [trying, setTrying] = useState(false)
+  const [status, setStatus] = useState<Status | null>(null)
+
+  const tryNow = async () => {
+    if (trying) return
+    setTrying(true)
+    setStatus({ text: t('backup.connecting') })
+    try {
+      const { reached } = await writerClient.ownChainConnect()
+      setStatus(reached ? { text: t('backup.reached') } : { text: t('backup.notReached'), warning: true })
+    } catch {
+      setStatus({ text: t('backup.connectFailed'), warning: true })
+    }
+    setTrying(false)
+  }
+
+  useEffect(() => {
+    if (trying || !status) return
+    const timer = setTimeout(() => setStatus(null), STATUS_SHOWN_MS)
+    return () => clearTimeout(timer)
+  }, [trying, status])
+
+  useWindowKeys(event => {
+    const elsewhere = event.target instanceof Element && event.target.closest('button, a, input, select, textarea')
+    if (event.key === 'Enter' && !event.repeat && !elsewhere) void tryNow()
+  })
+
+  return (
+    <footer className="own-chain-try">
+      <p role="status" className={status?.warning ? 'warning' : undefined}>
+        {status?.text}
+      </p>
+      <button type="button" className="button button-go" disabled={trying} onClick={() => void tryNow()}>
+        {t('backup.tryConnect')}
+        <KeyCap>Enter</KeyCap>
+      </button>
+    </footer>
+  )
+}
+
+/** It went on recording after its data was put back, at places that its records had already used. */
+export const ChainSplitScreen = () => (
+  <main className="centred">
+    <section className="card own-chain">
+      <h1>{t('olderCopy.split.title')}</h1>
+      <p className="intro">{t('olderCopy.split.body')}</p>
+      <h2>{t('olderCopy.split.keptTitle')}</h2>
+      <p>{t('olderCopy.split.kept')}</p>
+      <h2>{t('olderCopy.split.nextTitle')}</h2>
+      <p>{t('olderCopy.split.next')}</p>
+    </section>
+  </main>
+)
+
+export const OlderCopyCheckingStrip = () => (
+  <div className="strip" role="status">
+    <Icon name="history" />
+    <b>{t('olderCopy.checking.title')}</b>
+    <span>{t('olderCopy.checking.body')}</span>
+  </div>
+)

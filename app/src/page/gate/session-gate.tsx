@@ -1,0 +1,92 @@
+import { useEffect, useRef, useState } from 'react'
+import type { OwnerToSetUp } from '../../shared/device-setup.ts'
+import type { OwnChainView } from '../../shared/page-requests.ts'
+import { writerClient } from '../clients/writer-client.ts'
+import { usePoll } from '../reads/use-poll.ts'
+import { FirstOwnerSetup } from '../setup/first-owner-setup.tsx'
+import { WaitingForStaffScreen } from '../setup/waiting-for-staff-screen.tsx'
+import { SignedInShell } from '../shell/signed-in-shell.tsx'
+import { TopBar } from '../shell/top-bar.tsx'
+import { SignInScreen } from '../signin/sign-in-screen.tsx'
+import { ChainSplitScreen, OlderCopyCheckingStrip, OlderCopyScreen } from './own-chain-screens.tsx'
+import { type GateState, readSessionGate } from './read-session-gate.ts'
+
+const OWN_CHAIN_POLL_MS = 2000
+
+const useOwnChain = (): OwnChainView | null => {
+  const [view, setView] = useState<OwnChainView | null>(null)
+  usePoll(writerClient.ownChain, setView, OWN_CHAIN_POLL_MS)
+  return view
+}
+
+interface SessionGateProps {
+  /** Whether this PC is registered with the cloud. */
+  registered: boolean
+  ownerToSetUp: OwnerToSetUp | null
+}
+
+/**
+ * What a PC that is set up shows: the work of whoever is signed in, or the way to signing in. Above both stands this
+ * PC's own chain: while it lacks records that it once made, or split from the others', nothing can be recorded, and
+ * the page says so in place of everything else, also in the middle of a sale.
+ */
+export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
+  const [state, setState] = useState<GateState>({ kind: 'loading' })
+  const [signIns, setSignIns] = useState(0)
+  const ownChain = useOwnChain()
+  const newestRead = useRef(0)
+
+  const read = async () => {
+    const thisRead = ++newestRead.current
+    const next = await readSessionGate()
+    if (thisRead === newestRead.current) setState(next)
+  }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: read once, and then whenever something happened
+  useEffect(() => {
+    void read()
+    return () => {
+      newestRead.current++
+    }
+  }, [])
+
+  const signedIn = () => {
+    setSignIns(count => count + 1)
+    void read()
+  }
+
+  const switchStaff = async () => {
+    await writerClient.execute({ type: 'signOut' }).catch(() => {})
+    newestRead.current++
+    setState({ kind: 'signIn', pendingChange: null })
+  }
+
+  if (ownChain?.state === 'behind' || ownChain?.state === 'split') {
+    return (
+      <>
+        <TopBar />
+        {ownChain.state === 'behind' ? <OlderCopyScreen view={ownChain} /> : <ChainSplitScreen />}
+      </>
+    )
+  }
+
+  if (state.kind === 'signedIn') {
+    return <SignedInShell key={signIns} session={state.session} onSwitch={() => void switchStaff()} />
+  }
+
+  return (
+    <>
+      <TopBar />
+      {ownChain?.state === 'checking' && <OlderCopyCheckingStrip />}
+      {state.kind === 'setUp' &&
+        (registered && !ownerToSetUp ? (
+          <WaitingForStaffScreen onStaffArrived={() => void read()} />
+        ) : (
+          <FirstOwnerSetup owner={registered ? ownerToSetUp : null} onSignedIn={signedIn} />
+        ))}
+      {state.kind === 'signIn' && (
+        <SignInScreen pendingChange={state.pendingChange} onSignedIn={signedIn} onSignedOut={() => void read()} />
+      )}
+    </>
+  )
+}

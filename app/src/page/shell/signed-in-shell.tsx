@@ -1,0 +1,123 @@
+import { useState } from 'react'
+import { t } from '../../shared/texts/index.ts'
+import { modalDialogOpen } from '../inputs/dialogs.tsx'
+import { useWindowKeys } from '../keys/use-window-keys.ts'
+import { initialsOf, roleLine } from '../signin/people.ts'
+import {
+  badgeCount,
+  badgeTexts,
+  FOLDED_SCREENS,
+  NOTHING_TO_LOOK_AT,
+  permittedScreen,
+  type ScreenId,
+  screenForTab,
+  type TabId,
+  type TabItem,
+  tabBadgeCount,
+  tabFromCtrlDigit,
+  tabOfScreen,
+  visibleTabs,
+} from './navigation.ts'
+import type { Session } from './session.ts'
+import { SubTabs, screenPanel } from './sub-tabs.tsx'
+import { TabBar } from './tab-bar.tsx'
+import { TopBar } from './top-bar.tsx'
+import './signed-in-shell.css'
+
+interface SignedInShellProps {
+  session: Session
+  /** Signs out, for the next person. */
+  onSwitch: () => void
+}
+
+/** All that the page shows while somebody is signed in. Each sign-in gets a fresh one. */
+export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
+  const [current, setCurrent] = useState<ScreenId>('sale')
+  const [remembered, setRemembered] = useState<Partial<Record<TabId, ScreenId>>>({})
+  const counts = NOTHING_TO_LOOK_AT
+
+  const shown = permittedScreen(current, session)
+  const tabs = visibleTabs(session)
+  const shownTab = shown && tabs.find(({ id }) => id === tabOfScreen(shown))
+
+  const goTo = (screen: ScreenId) => {
+    setCurrent(screen)
+    setRemembered(before => ({ ...before, [tabOfScreen(screen)]: screen }))
+  }
+
+  const pickTab = (tab: TabId) => {
+    const screen = screenForTab(tab, remembered[tab], session)
+    if (screen) goTo(screen)
+  }
+
+  useWindowKeys(
+    event => {
+      const tab = tabFromCtrlDigit(event)
+      if (!tab) return
+      event.preventDefault()
+      if (!modalDialogOpen()) pickTab(tab)
+    },
+    { first: true },
+  )
+
+  const screenItem = (id: ScreenId): TabItem<ScreenId> => ({
+    id,
+    label: t(`nav.screen.${id}`),
+    badge: badgeCount(id, counts),
+    badgeText: badgeTexts(id, counts),
+  })
+
+  const tabItems = tabs.map(({ id, screens }): TabItem<TabId> => {
+    const texts = screens.map(screen => badgeTexts(screen, counts)).filter(text => text !== null)
+    return {
+      id,
+      label: t(`nav.tab.${id}`),
+      badge: tabBadgeCount(id, session, counts),
+      badgeText: texts.length > 0 ? texts.join(t('list.separator')) : null,
+    }
+  })
+
+  const subTabs =
+    shownTab && shownTab.id !== 'sale' ? shownTab.screens.filter(screen => !FOLDED_SCREENS.includes(screen)) : []
+  const withSubTabs = subTabs.length > 1
+  const marked = shown && FOLDED_SCREENS.includes(shown) ? 'products' : shown
+  const role = roleLine(session.owner, session.roleNames)
+
+  return (
+    <div className="shell">
+      <TopBar>
+        {shownTab && <TabBar tabs={tabItems} current={shownTab.id} onPick={pickTab} />}
+        <section className="session" aria-label={t('session.label')}>
+          <div className="session-person" title={role ? `${session.name}, ${role}` : session.name}>
+            <span className="avatar" aria-hidden="true">
+              {initialsOf(session.name)}
+            </span>
+            <span className="session-name">
+              <b>{session.name}</b>
+              <span>{role}</span>
+            </span>
+          </div>
+          <button type="button" className="bar-button" title={t('session.switch')} onClick={onSwitch}>
+            {t('session.switch')}
+          </button>
+        </section>
+      </TopBar>
+      <main>
+        {shownTab && marked && withSubTabs && (
+          <SubTabs
+            label={t(`nav.tab.${shownTab.id}`)}
+            screens={subTabs.map(screenItem)}
+            current={marked}
+            onPick={goTo}
+          />
+        )}
+        <div className="screen" {...(marked && withSubTabs && screenPanel(marked))}>
+          <ShownScreen screen={shown} />
+        </div>
+      </main>
+    </div>
+  )
+}
+
+/** The screens join here one by one; until then each is a place with its name. */
+const ShownScreen = ({ screen }: { screen: ScreenId | null }) => screen && <h1>{t(`nav.screen.${screen}`)}</h1>

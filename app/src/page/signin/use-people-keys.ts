@@ -1,0 +1,70 @@
+/** Finding one's name by keyboard: its first letters, or the arrows, and Enter to pick it. */
+import { type RefObject, useEffect, useRef } from 'react'
+import { useWindowKeys } from '../keys/use-window-keys.ts'
+import { findPersonByTyping } from './people.ts'
+import { peopleGridColumns } from './people-grid.tsx'
+
+/** Letters further apart than this begin a new name. */
+const TYPE_AHEAD_MS = 900
+
+interface PeopleKeys<Person> {
+  grid: RefObject<HTMLElement | null>
+  people: readonly Person[]
+  active: boolean
+  onPick: (person: Person) => void
+}
+
+export const usePeopleKeys = <Person extends { name: string }>({
+  grid,
+  people,
+  active,
+  onPick,
+}: PeopleKeys<Person>): void => {
+  const typed = useRef({ text: '', at: Number.NEGATIVE_INFINITY })
+  const tiles = () => [...(grid.current?.querySelectorAll('button') ?? [])]
+
+  useEffect(() => {
+    if (!active) typed.current.text = ''
+  }, [active])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new list may lack the person whose tile had the focus
+  useEffect(() => {
+    if (active && document.activeElement === document.body) grid.current?.querySelector('button')?.focus()
+  }, [active, grid, people])
+
+  const moveBy = (step: (columns: number) => number, focused: number) => {
+    const all = tiles()
+    const target = focused < 0 ? 0 : focused + step(peopleGridColumns(all))
+    all[Math.min(Math.max(target, 0), all.length - 1)]?.focus()
+  }
+
+  const typeAhead = (letter: string) => {
+    const now = performance.now()
+    const { text, at } = typed.current
+    typed.current = { text: now - at < TYPE_AHEAD_MS ? text + letter : letter, at: now }
+    const found = findPersonByTyping(people, typed.current.text)
+    if (found) tiles()[people.indexOf(found)]?.focus()
+  }
+
+  useWindowKeys(
+    event => {
+      if (event.ctrlKey || event.altKey || event.metaKey) return
+      const focused = tiles().findIndex(tile => tile.matches(':focus'))
+      const step = STEPS[event.key]
+      const person = people[focused]
+      if (step) moveBy(step, focused)
+      else if (/^\p{L}$/u.test(event.key)) typeAhead(event.key)
+      else if (event.key === 'Enter' && person) onPick(person)
+      else return
+      event.preventDefault()
+    },
+    { active },
+  )
+}
+
+const STEPS: Partial<Record<string, (columns: number) => number>> = {
+  ArrowRight: () => 1,
+  ArrowLeft: () => -1,
+  ArrowDown: columns => columns,
+  ArrowUp: columns => -columns,
+}
