@@ -1,18 +1,25 @@
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { tableColumns } from './database/dialect.ts'
 import { createCatalogue, createLog } from './database/schema.ts'
-import type { Db } from './database/tables.ts'
+import type { Db, Transaction } from './database/tables.ts'
 import { dispatcher } from './dispatch.ts'
 import type { AppendDeps } from './log/append.ts'
 import { writeMeta } from './log/core-meta.ts'
+import type { Entry } from './log/entry.ts'
 import { openEntryLog } from './log/entry-log.ts'
 import { readLog, readTops } from './log/reads.ts'
 import { openReattest } from './log/reattest.ts'
 import { type OwnEntriesWatch, openWriteEntries, type WriteEntriesWithIds } from './log/write-entries.ts'
+import { openChainSplits } from './oversight/chain-splits.ts'
 import { openClockChanges } from './oversight/clock-changes.ts'
+import { openPcNames } from './oversight/pc-names.ts'
+import { openRecoveries } from './oversight/recoveries.ts'
+import { checkRetirement, openRetirements } from './oversight/retirements.ts'
+import { openSeenMarks } from './oversight/seen-marks.ts'
 import { openUnsent } from './oversight/unsent.ts'
 import type { PinHasher } from './people/pins.ts'
 import { openStaff } from './people/staff.ts'
+import { readStaffMember } from './people/staff-members.ts'
 import { openProjectionEngine } from './projections/engine.ts'
 import { openProjections, rebuildProjections } from './projections/rebuild.ts'
 import { projectionRules } from './projections/rules.ts'
@@ -51,7 +58,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
   await openProjections(db, engine, countryPack.timeZone)
   await writeMeta(db, DEVICE_ID_META, device.id)
 
-  const noteJoined = async () => {}
+  const noteJoined = (trx: Transaction, entry: Entry) => checkRetirement(trx, entry, timeProofs ?? null)
   const log = openEntryLog({
     db,
     pharmacyId: device.pharmacyId,
@@ -66,8 +73,15 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const scope: Scope = { businessId: device.businessId, pharmacyId: device.pharmacyId }
   const staff = openStaff({ ...deps, scope, writeEntries, today })
 
+  const isOwner = async (trx: Transaction, staffMemberId: string) =>
+    (await readStaffMember(trx, scope, staffMemberId))?.owner === true
+  const pcNames = openPcNames({ ...staff, db, pharmacyId: scope.pharmacyId, thisPc: device.id, writeEntries })
+  const seenMarks = openSeenMarks({ ...staff, writeEntries, isOwner })
+
   const commands = {
     ...staff.commands,
+    ...pcNames.commands,
+    ...seenMarks.commands,
   }
   const queries = {
     ...staff.queries,
@@ -83,6 +97,12 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...openReattest({ db, timeProofs: timeProofs ?? null, engine }),
     ...openUnsent({ db, deviceId: device.id, writeEntries }),
     ...openClockChanges({ writeEntries }),
+    ...openRetirements({ db, pharmacyId: scope.pharmacyId, writeEntries }),
+    ...openRecoveries({ writeEntries, isOwner }),
+    ...openChainSplits({ thisPc: device.id, writeEntries }),
+    recordOwnerMarks: seenMarks.recordOwnerMarks,
+    recordGivenName: pcNames.recordGivenName,
+    pcNames: pcNames.pcNames,
     ownerReads: {
       today,
       newestEntryAt: async () => {

@@ -1,4 +1,5 @@
 import type { Db } from '../database/tables.ts'
+import { markRetirementsSigned, newlySignedRetirements } from '../oversight/retirements.ts'
 import type { ProjectionEngine } from '../projections/engine.ts'
 import { replayLog } from '../projections/rebuild.ts'
 import { attestedTime, NO_TIME_PROOF, type TimeProofs } from '../vocabulary/checks.ts'
@@ -12,6 +13,13 @@ export const openReattest = (deps: { db: Db; timeProofs: TimeProofs | null; engi
   reattest: async (): Promise<number> => {
     const { db, timeProofs, engine } = deps
     if (!timeProofs) return 0
+    const signed = await newlySignedRetirements(db, timeProofs)
+    if (signed.length > 0) {
+      await db.transaction().execute(async trx => {
+        await markRetirementsSigned(trx, signed)
+        await replayLog(trx, engine)
+      })
+    }
     const unproven = await db
       .selectFrom('entries')
       .select('time_proof')

@@ -5,8 +5,7 @@ import { prepared } from '../database/prepared.ts'
 import { bigint, index, integer, orNull, type Row, real, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
-import { appliesNothing, type EntryType, entryType } from '../projections/entry-type.ts'
-import { isWholeNumber } from '../vocabulary/checks.ts'
+import type { EntryType } from '../projections/entry-type.ts'
 import { categoryOf, type ExceptionFacts } from './exception-kinds.ts'
 
 /** An exception comes from an entry, or is a flag that a rule derives and withdraws again when it no longer holds. */
@@ -49,36 +48,6 @@ export const exceptions = table(
     ],
   },
 )
-
-/** The earliest mark by position stands, and stays when the exception is raised again by a rebuild. */
-export const exceptionsSeen = table(
-  'exceptions_seen',
-  {
-    entry_id: text,
-    seen_by: text,
-    seen_at: bigint,
-    position: text,
-    /** When an owner marked it outside the desktop program. */
-    owner_app_marked_at: orNull(bigint),
-  },
-  ['entry_id'],
-)
-
-/** Someone has looked at an exception: an owner outside the desktop program, or a staff member at a PC. */
-export interface ExceptionSeen {
-  entryId: string
-  by: string
-  ownerApp?: { markedAt: number }
-}
-
-export const exceptionEntries = {
-  exceptionSeen: entryType<ExceptionSeen>({
-    version: 2,
-    needs: payload => (payload.ownerApp ? 'owner' : 'exportData'),
-    // The mark is written with the exceptions themselves, which every entry is looked through for.
-    apply: appliesNothing,
-  }),
-}
 
 /** What an exception takes from the entry that raised it. */
 export interface Raiser {
@@ -154,38 +123,10 @@ export const unflagDerivedMany = async (trx: Transaction, ids: readonly string[]
   }
 }
 
-const markSeen = prepared((db, row: Row<typeof exceptionsSeen>) =>
-  db
-    .insertInto('exceptions_seen')
-    .values(row)
-    .onConflict(conflict =>
-      conflict
-        .column('entry_id')
-        .doUpdateSet(({ ref }) => ({
-          seen_by: ref('excluded.seen_by'),
-          seen_at: ref('excluded.seen_at'),
-          position: ref('excluded.position'),
-          owner_app_marked_at: ref('excluded.owner_app_marked_at'),
-        }))
-        .whereRef('exceptions_seen.position', '>', 'excluded.position'),
-    ),
-)
-
 /** Looks every projected entry through for what it means to the register. */
 export const exceptionsStep =
   (types: ReadonlyMap<string, EntryType<never>>) =>
   async (trx: Transaction, entry: Entry, position: string): Promise<void> => {
-    if (entry.type === 'exceptionSeen') {
-      const { entryId, by, ownerApp } = entry.payload as ExceptionSeen
-      await markSeen(trx, {
-        entry_id: entryId,
-        seen_by: by,
-        seen_at: entry.correctedTime,
-        position,
-        owner_app_marked_at: isWholeNumber(ownerApp?.markedAt, 1) ? ownerApp.markedAt : null,
-      })
-      return
-    }
     const facts = types.get(entry.type)?.exception?.(entry as Entry<never>)
     if (!facts) return
     await insertException(trx, entry.id, entry, position, facts)

@@ -1,7 +1,11 @@
 import { contributionEntries } from '../catalogue/contributions.ts'
 import { registrationEntries } from '../medicines/registrations.ts'
+import { chainSplitEntries } from '../oversight/chain-splits.ts'
 import { clockChangeEntries } from '../oversight/clock-changes.ts'
-import { exceptionEntries } from '../oversight/exceptions.ts'
+import { pcNameEntries } from '../oversight/pc-names.ts'
+import { recoveryEntries } from '../oversight/recoveries.ts'
+import { retirementEntries } from '../oversight/retirements.ts'
+import { seenMarkEntries } from '../oversight/seen-marks.ts'
 import { unsentEntries } from '../oversight/unsent.ts'
 import { roleEntries } from '../people/roles.ts'
 import { signInEntries } from '../people/sign-in.ts'
@@ -22,9 +26,13 @@ export const entryTypes = {
   ...registrationEntries,
   ...contributionEntries,
   ...cashPayoutEntries,
-  ...exceptionEntries,
+  ...seenMarkEntries,
   ...clockChangeEntries,
   ...unsentEntries,
+  ...retirementEntries,
+  ...recoveryEntries,
+  ...chainSplitEntries,
+  ...pcNameEntries,
 }
 
 export type EntryTypes = typeof entryTypes

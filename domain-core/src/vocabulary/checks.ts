@@ -76,7 +76,13 @@ export interface EntryTexts {
 
 const PRINTABLE_WITHOUT_BLANKS = /^[!-~]+$/
 
-const isPlainName = (value: unknown): boolean => typeof value === 'string' && PRINTABLE_WITHOUT_BLANKS.test(value)
+const isPlainName = (value: unknown): value is string =>
+  typeof value === 'string' && PRINTABLE_WITHOUT_BLANKS.test(value)
+
+const PLAIN_ID_MAX = 200
+
+/** The id of a PC, a person or a key as it may stand in an entry. */
+export const isPlainId = (value: unknown): value is string => isPlainName(value) && value.length <= PLAIN_ID_MAX
 
 export const malformedText = (entry: EntryTexts): boolean =>
   ![entry.id, entry.pharmacyId, entry.deviceId, entry.type, entry.signature].every(isPlainName) ||

@@ -1,0 +1,78 @@
+/**
+ * A PC that signed two different entries at one place of its chain, as a copied disk does: the other PCs hold one of the
+ * two, so nothing that the PC records from there on can reach them all. Each PC reports such a find once.
+ */
+import { prepared } from '../database/prepared.ts'
+import type { Transaction } from '../database/tables.ts'
+import type { WriteEntries } from '../log/write-entries.ts'
+import { entryType } from '../projections/entry-type.ts'
+import { isPlainId, isWholeNumber, type Unchecked, unchecked } from '../vocabulary/checks.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import { flagDerived, flagPosition, unflagDerived } from './exceptions.ts'
+
+export interface ChainSplit {
+  deviceId: string
+  /** Where it split, when known. */
+  sequence: number | null
+  /** A chain that merely fails to follow is no split. */
+  how: 'conflict'
+}
+
+const isChainSplit = ({ deviceId, sequence, how }: Unchecked<ChainSplit>): boolean =>
+  isPlainId(deviceId) && (sequence === null || isWholeNumber(sequence, 1)) && how === 'conflict'
+
+const flagIdOf = (deviceId: string): string => `chainSplit:${deviceId}`
+
+const flagHeld = prepared((db, p: { id: string }) =>
+  db.selectFrom('exceptions').select('position').where('entry_id', '=', p.id),
+)
+
+export const chainSplitEntries = {
+  chainSplit: entryType<ChainSplit>({
+    version: 1,
+    needs: null,
+    // One flag for each split PC, from the earliest report by position.
+    apply: async (trx, entry, position) => {
+      const { payload } = entry
+      if (!isChainSplit(unchecked(payload))) throw new Error('Not a split chain.')
+      const { deviceId, sequence, how } = payload
+      const id = flagIdOf(deviceId)
+      const held = await flagHeld.first(trx, { id })
+      if (held && held.position <= flagPosition(position, id)) return
+      await unflagDerived(trx, id)
+      const raiser = { correctedTime: entry.correctedTime, deviceId }
+      await flagDerived(trx, id, raiser, position, {
+        kind: 'chainSplit',
+        subject: deviceId,
+        count: sequence,
+        detail: how,
+      })
+    },
+  }),
+}
+
+/** Whether the PC has reported that one before. Its own entries are always projected: without a flag it has not. */
+const notedBy = async (trx: Transaction, finder: string, deviceId: string): Promise<boolean> => {
+  const standing = await flagHeld.first(trx, { id: flagIdOf(deviceId) })
+  if (!standing) return false
+  if (standing.position.split('|')[1] === finder) return true
+  const reports = await trx
+    .selectFrom('entries')
+    .select('payload')
+    .where('device_id', '=', finder)
+    .where('type', '=', 'chainSplit')
+    .execute()
+  return reports.some(({ payload }) => JSON.parse(payload).deviceId === deviceId)
+}
+
+export const openChainSplits = ({ thisPc, writeEntries }: { thisPc: string; writeEntries: WriteEntries }) => ({
+  /** Answers whether it was new. A PC says nothing of itself, and one thing of each other PC. */
+  noteChainSplit: (found: Omit<ChainSplit, 'sequence'> & { sequence?: number | null }): Promise<boolean> =>
+    writeEntries(async (trx, add) => {
+      const split = { deviceId: found.deviceId, sequence: found.sequence ?? null, how: found.how }
+      if (!isChainSplit(split)) refuse('malformedEntry', "That isn't a split chain this PC can record.")
+      if (split.deviceId === thisPc || (await notedBy(trx, thisPc, split.deviceId))) return false
+      await add('chainSplit', split)
+      return true
+    }),
+})

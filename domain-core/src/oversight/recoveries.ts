@@ -1,0 +1,47 @@
+/**
+ * An owner brought records back, from a backup or from another PC's disk. What came back is checked like any entries;
+ * this tells who did it, and how much it was.
+ */
+import type { Transaction } from '../database/tables.ts'
+import type { WriteEntries } from '../log/write-entries.ts'
+import { appliesNothing, entryType } from '../projections/entry-type.ts'
+import { isPlainId, isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
+import { isOneOf } from '../vocabulary/lists.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+
+const SOURCES = ['backup', 'disk'] as const
+
+export interface EntriesRecovered {
+  source: (typeof SOURCES)[number]
+  /** The PC whose records were brought back, when they were one PC's. */
+  deviceId: string | null
+  read: number
+  added: number
+  by: string
+}
+
+export const recoveryEntries = {
+  entriesRecovered: entryType<EntriesRecovered>({ version: 1, needs: 'owner', apply: appliesNothing }),
+}
+
+const isRecovery = ({ source, deviceId, read, added, by }: Unchecked<EntriesRecovered>): boolean =>
+  isOneOf(SOURCES, source) &&
+  (deviceId === null || isPlainId(deviceId)) &&
+  isWholeNumber(read, 0) &&
+  isWholeNumber(added, 0) &&
+  added <= read &&
+  isPlainId(by)
+
+export const openRecoveries = (deps: {
+  writeEntries: WriteEntries
+  isOwner: (trx: Transaction, staffMemberId: string) => Promise<boolean>
+}) => ({
+  recordRecovery: (recovery: EntriesRecovered): Promise<void> =>
+    deps.writeEntries(async (trx, add) => {
+      const { source, deviceId, read, added, by } = recovery
+      if (!(await deps.isOwner(trx, by))) refuse('notPermitted', 'Only an Owner brings records back.')
+      const recorded = { source, deviceId, read, added, by }
+      if (!isRecovery(recorded)) refuse('malformedEntry', "That isn't a recovery this PC can record.")
+      await add('entriesRecovered', recorded)
+    }),
+})
