@@ -1,0 +1,72 @@
+/**
+ * What the writer needs a desktop for and so asks of the main process: printing a page through a printer's driver,
+ * sharing a text, and the user's choice of a file. Each request is answered under its own number, in any order, and a
+ * failure is an answer too.
+ */
+import type { Desktop } from '@corvessa/shell'
+import { t } from '../shared/texts/index.ts'
+import type { FileKind, PickFileRequest, PrintPageRequest, ShareRequest, ToWriter } from '../shared/writer-messages.ts'
+
+type Desk = Pick<Desktop, 'printPage' | 'copyText' | 'openLink' | 'askForFile'>
+
+export const openDeskServices = (desk: Desk, answer: (message: ToWriter) => void) => ({
+  printPage: async ({ id, printer, html }: PrintPageRequest) => {
+    const error = await reasonOf(desk.printPage({ html, printer, title: t('app.name') }))
+    answer({ type: 'pagePrinted', id, error })
+  },
+  share: async (request: ShareRequest) => {
+    const { id } = request
+    if (request.via === 'copy') answer({ type: 'shared', id, error: await reasonOf(desk.copyText(request.text)) })
+    else if (!isWhatsAppLink(request.url)) answer({ type: 'shared', id, error: t('orders.onlyWhatsApp') })
+    else answer({ type: 'shared', id, error: await reasonOf(desk.openLink(request.url)) })
+  },
+  pickFile: async ({ id, mode, name, file }: PickFileRequest) => {
+    const { kind, extension, [mode]: title } = fileDialogs[file]
+    const path = await desk.askForFile({ mode, title, kind, extension, name }).catch(error => {
+      console.error('main: the file dialog failed', error)
+      return null
+    })
+    answer({ type: 'filePicked', id, path })
+  },
+})
+
+/** Null when it was done. */
+const reasonOf = async (work: Promise<void>): Promise<string | null> => {
+  try {
+    await work
+    return null
+  } catch (error) {
+    return error instanceof Error ? error.message : String(error)
+  }
+}
+
+/** A chat to a number, or to whomever the user picks there, with its text. Nothing else opens from the counter. */
+export const isWhatsAppLink = (url: string): boolean => /^https:\/\/wa\.me\/\d*\?text=\S*$/.test(url)
+
+/** A save dialog for a file that is only ever opened has the words of a workbook's, and so the other way round. */
+const fileDialogs: Record<FileKind, { kind: string; extension: string; open: string; save: string }> = {
+  workbook: {
+    kind: t('import.dialog.workbooks'),
+    extension: 'xlsx',
+    open: t('import.dialog.open'),
+    save: t('import.dialog.save'),
+  },
+  csv: {
+    kind: t('csvExport.dialog.files'),
+    extension: 'csv',
+    open: t('import.dialog.open'),
+    save: t('csvExport.dialog.save'),
+  },
+  backup: {
+    kind: t('backup.dialog.files'),
+    extension: 'corvessa-backup',
+    open: t('recovery.dialog.backup'),
+    save: t('backup.dialog.save'),
+  },
+  disk: {
+    kind: t('recovery.dialog.files'),
+    extension: 'db',
+    open: t('recovery.dialog.disk'),
+    save: t('import.dialog.save'),
+  },
+}

@@ -1,0 +1,141 @@
+/**
+ * The program that the user starts at the counter. It holds this PC's secrets, starts the writer, which alone opens the
+ * records, and shows the one window. A PC that is not set up yet has the window without a writer.
+ */
+import path from 'node:path'
+import { type DesktopWindow, openDesktop } from '@corvessa/shell'
+import { pageBridge } from '../bridge/page-bridge.ts'
+import { DEVICE_SETUP, WRITER_PORT } from '../shared/channels.ts'
+import type { DeviceSecrets } from '../shared/device-secrets.ts'
+import type { DeviceAnswer, DeviceStatus } from '../shared/device-setup.ts'
+import { t } from '../shared/texts/index.ts'
+import { cloudUrlFrom, demoModeOf, runFlags, switchValue, windowMode } from './run-flags.ts'
+import { loadOrCreateDeviceSecrets, readSealedDevice } from './sealed-device.ts'
+import { chainMarkFile, startWriter, type WriterProcess } from './writer-process.ts'
+
+const APP_NAME = 'Corvessa'
+const APP_ID = 'com.corvessa.counter'
+const appFolder = path.join(import.meta.dirname, '../..')
+
+/** The writer's time to close the records. */
+const CLOSE_WITHIN_MS = 3_000
+/** The page of a full window on the screen that most counters have. */
+const HIDDEN_PAGE = { width: 1366, height: 696 }
+
+const desktop = openDesktop({
+  name: APP_NAME,
+  id: APP_ID,
+  folder: appFolder,
+  userData: switchValue(process.argv, 'user-data-dir'),
+  dialogAnswer: switchValue(process.argv, 'dialog-answer'),
+})
+const flags = runFlags(desktop.packaged, desktop.args, process.env.CORVESSA_CLOUD_URL)
+const { argv } = flags
+const hidden = windowMode(argv) === 'hidden'
+const demoMode = demoModeOf(argv)
+
+let status: DeviceStatus = { kind: 'unregistered', codes: !argv.includes('--no-pairing-codes') }
+let writer: WriterProcess | null = null
+let window: DesktopWindow | null = null
+/** While it ends, the writer's end is no failure. */
+let ending: 'quitting' | 'failing' | null = null
+
+/** Says why the program can't go on, and ends it. */
+const fail = async (message: string): Promise<void> => {
+  if (ending === 'failing') return
+  ending = 'failing'
+  const title = t('startup.title')
+  if (hidden) console.error(`${title}: ${message}`)
+  else await desktop.errorBox(title, message)
+  desktop.exit(1)
+}
+
+/** The writer closes the records itself: the program waits for that, but not for ever. */
+desktop.onQuit(() => {
+  if (ending === 'failing') return 'hold'
+  if (ending || !writer) return 'go on'
+  ending = 'quitting'
+  setTimeout(() => desktop.exit(0), CLOSE_WITHIN_MS)
+  writer.post({ type: 'close' })
+  return 'hold'
+})
+
+const start = async (): Promise<void> => {
+  if (desktop.sealer.available() === 'none') return fail(t('startup.noDpapi'))
+  const secrets = findDevice()
+  if (secrets && !(await openDevice(secrets))) return
+  await openCounterWindow()
+}
+
+/** None on a PC that is not set up, or not to its end. A run on made-up data makes its own. */
+const findDevice = (): DeviceSecrets | null => {
+  const file = path.join(desktop.paths.userData, 'device.sealed')
+  const sealed = readSealedDevice(file, desktop.sealer)
+  if (sealed && 'device' in sealed) return sealed.device
+  return demoMode === 'none' ? null : loadOrCreateDeviceSecrets(file, desktop.sealer)
+}
+
+/** Answers once the writer has opened the records; false when it could not, and the program then ends. */
+const openDevice = async (secrets: DeviceSecrets): Promise<boolean> => {
+  const { userData } = desktop.paths
+  const { identity, registered } = secrets
+  const open = {
+    type: 'open',
+    file: path.join(userData, 'pharmacy.db'),
+    secrets,
+    seedDemo: registered ? 'none' : demoMode,
+    hardwareFile: path.join(userData, 'hardware.json'),
+    chainMarkFile: chainMarkFile(desktop, identity.id),
+    ownerVerified: false,
+  } as const
+  writer = startWriter(desktop, open, {
+    firstSetupDone: () => {
+      if (status.kind === 'ready') status = { ...status, ownerToSetUp: null }
+    },
+    exited: code => {
+      if (ending === 'quitting') desktop.exit(0)
+      else void fail(t('startup.writerStopped', { code }))
+    },
+  })
+  const answer = await writer.firstAnswer
+  if (answer.type === 'failed') {
+    await fail(t('startup.noDatabase', { reason: answer.message }))
+    return false
+  }
+  const owner = answer.firstSetup === 'ownerPin' ? registered?.setup?.owner : undefined
+  status = {
+    kind: 'ready',
+    registered: registered !== undefined,
+    ownerToSetUp: owner ? { name: owner.name, signInFirst: true } : null,
+  }
+  return true
+}
+
+const openCounterWindow = async (): Promise<void> => {
+  window = await desktop.openWindow({
+    title: t('app.name'),
+    icon: path.join(import.meta.dirname, 'icon.png'),
+    background: '#f4f5f2',
+    page: path.join(appFolder, 'dist/page'),
+    bridge: pageBridge,
+    calls: { [DEVICE_SETUP]: answerSetup },
+    hidden: hidden ? HIDDEN_PAGE : undefined,
+    debugPort: argv.includes('--debug-port'),
+    onLoad: loaded => {
+      if (!writer) return
+      const [writerEnd, pageEnd] = desktop.channel()
+      writer.post({ type: 'connect' }, writerEnd)
+      loaded.givePort(WRITER_PORT, pageEnd)
+    },
+  })
+}
+
+/** Only the program's own page gets here: the shell gives no other the bridge. */
+const answerSetup = (call: unknown): DeviceAnswer =>
+  typeof call === 'object' && call !== null && 'kind' in call && call.kind === 'status'
+    ? { ok: true, status }
+    : { ok: false, failure: { code: 'refused' } }
+
+if (!(await desktop.becomeOnlyCopy(() => void window?.focus()))) desktop.exit(0)
+cloudUrlFrom(flags) // a wrong address is told now, not when somebody registers this PC
+await start().catch(error => fail(t('startup.failed', { reason: String(error) })))

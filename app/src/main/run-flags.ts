@@ -1,0 +1,40 @@
+/**
+ * What the command line and the environment may change in a run. Both are for development: an installed build reads
+ * neither, so that nobody at a counter can start it on made-up data or against another cloud.
+ */
+import type { DemoMode } from '../shared/writer-messages.ts'
+
+export interface RunFlags {
+  argv: readonly string[]
+  /** The cloud's address from the environment. */
+  cloudUrl: string | undefined
+}
+
+export const runFlags = (packaged: boolean, argv: readonly string[], cloudUrl: string | undefined): RunFlags =>
+  packaged ? { argv: [], cloudUrl: undefined } : { argv, cloudUrl }
+
+/** Of a switch that is given more than once, the first counts. */
+export const switchValue = (argv: readonly string[], name: string): string | undefined =>
+  argv.find(arg => arg.startsWith(`--${name}=`))?.slice(name.length + 3)
+
+const DEMO_MODES = ['busy', 'conflicts', 'fast-clock', 'catalogue-change', 'product-merge', 'history'] as const
+
+export const demoModeOf = (argv: readonly string[]): DemoMode =>
+  DEMO_MODES.find(mode => argv.includes(`--seed-demo=${mode}`)) ?? (argv.includes('--seed-demo') ? 'plain' : 'none')
+
+/** "hidden" is for tests: no window is seen, and a failed start is written to the error log instead of a box. */
+export const windowMode = (argv: readonly string[]): 'shown' | 'hidden' =>
+  argv.includes('--e2e-hidden') ? 'hidden' : 'shown'
+
+export const DEFAULT_CLOUD_URL = 'https://cloud.corvessa.com'
+const LOCAL_HOSTS = ['localhost', '127.0.0.1', '[::1]']
+
+/** The origin with which a new PC registers. An empty value was given too, and is no address. */
+export const cloudUrlFrom = ({ argv, cloudUrl }: RunFlags): string => {
+  const { protocol, hostname, username, password, origin } = new URL(
+    switchValue(argv, 'cloud-url') ?? cloudUrl ?? DEFAULT_CLOUD_URL,
+  )
+  const safe = protocol === 'https:' || (protocol === 'http:' && LOCAL_HOSTS.includes(hostname))
+  if (!safe || username || password) throw new Error(`The cloud must be reached over HTTPS: ${origin}`)
+  return origin
+}

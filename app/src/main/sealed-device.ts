@@ -1,0 +1,101 @@
+/**
+ * This PC's identity and secrets: one file, sealed so that only this user of this PC can read it, which the main process
+ * alone reads and writes. Before the PC is registered, the same file holds how far that has come. It is never repaired,
+ * moved or deleted: losing it would lose the key of the pharmacy's records.
+ */
+import { generateKeyPairSync, randomBytes, randomInt, randomUUID } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import type { Sealer } from '@corvessa/shell'
+import type { DeviceSecrets } from '../shared/device-secrets.ts'
+
+/** A registration sent to the cloud whose answer is not kept yet: with the same key it can be fetched again. */
+export interface PendingRegistration {
+  cloudUrl: string
+  deviceId: string
+  pharmacyId: string
+  signingKey: string
+}
+
+/** A PC that waits for the Owner to approve its code; until then it has no pharmacy. */
+export type PendingPairing = Omit<PendingRegistration, 'pharmacyId'>
+
+/** What the file holds: a device's secrets stand there by themselves, the other two under their name. */
+export type SealedDevice = { device: DeviceSecrets } | { pending: PendingRegistration } | { pairing: PendingPairing }
+
+type TextSealer = Pick<Sealer, 'seal' | 'unseal'>
+
+export const readSealedDevice = (file: string, sealer: TextSealer): SealedDevice | null => {
+  if (!existsSync(file)) return null
+  const value: unknown = JSON.parse(sealer.unseal(readFileSync(file)))
+  if (isRecord(value) && 'pending' in value) {
+    if (isPendingRegistration(value.pending)) return { pending: value.pending }
+    throw new Error(`${file} isn't a Device being registered.`)
+  }
+  if (isRecord(value) && 'pairing' in value) {
+    if (isPendingPairing(value.pairing)) return { pairing: value.pairing }
+    throw new Error(`${file} isn't a PC asking to join by a code.`)
+  }
+  if (isDeviceSecrets(value)) return { device: value }
+  throw new Error(`${file} isn't a Device's secrets.`)
+}
+
+/** A reader finds either all that the file held or all that it holds now, also after a power cut. */
+export const writeSealedDevice = (file: string, sealer: TextSealer, sealed: SealedDevice): void => {
+  const text = JSON.stringify('device' in sealed ? sealed.device : sealed)
+  mkdirSync(path.dirname(file), { recursive: true })
+  writeFileSync(`${file}.partial`, sealer.seal(text), { flush: true })
+  renameSync(`${file}.partial`, file)
+}
+
+/** For a run on made-up data: it needs no cloud, and keeps the secrets that it makes for itself. */
+export const loadOrCreateDeviceSecrets = (file: string, sealer: TextSealer): DeviceSecrets => {
+  const sealed = readSealedDevice(file, sealer)
+  if (sealed && !('device' in sealed)) throw new Error(`${file} is a Device still being registered.`)
+  if (sealed) return sealed.device
+  const device = createSelfNamedSecrets()
+  writeSealedDevice(file, sealer, { device })
+  return device
+}
+
+/** By this beginning everyone knows the pharmacy of a PC that was never registered. */
+export const SELF_NAMED_PHARMACY = 'local-pharmacy-'
+
+/** Without I and O, which read as digits. */
+const LETTERS = 'ABCDEFGHJKLMNPQRSTUVWXYZ'
+
+const randomLetters = (count: number): string =>
+  Array.from({ length: count }, () => LETTERS[randomInt(LETTERS.length)]).join('')
+
+const createSelfNamedSecrets = (): DeviceSecrets => ({
+  identity: {
+    id: randomUUID(),
+    businessId: `local-business-${randomUUID()}`,
+    pharmacyId: `${SELF_NAMED_PHARMACY}${randomUUID()}`,
+    receiptPrefix: randomLetters(3),
+  },
+  databaseKey: randomBytes(32).toString('hex'),
+  signingKey: generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }).toString(),
+})
+
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
+
+const hasTexts = (value: unknown, ...members: string[]): boolean =>
+  isRecord(value) && members.every(member => typeof value[member] === 'string' && value[member] !== '')
+
+const isPendingPairing = (value: unknown): value is PendingPairing =>
+  hasTexts(value, 'cloudUrl', 'deviceId', 'signingKey')
+
+const isPendingRegistration = (value: unknown): value is PendingRegistration =>
+  isPendingPairing(value) && hasTexts(value, 'pharmacyId')
+
+const isDeviceSecrets = (value: unknown): value is DeviceSecrets =>
+  isRecord(value) &&
+  hasTexts(value.identity, 'id', 'businessId', 'pharmacyId', 'receiptPrefix') &&
+  /^[0-9a-f]{64}$/.test(String(value.databaseKey)) &&
+  hasTexts(value, 'signingKey') &&
+  (value.registered === undefined || isRegistration(value.registered))
+
+/** `setup` must be there, if only to say that nothing is left to set up. */
+const isRegistration = (value: unknown): boolean =>
+  hasTexts(value, 'cloudUrl') && isRecord(value) && (value.setup === null || isRecord(value.setup))

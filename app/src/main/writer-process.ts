@@ -1,0 +1,62 @@
+/**
+ * The process that owns the records, as the main process has it: started once in a run, told who this PC is, and never
+ * started again. It answers first whether it could open them.
+ */
+import path from 'node:path'
+import type { ChannelEnd, Desktop } from '@corvessa/shell'
+import type { FromWriter, OpenMessage, ToWriter } from '../shared/writer-messages.ts'
+import { openDeskServices } from './desk-services.ts'
+
+export interface WriterProcess {
+  firstAnswer: Promise<Extract<FromWriter, { type: 'ready' | 'failed' }>>
+  post(message: ToWriter, port?: ChannelEnd): void
+}
+
+export interface WriterEvents {
+  firstSetupDone(): void
+  exited(code: number): void
+}
+
+export const startWriter = (desktop: Desktop, open: OpenMessage, events: WriterEvents): WriterProcess => {
+  const first = Promise.withResolvers<Extract<FromWriter, { type: 'ready' | 'failed' }>>()
+  const writer = desktop.startChild<ToWriter, FromWriter>({
+    name: 'Corvessa writer',
+    file: path.join(import.meta.dirname, '../writer/writer.ts'),
+    semiSpaceMiB: 16,
+    onMessage: message => {
+      switch (message.type) {
+        case 'ready':
+        case 'failed':
+          first.resolve(message)
+          break
+        case 'printPage':
+          void services.printPage(message)
+          break
+        case 'share':
+          void services.share(message)
+          break
+        case 'pickFile':
+          void services.pickFile(message)
+          break
+        case 'firstSetupDone':
+          events.firstSetupDone()
+      }
+    },
+    onExit: events.exited,
+  })
+  const services = openDeskServices(desktop, answer => writer.post(answer))
+  writer.post(open)
+  return { firstAnswer: first.promise, post: writer.post }
+}
+
+/**
+ * Where the PC marks how far its own records have come. It stands outside the data folder, so that an older copy of that
+ * folder put back in its place is noticed.
+ */
+export const chainMarkFile = ({ packaged, paths }: Pick<Desktop, 'packaged' | 'paths'>, deviceId: string): string => {
+  const folder =
+    packaged && process.platform === 'win32'
+      ? path.join(paths.userData, '../../Local/Corvessa Chain')
+      : `${paths.userData}-chain`
+  return path.join(folder, `${deviceId}.mark`)
+}
