@@ -101,7 +101,7 @@ export interface WindowOptions {
   title: string
   /** A PNG file. */
   icon: string
-  /** The colour of the window until the page first paints. */
+  /** The colour of the window until the page first paints, as "#f4f5f2". */
   background: string
   /** The folder with the page's files, of which it can load any; it starts at index.html. */
   page: string
