@@ -1,4 +1,5 @@
 import type { CountryPack } from '@corvessa/country-pack-ghana'
+import { openMasterCatalogue, providedMasterCatalogue } from './catalogue/catalogue-copies.ts'
 import { tableColumns } from './database/dialect.ts'
 import { createCatalogue, createLog } from './database/schema.ts'
 import type { Db, Transaction } from './database/tables.ts'
@@ -10,6 +11,9 @@ import { openEntryLog } from './log/entry-log.ts'
 import { readLog, readTops } from './log/reads.ts'
 import { openReattest } from './log/reattest.ts'
 import { type OwnEntriesWatch, openWriteEntries, type WriteEntriesWithIds } from './log/write-entries.ts'
+import { openPatients } from './medicines/patients.ts'
+import { openPharmacists } from './medicines/pharmacists.ts'
+import { openRegistrations } from './medicines/registrations.ts'
 import { openChainSplits } from './oversight/chain-splits.ts'
 import { openClockChanges } from './oversight/clock-changes.ts'
 import { openPcNames } from './oversight/pc-names.ts'
@@ -17,6 +21,7 @@ import { openRecoveries } from './oversight/recoveries.ts'
 import { checkRetirement, openRetirements } from './oversight/retirements.ts'
 import { openSeenMarks } from './oversight/seen-marks.ts'
 import { openUnsent } from './oversight/unsent.ts'
+import { openPharmacySettings } from './people/pharmacy-settings.ts'
 import type { PinHasher } from './people/pins.ts'
 import { openStaff } from './people/staff.ts'
 import { readStaffMember } from './people/staff-members.ts'
@@ -71,7 +76,14 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const today = () => calendarDateAt(clock.correctedNow(), countryPack.timeZone)
 
   const scope: Scope = { businessId: device.businessId, pharmacyId: device.pharmacyId }
-  const staff = openStaff({ ...deps, scope, writeEntries, today })
+  /** What a sign-up says of taxes joins with the pharmacy's registration for them. */
+  const addSignupTax = async () => {}
+  const staff = openStaff({ ...deps, scope, writeEntries, today, addSignupTax })
+  const { requireActor, requireOwner, mayReadDispensing } = staff
+  const registrations = openRegistrations({ scope, writeEntries, requireActor, requireOwner })
+  const pharmacists = openPharmacists({ db, scope, device, clock, today, requireActor })
+  const settings = openPharmacySettings({ db, scope, writeEntries, requireActor, requireOwner, today })
+  const patients = openPatients({ db, scope, ids: deps.ids, writeEntries, requireActor, mayReadDispensing })
 
   const isOwner = async (trx: Transaction, staffMemberId: string) =>
     (await readStaffMember(trx, scope, staffMemberId))?.owner === true
@@ -80,11 +92,17 @@ export const openDomainCore = async (deps: CoreDeps) => {
 
   const commands = {
     ...staff.commands,
+    ...registrations.commands,
+    ...settings.commands,
+    ...patients.commands,
     ...pcNames.commands,
     ...seenMarks.commands,
   }
   const queries = {
     ...staff.queries,
+    ...pharmacists.queries,
+    ...settings.queries,
+    ...patients.queries,
     entries: () => readLog(db),
   }
 
@@ -94,6 +112,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     device,
     log,
     rebuildProjections: () => rebuildProjections(db, engine),
+    ...(deps.catalogue === 'provided' ? providedMasterCatalogue : openMasterCatalogue({ db, writeEntries })),
     ...openReattest({ db, timeProofs: timeProofs ?? null, engine }),
     ...openUnsent({ db, deviceId: device.id, writeEntries }),
     ...openClockChanges({ writeEntries }),

@@ -1,9 +1,31 @@
 /**
- * The patients whom the business dispenses to, found by name or phone.
+ * The people whom a pharmacy dispenses to, found by name or phone. Each belongs to the pharmacy that added them.
+ *
+ * The first addition stands, and what it says only until the name or the phone is changed: of each, the latest change by
+ * position holds, also when it is heard of before the patient.
  */
-import { bigint, index, orNull, table, text } from '../database/table.ts'
+import { type RawBuilder, sql } from 'kysely'
+import { nullsAsOnSqlite } from '../database/dialect.ts'
+import { prepared } from '../database/prepared.ts'
+import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
+import type { Db, Transaction } from '../database/tables.ts'
+import type { SeenVector } from '../log/entry.ts'
+import { asAdded } from '../log/position.ts'
+import type { WriteEntries } from '../log/write-entries.ts'
+import type { Actor, RequireActor } from '../people/actor.ts'
+import { entryType } from '../projections/entry-type.ts'
+import {
+  type ListPage,
+  PATIENT_FILTERS,
+  PATIENT_SORTS,
+  pageSize,
+  readChoice,
+  searchWords,
+} from '../vocabulary/lists.ts'
+import { countRows, likePattern, offsetPage, readOffset } from '../vocabulary/paging.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import { PATIENT_NAME_MAX, PATIENT_PHONE_MAX } from './medicine-rules.ts'
 
-/** The first addition stands; name and phone each take their latest value by position. */
 export const patients = table(
   'patients',
   {
@@ -25,8 +47,343 @@ export const patients = table(
   { indexes: [index('patients_home_name', ['home_pharmacy_id', 'sort_name'])] },
 )
 
-/** The latest change of each field, kept also while the patient's own entry is still on its way. */
+/** The standing change of each field, kept also while the patient's own entry is still on its way. */
 export const patientSettings = table('patient_settings', { patient_id: text, field: text, value: text, set_at: text }, [
   'patient_id',
   'field',
 ])
+
+export interface PatientAdded {
+  patientId: string
+  businessId: string
+  homePharmacyId: string
+  name: string
+  phone: string | null
+  by: string
+}
+
+export interface PatientChanged {
+  patientId: string
+  name?: string
+  /** Null clears it. */
+  phone?: string | null
+  by: string
+  seen?: SeenVector
+}
+
+export interface PatientView {
+  patientId: string
+  name: string
+  phone: string | null
+  addedAt: number
+  /** What was dispensed is shown only to those who may read it; null for all others. */
+  lastDispensedAt: number | null
+  dispensings: number | null
+}
+
+/** Of whoever adds or changes a patient. */
+export const PATIENT_PERMISSION = 'sellOnCredit'
+
+export interface PatientsDeps {
+  db: Db
+  scope: { businessId: string; pharmacyId: string }
+  ids: { next(): string }
+  writeEntries: WriteEntries
+  requireActor: RequireActor
+  mayReadDispensing: (db: Db, actor: Actor) => Promise<boolean>
+}
+
+export interface PatientsQuestion {
+  text?: string
+  filter?: (typeof PATIENT_FILTERS)[number] | null
+  sort?: (typeof PATIENT_SORTS)[number] | null
+  limit?: number
+  after?: string | null
+}
+
+export const openPatients = ({ db, scope, ids, writeEntries, requireActor, mayReadDispensing }: PatientsDeps) => {
+  const { businessId, pharmacyId } = scope
+
+  return {
+    commands: {
+      addPatient: async (patient: { name: string; phone?: string | null }) => {
+        const name = patientName(patient.name)
+        const phone = patientPhone(patient.phone)
+        const patientId = ids.next()
+        await writeEntries(async (trx, add) => {
+          const { staff } = await requireActor(trx, PATIENT_PERMISSION)
+          const by = staff.staffMemberId
+          await add('patientAdded', { patientId, businessId, homePharmacyId: pharmacyId, name, phone, by })
+        })
+        return { patientId }
+      },
+
+      /** What is left out stays; a phone that is null or blank is cleared. */
+      changePatient: async (change: { patientId: string; name?: string | null; phone?: string | null }) => {
+        const name = change.name === undefined || change.name === null ? undefined : patientName(change.name)
+        const phone = change.phone === undefined ? undefined : patientPhone(change.phone)
+        await writeEntries(async (trx, add) => {
+          const { staff } = await requireActor(trx, PATIENT_PERMISSION)
+          const held = await findPatient(trx, pharmacyId, change.patientId)
+          const renamed = name !== undefined && name !== held.name
+          const rung = phone !== undefined && phone !== held.phone
+          if (!renamed && !rung) return
+          await add('patientChanged', {
+            patientId: held.patientId,
+            ...(renamed ? { name } : {}),
+            ...(rung ? { phone } : {}),
+            by: staff.staffMemberId,
+          })
+        })
+        return {}
+      },
+    },
+
+    queries: {
+      patients: async (question: PatientsQuestion): Promise<ListPage<PatientView>> => {
+        const actor = await requireActor(db, 'sell')
+        const filter = readChoice(PATIENT_FILTERS, question.filter, 'all', 'filter of Patients')
+        const sort = readChoice(PATIENT_SORTS, question.sort, 'name', 'order of Patients')
+        const readsDispensing = await mayReadDispensing(db, actor)
+        if (!readsDispensing && (filter !== 'all' || sort === 'recent')) {
+          refuse(
+            'notPermitted',
+            "A Patient's dispensing history is for Owners, pharmacists and those who may see Reports.",
+          )
+        }
+        const offset = readOffset(question.after)
+        const limit = pageSize(question.limit)
+
+        const matching = matchingPatients(db, pharmacyId, question.text, filter)
+        const inOrder = {
+          name: matching,
+          recent: matching.orderBy(lastDispensedAt, nullsAsOnSqlite(db, 'desc')),
+          newest: matching.orderBy('position', 'desc'),
+        }[sort]
+        const rows = await inOrder
+          .orderBy('sort_name')
+          .orderBy('id')
+          .limit(limit + 1)
+          .offset(offset)
+          .execute()
+        const { rows: shown, ...page } = offsetPage(rows, offset, limit, await countRows(matching))
+        return { ...page, rows: shown.map(row => patientView(row, readsDispensing)) }
+      },
+
+      patient: async ({ patientId }: { patientId: string }): Promise<PatientView> => {
+        const actor = await requireActor(db, 'sell')
+        const found = await findPatient(db, pharmacyId, patientId)
+        const row = await patientsHere(db, pharmacyId).where('id', '=', found.patientId).executeTakeFirstOrThrow()
+        return patientView(row, await mayReadDispensing(db, actor))
+      },
+    },
+  }
+}
+
+export const patientName = (value: unknown): string => {
+  const name = typeof value === 'string' ? value.trim().replace(/\s+/g, ' ') : ''
+  if (name === '') refuse('invalidPatient', 'A Patient needs a name.')
+  if (name.length > PATIENT_NAME_MAX) {
+    refuse('invalidPatient', `A Patient's name is at most ${PATIENT_NAME_MAX} characters.`)
+  }
+  return name
+}
+
+export const patientPhone = (value: unknown): string | null => {
+  if (value === undefined || value === null) return null
+  if (typeof value !== 'string') return refuse('invalidPatient', 'A phone number is text.')
+  const phone = value.trim()
+  if (phone.length > PATIENT_PHONE_MAX) {
+    refuse('invalidPatient', `A phone number is at most ${PATIENT_PHONE_MAX} characters.`)
+  }
+  return phone || null
+}
+
+const patientOf = prepared((db, p: { id: string; pharmacy: string }) =>
+  db
+    .selectFrom('patients')
+    .select(['id', 'name', 'phone'])
+    .where('id', '=', p.id)
+    .where('home_pharmacy_id', '=', p.pharmacy),
+)
+
+/** A patient of this pharmacy as they stand now. */
+export const findPatient = async (
+  db: Db,
+  pharmacyId: string,
+  patientId: unknown,
+): Promise<{ patientId: string; name: string; phone: string | null }> => {
+  const row = typeof patientId === 'string' && (await patientOf.first(db, { id: patientId, pharmacy: pharmacyId }))
+  if (!row) return refuse('unknownPatient', `No Patient ${patientId} here.`)
+  return { patientId: row.id, name: row.name, phone: row.phone }
+}
+
+/** Asked for each patient shown: their own records are found by their index, however many the pharmacy holds. */
+const ofTheirRecords = <T>(what: RawBuilder<T>): RawBuilder<T> =>
+  sql<T>`(select ${what} from dispensings
+    where dispensings.patient_id = patients.id and dispensings.pharmacy_id = patients.home_pharmacy_id)`
+
+const lastDispensedAt = ofTheirRecords(sql<number | null>`max(dispensings.at)`)
+const dispensingCount = ofTheirRecords(sql<number>`count(*)`)
+const controlledCount = ofTheirRecords(sql<number>`sum(dispensings.controlled)`)
+
+const patientsHere = (db: Db, pharmacyId: string) =>
+  db
+    .selectFrom('patients')
+    .select(['id', 'name', 'phone', 'added_at'])
+    .select([lastDispensedAt.as('last_dispensed_at'), dispensingCount.as('dispensings')])
+    .where('home_pharmacy_id', '=', pharmacyId)
+
+/** What is typed may hold part of a name, of a phone number, or both. */
+const matchingPatients = (db: Db, pharmacyId: string, typed: unknown, filter: (typeof PATIENT_FILTERS)[number]) => {
+  let found = patientsHere(db, pharmacyId)
+  for (const word of searchWords(typed)) {
+    if (/\D/.test(word)) found = found.where('search', 'like', likePattern('% ', word))
+  }
+  const digits = digitsOf(typeof typed === 'string' ? typed : null)
+  if (digits !== '') found = found.where('phone_digits', 'like', likePattern('%', digits))
+  if (filter === 'dispensed') return found.where(dispensingCount, '>', 0)
+  return filter === 'controlled' ? found.where(controlledCount, '>', 0) : found
+}
+
+interface PatientRow {
+  id: string
+  name: string
+  phone: string | null
+  added_at: number
+  last_dispensed_at: number | null
+  dispensings: number
+}
+
+const patientView = (row: PatientRow, readsDispensing: boolean): PatientView => ({
+  patientId: row.id,
+  name: row.name,
+  phone: row.phone,
+  addedAt: row.added_at,
+  lastDispensedAt: readsDispensing ? row.last_dispensed_at : null,
+  dispensings: readsDispensing ? row.dispensings : null,
+})
+
+const digitsOf = (phone: string | null): string => phone?.replace(/\D/g, '') ?? ''
+
+const nameColumns = (name: string) => ({
+  name,
+  sort_name: name.toLocaleLowerCase('en'),
+  search: ` ${searchWords(name).join(' ')}`,
+})
+
+const phoneColumns = (phone: string | null) => ({ phone, phone_digits: digitsOf(phone) })
+
+export const patientEntries = {
+  patientAdded: entryType<PatientAdded>({
+    version: 1,
+    needs: null,
+    introduces: ({ payload: { patientId } }) => [{ kind: 'patient', id: patientId }],
+    apply: async (trx, { correctedTime, payload }, position) => {
+      const { patientId, name, phone } = payload
+      await insertPatient(trx, {
+        id: patientId,
+        business_id: payload.businessId,
+        home_pharmacy_id: payload.homePharmacyId,
+        ...nameColumns(name),
+        name_set_at: asAdded(position),
+        ...phoneColumns(phone),
+        phone_set_at: asAdded(position),
+        added_at: correctedTime,
+        position,
+      })
+      await syncPatient(trx, patientId)
+    },
+  }),
+
+  patientChanged: entryType<PatientChanged>({
+    version: 2,
+    needs: PATIENT_PERMISSION,
+    settings: { kind: 'patient', id: ({ patientId }) => patientId },
+    apply: async (trx, { payload }, position) => {
+      const { patientId } = payload
+      for (const field of ['name', 'phone'] as const) {
+        if (payload[field] === undefined) continue
+        const value = JSON.stringify(payload[field])
+        await setField(trx, { patient_id: patientId, field, value, set_at: position })
+      }
+      await syncPatient(trx, patientId)
+    },
+  }),
+}
+
+const insertPatient = prepared((db, row: Row<typeof patients>) =>
+  db
+    .insertInto('patients')
+    .values(row)
+    .onConflict(conflict => conflict.doNothing()),
+)
+
+const setField = prepared((db, row: Row<typeof patientSettings>) =>
+  db
+    .insertInto('patient_settings')
+    .values(row)
+    .onConflict(conflict =>
+      conflict
+        .columns(['patient_id', 'field'])
+        .doUpdateSet(({ ref }) => ({ value: ref('excluded.value'), set_at: ref('excluded.set_at') }))
+        .whereRef('patient_settings.set_at', '<', 'excluded.set_at'),
+    ),
+)
+
+const settingsNotYetOn = prepared((db, p: { id: string }) =>
+  db
+    .selectFrom('patient_settings')
+    .innerJoin('patients', 'patients.id', 'patient_settings.patient_id')
+    .select(['field', 'value', 'set_at'])
+    .where('patient_id', '=', p.id)
+    .where(sql<boolean>`set_at > case field when 'name' then patients.name_set_at else patients.phone_set_at end`),
+)
+
+/** Puts what stands onto the patient's row, once there is one. */
+const syncPatient = async (trx: Transaction, patientId: string): Promise<void> => {
+  for (const { field, value, set_at: at } of await settingsNotYetOn(trx, { id: patientId })) {
+    await standPatientField(trx, patientId, field, value, at)
+  }
+}
+
+interface Named extends ReturnType<typeof nameColumns> {
+  id: string
+  at: string
+}
+
+const setName = prepared((db, { id, at, ...columns }: Named) =>
+  db
+    .updateTable('patients')
+    .set({ ...columns, name_set_at: at })
+    .where('id', '=', id),
+)
+
+interface Rung extends ReturnType<typeof phoneColumns> {
+  id: string
+  at: string
+}
+
+const setPhone = prepared((db, { id, at, ...columns }: Rung) =>
+  db
+    .updateTable('patients')
+    .set({ ...columns, phone_set_at: at })
+    .where('id', '=', id),
+)
+
+/** Makes one value stand, from its JSON text, whatever the row holds: what stands may be an earlier change. */
+export const standPatientField = async (
+  trx: Transaction,
+  patientId: string,
+  field: string,
+  value: string,
+  position: string,
+): Promise<void> => {
+  const parsed: unknown = JSON.parse(value)
+  if (field === 'phone') {
+    const phone = typeof parsed === 'string' ? parsed : null
+    await setPhone(trx, { id: patientId, ...phoneColumns(phone), at: position })
+  } else if (field === 'name' && typeof parsed === 'string') {
+    await setName(trx, { id: patientId, ...nameColumns(parsed), at: position })
+  }
+}

@@ -1,7 +1,15 @@
 /**
  * The pharmacists of a pharmacy, and when one was on duty to supervise the sale of medicines.
  */
+import { sql } from 'kysely'
+import { prepared } from '../database/prepared.ts'
 import { bigint, index, orNull, table, text } from '../database/table.ts'
+import type { Db } from '../database/tables.ts'
+import type { RequireActor } from '../people/actor.ts'
+import { readPharmacySettings } from '../people/pharmacy-settings.ts'
+import { readLockouts } from '../people/sign-in.ts'
+import { readStaffHere } from '../people/staff-members.ts'
+import { readRegistrations, registrationView } from './registrations.ts'
 
 /** A period's start, confirmations and end may be heard in any order: each fills its own columns and leaves the rest. */
 export const dutyPeriods = table(
@@ -26,3 +34,57 @@ export const dutyPeriods = table(
   ['id'],
   { indexes: [index('duty_periods_start', ['pharmacy_id', 'start_position'])] },
 )
+
+export interface PharmacistsDeps {
+  db: Db
+  scope: { businessId: string; pharmacyId: string }
+  device: { id: string }
+  clock: { correctedNow(): number }
+  today: () => string
+  requireActor: RequireActor
+}
+
+export const openPharmacists = ({ db, scope, device, clock, today, requireActor }: PharmacistsDeps) => ({
+  queries: {
+    /** Everyone who works here and holds a registration, valid or not. */
+    pharmacists: async () => {
+      await requireActor(db)
+      const staff = await readStaffHere(db, scope)
+      const registrations = await readRegistrations(
+        db,
+        staff.map(({ staffMemberId }) => staffMemberId),
+      )
+      const lockouts = await readLockouts(db, device.id, clock.correctedNow())
+      const { superintendentPharmacistId } = await readPharmacySettings(db, scope.pharmacyId)
+      const duty = await readCurrentDuty(db, scope.pharmacyId)
+      const day = today()
+      return staff.flatMap(({ staffMemberId, name, mustChangePin }) => {
+        const registration = registrations.get(staffMemberId)
+        if (!registration) return []
+        return {
+          staffMemberId,
+          name,
+          registration: registrationView(registration, day),
+          lockedUntil: lockouts.get(staffMemberId) ?? null,
+          superintendent: superintendentPharmacistId === staffMemberId,
+          onDuty: duty?.staff_member_id === staffMemberId,
+          mustChangePin,
+        }
+      })
+    },
+  },
+})
+
+const currentDuty = prepared((db, p: { pharmacy: string }) =>
+  db
+    .selectFrom('duty_periods')
+    .selectAll()
+    .where('pharmacy_id', '=', p.pharmacy)
+    .where('start_position', 'is not', null)
+    .where('ended_at', 'is', null)
+    .orderBy('start_position', 'desc')
+    .limit(sql.lit(1)),
+)
+
+/** PCs that were apart may each have started one: the latest by position is the one in force. */
+export const readCurrentDuty = (db: Db, pharmacyId: string) => currentDuty.first(db, { pharmacy: pharmacyId })

@@ -1,10 +1,18 @@
 /**
  * A pharmacist is a staff member who holds a registration: a number and, usually, the last day on which it holds.
  */
+import { sql } from 'kysely'
+import { textsIn } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import { orNull, type Row, table, text } from '../database/table.ts'
-import type { Db } from '../database/tables.ts'
+import type { Db, Transaction } from '../database/tables.ts'
+import type { WriteEntries } from '../log/write-entries.ts'
+import { type RequireActor, type RequireOwner, worksHere } from '../people/actor.ts'
+import { readStaffMember } from '../people/staff-members.ts'
 import { entryType } from '../projections/entry-type.ts'
+import { daysBetween, isCalendarDate } from '../vocabulary/calendar.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import { REGISTRATION_NUMBER_MAX, REGISTRATION_WARNING_DAYS } from './medicine-rules.ts'
 
 /** The latest by position stands; a cleared registration keeps its row without a number. */
 export const pharmacistRegistrations = table(
@@ -25,6 +33,93 @@ export interface Registration {
   number: string
   /** The last day on which it holds; it never ends without one. */
   expiry: string | null
+}
+
+/** As it is shown to people. */
+export interface RegistrationView extends Registration {
+  state: 'valid' | 'expiring' | 'expired'
+  /** To its last day, on which none are left; null when it never ends. */
+  daysLeft: number | null
+}
+
+export interface RegistrationsDeps {
+  scope: { businessId: string; pharmacyId: string }
+  writeEntries: WriteEntries
+  requireActor: RequireActor
+  requireOwner: RequireOwner
+}
+
+export const openRegistrations = ({ scope, writeEntries, requireActor, requireOwner }: RegistrationsDeps) => ({
+  commands: {
+    /** A number that is null clears the registration, and only that does. */
+    setPharmacistRegistration: async (set: {
+      staffMemberId: string
+      number: string | null
+      expiry?: string | null
+    }) => {
+      const { staffMemberId } = set
+      const number = registrationNumber(set.number)
+      if (number === null && set.number !== null) {
+        refuse('invalidRegistration', 'A Pharmacist Registration needs its number (or clear it).')
+      }
+      refuseLongNumber(number)
+      const expiry = number === null ? null : (set.expiry ?? null)
+      if (expiry !== null && !isCalendarDate(expiry)) {
+        refuse('invalidRegistration', 'An expiry is a real date, written YYYY-MM-DD.')
+      }
+      await writeEntries(async (trx, add) => {
+        const actor = await requireActor(trx)
+        requireOwner(actor)
+        const staff = typeof staffMemberId === 'string' ? await readStaffMember(trx, scope, staffMemberId) : null
+        if (!staff || !worksHere(staff)) refuse('unknownStaffMember', `No Staff Member ${staffMemberId} here.`)
+        const held = await readRegistration(trx, staffMemberId)
+        if ((held?.number ?? null) === number && (held?.expiry ?? null) === expiry) return
+        if (number !== null) await refuseTakenNumber(trx, scope.businessId, staffMemberId, number)
+        await add('pharmacistRegistrationSet', { staffMemberId, number, expiry, by: actor.staff.staffMemberId })
+      })
+      return {}
+    },
+  },
+})
+
+/** Null for what is no text, and for blanks alone. */
+export const registrationNumber = (value: unknown): string | null =>
+  (typeof value === 'string' && value.trim().replace(/\s+/g, ' ')) || null
+
+export const refuseLongNumber = (number: string | null): void => {
+  if (number !== null && number.length > REGISTRATION_NUMBER_MAX) {
+    refuse('invalidRegistration', `A registration number is at most ${REGISTRATION_NUMBER_MAX} characters.`)
+  }
+}
+
+/** Who was removed everywhere no longer stands in the way of adding them again as someone new. */
+const refuseTakenNumber = async (
+  trx: Transaction,
+  businessId: string,
+  staffMemberId: string,
+  number: string,
+): Promise<void> => {
+  const holder = await trx
+    .selectFrom('pharmacist_registrations')
+    .innerJoin('staff_members', 'staff_members.id', 'pharmacist_registrations.staff_member_id')
+    .select('name')
+    .where('business_id', '=', businessId)
+    .where('staff_members.id', '!=', staffMemberId)
+    .where(sql`lower(number)`, '=', number.toLowerCase())
+    .where(({ or, eb, exists, selectFrom }) =>
+      or([
+        eb('owner', '=', 1),
+        exists(
+          selectFrom('staff_roles')
+            .select('pharmacy_id')
+            .whereRef('staff_roles.staff_member_id', '=', 'staff_members.id')
+            .where('removed', '=', 0)
+            .where('role_ids', '!=', '[]'),
+        ),
+      ]),
+    )
+    .executeTakeFirst()
+  if (holder) refuse('registrationNumberTaken', `${holder.name} already holds registration ${number}.`)
 }
 
 export const registrationEntries = {
@@ -62,6 +157,31 @@ const registrationOf = prepared((db, p: { id: string }) =>
 export const readRegistration = async (db: Db, staffMemberId: string): Promise<Registration | null> => {
   const row = await registrationOf.first(db, { id: staffMemberId })
   return row?.number ? { number: row.number, expiry: row.expiry } : null
+}
+
+const registrationsOf = prepared((db, p: { ids: string }) =>
+  db
+    .selectFrom('pharmacist_registrations')
+    .select(['staff_member_id', 'number', 'expiry'])
+    .where(sql<boolean>`staff_member_id in ${textsIn(db, p.ids)}`),
+)
+
+/** Those of many people at once, by person. */
+export const readRegistrations = async (
+  db: Db,
+  staffMemberIds: readonly string[],
+): Promise<Map<string, Registration>> => {
+  const rows = await registrationsOf(db, { ids: JSON.stringify(staffMemberIds) })
+  return new Map(
+    rows.flatMap(({ staff_member_id: id, number, expiry }) => (number ? [[id, { number, expiry }] as const] : [])),
+  )
+}
+
+export const registrationView = ({ number, expiry }: Registration, today: string): RegistrationView => {
+  if (expiry === null) return { number, expiry, daysLeft: null, state: 'valid' }
+  const daysLeft = daysBetween(today, expiry)
+  const state = daysLeft < 0 ? 'expired' : daysLeft <= REGISTRATION_WARNING_DAYS ? 'expiring' : 'valid'
+  return { number, expiry, daysLeft, state }
 }
 
 /** Through its last day. */

@@ -1,7 +1,29 @@
 /**
- * How a pharmacy wants to work: its details on receipts, its limits and its habits.
+ * How a pharmacy wants to work: its details on receipts, its limits and its habits. All its PCs share them.
+ *
+ * Owners change every setting; who approves stock changes may change the three that stock is managed by.
  */
-import { table, text } from '../database/table.ts'
+import { prepared } from '../database/prepared.ts'
+import { type Row, table, text } from '../database/table.ts'
+import type { Db, Transaction } from '../database/tables.ts'
+import type { SeenVector } from '../log/entry.ts'
+import type { WriteEntries } from '../log/write-entries.ts'
+import { isValidOn, readRegistration } from '../medicines/registrations.ts'
+import { mainPcOf } from '../oversight/retirements.ts'
+import { entryType } from '../projections/entry-type.ts'
+import { isWholeNumber } from '../vocabulary/checks.ts'
+import { COVER_TARGET_DEFAULT_DAYS, COVER_TARGET_MAX_DAYS } from '../vocabulary/lists.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import { type RequireActor, type RequireOwner, worksHere } from './actor.ts'
+import {
+  checkSettings,
+  DEFAULT_PHARMACY_SETTINGS,
+  isManagerSetting,
+  isSetting,
+  type PharmacySettings,
+  settingNames,
+} from './setting-values.ts'
+import { readStaffMember } from './staff-members.ts'
 
 /** Only fields that were ever set have a row, with the latest value by position; all others take their defaults. */
 export const pharmacySettings = table(
@@ -9,3 +31,149 @@ export const pharmacySettings = table(
   { pharmacy_id: text, field: text, value: text, set_at: text },
   ['pharmacy_id', 'field'],
 )
+
+/** Holds only what changes. */
+export interface PharmacySettingsSet extends Partial<PharmacySettings> {
+  pharmacyId: string
+  by: string
+  seen?: SeenVector
+}
+
+interface Here {
+  businessId: string
+  pharmacyId: string
+}
+
+export interface PharmacySettingsDeps {
+  db: Db
+  scope: Here
+  writeEntries: WriteEntries
+  requireActor: RequireActor
+  requireOwner: RequireOwner
+  today: () => string
+}
+
+export const openPharmacySettings = (deps: PharmacySettingsDeps) => {
+  const { db, scope, writeEntries, requireActor, requireOwner, today } = deps
+  const { pharmacyId } = scope
+
+  return {
+    commands: {
+      /** What is left out stays as it is. */
+      setPharmacySettings: async (command: Partial<PharmacySettings>) => {
+        const given = checkSettings(command)
+        await writeEntries(async (trx, add) => {
+          const actor = await requireActor(trx)
+          const isManagers = settingNames(given).every(isManagerSetting)
+          if (!isManagers || !actor.permissions.has('approveStockChanges')) requireOwner(actor)
+          const { settings, leadDays } = await readStored(trx, pharmacyId)
+          const superintendent = given.superintendentPharmacistId ?? null
+          if (superintendent !== null) await checkSuperintendent(trx, scope, superintendent, today())
+          refuseLongLead(given, settings, leadDays)
+          const current = { ...settings, expiryCheckLeadDays: leadDays }
+          const changed = settingNames(given).filter(name => given[name] !== current[name])
+          if (changed.length === 0) return
+          const changes = Object.fromEntries(changed.map(name => [name, given[name]]))
+          await add('pharmacySettingsSet', { pharmacyId, ...changes, by: actor.staff.staffMemberId })
+        })
+        return {}
+      },
+    },
+
+    queries: {
+      /** For anyone, signed in or not. A Main PC that was replaced is the one that stands in for it now. */
+      pharmacySettings: async (): Promise<PharmacySettings> => {
+        const settings = await readPharmacySettings(db, pharmacyId)
+        return { ...settings, mainPc: await mainPcOf(db, settings.mainPc) }
+      },
+    },
+  }
+}
+
+const refuseLongLead = (
+  given: Partial<PharmacySettings>,
+  settings: PharmacySettings,
+  storedLead: number | null,
+): void => {
+  const window = given.expiringSoonDays ?? settings.expiringSoonDays
+  const lead = given.expiryCheckLeadDays ?? storedLead
+  if (lead === null || lead <= window) return
+  refuse(
+    'invalidSetting',
+    given.expiryCheckLeadDays === undefined
+      ? `The Expiring soon window can't be shorter than the Expiry Check lead time (${lead} days): lower the lead time too.`
+      : `The Expiry Check lead time can't be longer than the Expiring soon window (${window} days).`,
+  )
+}
+
+export const checkSuperintendent = async (
+  trx: Transaction,
+  scope: Here,
+  staffMemberId: string,
+  today: string,
+): Promise<void> => {
+  const staff = await readStaffMember(trx, scope, staffMemberId)
+  if (!staff || !worksHere(staff)) return refuse('unknownStaffMember', `No Staff Member ${staffMemberId} here.`)
+  const registration = await readRegistration(trx, staffMemberId)
+  if (!registration) return refuse('notAPharmacist', `${staff.name} holds no Pharmacist Registration.`)
+  if (!isValidOn(registration, today)) {
+    refuse('registrationExpired', `${staff.name}'s Pharmacist Registration has expired.`)
+  }
+}
+
+const storedSettings = prepared((db, p: { pharmacy: string }) =>
+  db.selectFrom('pharmacy_settings').select(['field', 'value']).where('pharmacy_id', '=', p.pharmacy),
+)
+
+/** With the lead time as it was stored, which the shown one never exceeds; null when nobody ever set it. */
+const readStored = async (
+  db: Db,
+  pharmacyId: string,
+): Promise<{ settings: PharmacySettings; leadDays: number | null }> => {
+  const rows = await storedSettings(db, { pharmacy: pharmacyId })
+  // Fields that a newer program set are kept, and unknown here.
+  const known = rows.filter(({ field }) => isSetting(field)).map(({ field, value }) => [field, JSON.parse(value)])
+  const stored: Partial<PharmacySettings> = Object.fromEntries(known)
+  const settings = { ...DEFAULT_PHARMACY_SETTINGS, ...stored }
+  const { coverTargetDays: cover } = settings
+  return {
+    settings: {
+      ...settings,
+      expiryCheckLeadDays: Math.min(settings.expiryCheckLeadDays, settings.expiringSoonDays),
+      coverTargetDays: isWholeNumber(cover, 1) && cover <= COVER_TARGET_MAX_DAYS ? cover : COVER_TARGET_DEFAULT_DAYS,
+    },
+    leadDays: stored.expiryCheckLeadDays ?? null,
+  }
+}
+
+export const readPharmacySettings = async (db: Db, pharmacyId: string): Promise<PharmacySettings> =>
+  (await readStored(db, pharmacyId)).settings
+
+const setField = prepared((db, row: Row<typeof pharmacySettings>) =>
+  db
+    .insertInto('pharmacy_settings')
+    .values(row)
+    .onConflict(conflict =>
+      conflict
+        .columns(['pharmacy_id', 'field'])
+        .doUpdateSet(({ ref }) => ({ value: ref('excluded.value'), set_at: ref('excluded.set_at') }))
+        .whereRef('pharmacy_settings.set_at', '<', 'excluded.set_at'),
+    ),
+)
+
+export const pharmacySettingsEntries = {
+  pharmacySettingsSet: entryType<PharmacySettingsSet>({
+    version: 9,
+    needs: ({ pharmacyId: _, by: __, seen: ___, ...set }) => {
+      const names = Object.keys(set)
+      return names.length > 0 && names.every(isManagerSetting) ? 'approveStockChanges' : 'owner'
+    },
+    settings: { kind: 'pharmacy', id: ({ pharmacyId }) => pharmacyId },
+    apply: async (trx, { payload: { pharmacyId, by: _, seen: __, ...set } }, position) => {
+      for (const [field, value] of Object.entries(set)) {
+        if (value === undefined) continue
+        await setField(trx, { pharmacy_id: pharmacyId, field, value: JSON.stringify(value), set_at: position })
+      }
+    },
+  }),
+}

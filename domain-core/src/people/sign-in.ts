@@ -268,6 +268,20 @@ export const readSignInAttempts = async (db: Db, deviceId: string, staffMemberId
   return { failuresInARow: row?.failures_in_a_row ?? 0, lockedUntil: row?.locked_until ?? null }
 }
 
+const lockoutsHere = prepared((db, p: { device: string; now: number }) =>
+  db
+    .selectFrom('sign_in_attempts')
+    .innerJoin('staff_members', 'staff_members.id', 'sign_in_attempts.staff_member_id')
+    .select(['staff_member_id', 'locked_until'])
+    .where('device_id', '=', p.device)
+    .where('locked_until', '>', p.now)
+    .whereRef('pin_set_at', '<=', 'set_at'),
+)
+
+/** Who is locked out of the PC at the moment, and until when. */
+export const readLockouts = async (db: Db, deviceId: string, now: number): Promise<Map<string, number | null>> =>
+  new Map((await lockoutsHere(db, { device: deviceId, now })).map(row => [row.staff_member_id, row.locked_until]))
+
 /** An entry's place is never before its own time, so the log's order bounds what is looked through. */
 const lockoutsOf = prepared((db, p: { device: string; since: number }) =>
   db

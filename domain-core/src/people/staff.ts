@@ -11,6 +11,8 @@ import { openRoles } from './roles.ts'
 import { openSession } from './session.ts'
 import { openSignIn } from './sign-in.ts'
 import { openSignup } from './signup.ts'
+import type { AddSignupTax } from './signup-details.ts'
+import { openStaffLists } from './staff-lists.ts'
 
 export interface StaffDeps {
   db: Db
@@ -22,6 +24,7 @@ export interface StaffDeps {
   countryPack: CountryPack
   writeEntries: WriteEntries
   today: () => string
+  addSignupTax: AddSignupTax
 }
 
 export const openStaff = (deps: StaffDeps) => {
@@ -32,12 +35,13 @@ export const openStaff = (deps: StaffDeps) => {
   const roles = openRoles({ ...deps, businessId: scope.businessId, requireActor, requireOwner, signedIn })
   const managing = openManagingStaff({ ...deps, requireActor, requireOwner, actorFor })
   const signup = openSignup({ ...deps, session })
+  const lists = openStaffLists({ ...deps, signedIn })
 
   return {
     ...session,
     checkPinFirst: signIn.checkPinFirst,
     checkPin: signIn.checkPin,
     commands: { ...signIn.commands, ...roles.commands, ...managing.commands, ...signup.commands },
-    queries: { ...session.queries, ...roles.queries },
+    queries: { ...session.queries, ...roles.queries, ...lists.queries },
   }
 }

@@ -1,4 +1,6 @@
+import { catalogueCopyEntries } from '../catalogue/catalogue-copies.ts'
 import { contributionEntries } from '../catalogue/contributions.ts'
+import { patientEntries } from '../medicines/patients.ts'
 import { registrationEntries } from '../medicines/registrations.ts'
 import { chainSplitEntries } from '../oversight/chain-splits.ts'
 import { clockChangeEntries } from '../oversight/clock-changes.ts'
@@ -7,6 +9,7 @@ import { recoveryEntries } from '../oversight/recoveries.ts'
 import { retirementEntries } from '../oversight/retirements.ts'
 import { seenMarkEntries } from '../oversight/seen-marks.ts'
 import { unsentEntries } from '../oversight/unsent.ts'
+import { pharmacySettingsEntries } from '../people/pharmacy-settings.ts'
 import { roleEntries } from '../people/roles.ts'
 import { signInEntries } from '../people/sign-in.ts'
 import { staffMemberEntries } from '../people/staff-members.ts'
@@ -23,8 +26,11 @@ export const entryTypes = {
   ...staffMemberEntries,
   ...standingPinEntries,
   ...signInEntries,
+  ...pharmacySettingsEntries,
   ...registrationEntries,
+  ...patientEntries,
   ...contributionEntries,
+  ...catalogueCopyEntries,
   ...cashPayoutEntries,
   ...seenMarkEntries,
   ...clockChangeEntries,
