@@ -1,3 +1,4 @@
+export * from './catalogue.ts'
 export * from './chance.ts'
 export type { Deed } from './deed.ts'
 export { allDeeds } from './deeds/all.ts'

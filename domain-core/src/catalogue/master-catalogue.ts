@@ -1,17 +1,34 @@
 /**
- * The Master Catalogue is the country's shared list of products, of which every PC holds one copy. A copy is replaced
- * whole and never changed here; what a pharmacy adds to its products stands elsewhere.
+ * The Master Catalogue is the country's shared list of products, of which every PC holds one copy. A newer copy takes its
+ * place whole, except that a product that is stocked outlives a copy that drops it; what a pharmacy adds to its products
+ * stands elsewhere.
+ *
+ * The counter goes on selling while a copy is loaded: it is checked and compared with the one held beforehand, in short
+ * stretches, and the transaction that nobody can pass writes only what differs.
  */
-import { bigint, integer, table, text } from '../database/table.ts'
+import type { MasterCatalogueCopy } from '@corvessa/country-pack-ghana'
+import { sql } from 'kysely'
+import { textsOf } from '../database/dialect.ts'
+import { prepared } from '../database/prepared.ts'
+import { bigint, type Columns, index, integer, type Row, type Table, table, text } from '../database/table.ts'
+import type { Db, Transaction } from '../database/tables.ts'
 import { wordTable } from '../database/words.ts'
+import { readMeta, writeMeta } from '../log/core-meta.ts'
+import { byCodeUnits } from '../log/position.ts'
+import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import { type CopyRows, checkedRows, letOthersWork } from './catalogue-copy.ts'
 import { productColumns } from './product-columns.ts'
 
 export const catalogueProducts = table('catalogue_products', productColumns, ['id'])
 
 /** One product and pack level for each barcode, by its 14 digits. */
-export const catalogueBarcodes = table('catalogue_barcodes', { gtin: text, product_id: text, pack_level: text }, [
-  'gtin',
-])
+export const catalogueBarcodes = table(
+  'catalogue_barcodes',
+  { gtin: text, product_id: text, pack_level: text },
+  ['gtin'],
+  { indexes: [index('catalogue_barcodes_product', ['product_id'])] },
+)
 
 export const catalogueWords = wordTable('catalogue_words')
 
@@ -23,3 +40,150 @@ export const catalogueStarterGroups = table('catalogue_starter_groups', { produc
 
 /** A newer copy as it arrives, part by part. Kept for the copy being fetched and the one loaded, to pass on. */
 export const catalogueParts = table('catalogue_parts', { serial: bigint, idx: integer, text }, ['serial', 'idx'])
+
+const VERSION_META = 'catalogueVersion'
+const SERIAL_META = 'catalogueSerial'
+
+/** The serial of the copy held: 0 for the one that comes with the program, and for none. */
+export const loadedSerial = async (db: Db): Promise<number> => Number((await readMeta(db, SERIAL_META)) ?? 0)
+
+/** What a copy changed of a product that is stocked. */
+export interface ChangedProduct {
+  productId: string
+  name: string
+  strength: string | null
+  fields: string[]
+}
+
+export interface NewCopy {
+  version: string
+  serial: number
+  rows: CopyRows
+}
+
+/** The copy checked, or null when the one held is as new. */
+export const newerCopy = async (db: Db, copy: Unchecked<MasterCatalogueCopy>): Promise<NewCopy | null> => {
+  const version = String(copy.version ?? '')
+  if (version === '') refuse('invalidCatalogue', 'A Master Catalogue needs a version.')
+  const serial = copy.serial ?? 0
+  if (!isWholeNumber(serial, 0)) return refuse('invalidCatalogue', "A Master Catalogue's serial is a whole number.")
+  const held = await loadedSerial(db)
+  if (serial < held || (serial === held && version === (await readMeta(db, VERSION_META)))) return null
+  return { version, serial, rows: await checkedRows(copy) }
+}
+
+/** How the rows of one table become those of the new copy, which `write` then does. */
+interface Changes<R> {
+  added: R[]
+  /** The rows as they were whose place another takes. */
+  replaced: R[]
+  /** Those that the new copy no longer has: they go, unless their product is kept. */
+  gone: R[]
+  write(trx: Transaction, kept: ReadonlySet<string>): Promise<void>
+}
+
+const tableOfCopy = <N extends string, C extends Columns>(
+  made: Table<N, C>,
+  productOf: (row: Row<Table<N, C>>) => string,
+) => {
+  type R = Row<Table<N, C>>
+  const name = sql.table(made.name)
+  const columns = Object.keys(made.columns)
+  const insert = prepared((db, row: R) => {
+    const values = sql.join(columns.map(column => row[column]))
+    return {
+      compile: () => sql<R>`insert into ${name} (${sql.join(columns.map(sql.ref))}) values (${values})`.compile(db),
+    }
+  })
+  const drop = prepared((db, row: R) => {
+    const key = made.key.map(column => sql`${sql.ref(column)} = ${row[column]}`)
+    return { compile: () => sql<R>`delete from ${name} where ${sql.join(key, sql` and `)}`.compile(db) }
+  })
+  const keyOf = (row: R) => made.key.map(column => row[column]).join('\n')
+
+  return async (db: Db, wanted: readonly R[]): Promise<Changes<R>> => {
+    await letOthersWork()
+    const { rows: held } = await sql<R>`select * from ${name}`.execute(db)
+    await letOthersWork()
+    const put = new Map(wanted.map(row => [keyOf(row), row]))
+    const replaced: R[] = []
+    const gone: R[] = []
+    for (const row of held) {
+      const key = keyOf(row)
+      const next = put.get(key)
+      if (!next) gone.push(row)
+      else if (columns.every(column => row[column] === next[column])) put.delete(key)
+      else replaced.push(row)
+    }
+    // In the order of their keys they are written in half the time.
+    const added = [...put].sort(([a], [b]) => byCodeUnits(a, b)).map(([, row]) => row)
+    return {
+      added,
+      replaced,
+      gone,
+      write: async (trx, kept) => {
+        for (const row of replaced) await drop(trx, row)
+        for (const row of gone) if (!kept.has(productOf(row))) await drop(trx, row)
+        for (const row of added) await insert(trx, row)
+      },
+    }
+  }
+}
+
+const productChanges = tableOfCopy(catalogueProducts, row => row.id)
+const barcodeChanges = tableOfCopy(catalogueBarcodes, row => row.product_id)
+const wordChanges = tableOfCopy(catalogueWords, row => row.product_id)
+const starterGroupChanges = tableOfCopy(catalogueStarterGroups, row => row.product_id)
+
+/** What has to be written for the copy to take the place of the one held. */
+export const changesForCopy = async (db: Db, { products, barcodes, words, starterGroups }: CopyRows) => ({
+  products: await productChanges(db, products),
+  barcodes: await barcodeChanges(db, barcodes),
+  words: await wordChanges(db, words),
+  starterGroups: await starterGroupChanges(db, starterGroups),
+})
+
+type CopyChanges = Awaited<ReturnType<typeof changesForCopy>>
+type ProductRow = Row<typeof catalogueProducts>
+
+/** The facts whose change a pharmacy is told of, as its entry names them. Pack levels are offered to it elsewhere. */
+const FACTS = {
+  name: row => row.name,
+  strength: row => row.strength,
+  kind: row => row.kind,
+  medicineClass: row => row.medicine_class,
+  controlled: row => row.controlled,
+  precursor: row => row.precursor,
+} satisfies Record<string, (row: ProductRow) => string | number | null>
+
+const changedFacts = ({ added, replaced }: CopyChanges['products']): ChangedProduct[] => {
+  const before = new Map(replaced.map(row => [row.id, row]))
+  return added.flatMap(row => {
+    const old = before.get(row.id)
+    const fields = old ? Object.entries(FACTS).flatMap(([name, of]) => (of(old) === of(row) ? [] : [name])) : []
+    return fields.length === 0 ? [] : [{ productId: row.id, name: row.name, strength: row.strength, fields }]
+  })
+}
+
+/** Puts the new copy in the place of the old one, and answers what it changed of stocked products, by their ids. */
+export const replaceCopy = async (
+  trx: Transaction,
+  { version, serial }: Pick<NewCopy, 'version' | 'serial'>,
+  changes: CopyChanges,
+): Promise<ChangedProduct[]> => {
+  const changed = changedFacts(changes.products)
+  const gone = changes.products.gone.map(({ id }) => id)
+  const stocked = await stockedAmong(trx, [...gone, ...changed.map(({ productId }) => productId)])
+  const kept = new Set(gone.filter(id => stocked.has(id)))
+  for (const { write } of Object.values(changes)) await write(trx, kept)
+  await writeMeta(trx, VERSION_META, version)
+  await writeMeta(trx, SERIAL_META, String(serial))
+  return changed.filter(({ productId }) => stocked.has(productId))
+}
+
+/** The products of those ids that any pharmacy stocks. */
+const stockedAmong = async (trx: Transaction, ids: readonly string[]): Promise<Set<string>> => {
+  if (ids.length === 0) return new Set()
+  const stocked = trx.selectFrom('stock_items').select('product_id').distinct()
+  return new Set((await stocked.where('product_id', 'in', textsOf(trx, ids)).execute()).map(row => row.product_id))
+}

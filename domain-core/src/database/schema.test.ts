@@ -30,14 +30,14 @@ test.each([
 ])('%s gets every table and index, and opens again with its rows', async (_name, open, tables) => {
   const db = open()
   await createAll(db)
-  expect(await made(db)).toEqual({ tables, indexes: 100 })
+  expect(await made(db)).toEqual({ tables, indexes: 101 })
 
   await db.insertInto('core_meta').values({ key: 'deviceId', value: 'a' }).execute()
   await createAll(db)
   expect(await db.selectFrom('core_meta').selectAll().execute()).toEqual([{ key: 'deviceId', value: 'a' }])
 
   await dropProjections(db)
-  expect(await made(db)).toEqual({ tables: 12, indexes: 3 })
+  expect(await made(db)).toEqual({ tables: 12, indexes: 4 })
   await db.destroy()
 })
 

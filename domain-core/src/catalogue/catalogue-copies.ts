@@ -1,0 +1,231 @@
+/**
+ * How a PC comes by its Master Catalogue copy. One comes with the program. Newer ones are published in numbered parts,
+ * which are fetched from the cloud or from another PC, kept until all are here, loaded, and passed on in their turn.
+ * Whoever hands in a part has checked it against the cloud's signed manifest.
+ */
+import type { CatalogueProduct, MasterCatalogueCopy } from '@corvessa/country-pack-ghana'
+import { prepared } from '../database/prepared.ts'
+import type { Db, Transaction } from '../database/tables.ts'
+import { readMeta, writeMeta } from '../log/core-meta.ts'
+import type { WriteEntries } from '../log/write-entries.ts'
+import { appliesNothing, entryType } from '../projections/entry-type.ts'
+import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
+import { DomainError, refuse } from '../vocabulary/refusal.ts'
+import { letOthersWork } from './catalogue-copy.ts'
+import { type ChangedProduct, changesForCopy, loadedSerial, newerCopy, replaceCopy } from './master-catalogue.ts'
+import { trimmedText } from './product-checks.ts'
+
+/** A published copy changed products that are stocked here. Every PC that loads the copy says so. */
+export interface CatalogueChanged {
+  serial: number
+  version: string
+  /** How many products; the first of them are listed. */
+  count: number
+  products: ChangedProduct[]
+}
+
+const CHANGES_LISTED = 50
+const NAMES_SHOWN = 3
+const FIELDS_OF_CLASS = ['kind', 'medicineClass', 'controlled', 'precursor']
+
+const catalogueNames = (products: readonly Unchecked<ChangedProduct>[]): string | null =>
+  products
+    .slice(0, NAMES_SHOWN)
+    .flatMap(({ name, strength }) => (typeof name === 'string' ? [`${name} ${trimmedText(strength)}`.trim()] : []))
+    .filter(name => name !== '')
+    .join(', ') || null
+
+const reachesClass = ({ fields }: Unchecked<ChangedProduct>): boolean =>
+  Array.isArray(fields) && fields.some(field => FIELDS_OF_CLASS.includes(field))
+
+export const catalogueCopyEntries = {
+  catalogueChanged: entryType<CatalogueChanged>({
+    version: 1,
+    needs: null,
+    exception: ({ payload: { serial, count, products } }) => {
+      const listed = Array.isArray(products) ? products.filter(isRecord) : []
+      return {
+        kind: 'catalogueChange',
+        count: Number.isSafeInteger(count) ? count : null,
+        subject: catalogueNames(listed),
+        spanKey: `catalogue:${serial}`,
+        detail: listed.some(reachesClass) ? 'class' : 'details',
+      }
+    },
+    apply: appliesNothing,
+  }),
+}
+
+export interface CatalogueCopies {
+  /** The manifest of the copy held; the one that comes with the program has none. */
+  loaded(): Promise<string | null>
+  partsHeld(serial: number): Promise<number[]>
+  part(serial: number, index: number): Promise<string | null>
+  keepPart(serial: number, index: number, text: string): Promise<void>
+  /** Loads a copy whose parts are all held. One that cannot be loaded is refused for good. */
+  load(copy: { serial: number; version: string; parts: number; manifest: string }): Promise<boolean>
+  refused(serial: number): Promise<boolean>
+}
+
+export interface MasterCatalogue {
+  /** Loads a copy that is whole already. No entry tells of it, so that a PC starts before it can sign. */
+  loadMasterCatalogue(copy: MasterCatalogueCopy): Promise<{ loaded: boolean }>
+  catalogueCopies: CatalogueCopies
+}
+
+const MANIFEST_META = 'catalogueManifest'
+const REFUSED_META = 'catalogueRefused'
+const REFUSED_KEPT = 20
+
+const placesOf = prepared((db, p: { serial: number }) =>
+  db.selectFrom('catalogue_parts').select('idx').where('serial', '=', p.serial).orderBy('idx'),
+)
+
+const partAt = prepared((db, p: { serial: number; idx: number }) =>
+  db.selectFrom('catalogue_parts').select('text').where('serial', '=', p.serial).where('idx', '=', p.idx),
+)
+
+const putPart = prepared((db, row: { serial: number; idx: number; text: string }) =>
+  db
+    .insertInto('catalogue_parts')
+    .values(row)
+    .onConflict(conflict => conflict.columns(['serial', 'idx']).doUpdateSet({ text: row.text })),
+)
+
+const dropOtherParts = async (trx: Transaction, serials: readonly number[]): Promise<void> => {
+  await trx.deleteFrom('catalogue_parts').where('serial', 'not in', serials).execute()
+}
+
+const refusedSerials = async (db: Db): Promise<number[]> => {
+  try {
+    const listed: unknown = JSON.parse((await readMeta(db, REFUSED_META)) ?? '[]')
+    return Array.isArray(listed) ? listed.filter(serial => isWholeNumber(serial, 0)) : []
+  } catch {
+    return []
+  }
+}
+
+const checkPlace = (serial: unknown, index: unknown): void => {
+  if (!isWholeNumber(serial, 1) || !isWholeNumber(index, 0)) {
+    refuse('invalidCatalogue', "A catalogue part is a copy's serial and a whole-number index.")
+  }
+}
+
+/** The products of all parts in their order, or null when a part cannot be read. */
+const productsOfParts = async (texts: readonly string[]): Promise<Unchecked<CatalogueProduct>[] | null> => {
+  const products: Unchecked<CatalogueProduct>[] = []
+  for (const text of texts) {
+    await letOthersWork()
+    const listed = parsed(text)
+    if (!Array.isArray(listed) || !listed.every(isRecord)) return null
+    for (const product of listed) products.push(product)
+  }
+  return products
+}
+
+const parsed = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
+}
+
+const isRecord = (value: unknown): value is object =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export const openMasterCatalogue = ({ db, writeEntries }: { db: Db; writeEntries: WriteEntries }): MasterCatalogue => {
+  // Each copy is compared with the one held before its transaction begins, so no other may come between.
+  let before: Promise<unknown> = Promise.resolve()
+  const inTurn = <T>(work: () => Promise<T>): Promise<T> => {
+    const done = before.then(work)
+    before = done.catch(() => {})
+    return done
+  }
+
+  const loadPublished = (copy: Unchecked<MasterCatalogueCopy>, manifest: string): Promise<boolean> =>
+    inTurn(async () => {
+      const newer = await newerCopy(db, copy)
+      if (!newer) return false
+      const changes = await changesForCopy(db, newer.rows)
+      await writeEntries(async (trx, add) => {
+        const changed = await replaceCopy(trx, newer, changes)
+        await writeMeta(trx, MANIFEST_META, manifest)
+        await dropOtherParts(trx, [newer.serial])
+        if (changed.length === 0) return
+        const { serial, version } = newer
+        const products = changed.slice(0, CHANGES_LISTED)
+        await add('catalogueChanged', { serial, version, count: changed.length, products })
+      })
+      return true
+    })
+
+  const refuseSerial = (serial: number): Promise<void> =>
+    db.transaction().execute(async trx => {
+      const refused = new Set([...(await refusedSerials(trx)), serial])
+      await writeMeta(trx, REFUSED_META, JSON.stringify([...refused].slice(-REFUSED_KEPT)))
+      await trx.deleteFrom('catalogue_parts').where('serial', '=', serial).execute()
+    })
+
+  return {
+    loadMasterCatalogue: copy =>
+      inTurn(async () => {
+        const newer = await newerCopy(db, copy)
+        if (!newer) return { loaded: false }
+        const changes = await changesForCopy(db, newer.rows)
+        await db.transaction().execute(trx => replaceCopy(trx, newer, changes))
+        return { loaded: true }
+      }),
+
+    catalogueCopies: {
+      loaded: () => readMeta(db, MANIFEST_META),
+      partsHeld: async serial => (await placesOf(db, { serial })).map(({ idx }) => idx),
+      part: async (serial, index) => (await partAt.first(db, { serial, idx: index }))?.text ?? null,
+      refused: async serial => (await refusedSerials(db)).includes(serial),
+
+      keepPart: async (serial, index, text) => {
+        checkPlace(serial, index)
+        if (typeof text !== 'string') refuse('invalidCatalogue', 'A catalogue part is text.')
+        await db.transaction().execute(async trx => {
+          await putPart(trx, { serial, idx: index, text })
+          await dropOtherParts(trx, [serial, await loadedSerial(trx)])
+        })
+      },
+
+      load: async ({ serial, version, parts, manifest }) => {
+        checkPlace(serial, 0)
+        if (!isWholeNumber(parts, 1)) refuse('invalidCatalogue', 'A catalogue copy has at least one part.')
+        const held = db.selectFrom('catalogue_parts').select('text').where('serial', '=', serial)
+        const texts = await held.where('idx', '<', parts).orderBy('idx').execute()
+        if (texts.length !== parts) throw new Error("A catalogue copy's parts aren't all held.")
+        const products = await productsOfParts(texts.map(({ text }) => text))
+        const loaded = products !== null && (await loadPublished({ serial, version, products }, manifest).catch(unfit))
+        if (!loaded && serial !== (await loadedSerial(db))) await refuseSerial(serial)
+        return loaded
+      },
+    },
+  }
+}
+
+/** A copy that breaks the rules is not loaded; any other failure is told, and the copy is tried again later. */
+const unfit = (error: unknown): false => {
+  if (error instanceof DomainError && error.code === 'invalidCatalogue') return false
+  throw error
+}
+
+const provided = async (): Promise<never> => {
+  throw new Error("This core's Master Catalogue is provided by its host: it loads no copy.")
+}
+
+/** For a host that keeps the Master Catalogue itself. */
+export const providedMasterCatalogue: MasterCatalogue = {
+  loadMasterCatalogue: provided,
+  catalogueCopies: {
+    loaded: async () => null,
+    partsHeld: async () => [],
+    part: async () => null,
+    refused: async () => false,
+    keepPart: provided,
+    load: provided,
+  },
+}

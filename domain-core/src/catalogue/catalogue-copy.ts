@@ -1,0 +1,123 @@
+/**
+ * A Master Catalogue copy as it comes from outside, checked and turned into rows. One bad product refuses the whole
+ * copy: half a catalogue would sell the other half under wrong rules.
+ */
+import type { CatalogueProduct, MasterCatalogueCopy } from '@corvessa/country-pack-ghana'
+import type { Row } from '../database/table.ts'
+import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import { normalizeGtin } from './gtin.ts'
+import type {
+  catalogueBarcodes,
+  catalogueProducts,
+  catalogueStarterGroups,
+  catalogueWords,
+} from './master-catalogue.ts'
+import type { PackLevel } from './pack-levels.ts'
+import { productWordsOf } from './words.ts'
+
+/** The rows of a copy, or of one product of it, by their tables. */
+export interface CopyRows {
+  products: Row<typeof catalogueProducts>[]
+  barcodes: Row<typeof catalogueBarcodes>[]
+  words: Row<typeof catalogueWords>[]
+  starterGroups: Row<typeof catalogueStarterGroups>[]
+}
+
+/** Lets the counter's questions through between two stretches of long work. */
+export const letOthersWork = (): Promise<void> => new Promise(resolve => setImmediate(resolve))
+
+const PRODUCTS_AT_A_TIME = 500
+
+export const checkedRows = async ({ products }: Unchecked<MasterCatalogueCopy>): Promise<CopyRows> => {
+  if (!Array.isArray(products)) return refuse('invalidCatalogue', 'A Master Catalogue lists its Products.')
+  const rows: CopyRows = { products: [], barcodes: [], words: [], starterGroups: [] }
+  const ids = new Set<string>()
+  const gtins = new Set<string>()
+  for (const [at, product] of products.entries()) {
+    if (at % PRODUCTS_AT_A_TIME === 0) await letOthersWork()
+    const made = catalogueRows(product)
+    const [{ id }] = made.products
+    if (ids.has(id)) refuseProduct(id, 'is listed twice')
+    ids.add(id)
+    for (const { gtin } of made.barcodes) {
+      if (gtins.has(gtin)) refuseProduct(id, `shares Barcode ${gtin}`)
+      gtins.add(gtin)
+    }
+    rows.products.push(...made.products)
+    rows.barcodes.push(...made.barcodes)
+    rows.words.push(...made.words)
+    rows.starterGroups.push(...made.starterGroups)
+  }
+  return rows
+}
+
+const refuseProduct = (id: string, problem: string): never =>
+  refuse('invalidCatalogue', `Catalogue Product ${id} ${problem}.`)
+
+const asText = (value: unknown): string =>
+  typeof value === 'string' ? value : typeof value === 'number' ? String(value) : ''
+
+const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null)
+
+const isLevel = (level: unknown): level is PackLevel => {
+  const { name, baseUnits }: Unchecked<PackLevel> = level ?? {}
+  return typeof name === 'string' && name !== '' && isWholeNumber(baseUnits, 1)
+}
+
+export const catalogueRows = (
+  given: Unchecked<CatalogueProduct> | null,
+): CopyRows & { products: [CopyRows['products'][number]] } => {
+  const product: Unchecked<CatalogueProduct> = given ?? {}
+  const id = asText(product.productId).trim()
+  const wrong = (problem: string) => refuseProduct(id || '?', problem)
+
+  const name = asText(product.name).trim()
+  const baseUnit = asText(product.baseUnit).trim()
+  if (!id || !name || !baseUnit) wrong('needs an id, a name and a Base Unit')
+
+  const listed: unknown[] = Array.isArray(product.packLevels) ? product.packLevels : []
+  const packLevels = listed.filter(isLevel).map(level => ({ name: level.name, baseUnits: level.baseUnits }))
+  const levelNames = new Set(packLevels.map(level => level.name))
+  if (listed.length === 0 || levelNames.size < listed.length) {
+    wrong('needs distinct Pack Levels of whole Base Units above zero')
+  }
+
+  const printed: (Unchecked<CatalogueProduct['barcodes'][number]> | null)[] = Array.isArray(product.barcodes)
+    ? product.barcodes
+    : []
+  const barcodes = printed.map(barcode => {
+    const text = asText(barcode?.gtin)
+    const gtin = normalizeGtin(text) ?? wrong(`has Barcode "${text}", which isn't a valid GTIN`)
+    const packLevel = asText(barcode?.packLevel)
+    if (!levelNames.has(packLevel)) wrong(`has a Barcode for Pack Level "${packLevel}", which it doesn't have`)
+    return { gtin, product_id: id, pack_level: packLevel }
+  })
+
+  const starterGroup = product.starterGroup ?? ''
+  if (typeof starterGroup !== 'string') return wrong("has a starter Product Group that isn't a key")
+  const kind = product.kind ?? null
+  if (kind !== null && (typeof kind !== 'string' || kind === '')) return wrong("has a kind that isn't a key")
+
+  const strength = asText(product.strength).trim() || null
+  return {
+    products: [
+      {
+        id,
+        name,
+        strength,
+        form: asText(product.form).trim() || null,
+        base_unit: baseUnit,
+        pack_levels: JSON.stringify(packLevels),
+        medicine_class: textOrNull(product.medicineClass),
+        controlled: Number(Boolean(product.controlled)),
+        precursor: Number(Boolean(product.precursor)),
+        tax_category: textOrNull(product.taxCategory),
+        kind,
+      },
+    ],
+    barcodes,
+    words: productWordsOf({ name, strength }).map(word => ({ product_id: id, word })),
+    starterGroups: starterGroup.trim() === '' ? [] : [{ product_id: id, group_key: starterGroup.trim() }],
+  }
+}
