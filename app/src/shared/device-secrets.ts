@@ -29,8 +29,10 @@ export interface FirstSetup {
     name: string
     /** Null when the cloud kept none: the Owner then chooses a PIN on this PC. */
     pinHash: string | null
-    pharmacistRegistration: { number: string; expiry: string } | null
+    /** Its number, when the Owner is a pharmacist. */
+    pharmacistRegistration: string | null
   }
+  /** The phone number in international form. */
   pharmacy: { name: string; town: string; area?: string | null; phone: string }
-  taxRegistration: object | null
+  taxRegistration: { tin: string; registeredOn: string } | null
 }

@@ -17,11 +17,6 @@ export interface WriterOperations {
   ownChain: { asks: object; gives: OwnChainView }
   /** Tries to reach the cloud for the records that this PC lacks of its own. */
   ownChainConnect: { asks: object; gives: { reached: boolean } }
-  backup: { asks: object; gives: BackupStatus }
-  /** The PC whose place this one takes, until that is done. */
-  replacing: { asks: object; gives: null }
-  /** How many of this PC's entries are too large to send. */
-  heldEntries: { asks: object; gives: { count: number } }
 }
 
 export type RequestKind = keyof WriterOperations
@@ -62,7 +57,8 @@ export interface RetiredPc extends NamedPc {
   retiredAt: number
   reason: string
   replacedBy: NamedPc | null
-  dataLoss: unknown
+  /** Some of its records never reached anybody. */
+  dataLoss: boolean
 }
 
 export interface PcList {
@@ -80,15 +76,3 @@ export type OwnChainView =
   | { state: 'ok' }
   | { state: 'behind'; have: number; need: number; by: 'cloud' | 'pc' | 'mark'; contact: boolean }
   | { state: 'split'; at: number | null }
-
-/** What of this PC's records the cloud does not hold yet. */
-export interface BackupStatus {
-  registered: boolean
-  entries: number
-  sales: number
-  oldestAt: number | null
-  overdue: boolean
-  backedUpAt: number | null
-  checkedAt: number
-  lastBackup: { at: number; entries: number; sales: number } | null
-}

@@ -3,45 +3,77 @@
  * with a word that tells the page nothing of it. No request waits for another.
  */
 import { type Core, DomainError } from '@corvessa/domain-core'
-import type { NumberedAnswer, RequestKind, RequestOf, WriterResult } from '../shared/page-requests.ts'
+import type { NumberedAnswer, PcList, RequestKind, RequestOf, WriterResult } from '../shared/page-requests.ts'
 import type { openDrafts } from './drafts.ts'
-import { openPcList } from './pc-list.ts'
+import type { openFirstSetup } from './first-setup.ts'
 
 export interface PageRequestsDeps {
   core: Core
-  drafts: ReturnType<typeof openDrafts>
   registered: boolean
-  now(): number
+  drafts: ReturnType<typeof openDrafts>
+  firstSetup: Awaited<ReturnType<typeof openFirstSetup>>
+  pcList(): Promise<PcList>
 }
 
-export const openPageRequests = (deps: PageRequestsDeps) => {
-  const { core, drafts } = deps
-  const pcList = openPcList(deps)
+/** A kind that is not built yet is one that the writer does not understand. */
+type Operations = { [Kind in RequestKind]?: (request: RequestOf<Kind>) => Promise<WriterResult<Kind>> }
 
-  /** A kind that is not built yet is one that the writer does not understand. */
-  const operations: { [Kind in RequestKind]?: (request: RequestOf<Kind>) => Promise<WriterResult<Kind>> } = {
-    // The core itself checks what the page sends, the name of the command first.
-    execute: ({ command }) => core.execute(command as never),
+export const openPageRequests = ({ core, registered, drafts, firstSetup, pcList }: PageRequestsDeps) => {
+  /** The core checks all that the page sends. What it can't know of this PC is checked before. */
+  const execute = async (command: object): Promise<unknown> => {
+    if (isCommand(command, 'setUpFirstOwner')) return firstSetup.setUpFirstOwner(command as never)
+    if (isCommand(command, 'namePc')) {
+      const { pcs } = await pcList()
+      if (!pcs.some(pc => 'deviceId' in command && pc.deviceId === command.deviceId)) {
+        throw new DomainError('unknownPc', "That PC isn't one in use here.")
+      }
+    }
+    return core.execute(command as never)
+  }
+
+  const operations: Operations = {
+    execute: ({ command }) => execute(command),
     query: ({ query }) => core.query(query as never),
     draft: ({ request }) => drafts.handle(request),
     pcs: pcList,
+    ...(registered ? {} : aloneOperations),
   }
   const byKind = new Map<unknown, (request: never) => Promise<unknown>>(Object.entries(operations))
 
   return async (request: unknown): Promise<NumberedAnswer> => {
-    const { id, kind } = isRecord(request) ? request : {}
-    const numbered = typeof id === 'number' ? { id } : {}
-    const refused = (code: string, message: string) => ({ ...numbered, ok: false, error: { code, message } }) as const
-    const operation = byKind.get(kind)
-    if (!operation) return refused('internal', "The writer doesn't understand this request.")
+    const operation = byKind.get(isRecord(request) ? request.kind : undefined)
+    if (!operation) return refusal(request, 'internal', "The writer doesn't understand this request.")
     try {
-      return { ...numbered, ok: true, result: (await operation(request as never)) ?? null }
+      return { ...numberOf(request), ok: true, result: (await operation(request as never)) ?? null }
     } catch (error) {
-      if (error instanceof DomainError) return refused(error.code, error.message)
-      console.error('writer: request failed', error)
-      return refused('internal', 'Something went wrong.')
+      if (error instanceof DomainError) return refusal(request, error.code, error.message)
+      return fault(request, error)
     }
   }
 }
 
+export const refusal = (request: unknown, code: string, message: string): NumberedAnswer => ({
+  ...numberOf(request),
+  ok: false,
+  error: { code, message },
+})
+
+/** The log keeps what went wrong; the page is told nothing of it. */
+export const fault = (request: unknown, error: unknown): NumberedAnswer => {
+  console.error('writer: request failed', error)
+  return refusal(request, 'internal', 'Something went wrong.')
+}
+
+const numberOf = (request: unknown): { id?: number } =>
+  isRecord(request) && typeof request.id === 'number' ? { id: request.id } : {}
+
+/** Nobody else holds records of a PC that was set up without the cloud, so its own are always all there are. */
+const aloneOperations: Operations = {
+  saleStart: async () => null,
+  ownChain: async () => ({ state: 'ok' }),
+  ownChainConnect: async () => ({ reached: false }),
+}
+
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
+
+const isCommand = (command: unknown, type: string): boolean => isRecord(command) && command.type === type

@@ -1,15 +1,35 @@
 import type { Core } from '@corvessa/domain-core'
-import type { PcList } from '../shared/page-requests.ts'
+import type { NamedPc, PcList } from '../shared/page-requests.ts'
 
-/** The pharmacy's PCs as people know them. A PC that was set up without the cloud is its pharmacy's only one. */
+export interface PcListDeps {
+  core: Core
+  registered: boolean
+  now(): number
+}
+
+/** The pharmacy's PCs as people know them: this one, and those that were retired, the latest first. */
 export const openPcList =
-  ({ core, registered, now }: { core: Core; registered: boolean; now(): number }) =>
+  ({ core, registered, now }: PcListDeps) =>
   async (): Promise<PcList> => {
-    const { id, receiptPrefix } = core.device
+    const thisPc = core.device
+    const retired = await core.retiredDevices()
+    const replacing = retired.flatMap(({ replacedBy }) => (replacedBy === null ? [] : [replacedBy]))
+    const names = await core.pcNames([thisPc.id, ...retired.map(pc => pc.deviceId), ...replacing])
+    const named = (deviceId: string): NamedPc => ({
+      deviceId,
+      prefix: deviceId === thisPc.id ? thisPc.receiptPrefix : null,
+      name: names.get(deviceId) ?? null,
+    })
     return {
       registered,
-      pcs: [{ deviceId: id, prefix: receiptPrefix, name: null, thisPc: true, on: true, lastSeenAt: null }],
-      retired: [],
+      pcs: [{ ...named(thisPc.id), thisPc: true, on: true, lastSeenAt: null }],
+      retired: retired.toReversed().map(({ deviceId, retiredAt, reason, replacedBy, dataLoss }) => ({
+        ...named(deviceId),
+        retiredAt,
+        reason,
+        replacedBy: replacedBy === null ? null : named(replacedBy),
+        dataLoss,
+      })),
       checkedAt: now(),
     }
   }

@@ -1,36 +1,67 @@
-/** The process that alone opens the pharmacy's records. Main starts it once in a run, and the page asks it over ports. */
+/**
+ * The process that alone opens the pharmacy's records. Main starts it once in a run; every load of the page asks it over
+ * a port of its own.
+ */
 import { joinMain, type Port } from '@corvessa/shell/child'
+import type { NumberedAnswer } from '../shared/page-requests.ts'
 import type { FromWriter, OpenMessage, ToWriter } from '../shared/writer-messages.ts'
+import { openMainServices } from './main-services.ts'
 import { openWriter, type Writer } from './open-writer.ts'
+import { fault, refusal } from './page-requests.ts'
+import { whyNotOpened } from './why-not-opened.ts'
 
 let writer: Writer | null = null
 
-const open = async (message: OpenMessage) => {
+const open = async ({ file, secrets, ownerVerified }: OpenMessage): Promise<void> => {
   try {
-    writer = await openWriter(message)
-    main.post({ type: 'ready', firstSetup: 'none' })
+    writer = await openWriter({
+      file,
+      secrets,
+      openClock: () => ({ correctedNow: Date.now, rawNow: Date.now }),
+      ownerVerified,
+      onFirstSetupDone: () => main.post({ type: 'firstSetupDone' }),
+    })
+    main.post({ type: 'ready', firstSetup: writer.firstSetupState() })
   } catch (error) {
     console.error('writer: could not open the database', error)
-    main.post({ type: 'failed', message: String(error) })
+    main.post({ type: 'failed', message: whyNotOpened(error) })
   }
 }
 
-const close = async () => {
-  await writer?.close()
-  writer = null
-}
-
-const connect = (port: Port) => {
+const connect = (port: Port<NumberedAnswer>): void => {
   port.listen(async (request: unknown) => {
-    port.post(await writer?.answer(request))
+    const answer = writer ? await writer.answer(request) : refusal(request, 'internal', "The writer isn't open yet.")
+    try {
+      port.post(answer)
+    } catch (error) {
+      port.post(fault(request, error)) // it holds what no message can carry
+    }
   })
 }
 
+const close = async (): Promise<void> => writer?.close()
+
 const main = joinMain<FromWriter, ToWriter>({
   onMessage: (message, port) => {
-    if (message.type === 'open') void open(message)
-    else if (message.type === 'connect' && port) connect(port)
-    else if (message.type === 'close') void close().then(() => main.exit(0))
+    switch (message.type) {
+      case 'open':
+        void open(message)
+        break
+      case 'connect':
+        if (port) connect(port)
+        break
+      case 'ownerVerified':
+        writer?.ownerVerified()
+        break
+      case 'close':
+        void close().finally(() => main.exit(0))
+        break
+      case 'pagePrinted':
+      case 'shared':
+      case 'filePicked':
+        services.heard(message)
+    }
   },
   onMainGone: close,
 })
+const services = openMainServices(main.post)

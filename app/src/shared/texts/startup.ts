@@ -4,6 +4,11 @@ export const startup = {
   'startup.title': "Corvessa can't start",
   'startup.noDpapi': "Windows data protection (DPAPI) isn't available, so the database can't be unlocked.",
   'startup.noDatabase': "The database couldn't be opened: {reason}",
+  'startup.database.notOurs': "It is damaged, or it isn't this PC's",
+  'startup.database.damaged': 'It is damaged',
+  'startup.database.diskFull': 'The disk is full',
+  'startup.database.inUse': 'Another program is using it',
+  'startup.database.disk': "The disk can't be read or written",
   'startup.writerStopped': 'The part of Corvessa that saves Sales stopped unexpectedly (code {code}).',
   'startup.failed': "Corvessa couldn't start: {reason}",
   'startup.noStatus':

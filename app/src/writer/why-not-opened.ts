@@ -1,0 +1,20 @@
+import { type PlainMessageKey, t } from '../shared/texts/index.ts'
+
+/** What the database says of itself, by the beginning of its code. */
+const REASONS: Record<string, PlainMessageKey> = {
+  SQLITE_NOTADB: 'startup.database.notOurs',
+  SQLITE_CORRUPT: 'startup.database.damaged',
+  SQLITE_FULL: 'startup.database.diskFull',
+  SQLITE_BUSY: 'startup.database.inUse',
+  SQLITE_CANTOPEN: 'startup.database.disk',
+  SQLITE_IOERR: 'startup.database.disk',
+  SQLITE_READONLY: 'startup.database.disk',
+}
+
+/** What went wrong, first for whoever stands at the counter and then, in its own words, for whoever helps them. */
+export const whyNotOpened = (error: unknown): string => {
+  if (!(error instanceof Error)) return String(error)
+  const code = 'code' in error ? String(error.code) : ''
+  const known = Object.entries(REASONS).find(([beginning]) => code.startsWith(beginning))
+  return `${known ? t(known[1]) : error.name}: ${error.message}`
+}
