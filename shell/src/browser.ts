@@ -1,6 +1,6 @@
 /** Finds and starts the Chromium-family browser that the machine has. */
 import { type ChildProcess, spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { Readable, Writable } from 'node:stream'
 import { type Cdp, openCdp } from './cdp.ts'
@@ -29,10 +29,23 @@ export interface Browser {
   ended: Promise<number | string>
 }
 
+/** What people type into the program stays in the program: the browser keeps no passwords and no list of past entries. */
+const preferences = {
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+}
+const preparePreferences = (profile: string) => {
+  const file = path.join(profile, 'Default', 'Preferences')
+  if (existsSync(file)) return
+  mkdirSync(path.dirname(file), { recursive: true })
+  writeFileSync(file, JSON.stringify(preferences))
+}
+
 /** `profile` is a folder of its own, which no other program uses. */
 export const startBrowser = (profile: string, switches: string[]): Browser => {
   const file = findBrowser()
   if (!file) throw new Error('No Chromium-family browser is installed: Microsoft Edge, Google Chrome or Chromium')
+  preparePreferences(profile)
   const browser = spawn(
     file,
     [
