@@ -9,8 +9,10 @@ import { DEVICE_SETUP, WRITER_PORT } from '../shared/channels.ts'
 import type { DeviceSecrets } from '../shared/device-secrets.ts'
 import type { DeviceAnswer, DeviceStatus } from '../shared/device-setup.ts'
 import { t } from '../shared/texts/index.ts'
+import { refuseWatchedLaunch } from './guarded-launch.ts'
 import { cloudUrlFrom, demoModeOf, runFlags, switchValue, windowMode } from './run-flags.ts'
 import { loadOrCreateDeviceSecrets, readSealedDevice } from './sealed-device.ts'
+import { logUpdateConfig } from './update-config.ts'
 import { chainMarkFile, startWriter, type WriterProcess } from './writer-process.ts'
 
 const APP_NAME = 'Corvessa'
@@ -37,12 +39,12 @@ const demoMode = demoModeOf(argv)
 let status: DeviceStatus = { kind: 'unregistered', codes: !argv.includes('--no-pairing-codes') }
 let writer: WriterProcess | null = null
 let window: DesktopWindow | null = null
-/** While it ends, the writer's end is no failure. */
+/** While it ends, nothing that ends with it is a failure. */
 let ending: 'quitting' | 'failing' | null = null
 
 /** Says why the program can't go on, and ends it. */
 const fail = async (message: string): Promise<void> => {
-  if (ending === 'failing') return
+  if (ending) return
   ending = 'failing'
   const title = t('startup.title')
   if (hidden) console.error(`${title}: ${message}`)
@@ -61,7 +63,11 @@ desktop.onQuit(() => {
 })
 
 const start = async (): Promise<void> => {
+  if (desktop.packaged) refuseWatchedLaunch([...process.execArgv, ...desktop.args], process.env)
+  if (!(await desktop.becomeOnlyCopy(comeForward))) desktop.exit(0)
+  cloudUrlFrom(flags) // a wrong address is told now, not when somebody registers this PC
   if (desktop.sealer.available() === 'none') return fail(t('startup.noDpapi'))
+  if (desktop.packaged) logUpdateConfig(desktop.paths.resources)
   const secrets = findDevice()
   if (secrets && !(await openDevice(secrets))) return
   await openCounterWindow()
@@ -136,6 +142,9 @@ const answerSetup = (call: unknown): DeviceAnswer =>
     ? { ok: true, status }
     : { ok: false, failure: { code: 'refused' } }
 
-if (!(await desktop.becomeOnlyCopy(() => void window?.focus()))) desktop.exit(0)
-cloudUrlFrom(flags) // a wrong address is told now, not when somebody registers this PC
-await start().catch(error => fail(t('startup.failed', { reason: String(error) })))
+/** Another start of the program, while this one runs, only brings its window forward. */
+const comeForward = () => {
+  window?.focus().catch(error => console.error("main: the window couldn't come forward", error))
+}
+
+start().catch(error => fail(t('startup.failed', { reason: String(error) })))

@@ -5,7 +5,7 @@
 import { createHash, createPrivateKey, randomUUID, sign } from 'node:crypto'
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { ghanaCountryPack } from '@corvessa/country-pack-ghana'
+import { ghanaCatalogueFixture, ghanaCountryPack } from '@corvessa/country-pack-ghana'
 import { type Core, type CoreDeps, openDomainCore, reusingStatements, sqliteDialect } from '@corvessa/domain-core'
 import { Kysely } from 'kysely'
 import type { DeviceSecrets } from '../shared/device-secrets.ts'
@@ -49,6 +49,7 @@ export const openWriter = async ({ file, secrets, openClock, ownerVerified, onFi
       countryPack: ghanaCountryPack,
       device: identity,
     })
+    await core.loadMasterCatalogue(ghanaCatalogueFixture)
     await core.reattest()
     const firstSetup = await openFirstSetup({ core, registered, ownerVerified, onDone: onFirstSetupDone })
     opened.resolve(core)

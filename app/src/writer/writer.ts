@@ -39,7 +39,13 @@ const connect = (port: Port<NumberedAnswer>): void => {
   })
 }
 
-const close = async (): Promise<void> => writer?.close()
+const close = async (): Promise<void> => {
+  try {
+    await writer?.close()
+  } catch (error) {
+    console.error("writer: couldn't close the database", error)
+  }
+}
 
 const main = joinMain<FromWriter, ToWriter>({
   onMessage: (message, port) => {
@@ -54,7 +60,7 @@ const main = joinMain<FromWriter, ToWriter>({
         writer?.ownerVerified()
         break
       case 'close':
-        void close().finally(() => main.exit(0))
+        void close().then(() => main.exit(0))
         break
       case 'pagePrinted':
       case 'shared':
