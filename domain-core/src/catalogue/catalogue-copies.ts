@@ -11,7 +11,7 @@ import type { WriteEntries } from '../log/write-entries.ts'
 import { appliesNothing, entryType } from '../projections/entry-type.ts'
 import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { DomainError, refuse } from '../vocabulary/refusal.ts'
-import { letOthersWork } from './catalogue-copy.ts'
+import { inStretches } from './catalogue-copy.ts'
 import { type ChangedProduct, changesForCopy, loadedSerial, newerCopy, replaceCopy } from './master-catalogue.ts'
 import { trimmedText } from './product-checks.ts'
 
@@ -115,10 +115,9 @@ const checkPlace = (serial: unknown, index: unknown): void => {
 const productsOfParts = async (texts: readonly string[]): Promise<Unchecked<CatalogueProduct>[] | null> => {
   const products: Unchecked<CatalogueProduct>[] = []
   for (const text of texts) {
-    await letOthersWork()
     const listed = parsed(text)
     if (!Array.isArray(listed) || !listed.every(isRecord)) return null
-    for (const product of listed) products.push(product)
+    await inStretches(listed, product => products.push(product))
   }
   return products
 }

@@ -24,18 +24,22 @@ export interface CopyRows {
   starterGroups: Row<typeof catalogueStarterGroups>[]
 }
 
-/** Lets the counter's questions through between two stretches of long work. */
-export const letOthersWork = (): Promise<void> => new Promise(resolve => setImmediate(resolve))
+const STRETCH = 1000
 
-const PRODUCTS_AT_A_TIME = 500
+/** Goes through a long list in short stretches, between which the counter's questions come through. */
+export const inStretches = async <T>(list: readonly T[], work: (item: T) => void): Promise<void> => {
+  for (let from = 0; from < list.length; from += STRETCH) {
+    await new Promise(resolve => setImmediate(resolve))
+    for (let at = from; at < from + STRETCH && at < list.length; at++) work(list[at]!)
+  }
+}
 
 export const checkedRows = async ({ products }: Unchecked<MasterCatalogueCopy>): Promise<CopyRows> => {
   if (!Array.isArray(products)) return refuse('invalidCatalogue', 'A Master Catalogue lists its Products.')
   const rows: CopyRows = { products: [], barcodes: [], words: [], starterGroups: [] }
   const ids = new Set<string>()
   const gtins = new Set<string>()
-  for (const [at, product] of products.entries()) {
-    if (at % PRODUCTS_AT_A_TIME === 0) await letOthersWork()
+  await inStretches(products, product => {
     const made = catalogueRows(product)
     const [{ id }] = made.products
     if (ids.has(id)) refuseProduct(id, 'is listed twice')
@@ -48,7 +52,7 @@ export const checkedRows = async ({ products }: Unchecked<MasterCatalogueCopy>):
     rows.barcodes.push(...made.barcodes)
     rows.words.push(...made.words)
     rows.starterGroups.push(...made.starterGroups)
-  }
+  })
   return rows
 }
 

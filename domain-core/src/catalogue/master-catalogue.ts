@@ -17,7 +17,7 @@ import { readMeta, writeMeta } from '../log/core-meta.ts'
 import { byCodeUnits } from '../log/position.ts'
 import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
-import { type CopyRows, checkedRows, letOthersWork } from './catalogue-copy.ts'
+import { type CopyRows, checkedRows, inStretches } from './catalogue-copy.ts'
 import { productColumns } from './product-columns.ts'
 
 export const catalogueProducts = table('catalogue_products', productColumns, ['id'])
@@ -102,19 +102,18 @@ const tableOfCopy = <N extends string, C extends Columns>(
   const keyOf = (row: R) => made.key.map(column => row[column]).join('\n')
 
   return async (db: Db, wanted: readonly R[]): Promise<Changes<R>> => {
-    await letOthersWork()
     const { rows: held } = await sql<R>`select * from ${name}`.execute(db)
-    await letOthersWork()
-    const put = new Map(wanted.map(row => [keyOf(row), row]))
+    const put = new Map<string, R>()
+    await inStretches(wanted, row => void put.set(keyOf(row), row))
     const replaced: R[] = []
     const gone: R[] = []
-    for (const row of held) {
+    await inStretches(held, row => {
       const key = keyOf(row)
       const next = put.get(key)
       if (!next) gone.push(row)
       else if (columns.every(column => row[column] === next[column])) put.delete(key)
       else replaced.push(row)
-    }
+    })
     // In the order of their keys they are written in half the time.
     const added = [...put].sort(([a], [b]) => byCodeUnits(a, b)).map(([, row]) => row)
     return {
