@@ -3,7 +3,8 @@ import { closingLine } from './scripts/closing-line.ts'
 
 export default defineConfig({
   test: {
-    include: ['*/src/**/*.test.{ts,tsx}', 'scripts/*.test.ts'],
+    include: ['*/src/**/*.test.{ts,tsx}', '*/test/*.test.ts', 'scripts/*.test.ts'],
+    globalSetup: 'scripts/build-page.ts',
     testTimeout: 60_000, // tests wait for what they expect; a loaded machine takes its time
     hookTimeout: 60_000,
     reporters: ['default', closingLine],

@@ -13,7 +13,7 @@ test.each([
 
 test('a PC keeps the name that it is known by', () => {
   const pc = { deviceId: 'a', prefix: 'KT', name: null, thisPc: true, on: true, lastSeenAt: null } satisfies Pc
-  const gone = { retiredAt: 1, reason: 'lost', replacedBy: null, dataLoss: null }
+  const gone = { retiredAt: 1, reason: 'lost', replacedBy: null, dataLoss: false }
   const retired: RetiredPc[] = [
     { ...gone, deviceId: 'a', prefix: 'XX', name: 'Old' },
     { ...gone, deviceId: 'b', prefix: 'KU', name: null },

@@ -39,9 +39,6 @@ export const writerClient = {
   draft: (request: RequestOf<'draft'>['request']): Promise<unknown> => callWriter({ kind: 'draft', request }),
   saleStart: plain('saleStart'),
   pcs: plain('pcs'),
-  backup: plain('backup'),
   ownChain: plain('ownChain'),
   ownChainConnect: plain('ownChainConnect'),
-  replacing: plain('replacing'),
-  heldEntries: plain('heldEntries'),
 }
