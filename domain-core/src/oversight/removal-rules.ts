@@ -1,9 +1,23 @@
 /**
  * What a removed staff member, or one without the right, still did on a PC that had not heard of it.
+ *
+ * PCs check rights when something is done; only the merged records tell what each person could do at each position. So
+ * every action is kept with what it needed, and judged again whenever what is known of its doer's rights before it is
+ * another. A flag blocks nothing: what was done stands.
  */
-import { bigint, orNull, table, text } from '../database/table.ts'
+import { sql } from 'kysely'
+import { holdsText, textsIn } from '../database/dialect.ts'
+import { prepared } from '../database/prepared.ts'
+import { bigint, orNull, type Row, table, text } from '../database/table.ts'
+import type { Transaction } from '../database/tables.ts'
+import type { Entry } from '../log/entry.ts'
+import { PERMISSIONS } from '../people/permissions.ts'
+import type { Step } from '../projections/engine.ts'
+import type { EntryType, Needs } from '../projections/entry-type.ts'
+import { flagDerived } from './exceptions.ts'
+import { againstAction, type RightsSpan, rightsSpans } from './staff-rights.ts'
 
-/** Everything that anyone did or approved, with the right it needed, so that a removal heard of later finds it. */
+/** Everything that anyone did or approved, with the right it needed. */
 export const staffActions = table(
   'staff_actions',
   {
@@ -18,4 +32,181 @@ export const staffActions = table(
     device_id: text,
   },
   ['staff_member_id', 'pharmacy_id', 'position', 'entry_id'],
+)
+
+type Action = Row<typeof staffActions>
+
+/** Someone's standing at one pharmacy. */
+export interface Holder {
+  readonly staff: string
+  readonly pharmacy: string
+}
+
+/** What else rests on what someone was allowed from a position on. */
+export type JudgedByRights = (trx: Transaction, holder: Holder, from: string) => Promise<void>
+
+export interface RemovalRulesDeps {
+  types: ReadonlyMap<string, EntryType<never>>
+  judgedByRights: readonly JudgedByRights[]
+}
+
+export const openRemovalRules = ({ types, judgedByRights }: RemovalRulesDeps) => {
+  /** Judges anew all that the person did from the position on. */
+  const staffChanged = async (trx: Transaction, holder: Holder, from: string): Promise<void> => {
+    await judgeFrom(trx, holder, from)
+    for (const judge of judgedByRights) await judge(trx, holder, from)
+  }
+
+  return {
+    staffChanged,
+
+    /** The same for everyone who ever held the role. */
+    roleChanged: async (trx: Transaction, roleId: string, from: string): Promise<void> => {
+      for (const holder of await holdersOf(trx, { role: JSON.stringify(roleId) })) await staffChanged(trx, holder, from)
+    },
+
+    removals: (async (trx, entry, position) => {
+      const type = types.get(entry.type)
+      if (!type) return
+      const doer = doerOf(type, entry as Entry<never>)
+      if (doer !== null) {
+        const action = actionOf(entry, position, doer, needsOf(type, entry as Entry<never>))
+        await addAction(trx, action)
+        await judgeOne(trx, action)
+      }
+      if (entry.type === 'staffMemberRemoved') {
+        const { staffMemberId } = entry.payload as { staffMemberId: string }
+        await staffChanged(trx, { staff: staffMemberId, pharmacy: entry.pharmacyId }, position)
+      }
+    }) satisfies Step,
+  }
+}
+
+const doerOf = <P>({ doer }: EntryType<P>, { payload }: Entry<P>): string | null => {
+  const { approval, by } = payload as { approval?: { requestedBy?: unknown } | null; by?: unknown }
+  // Not everything called "by" is a person: of a clock it is by how much it was off.
+  const person = doer ? doer(payload) : (approval?.requestedBy ?? by)
+  return typeof person === 'string' ? person : null
+}
+
+const needsOf = <P>({ needs }: EntryType<P>, { payload }: Entry<P>): Needs =>
+  typeof needs === 'function' ? needs(payload) : needs
+
+const actionOf = (entry: Entry, position: string, doer: string, needs: Needs): Action => ({
+  staff_member_id: doer,
+  pharmacy_id: entry.pharmacyId,
+  position,
+  entry_id: entry.id,
+  entry_type: entry.type,
+  needs,
+  at: entry.correctedTime,
+  device_id: entry.deviceId,
+})
+
+const addAction = prepared((db, row: Action) =>
+  db
+    .insertInto('staff_actions')
+    .values(row)
+    .onConflict(conflict => conflict.doNothing()),
+)
+
+const spansOf = async (trx: Transaction, holder: Holder): Promise<RightsSpan[]> => {
+  const staff = await staffHistoryOf(trx, holder)
+  const roleIds = new Set(staff.flatMap(({ role_ids }): string[] => JSON.parse(role_ids)))
+  const roles = roleIds.size === 0 ? [] : await roleHistoryOf(trx, { roles: JSON.stringify([...roleIds]) })
+  return rightsSpans({ staff, roles, removedAt: staff[0]?.removed_at ?? null })
+}
+
+const staffHistoryOf = prepared((db, p: Holder) =>
+  db
+    .selectFrom('staff_history')
+    .leftJoin('staff_roles', join =>
+      join
+        .onRef('staff_roles.staff_member_id', '=', 'staff_history.staff_member_id')
+        .onRef('staff_roles.pharmacy_id', '=', 'staff_history.pharmacy_id'),
+    )
+    .select(['position', 'staff_history.role_ids', 'owner', 'removed_at'])
+    .where('staff_history.staff_member_id', '=', p.staff)
+    .where('staff_history.pharmacy_id', '=', p.pharmacy)
+    .orderBy('position'),
+)
+
+const roleHistoryOf = prepared((db, p: { roles: string }) =>
+  db.selectFrom('role_history').selectAll().where('role_id', 'in', textsIn(db, p.roles)).orderBy('position'),
+)
+
+const holdersOf = prepared((db, p: { role: string }) =>
+  db
+    .selectFrom('staff_history')
+    .select(['staff_member_id as staff', 'pharmacy_id as pharmacy'])
+    .distinct()
+    .where(holdsText(db, sql.ref('role_ids'), p.role))
+    .orderBy('staff_member_id')
+    .orderBy('pharmacy_id'),
+)
+
+const flag = async (trx: Transaction, action: Action, span: RightsSpan): Promise<void> => {
+  const against = againstAction(span, action.needs as Needs)
+  if (against === null) return
+  const { entry_id, staff_member_id, at, device_id, position, entry_type } = action
+  const raiser = { correctedTime: at, deviceId: device_id }
+  await flagDerived(trx, `afterRemoval:${entry_id}:${staff_member_id}`, raiser, position, {
+    kind: 'actionAfterRemoval',
+    staffMemberId: staff_member_id,
+    subject: entry_type,
+    detail: against,
+  })
+}
+
+const judgeOne = async (trx: Transaction, action: Action): Promise<void> => {
+  const spans = await spansOf(trx, { staff: action.staff_member_id, pharmacy: action.pharmacy_id })
+  const span = spans.findLast(({ from }) => from <= action.position)
+  if (span) await flag(trx, action, span)
+}
+
+const judgeFrom = async (trx: Transaction, holder: Holder, from: string): Promise<void> => {
+  await dropFlags(trx, { ...holder, from })
+  const spans = await spansOf(trx, holder)
+  for (const [place, span] of spans.entries()) {
+    const upTo = spans[place + 1]?.from ?? END
+    if (upTo <= from) continue
+    // Only what was not allowed is read, however much was done.
+    const fine = [...PERMISSIONS, 'owner' as const].filter(needs => againstAction(span, needs) === null)
+    const range = { ...holder, from: span.from > from ? span.from : from, upTo }
+    const actions = span.removed
+      ? await actionsIn(trx, range)
+      : await actionsBeyond(trx, { ...range, fine: JSON.stringify(fine) })
+    for (const action of actions) await flag(trx, action, span)
+  }
+}
+
+/** After every position. */
+const END = '~'
+
+const actionsIn = prepared((db, p: Holder & { from: string; upTo: string }) => actionsBetween(db, p))
+
+const actionsBeyond = prepared((db, p: Holder & { from: string; upTo: string; fine: string }) =>
+  actionsBetween(db, p).where('needs', 'not in', textsIn(db, p.fine)),
+)
+
+const actionsBetween = (db: Transaction | Parameters<typeof textsIn>[0], p: Holder & { from: string; upTo: string }) =>
+  db
+    .selectFrom('staff_actions')
+    .selectAll()
+    .where('staff_member_id', '=', p.staff)
+    .where('pharmacy_id', '=', p.pharmacy)
+    .where('position', '>=', p.from)
+    .where('position', '<', p.upTo)
+
+const dropFlags = prepared((db, p: Holder & { from: string }) =>
+  db
+    .deleteFrom('exceptions')
+    .where('entry_id', 'in', eb =>
+      eb
+        .selectFrom('staff_actions')
+        .select(sql<string>`'afterRemoval:' || entry_id || ':' || staff_member_id`.as('id'))
+        .where('staff_member_id', '=', p.staff)
+        .where('pharmacy_id', '=', p.pharmacy)
+        .where('position', '>=', p.from),
+    ),
 )

@@ -1,7 +1,21 @@
 /**
- * Settings that were changed on PCs apart from each other: which change stands, and which was lost unseen.
+ * Settings that were changed on PCs apart from each other: on every PC the same change ends up standing, in whatever
+ * order they heard of them, and each change that was lost unseen is flagged for the owner.
+ *
+ * What an adding says of a thing is no change of it: it holds until a change is held.
  */
-import { bigint, orNull, table, text } from '../database/table.ts'
+import { sql } from 'kysely'
+import { prepared } from '../database/prepared.ts'
+import { bigint, orNull, type Row, table, text } from '../database/table.ts'
+import type { Transaction } from '../database/tables.ts'
+import type { Entry, SeenVector } from '../log/entry.ts'
+import type { Step } from '../projections/engine.ts'
+import type { EntryType, SettingsOf, Subject } from '../projections/entry-type.ts'
+import type { SettingKind } from '../projections/setting-kind.ts'
+import { isWholeNumber } from '../vocabulary/checks.ts'
+import { flagDerived, unflagDerivedMany } from './exceptions.ts'
+import { hadSeen } from './made-order.ts'
+import { type SettingChange, settleChanges, standingLists } from './settled-changes.ts'
 
 /** Every change of every setting. Whose setting it is stands in `subject`, as its kind, ":" and its id. */
 export const settingChanges = table(
@@ -36,3 +50,275 @@ export const settingSeen = table('setting_seen', { subject: text, field: text, d
   'field',
   'device_id',
 ])
+
+export interface SettingRulesDeps {
+  types: ReadonlyMap<string, EntryType<never>>
+  kinds: ReadonlyMap<string, SettingKind>
+  /** What someone was allowed is another from the position on: a role's permissions, or a person's roles. */
+  rightsChanged: (trx: Transaction, subject: Subject, from: string) => Promise<void>
+}
+
+export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDeps) => {
+  for (const [name, { settings }] of types) {
+    if (settings && !kinds.has(settings.kind)) throw new Error(`${name} sets what no setting kind tells of.`)
+  }
+
+  const settle = async (trx: Transaction, setting: OneSetting, { anew }: { anew: boolean }): Promise<void> => {
+    const { kind, id, field } = setting
+    const changes = (await changesOf(trx, keyOf(setting))).map(toChange)
+    if (changes.length === 0) return
+    const { last, reordered, inForce, lost } = settleChanges(changes)
+
+    await unflagDerivedMany(
+      trx,
+      changes.map(change => lostId(change.entryId, field)),
+    )
+    const subject = lost.size > 0 ? await knownAs(trx, kind, id) : {}
+    for (const [change, winner] of lost) {
+      const raiser = { correctedTime: winner.at, deviceId: winner.deviceId }
+      await flagDerived(trx, lostId(change.entryId, field), raiser, winner.position, {
+        kind: 'lostChange',
+        staffMemberId: change.by,
+        by: winner.by,
+        ...subject,
+        detail: `${setting.kindName}.${field}`,
+      })
+    }
+
+    await clearFrontier(trx, keyOf(setting))
+    for (const { position } of inForce) await addToFrontier(trx, { ...keyOf(setting), position })
+
+    const { list } = kind
+    if (list?.field === field) {
+      const lists = standingLists(changes)
+      await kind.stand(trx, id, field, { value: lists.at(-1)!.value, position: last.position })
+      const before = new Map((await list.history(trx, id)).map(({ position, value }) => [position, value]))
+      const others = lists.filter(({ position, value }) => before.get(position) !== value)
+      if (others.length === 0) return
+      await list.keep(trx, id, others)
+      await rightsChanged(trx, { kind: setting.kindName, id }, others[0]!.position)
+    } else if (reordered || anew) {
+      // Otherwise the last change by position stands, which its own entry has seen to.
+      await kind.stand(trx, id, field, last)
+    }
+  }
+
+  /** The usual change, made in sight of all others and heard of after them: nothing else needs to be looked at again. */
+  const follow = async (trx: Transaction, setting: OneSetting, change: SettingChange): Promise<void> => {
+    const { kind, id, field } = setting
+    await clearFrontier(trx, keyOf(setting))
+    await addToFrontier(trx, { ...keyOf(setting), position: change.position })
+    if (kind.list?.field !== field) return
+    await kind.list.keep(trx, id, [change])
+    await rightsChanged(trx, { kind: setting.kindName, id }, change.position)
+  }
+
+  const change = async <P>(trx: Transaction, entry: Entry<P>, position: string, settings: SettingsOf<P>) => {
+    const { payload } = entry
+    const id = settings.id(payload)
+    const kind = kinds.get(settings.kind)!
+    const { by, seen, ...values } = payload as Record<string, unknown>
+    const previous = settings.previous?.(payload) ?? {}
+    for (const field of kind.fields) {
+      if (values[field] === undefined) continue
+      const setting = { kindName: settings.kind, kind, id, field }
+      const made: SettingChange = {
+        entryId: entry.id,
+        position,
+        deviceId: entry.deviceId,
+        sequence: entry.sequence,
+        at: entry.correctedTime,
+        value: JSON.stringify(values[field]),
+        previous: previous[field] === undefined ? null : JSON.stringify(previous[field]),
+        by: typeof by === 'string' ? by : null,
+        seen: seen === undefined ? null : checkSeen(seen),
+      }
+      await addChange(trx, toRow(setting, made))
+      for (const [device, sequence] of made.seen ?? []) {
+        await raiseSeen(trx, { ...keyOf(setting), device_id: device, sequence })
+      }
+      if (await followsAll(trx, setting, made)) await follow(trx, setting, made)
+      else await settle(trx, setting, { anew: false })
+    }
+    await renameFlags(trx, kind, { kind: settings.kind, id })
+  }
+
+  const settings: Step = async (trx, entry, position) => {
+    const type = types.get(entry.type)
+    if (type?.settings) await change(trx, entry as Entry<never>, position, type.settings)
+    for (const subject of type?.introduces?.(entry as Entry<never>) ?? []) {
+      const kind = kinds.get(subject.kind)
+      if (!kind) continue
+      for (const field of kind.fields) {
+        await settle(trx, { kindName: subject.kind, kind, id: subject.id, field }, { anew: true })
+      }
+      // What it was added with counts from the beginning, whatever came before it.
+      if (kind.list) await rightsChanged(trx, subject, '')
+    }
+  }
+
+  /** Changes may be heard of, and lost, before the thing itself is known by its name. */
+  const newSubjects: Step = async (trx, entry) => {
+    for (const subject of types.get(entry.type)?.introduces?.(entry as Entry<never>) ?? []) {
+      const kind = kinds.get(subject.kind)
+      if (kind) await renameFlags(trx, kind, subject)
+    }
+  }
+
+  return { settings, newSubjects }
+}
+
+interface OneSetting {
+  readonly kindName: string
+  readonly kind: SettingKind
+  readonly id: string
+  readonly field: string
+}
+
+const subjectOf = ({ kind, id }: Subject): string => `${kind}:${id}`
+
+const keyOf = ({ kindName, id, field }: OneSetting) => ({ subject: subjectOf({ kind: kindName, id }), field })
+
+export const lostId = (entryId: string, field: string): string => `lost:${entryId}:${field}`
+
+/** How the flag of a lost change names what the setting belongs to. */
+const knownAs = async (trx: Transaction, { known }: SettingKind, id: string) => {
+  if (known.by === 'name') return { subject: await known.read(trx, id) }
+  return known.by === 'nothing' ? {} : { [known.by]: id }
+}
+
+const checkSeen = (seen: unknown): SeenVector => {
+  const isPair = (pair: unknown): pair is SeenVector[number] =>
+    Array.isArray(pair) && pair.length === 2 && typeof pair[0] === 'string' && isWholeNumber(pair[1], 0)
+  if (!Array.isArray(seen) || !seen.every(isPair)) throw new Error("Not what a change's maker had seen.")
+  return seen
+}
+
+const toRow = (setting: OneSetting, change: SettingChange): Row<typeof settingChanges> => ({
+  ...keyOf(setting),
+  entry_id: change.entryId,
+  position: change.position,
+  device_id: change.deviceId,
+  sequence: change.sequence,
+  at: change.at,
+  value: change.value,
+  previous: change.previous,
+  by: change.by,
+  seen: change.seen && JSON.stringify(change.seen),
+})
+
+const toChange = (row: Row<typeof settingChanges>): SettingChange => ({
+  entryId: row.entry_id,
+  position: row.position,
+  deviceId: row.device_id,
+  sequence: row.sequence,
+  at: row.at,
+  value: row.value,
+  previous: row.previous,
+  by: row.by,
+  seen: row.seen === null ? null : JSON.parse(row.seen),
+})
+
+/**
+ * Whether the change comes after all others of the setting, was made in sight of whatever was in force, and nobody who
+ * changed the setting had seen it already.
+ */
+const followsAll = async (trx: Transaction, setting: OneSetting, change: SettingChange): Promise<boolean> => {
+  const { seen, position, deviceId, sequence } = change
+  if (!seen) return false
+  const key = keyOf(setting)
+  if (await laterChange.first(trx, { ...key, position })) return false
+  const seenOfThisPc = await seenUpTo.first(trx, { ...key, device: deviceId })
+  if (seenOfThisPc && seenOfThisPc.sequence >= sequence) return false
+  const inForce = await changesInForce(trx, key)
+  return inForce.every(other => other.device_id === deviceId || hadSeen(seen, other.device_id, other.sequence))
+}
+
+interface Key {
+  subject: string
+  field: string
+}
+
+const changesOf = prepared((db, p: Key) =>
+  db
+    .selectFrom('setting_changes')
+    .selectAll()
+    .where('subject', '=', p.subject)
+    .where('field', '=', p.field)
+    .orderBy('position'),
+)
+
+const addChange = prepared((db, row: Row<typeof settingChanges>) =>
+  db
+    .insertInto('setting_changes')
+    .values(row)
+    .onConflict(conflict => conflict.doNothing()),
+)
+
+const laterChange = prepared((db, p: Key & { position: string }) =>
+  db
+    .selectFrom('setting_changes')
+    .select('position')
+    .where('subject', '=', p.subject)
+    .where('field', '=', p.field)
+    .where('position', '>', p.position)
+    .limit(sql.lit(1)),
+)
+
+const seenUpTo = prepared((db, p: Key & { device: string }) =>
+  db
+    .selectFrom('setting_seen')
+    .select('sequence')
+    .where('subject', '=', p.subject)
+    .where('field', '=', p.field)
+    .where('device_id', '=', p.device),
+)
+
+const raiseSeen = prepared((db, row: Row<typeof settingSeen>) =>
+  db
+    .insertInto('setting_seen')
+    .values(row)
+    .onConflict(conflict =>
+      conflict
+        .columns(['subject', 'field', 'device_id'])
+        .doUpdateSet(({ ref }) => ({ sequence: ref('excluded.sequence') }))
+        .whereRef('setting_seen.sequence', '<', 'excluded.sequence'),
+    ),
+)
+
+const changesInForce = prepared((db, p: Key) =>
+  db
+    .selectFrom('setting_frontier')
+    .innerJoin('setting_changes', join =>
+      join
+        .onRef('setting_changes.subject', '=', 'setting_frontier.subject')
+        .onRef('setting_changes.field', '=', 'setting_frontier.field')
+        .onRef('setting_changes.position', '=', 'setting_frontier.position'),
+    )
+    .select(['device_id', 'sequence'])
+    .where('setting_frontier.subject', '=', p.subject)
+    .where('setting_frontier.field', '=', p.field),
+)
+
+const clearFrontier = prepared((db, p: Key) =>
+  db.deleteFrom('setting_frontier').where('subject', '=', p.subject).where('field', '=', p.field),
+)
+
+const addToFrontier = prepared((db, row: Row<typeof settingFrontier>) => db.insertInto('setting_frontier').values(row))
+
+const nameFlags = prepared((db, p: { subject: string; name: string | null }) =>
+  db
+    .updateTable('exceptions')
+    .set({ subject: p.name })
+    .where('entry_id', 'in', eb =>
+      eb
+        .selectFrom('setting_changes')
+        .select(sql<string>`'lost:' || entry_id || ':' || field`.as('id'))
+        .where('setting_changes.subject', '=', p.subject),
+    ),
+)
+
+const renameFlags = async (trx: Transaction, { known }: SettingKind, subject: Subject): Promise<void> => {
+  if (known.by !== 'name') return
+  await nameFlags(trx, { subject: subjectOf(subject), name: await known.read(trx, subject.id) })
+}

@@ -1,0 +1,29 @@
+import type { Transaction } from '../database/tables.ts'
+
+/**
+ * A kind of thing whose settings any PC may change: said once, in the file of the capability that owns them. The rules
+ * for changes made apart find here what there is to set, and where it is read.
+ */
+export interface SettingKind {
+  /** Each is set and settled on its own. In the order in which they are told. */
+  readonly fields: readonly string[]
+  /** Makes a value stand where it is read, whatever stood there. It need not be the latest by position. */
+  readonly stand: (trx: Transaction, id: string, field: string, standing: Standing) => Promise<void>
+  /** What people know the thing by: its name, or the id through which lists of stock find it. */
+  readonly known:
+    | { readonly by: 'nothing' | 'stockItemId' | 'productId' }
+    | { readonly by: 'name'; readonly read: (trx: Transaction, id: string) => Promise<string | null> }
+  /** The field that is a list of rights, if one is, with what it held from the position of each change on. */
+  readonly list?: {
+    readonly field: string
+    readonly history: (trx: Transaction, id: string) => Promise<readonly Standing[]>
+    /** Writes or replaces what it held from each of these positions on. */
+    readonly keep: (trx: Transaction, id: string, lists: readonly Standing[]) => Promise<void>
+  }
+}
+
+/** A value, as JSON, with the position of the change that set it. */
+export interface Standing {
+  readonly value: string
+  readonly position: string
+}
