@@ -1,0 +1,46 @@
+/** A counter for one test: the running program, on a PC that was set up without the cloud and has nobody yet. */
+import { readFile } from 'node:fs/promises'
+import { createRequire } from 'node:module'
+import path from 'node:path'
+import { openDesktop } from '@corvessa/shell'
+import { type RunningProgram, startProgram } from '@corvessa/testing/program'
+import type { Page } from 'playwright-core'
+import { expect } from 'vitest'
+import { loadOrCreateDeviceSecrets } from '../src/main/sealed-device.ts'
+import '../src/page/clients/bridges.ts'
+
+const app = path.join(import.meta.dirname, '..')
+
+export interface Counter {
+  program: RunningProgram
+  page: Page
+}
+
+export const startCounter = async (userData: string): Promise<Counter> => {
+  const { sealer } = openDesktop({ name: 'Corvessa', id: 'com.corvessa.test', folder: app, userData })
+  loadOrCreateDeviceSecrets(path.join(userData, 'device.sealed'), sealer)
+  const program = await startProgram(path.join(app, 'src/main/main.ts'), { args: ['--e2e-hidden'], userData })
+  const page = await program.page()
+  page.setDefaultTimeout(15_000)
+  return { program, page }
+}
+
+/** Types as a person does who never waits: "Tab", "Enter" and the like are keys, everything else is text. */
+export const press = async (page: Page, ...keys: string[]): Promise<void> => {
+  for (const key of keys) {
+    if (/^(Tab|Enter|Escape|Backspace|Home|End|Space|Arrow\w+|\w+\+.+)$/.test(key)) await page.keyboard.press(key)
+    else await page.keyboard.type(key)
+  }
+}
+
+const axe = await readFile(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
+
+/** Everyone can use what the page shows now, and nothing of it is cut off at the window's side. */
+export const expectUsable = async (page: Page): Promise<void> => {
+  await page.evaluate(axe)
+  const faults: unknown = await page.evaluate(
+    'axe.run().then(({ violations }) => violations.map(({ id, nodes }) => [id, ...nodes.map(({ target }) => target.join())]))',
+  )
+  expect(faults).toEqual([])
+  expect(await page.evaluate(() => document.documentElement.scrollWidth - innerWidth)).toBeLessThanOrEqual(0)
+}
