@@ -1,5 +1,6 @@
 import type { Deed } from '../deed.ts'
+import { peopleDeeds } from './people.ts'
 import { productDeeds } from './products.ts'
 
 /** Everything that can be done at a PC so far. */
-export const allDeeds: readonly Deed[] = [...productDeeds]
+export const allDeeds: readonly Deed[] = [...peopleDeeds, ...productDeeds]
