@@ -68,8 +68,10 @@ export const ddlOf = (made: Table, dialect: Dialect): string[] => {
   )
   const key = made.key.length > 1 ? [`constraint "${made.name}_pk" primary key ${listed(made.key)}`] : []
   const unique = made.unique.map(({ name, on }) => `constraint "${name}" unique ${listed(on)}`)
+  // SQLite then finds a row in one step instead of two, in half the space. Further indexes would pay for it.
+  const onlyByKey = dialect === 'sqlite' && made.unique.length === 0 && made.indexes.length === 0
   return [
-    `create table if not exists "${made.name}" (${[...columns, ...key, ...unique].join(', ')})`,
+    `create table if not exists "${made.name}" (${[...columns, ...key, ...unique].join(', ')})${onlyByKey ? ' without rowid' : ''}`,
     ...made.indexes.map(
       ({ name, on, where }) =>
         `create index if not exists "${name}" on "${made.name}" ${listed(on)}${where === undefined ? '' : ` where ${where}`}`,
