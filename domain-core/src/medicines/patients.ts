@@ -14,6 +14,7 @@ import { asAdded } from '../log/position.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
 import type { Actor, RequireActor } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
+import type { SettingKind, Standing } from '../projections/setting-kind.ts'
 import {
   type ListPage,
   PATIENT_FILTERS,
@@ -157,7 +158,7 @@ export const openPatients = ({ db, scope, ids, writeEntries, requireActor, mayRe
         const matching = matchingPatients(db, pharmacyId, question.text, filter)
         const inOrder = {
           name: matching,
-          recent: matching.orderBy(lastDispensedAt, nullsAsOnSqlite(db, 'desc')),
+          recent: matching.orderBy(sql`${lastDispensedAt} ${nullsAsOnSqlite(db, 'desc')}`),
           newest: matching.orderBy('position', 'desc'),
         }[sort]
         const rows = await inOrder
@@ -342,8 +343,8 @@ const settingsNotYetOn = prepared((db, p: { id: string }) =>
 
 /** Puts what stands onto the patient's row, once there is one. */
 const syncPatient = async (trx: Transaction, patientId: string): Promise<void> => {
-  for (const { field, value, set_at: at } of await settingsNotYetOn(trx, { id: patientId })) {
-    await standPatientField(trx, patientId, field, value, at)
+  for (const { field, value, set_at: position } of await settingsNotYetOn(trx, { id: patientId })) {
+    await putOnRow(trx, patientId, field, { value, position })
   }
 }
 
@@ -371,19 +372,28 @@ const setPhone = prepared((db, { id, at, ...columns }: Rung) =>
     .where('id', '=', id),
 )
 
-/** Makes one value stand, from its JSON text, whatever the row holds: what stands may be an earlier change. */
-export const standPatientField = async (
-  trx: Transaction,
-  patientId: string,
-  field: string,
-  value: string,
-  position: string,
-): Promise<void> => {
+/** A change whose value makes no sense changes nothing, except that a phone that is no text is none. */
+const putOnRow = async (trx: Transaction, id: string, field: string, { value, position: at }: Standing) => {
   const parsed: unknown = JSON.parse(value)
-  if (field === 'phone') {
-    const phone = typeof parsed === 'string' ? parsed : null
-    await setPhone(trx, { id: patientId, ...phoneColumns(phone), at: position })
-  } else if (field === 'name' && typeof parsed === 'string') {
-    await setName(trx, { id: patientId, ...nameColumns(parsed), at: position })
-  }
+  if (field === 'phone') await setPhone(trx, { id, ...phoneColumns(typeof parsed === 'string' ? parsed : null), at })
+  else if (typeof parsed === 'string') await setName(trx, { id, ...nameColumns(parsed), at })
+}
+
+const standField = prepared((db, p: Row<typeof patientSettings>) =>
+  db
+    .updateTable('patient_settings')
+    .set({ value: p.value, set_at: p.set_at })
+    .where('patient_id', '=', p.patient_id)
+    .where('field', '=', p.field),
+)
+
+const nameOf = prepared((db, p: { id: string }) => db.selectFrom('patients').select('name').where('id', '=', p.id))
+
+export const patientSettingKind: SettingKind = {
+  fields: ['name', 'phone'],
+  stand: async (trx, id, field, standing) => {
+    await standField(trx, { patient_id: id, field, value: standing.value, set_at: standing.position })
+    await putOnRow(trx, id, field, standing)
+  },
+  known: { by: 'name', read: async (trx, id) => (await nameOf.first(trx, { id }))?.name ?? null },
 }

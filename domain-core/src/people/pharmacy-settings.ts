@@ -11,6 +11,7 @@ import type { WriteEntries } from '../log/write-entries.ts'
 import { isValidOn, readRegistration } from '../medicines/registrations.ts'
 import { mainPcOf } from '../oversight/retirements.ts'
 import { entryType } from '../projections/entry-type.ts'
+import type { SettingKind } from '../projections/setting-kind.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
 import { COVER_TARGET_DEFAULT_DAYS, COVER_TARGET_MAX_DAYS } from '../vocabulary/lists.ts'
 import { refuse } from '../vocabulary/refusal.ts'
@@ -160,6 +161,22 @@ const setField = prepared((db, row: Row<typeof pharmacySettings>) =>
         .whereRef('pharmacy_settings.set_at', '<', 'excluded.set_at'),
     ),
 )
+
+const standField = prepared((db, p: Row<typeof pharmacySettings>) =>
+  db
+    .updateTable('pharmacy_settings')
+    .set({ value: p.value, set_at: p.set_at })
+    .where('pharmacy_id', '=', p.pharmacy_id)
+    .where('field', '=', p.field),
+)
+
+export const pharmacySettingKind: SettingKind = {
+  fields: Object.keys(DEFAULT_PHARMACY_SETTINGS),
+  stand: async (trx, id, field, { value, position }) => {
+    await standField(trx, { pharmacy_id: id, field, value, set_at: position })
+  },
+  known: { by: 'nothing' },
+}
 
 export const pharmacySettingsEntries = {
   pharmacySettingsSet: entryType<PharmacySettingsSet>({

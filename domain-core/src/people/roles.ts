@@ -12,6 +12,7 @@ import type { SeenVector } from '../log/entry.ts'
 import { asAdded, FIRST_CHANGE } from '../log/position.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
 import { entryType } from '../projections/entry-type.ts'
+import type { SettingKind } from '../projections/setting-kind.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { type Actor, mayGive, type RequireActor, type RequireOwner, type Role } from './actor.ts'
 import { byName, cleanName, isSameName } from './names.ts'
@@ -32,7 +33,10 @@ export const roles = table(
   ['id'],
 )
 
-/** What a role allowed from each position on, so that an entry is judged by the role as it stood when it was made. */
+/**
+ * What a role allowed from each position on, so that an entry is judged by the role as it stood when it was made. What it
+ * was defined with stands at the definition's position marked as added.
+ */
 export const roleHistory = table('role_history', { role_id: text, position: text, permissions: text }, [
   'role_id',
   'position',
@@ -170,7 +174,7 @@ export const roleEntries = {
       await insertRole(trx, row)
       await nameAsAdded(trx, { id: roleId, name, at })
       await allowAsAdded(trx, { id: roleId, permissions, at })
-      await noteHistory(trx, { role_id: roleId, position, permissions })
+      await noteHistory(trx, { role_id: roleId, position: at, permissions })
     },
   }),
 
@@ -218,9 +222,39 @@ const allowAsAdded = prepared((db, to: Allowing) =>
   setPermissions(db, to).where('permissions_set_at', '>', to.at).where('permissions_set_at', '<', FIRST_CHANGE),
 )
 
+const standName = prepared(setName)
+
+const standPermissions = prepared(setPermissions)
+
 const noteHistory = prepared((db, row: Row<typeof roleHistory>) =>
   db
     .insertInto('role_history')
     .values(row)
-    .onConflict(conflict => conflict.doNothing()),
+    .onConflict(conflict =>
+      conflict
+        .columns(['role_id', 'position'])
+        .doUpdateSet(({ ref }) => ({ permissions: ref('excluded.permissions') })),
+    ),
 )
+
+const historyOf = prepared((db, p: { id: string }) =>
+  db.selectFrom('role_history').select(['position', 'permissions as value']).where('role_id', '=', p.id),
+)
+
+const nameOf = prepared((db, p: { id: string }) => db.selectFrom('roles').select('name').where('id', '=', p.id))
+
+export const roleSettingKind: SettingKind = {
+  fields: ['name', 'permissions'],
+  stand: async (trx, id, field, { value, position: at }) => {
+    if (field === 'name') await standName(trx, { id, name: JSON.parse(value), at })
+    else await standPermissions(trx, { id, permissions: value, at })
+  },
+  known: { by: 'name', read: async (trx, id) => (await nameOf.first(trx, { id }))?.name ?? null },
+  list: {
+    field: 'permissions',
+    history: (trx, id) => historyOf(trx, { id }),
+    keep: async (trx, id, lists) => {
+      for (const { value, position } of lists) await noteHistory(trx, { role_id: id, position, permissions: value })
+    },
+  },
+}

@@ -10,6 +10,7 @@ import type { Db } from '../database/tables.ts'
 import type { SeenVector } from '../log/entry.ts'
 import { asAdded, FIRST_CHANGE } from '../log/position.ts'
 import { entryType } from '../projections/entry-type.ts'
+import type { SettingKind } from '../projections/setting-kind.ts'
 import { type StaffMember, worksHere } from './actor.ts'
 import { byName } from './names.ts'
 import { keepPin } from './standing-pin.ts'
@@ -258,8 +259,59 @@ const noteHistory = prepared((db, row: Row<typeof staffHistory>) =>
   db
     .insertInto('staff_history')
     .values(row)
-    .onConflict(conflict => conflict.doNothing()),
+    .onConflict(conflict =>
+      conflict
+        .columns(['staff_member_id', 'pharmacy_id', 'position'])
+        .doUpdateSet(({ ref }) => ({ role_ids: ref('excluded.role_ids') })),
+    ),
 )
+
+/** Whose roles, and at which pharmacy. */
+export const rolesOfSubject = (id: string): { staff: string; pharmacy: string } => {
+  const colon = id.lastIndexOf(':')
+  return { staff: id.slice(0, colon), pharmacy: id.slice(colon + 1) }
+}
+
+const standRoles = prepared((db, p: { staff: string; pharmacy: string; roleIds: string; at: string }) =>
+  db
+    .updateTable('staff_roles')
+    .set({ role_ids: p.roleIds, set_at: p.at })
+    .where('staff_member_id', '=', p.staff)
+    .where('pharmacy_id', '=', p.pharmacy),
+)
+
+const nameOf = prepared((db, p: { id: string }) => db.selectFrom('staff_members').select('name').where('id', '=', p.id))
+
+const historyOf = prepared((db, p: { staff: string; pharmacy: string }) =>
+  db
+    .selectFrom('staff_history')
+    .select(['position', 'role_ids as value'])
+    .where('staff_member_id', '=', p.staff)
+    .where('pharmacy_id', '=', p.pharmacy)
+    .where('owner', 'is', null),
+)
+
+export const staffRolesSettingKind: SettingKind = {
+  fields: ['roleIds'],
+  stand: async (trx, id, _field, { value, position: at }) => {
+    await standRoles(trx, { ...rolesOfSubject(id), roleIds: value, at })
+  },
+  known: {
+    by: 'name',
+    read: async (trx, id) => (await nameOf.first(trx, { id: rolesOfSubject(id).staff }))?.name ?? null,
+  },
+  list: {
+    field: 'roleIds',
+    history: (trx, id) => historyOf(trx, rolesOfSubject(id)),
+    keep: async (trx, id, lists) => {
+      const { staff, pharmacy } = rolesOfSubject(id)
+      for (const { value, position } of lists) {
+        const at = { staff_member_id: staff, pharmacy_id: pharmacy, position }
+        await noteHistory(trx, { ...at, role_ids: value, owner: null })
+      }
+    },
+  },
+}
 
 interface Here {
   businessId: string
