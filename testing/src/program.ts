@@ -26,6 +26,7 @@ export const startProgram = async (
   { args = [], userData }: { args?: string[]; userData?: string } = {},
 ): Promise<RunningProgram> => {
   const folder = userData ?? (await mkdtemp(path.join(tmpdir(), 'program-')))
+  await rm(debugPortFile(folder), { force: true }) // of a run before this one on the same folder
   const program = spawn(process.execPath, [file, '--debug-port', `--user-data-dir=${folder}`, ...args], {
     stdio: ['ignore', 'pipe', 'pipe'],
   })
@@ -84,9 +85,11 @@ export const startProgram = async (
 }
 
 /** The browser writes the port that it chose into its own folder. */
+const debugPortFile = (userData: string) => path.join(userData, 'window', 'DevToolsActivePort')
+
 const debugPort = async (userData: string, over: () => boolean): Promise<string> => {
   for (;;) {
-    const text = await readFile(path.join(userData, 'window', 'DevToolsActivePort'), 'utf8').catch(() => '')
+    const text = await readFile(debugPortFile(userData), 'utf8').catch(() => '')
     const port = text.split('\n')[0]
     if (port) return port
     if (over()) throw new Error('The program ended before its window was open')
