@@ -1,0 +1,91 @@
+/**
+ * What one more entry costs as the log grows: recording one, taking in two hundred, and working everything out anew.
+ * Beside each stands the same rows written with prepared statements and nothing else.
+ */
+import { openPc, type PharmacyPc } from '@corvessa/testing'
+import Database from 'better-sqlite3-multiple-ciphers'
+import { sql } from 'kysely'
+import { measure, median } from './measure.ts'
+
+const SIZES = [1000, 10_000, 100_000]
+const APPENDED = 500
+const RECEIVED = 200
+
+const approval = {
+  approvalId: 'x',
+  requestedBy: 'ama',
+  approvedBy: 'kofi',
+  approvedAt: 1,
+  reason: 'transport',
+  note: null,
+}
+
+/** A day's mix of what can be recorded so far. */
+const record = (pc: PharmacyPc, entries: number, from: number) =>
+  pc.write(async (_, add) => {
+    for (let at = from; at < from + entries; at++) {
+      pc.clock.now += 1000
+      const productId = `product ${at % 500}`
+      if (at % 4 === 0) await add('packLevelAdded', { productId, packLevel: { name: 'box', baseUnits: at }, by: 'ama' })
+      else if (at % 4 === 1) await add('regulatoryAttributesSet', { productId, controlled: at % 8 === 1, by: 'ama' })
+      else await add('cashPayout', { payoutId: `payout ${at}`, tillSessionId: 'till', amount: at, approval })
+    }
+  })
+
+const perEntry = async (entries: number, work: () => Promise<unknown>): Promise<number> => {
+  const start = performance.now()
+  await work()
+  return ((performance.now() - start) * 1000) / entries
+}
+
+/** The rows that a log of this size holds, written by hand into the same tables. */
+const rawCost = async (pc: PharmacyPc, entries: number, entriesATransaction: number): Promise<number> => {
+  const rows = await pc.db.selectFrom('entries').selectAll().orderBy('sequence').limit(entries).execute()
+  const payouts = await pc.db.selectFrom('cash_payouts').selectAll().limit(entries).execute()
+  const { rows: made } = await sql<{ sql: string }>`select sql from sqlite_master
+    where tbl_name in ('entries', 'cash_payouts') and sql is not null`.execute(pc.db)
+  const db = new Database(':memory:')
+  for (const { sql: ddl } of made) db.exec(ddl)
+  const insert = (table: string, row: object) =>
+    db.prepare(
+      `insert into ${table} values (${Object.keys(row)
+        .map(() => '?')
+        .join(', ')})`,
+    )
+  const insertEntry = insert('entries', rows[0]!)
+  const insertPayout = insert('cash_payouts', payouts[0]!)
+  const cost = await perEntry(entries, async () => {
+    for (let at = 0; at < entries; at += entriesATransaction) {
+      db.exec('begin')
+      for (const [place, row] of rows.slice(at, at + entriesATransaction).entries()) {
+        insertEntry.run(Object.values(row))
+        const payout = payouts[at + place]
+        if (payout) insertPayout.run(Object.values(payout))
+      }
+      db.exec('commit')
+    }
+  })
+  db.close()
+  return cost
+}
+
+for (const size of SIZES) {
+  const pc = await openPc('a')
+  const other = await openPc('b')
+  for (let at = 0; at < size; at += 500) await record(pc, 500, at)
+
+  const appends: number[] = []
+  for (let at = 0; at < APPENDED; at++) appends.push(await perEntry(1, () => record(pc, 1, size + at)))
+  measure(`append_${size}`, { value: median(appends), unit: 'us', raw: await rawCost(pc, APPENDED, 1) })
+
+  const { id } = pc.core.device
+  for (let at = 0; at < size; at += RECEIVED) await other.core.log.receive(await pc.core.log.read(id, at, RECEIVED))
+  const batch = await pc.core.log.read(id, size, RECEIVED)
+  const receiving = await perEntry(RECEIVED, () => other.core.log.receive(batch))
+  measure(`receive_${size}`, { value: receiving, unit: 'us', raw: await rawCost(pc, RECEIVED, RECEIVED) })
+
+  const replaying = await perEntry(size + APPENDED, () => pc.core.rebuildProjections())
+  measure(`replay_${size}`, { value: replaying, unit: 'us', raw: await rawCost(pc, size, size) })
+  await pc.close()
+  await other.close()
+}
