@@ -13,7 +13,12 @@ export const DATABASE_FAILURES = [
   'SQLITE_PROTOCOL',
 ]
 
+/** The same on PostgreSQL: connection lost, transaction given up, no room, shut down, system error. */
+const POSTGRES_FAILURE = /^(08|40|53|57|58)[0-9A-Z]{3}$/
+
 export const isDatabaseFailure = (error: unknown): boolean => {
   const code = error instanceof Error && 'code' in error ? error.code : null
-  return typeof code === 'string' && DATABASE_FAILURES.some(start => code.startsWith(start))
+  return (
+    typeof code === 'string' && (DATABASE_FAILURES.some(start => code.startsWith(start)) || POSTGRES_FAILURE.test(code))
+  )
 }

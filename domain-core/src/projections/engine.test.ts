@@ -103,7 +103,9 @@ test('a rule that fails is flagged and taken back alone; a failure of the databa
     type: 'clockChanged',
     payload: { change: 'drift', by: 0, source: 'own' },
   })
-  await expect(project(pc, [next], breaking('SQLITE_FULL'))).rejects.toThrow('broken')
+  for (const code of ['SQLITE_FULL', 'SQLITE_IOERR_WRITE', '53100']) {
+    await expect(project(pc, [next], breaking(code))).rejects.toThrow('broken')
+  }
   expect(await flags(pc)).toHaveLength(2)
   const written = pc.db.selectFrom('core_meta').select('key').where('key', '=', 'written by the rule')
   expect(await written.execute()).toEqual([])
