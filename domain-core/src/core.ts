@@ -1,5 +1,6 @@
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { openMasterCatalogue, providedMasterCatalogue } from './catalogue/catalogue-copies.ts'
+import { openProductSearch } from './catalogue/product-search.ts'
 import { tableColumns } from './database/dialect.ts'
 import { createCatalogue, createLog } from './database/schema.ts'
 import type { Db, Transaction } from './database/tables.ts'
@@ -103,6 +104,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...pharmacists.queries,
     ...settings.queries,
     ...patients.queries,
+    ...openProductSearch({ db, scope }).queries,
     entries: () => readLog(db),
   }
 

@@ -47,6 +47,16 @@ const SERIAL_META = 'catalogueSerial'
 /** The serial of the copy held: 0 for the one that comes with the program, and for none. */
 export const loadedSerial = async (db: Db): Promise<number> => Number((await readMeta(db, SERIAL_META)) ?? 0)
 
+const copyMeta = prepared((db, _: object) =>
+  db.selectFrom('core_meta').select('value').where('key', 'in', [VERSION_META, SERIAL_META]).orderBy('key'),
+)
+
+/** What tells the copy held from every other; null when none was loaded here. */
+export const loadedCopy = async (db: Db): Promise<string | null> => {
+  const values = await copyMeta(db, {})
+  return values.length === 0 ? null : values.map(({ value }) => value).join(' ')
+}
+
 /** What a copy changed of a product that is stocked. */
 export interface ChangedProduct {
   productId: string

@@ -94,10 +94,11 @@ const levelsHere = (table: 'stock_item_levels' | 'stock_item_priced_levels') =>
   prepared((db, p: { pharmacy: string; products: string }) =>
     db
       .selectFrom('stock_items as item')
-      .innerJoin(sql<Row<typeof stockItemLevels>>`${sql.table(table)}`.as('level'), join =>
-        join.onRef('level.pharmacy_id', '=', 'item.pharmacy_id').onRef('level.stock_item_id', '=', 'item.id'),
-      )
+      // SQLite keeps to the order of a cross join: otherwise it begins with every level that the pharmacy keeps.
+      .crossJoin(sql<Row<typeof stockItemLevels>>`${sql.table(table)}`.as('level'))
       .select(['item.product_id', 'level.name', 'level.base_units'])
+      .whereRef('level.pharmacy_id', '=', 'item.pharmacy_id')
+      .whereRef('level.stock_item_id', '=', 'item.id')
       .where('item.pharmacy_id', '=', p.pharmacy)
       .where('item.product_id', 'in', textsIn(db, p.products))
       .orderBy('item.product_id')

@@ -8,6 +8,21 @@ export const wordTable = <const N extends string>(name: N) =>
   table(name, { product_id: text, word: text }, ['word', 'product_id'])
 
 /**
+ * The products that have, for every one of the words, a word that begins with it. Those who search by what someone typed
+ * cut it into words as the products' own names are cut. At least one word is given.
+ */
+export const matchingIds = (db: Db, words: 'catalogue_words' | 'product_words', [first = '', ...others]: string[]) => {
+  // The end is put together by the database, so that a prepared query can bind the word.
+  const beginningWith = (word: string) =>
+    db
+      .selectFrom(words)
+      .select('product_id')
+      .where('word', '>=', word)
+      .where('word', '<', sql<string>`cast(${word} as text) || ${'\uffff'}`)
+  return others.reduce((ids, word) => ids.intersect(beginningWith(word)), beginningWith(first))
+}
+
+/**
  * A word index finds rows by any three letters of one column. It exists on SQLite only and merely narrows a search:
  * whoever uses it applies the plain condition too, so rows that were changed or removed since do no harm.
  */

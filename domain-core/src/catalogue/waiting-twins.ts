@@ -1,0 +1,217 @@
+/**
+ * A product that the business added itself has a twin once the Master Catalogue lists the same: the same name, strength,
+ * form and base unit, or a barcode in common and the same base unit. The pharmacy that stocks it then chooses whether to
+ * merge the two. Until it has chosen, the catalogue's product stays out of its lists and its own is found instead.
+ *
+ * Twins are worked out whenever they are asked for. A search and a scan ask for those of a few products only, which
+ * costs the same however many products the business has added.
+ */
+import type { Scope } from '../core.ts'
+import { textsIn } from '../database/dialect.ts'
+import { prepared } from '../database/prepared.ts'
+import type { Db } from '../database/tables.ts'
+import { matchingIds } from '../database/words.ts'
+import { byCodeUnits } from '../log/position.ts'
+import { catalogueNames } from './catalogue-names.ts'
+import type { ProductRecord } from './products.ts'
+import { comparableText, searchWords } from './words.ts'
+
+export interface Twin {
+  /** The local product's stock item. */
+  stockItemId: string
+  localProductId: string
+  /** The catalogue product. */
+  productId: string
+  via: 'product' | 'barcode'
+}
+
+type Identified = Pick<ProductRecord, 'productId' | 'name' | 'strength' | 'form' | 'baseUnit'>
+type StockedLocal = Identified & { stockItemId: string }
+
+const identityOf = ({ name, strength, form, baseUnit }: Identified): string =>
+  [name, strength ?? '', form ?? '', baseUnit].map(comparableText).join('\n')
+
+const stockedLocals = (db: Db, scope: Scope) =>
+  db
+    .selectFrom('stock_items as item')
+    .innerJoin('products as local', 'local.id', 'item.product_id')
+    .where('item.pharmacy_id', '=', scope.pharmacyId)
+    .where('local.business_id', '=', scope.businessId)
+
+const localColumns = [
+  'item.id as stockItemId',
+  'local.id as productId',
+  'local.name',
+  'local.strength',
+  'local.form',
+  'local.base_unit as baseUnit',
+] as const
+
+const allStockedLocals = prepared((db, scope: Scope) => stockedLocals(db, scope).select(localColumns))
+
+// Cross joins, since SQLite keeps to their order: these begin with the few products that are asked about.
+
+const stockedLocalsWithWord = prepared((db, p: Scope & { words: string }) =>
+  db
+    .selectFrom('product_words as word')
+    .crossJoin('products as local')
+    .crossJoin('stock_items as item')
+    .select(localColumns)
+    .distinct()
+    .where('word.word', 'in', textsIn(db, p.words))
+    .whereRef('local.id', '=', 'word.product_id')
+    .where('local.business_id', '=', p.businessId)
+    .whereRef('item.product_id', '=', 'local.id')
+    .where('item.pharmacy_id', '=', p.pharmacyId),
+)
+
+const catalogueProducts = prepared((db, p: { ids: string }) =>
+  db
+    .selectFrom('catalogue_products')
+    .select(['id as productId', 'name', 'strength', 'form', 'base_unit as baseUnit'])
+    .where('id', 'in', textsIn(db, p.ids)),
+)
+
+const barcodeColumns = [
+  'item.id as stockItemId',
+  'local.id as localProductId',
+  'listed.id as productId',
+  'local.base_unit as localUnit',
+  'listed.base_unit as listedUnit',
+] as const
+
+const barcodesOfLocals = prepared((db, p: Scope & { ids: string }) =>
+  db
+    .selectFrom('linked_barcodes as link')
+    .crossJoin('catalogue_barcodes as printed')
+    .crossJoin('catalogue_products as listed')
+    .crossJoin('products as local')
+    .crossJoin('stock_items as item')
+    .select(barcodeColumns)
+    .distinct()
+    .where('link.product_id', 'in', textsIn(db, p.ids))
+    .whereRef('printed.gtin', '=', 'link.gtin')
+    .whereRef('listed.id', '=', 'printed.product_id')
+    .whereRef('local.id', '=', 'link.product_id')
+    .where('local.business_id', '=', p.businessId)
+    .whereRef('item.product_id', '=', 'local.id')
+    .where('item.pharmacy_id', '=', p.pharmacyId),
+)
+
+const barcodesOfListed = prepared((db, p: Scope & { ids: string }) =>
+  db
+    .selectFrom('catalogue_barcodes as printed')
+    .crossJoin('linked_barcodes as link')
+    .crossJoin('catalogue_products as listed')
+    .crossJoin('products as local')
+    .crossJoin('stock_items as item')
+    .select(barcodeColumns)
+    .distinct()
+    .where('printed.product_id', 'in', textsIn(db, p.ids))
+    .whereRef('link.gtin', '=', 'printed.gtin')
+    .whereRef('listed.id', '=', 'printed.product_id')
+    .whereRef('local.id', '=', 'link.product_id')
+    .where('local.business_id', '=', p.businessId)
+    .whereRef('item.product_id', '=', 'local.id')
+    .where('item.pharmacy_id', '=', p.pharmacyId),
+)
+
+type SharedBarcode = Awaited<ReturnType<typeof barcodesOfLocals>>[number]
+
+const twinsBetween = (
+  locals: readonly StockedLocal[],
+  listed: readonly Identified[],
+  barcodes: readonly SharedBarcode[],
+): Twin[] => {
+  const sameIdentity = Map.groupBy(listed, identityOf)
+  const twins = new Map<string, Twin>()
+  const add = (twin: Twin) => {
+    const pair = `${twin.stockItemId} ${twin.productId}`
+    if (!twins.has(pair)) twins.set(pair, twin)
+  }
+  for (const local of locals) {
+    for (const { productId } of sameIdentity.get(identityOf(local)) ?? []) {
+      add({ stockItemId: local.stockItemId, localProductId: local.productId, productId, via: 'product' })
+    }
+  }
+  for (const { stockItemId, localProductId, productId, localUnit, listedUnit } of barcodes) {
+    if (comparableText(localUnit) !== comparableText(listedUnit)) continue
+    add({ stockItemId, localProductId, productId, via: 'barcode' })
+  }
+  return [...twins.values()]
+}
+
+const stockedHere = prepared((db, p: { pharmacy: string; ids: string }) =>
+  db
+    .selectFrom('stock_items')
+    .select('product_id')
+    .where('pharmacy_id', '=', p.pharmacy)
+    .where('product_id', 'in', textsIn(db, p.ids)),
+)
+
+const keptApart = prepared((db, p: { pharmacy: string; ids: string }) =>
+  db
+    .selectFrom('product_merge_declines')
+    .select(['local_product_id', 'product_id'])
+    .where('pharmacy_id', '=', p.pharmacy)
+    .where('local_product_id', 'in', textsIn(db, p.ids)),
+)
+
+/** Without the pairs that were kept apart, and the catalogue products that are stocked already. */
+const undecided = async (db: Db, pharmacy: string, twins: readonly Twin[]): Promise<Twin[]> => {
+  if (twins.length === 0) return []
+  const listed = JSON.stringify(twins.map(({ productId }) => productId))
+  const locals = JSON.stringify(twins.map(({ localProductId }) => localProductId))
+  const stocked = new Set((await stockedHere(db, { pharmacy, ids: listed })).map(row => row.product_id))
+  const apart = new Set(
+    (await keptApart(db, { pharmacy, ids: locals })).map(row => `${row.local_product_id} ${row.product_id}`),
+  )
+  return twins
+    .filter(twin => !stocked.has(twin.productId) && !apart.has(`${twin.localProductId} ${twin.productId}`))
+    .sort((a, b) => byCodeUnits(a.stockItemId, b.stockItemId) || byCodeUnits(a.productId, b.productId))
+}
+
+/** Every twin that waits for a choice here, or those whose local product is found by the words. */
+export const waitingTwins = async (db: Db, scope: Scope, words: string[] = []): Promise<Twin[]> => {
+  const locals =
+    words.length === 0
+      ? await allStockedLocals(db, scope)
+      : await stockedLocals(db, scope)
+          .select(localColumns)
+          .where('local.id', 'in', matchingIds(db, 'product_words', words))
+          .execute()
+  if (locals.length === 0) return []
+  const names = await catalogueNames(db)
+  const sameName = new Set(locals.flatMap(({ name }) => names.named(name)))
+  const listed = await catalogueProducts(db, { ids: JSON.stringify([...sameName]) })
+  const ids = JSON.stringify(locals.map(({ productId }) => productId))
+  return undecided(db, scope.pharmacyId, twinsBetween(locals, listed, await barcodesOfLocals(db, { ...scope, ids })))
+}
+
+const localByListed = (twins: readonly Twin[]): Map<string, string> => {
+  const hidden = new Map<string, string>()
+  for (const { productId, localProductId } of twins) {
+    const held = hidden.get(productId)
+    if (held === undefined || localProductId < held) hidden.set(productId, localProductId)
+  }
+  return hidden
+}
+
+/** Each catalogue product that stays out of this pharmacy's lists, with the local product that stands for it. */
+export const hiddenTwins = async (db: Db, scope: Scope): Promise<Map<string, string>> =>
+  localByListed(await waitingTwins(db, scope))
+
+/** The same for a few catalogue products only. */
+export const hiddenTwinsAmong = async (
+  db: Db,
+  scope: Scope,
+  productIds: readonly string[],
+): Promise<Map<string, string>> => {
+  const ids = JSON.stringify(productIds)
+  const listed = await catalogueProducts(db, { ids })
+  if (listed.length === 0) return new Map()
+  const words = new Set(listed.map(({ name }) => searchWords(name)[0] ?? ''))
+  const locals = await stockedLocalsWithWord(db, { ...scope, words: JSON.stringify([...words]) })
+  const barcodes = await barcodesOfListed(db, { ...scope, ids })
+  return localByListed(await undecided(db, scope.pharmacyId, twinsBetween(locals, listed, barcodes)))
+}
