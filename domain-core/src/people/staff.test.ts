@@ -1,0 +1,159 @@
+import { exchange, openPc, openPostgres, openSqlite, openStaffedPcs, staffPcs } from '@corvessa/testing'
+import { expect, test } from 'vitest'
+
+const ONE_TIME_PIN = '8305'
+
+test('everyone does only what their roles allow', async () => {
+  const [pc] = await openStaffedPcs('a')
+  const { core, people } = pc
+  const add = (name: string, roleIds: string[], owner = false) =>
+    core.execute({ type: 'addStaffMember', name, roleIds, owner, oneTimePin: ONE_TIME_PIN })
+  const { roleId } = await core.execute({
+    type: 'defineRole',
+    name: ' Shift   lead',
+    permissions: ['manageStaff', 'sell'],
+  })
+
+  await pc.signIn('manager')
+  await expect(add('Efua', [], true)).rejects.toThrow('Only an Owner can do that.')
+  await expect(add('Efua', [])).rejects.toThrow('Give them at least one Role.')
+  await expect(add('ESI  owusu', [roleId])).rejects.toThrow('Someone called ESI owusu already works here.')
+  const { staffMemberId } = await add('Efua Osei-Bonsu', [roleId, roleId])
+  await expect(
+    core.execute({ type: 'resetPin', staffMemberId: people.owner.staffMemberId, oneTimePin: '8305' }),
+  ).rejects.toThrow("You can't change someone who can do more than you.")
+  await expect(core.execute({ type: 'defineRole', name: 'Mine', permissions: ['sell'] })).rejects.toThrow(
+    'Only an Owner can do that.',
+  )
+  await expect(
+    core.execute({ type: 'removeStaffMember', staffMemberId: people.manager.staffMemberId }),
+  ).rejects.toThrow("You can't remove yourself.")
+
+  await core.execute({ type: 'signIn', staffMemberId, pin: ONE_TIME_PIN })
+  await core.execute({ type: 'changePin', newPin: '6937' })
+  expect(await core.query({ type: 'session' })).toEqual({
+    staffMemberId,
+    name: 'Efua Osei-Bonsu',
+    owner: false,
+    roleNames: ['Shift lead'],
+    permissions: ['sell', 'manageStaff'],
+    readsDispensing: false,
+    mustChangePin: false,
+  })
+  expect((await core.query({ type: 'roles' })).filter(role => role.grantable).map(({ name }) => name)).toEqual([
+    'Shift lead',
+  ])
+  await expect(add('Yaa', ['counterStaff'])).rejects.toThrow(
+    "You can't give the Counter Staff Role: it has Permissions you don't hold.",
+  )
+  await expect(add('Yaa', ['nobody knows'])).rejects.toThrow('There is no Role nobody knows.')
+  await expect(core.execute({ type: 'addPatient', name: 'Adwoa' })).rejects.toThrow(
+    "You don't have permission to do that.",
+  )
+  const staff = await core.query({ type: 'staff' })
+  expect(staff.map(({ name, manageable }) => [name, manageable])).toEqual([
+    ['Ama Mensah', false],
+    ['Efua Osei-Bonsu', true],
+    ['Esi Owusu', false],
+    ['Kofi Boateng', false],
+    ['Yaw Asante', false],
+  ])
+
+  await pc.signIn('owner')
+  await core.execute({ type: 'changeRole', roleId, permissions: ['sellOnCredit'] })
+  await core.execute({ type: 'signIn', staffMemberId, pin: '6937' })
+  await core.execute({ type: 'addPatient', name: 'Adwoa' })
+})
+
+test('a role is renamed and allowed more, once for each change', async () => {
+  const [{ core }] = await openStaffedPcs('a')
+  const change = async (what: { name?: string; permissions?: string[] }) => {
+    const before = (await core.query({ type: 'entries' })).length
+    await core.execute({ type: 'changeRole', roleId: 'counterStaff', ...what })
+    return (await core.query({ type: 'entries' })).slice(before).map(({ payload }) => payload)
+  }
+  expect(await change({ name: 'counter staff' })).toMatchObject([{ name: 'counter staff' }])
+  expect(await change({ permissions: ['receiveStock', 'sell', 'sellOnCredit', 'sell'] })).toEqual([])
+  expect(await change({ permissions: ['sell'], name: 'counter staff' })).toMatchObject([
+    { permissions: ['sell'], previousPermissions: ['sell', 'sellOnCredit', 'receiveStock'] },
+  ])
+  await expect(change({ name: 'MANAGER' })).rejects.toThrow('There is already a Role called MANAGER.')
+  await expect(change({ permissions: [] })).rejects.toThrow('A Role needs at least one Permission.')
+  await expect(change({ permissions: ['sell', 'fly'] })).rejects.toThrow(
+    "A Role's Permissions must each be one the counter knows.",
+  )
+})
+
+test.each([
+  ['SQLite', openSqlite],
+  ['PostgreSQL', openPostgres],
+])('on %s, the staff list is narrowed by words, roles and what is up with people', async (_name, open) => {
+  const [pc] = await staffPcs(await openPc('a', { db: open() }))
+  const { core, people } = pc
+  const { staffMemberId } = await core.execute({
+    type: 'addStaffMember',
+    name: 'Akosua Osei-Bonsu',
+    roleIds: ['counterStaff'],
+    oneTimePin: ONE_TIME_PIN,
+  })
+  await core.execute({ type: 'setPharmacistRegistration', staffMemberId, number: 'PC 7', expiry: '2026-09-01' })
+  for (let tries = 0; tries < 5; tries++) {
+    await core.execute({ type: 'signIn', staffMemberId: people.seller.staffMemberId, pin: '1111' })
+  }
+  const names = async (question: Omit<Parameters<typeof core.query<'staffMembers'>>[0], 'type'>) => {
+    const { rows, next, total } = await core.query({ type: 'staffMembers', ...question })
+    expect(total).toBeGreaterThanOrEqual(rows.length)
+    return [...rows.map(({ name }) => name.split(' ')[0]), ...(next ? [next] : [])]
+  }
+  expect(await names({})).toEqual(['Akosua', 'Ama', 'Esi', 'Kofi', 'Yaw'])
+  expect(await names({ limit: 2, after: '2', sort: 'nameDescending' })).toEqual(['Esi', 'Ama', '4'])
+  expect(await names({ text: 'osei-bonsu AKO' })).toEqual(['Akosua'])
+  expect(await names({ text: 'onsu' })).toEqual([])
+  expect(await names({ text: '%' })).toHaveLength(5)
+  expect(await names({ roleId: 'counterStaff' })).toEqual(['Akosua', 'Esi'])
+  expect(await names({ filter: 'owners' })).toEqual(['Ama'])
+  expect(await names({ filter: 'pharmacists' })).toEqual(['Akosua'])
+  expect(await names({ filter: 'oneTimePin' })).toEqual(['Akosua'])
+  expect(await names({ filter: 'lockedOut' })).toEqual(['Esi'])
+  await expect(names({ after: 'two' })).rejects.toThrow("That isn't a page of this list.")
+})
+
+test('a removal is final, wherever and whenever it is heard of', async () => {
+  const [a, b, c] = await openStaffedPcs('a', 'b', 'c')
+  const { staffMemberId } = a.people.seller
+  await a.core.execute({ type: 'removeStaffMember', staffMemberId })
+  b.clock.now += 60_000
+  await b.core.execute({ type: 'setStaffRoles', staffMemberId, roleIds: ['manager'] })
+  await exchange(b, c)
+  await exchange(a, b, c)
+  for (const { core } of [a, b, c]) {
+    expect((await core.query({ type: 'staff' })).map(({ name }) => name)).not.toContain('Esi Owusu')
+    await expect(core.execute({ type: 'signIn', staffMemberId, pin: '6283' })).rejects.toThrow(
+      `No Staff Member ${staffMemberId} here.`,
+    )
+  }
+})
+
+test('roles given on a slow PC to someone added on a fast one count', async () => {
+  const [fast, slow] = await openStaffedPcs('a', 'b')
+  fast.clock.now += 3_600_000
+  const { roleId } = await fast.core.execute({ type: 'defineRole', name: 'Trainee', permissions: ['sell'] })
+  const { staffMemberId } = await fast.core.execute({
+    type: 'addStaffMember',
+    name: 'Efua',
+    roleIds: [roleId],
+    oneTimePin: ONE_TIME_PIN,
+  })
+  await exchange(fast, slow)
+  await slow.core.execute({ type: 'setStaffRoles', staffMemberId, roleIds: [roleId, 'manager'] })
+  await slow.core.execute({ type: 'changeRole', roleId, name: 'Apprentice' })
+  await exchange(fast, slow)
+  for (const { core } of [fast, slow]) {
+    await core.rebuildProjections()
+    expect((await core.query({ type: 'staff' })).find(({ name }) => name === 'Efua')?.roleIds).toEqual([
+      roleId,
+      'manager',
+    ])
+    expect((await core.query({ type: 'roles' })).map(({ name }) => name)).toContain('Apprentice')
+  }
+})
