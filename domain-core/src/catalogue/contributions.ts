@@ -8,6 +8,7 @@ import { bigint, type Row, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry, SeenVector } from '../log/entry.ts'
 import { type EntryType, entryType } from '../projections/entry-type.ts'
+import type { SettingKind } from '../projections/setting-kind.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
 import type { PackLevel } from './pack-levels.ts'
 import type { addedPackLevels, linkedBarcodes, products, RegulatoryAttributes, suggestedClasses } from './products.ts'
@@ -242,6 +243,22 @@ const setAttribute = prepared((db, row: { product_id: string; field: string; val
         .whereRef('product_settings.set_at', '<', 'excluded.set_at'),
     ),
 )
+
+const standAttribute = prepared((db, p: { product_id: string; field: string; value: string; set_at: string }) =>
+  db
+    .updateTable('product_settings')
+    .set({ value: p.value, set_at: p.set_at })
+    .where('product_id', '=', p.product_id)
+    .where('field', '=', p.field),
+)
+
+export const productSettingKind: SettingKind = {
+  fields: ['medicineClass', 'controlled', 'precursor', 'taxCategory'],
+  stand: async (trx, id, field, { value, position }) => {
+    await standAttribute(trx, { product_id: id, field, value, set_at: position })
+  },
+  known: { by: 'productId' },
+}
 
 /** The same link heard again adds only what was not known of it: the earliest collection, and a size where none was. */
 const linkBarcode = prepared((db, row: Row<typeof linkedBarcodes>) =>

@@ -110,7 +110,7 @@ const addAction = prepared((db, row: Action) =>
     .onConflict(conflict => conflict.doNothing()),
 )
 
-const spansOf = async (trx: Transaction, holder: Holder): Promise<RightsSpan[]> => {
+export const spansOf = async (trx: Transaction, holder: Holder): Promise<RightsSpan[]> => {
   const staff = await staffHistoryOf(trx, holder)
   const roleIds = new Set(staff.flatMap(({ role_ids }): string[] => JSON.parse(role_ids)))
   const roles = roleIds.size === 0 ? [] : await roleHistoryOf(trx, { roles: JSON.stringify([...roleIds]) })
@@ -181,7 +181,7 @@ const judgeFrom = async (trx: Transaction, holder: Holder, from: string): Promis
 }
 
 /** After every position. */
-const END = '~'
+export const END = '~'
 
 const actionsIn = prepared((db, p: Holder & { from: string; upTo: string }) => actionsBetween(db, p))
 

@@ -1,8 +1,20 @@
 import { noteClock } from '../oversight/clock-skew.ts'
 import { exceptionsStep } from '../oversight/exceptions.ts'
+import { openRemovalRules } from '../oversight/removal-rules.ts'
 import { noteRetiredDevice } from '../oversight/retirements.ts'
+import { openSettingRules } from '../oversight/settings-rules.ts'
+import { rolesOfSubject } from '../people/staff-members.ts'
 import type { ProjectionRules } from './engine.ts'
 import { entryTypesByName } from './entry-types.ts'
+import { settingKinds } from './setting-kinds.ts'
+
+const rights = openRemovalRules({ types: entryTypesByName, judgedByRights: [] })
+const settings = openSettingRules({
+  types: entryTypesByName,
+  kinds: settingKinds,
+  rightsChanged: (trx, { kind, id }, from) =>
+    kind === 'role' ? rights.roleChanged(trx, id, from) : rights.staffChanged(trx, rolesOfSubject(id), from),
+})
 
 /** The rules that every entry goes through, each at its place in the engine's order. */
 export const projectionRules: ProjectionRules = {
@@ -10,6 +22,6 @@ export const projectionRules: ProjectionRules = {
   noteClock,
   noteRetiredDevice,
   exceptions: exceptionsStep(entryTypesByName),
-  merge: {},
+  merge: { ...settings, removals: rights.removals },
   replacedExceptions: [],
 }
