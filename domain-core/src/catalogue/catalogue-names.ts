@@ -13,8 +13,6 @@ export interface Named {
   id: string
   name: string
   strength: string | null
-  /** The business's own product, not the catalogue's. */
-  local: boolean
 }
 
 export interface CatalogueNames {
@@ -43,22 +41,45 @@ export const catalogueNames = async (db: Db): Promise<CatalogueNames> => {
   return names
 }
 
-const arrange = (rows: readonly Omit<Named, 'local'>[]): CatalogueNames => {
-  const products = rows.map(row => ({ ...row, local: false })).sort(byName)
-  const all = products.map(product => ({ product, words: ['', ...productWordsOf(product)].join('\n') }))
+const arrange = (products: Named[]): CatalogueNames => {
+  const all = products.sort(byName)
+  const placesByWord = new Map<string, number[]>()
+  for (const [place, product] of all.entries()) {
+    for (const word of productWordsOf(product)) {
+      const places = placesByWord.get(word)
+      if (places) places.push(place)
+      else placesByWord.set(word, [place])
+    }
+  }
+  const sorted = [...placesByWord].sort(([a], [b]) => byCodeUnits(a, b))
   let sameNames: Map<string, Named[]> | undefined
+
   return {
     matching: words => {
-      const beginnings = words.map(word => `\n${word}`)
-      const found: Named[] = []
-      for (const { product, words } of all) {
-        if (beginnings.every(beginning => words.includes(beginning))) found.push(product)
+      /** How many of the words each product was found to have, one after another. */
+      const had = new Uint32Array(all.length)
+      for (const [nth, beginning] of words.entries()) {
+        for (let at = firstFrom(sorted, beginning); sorted[at]?.[0].startsWith(beginning); at++) {
+          for (const place of sorted[at]![1]) if (had[place] === nth) had[place] = nth + 1
+        }
       }
-      return found
+      return all.filter((_, place) => had[place] === words.length)
     },
     named: name => {
-      sameNames ??= Map.groupBy(products, product => comparableText(product.name))
+      sameNames ??= Map.groupBy(all, product => comparableText(product.name))
       return (sameNames.get(comparableText(name)) ?? []).map(({ id }) => id)
     },
   }
+}
+
+/** Where the first word stands that does not come before the text. */
+const firstFrom = (sorted: readonly (readonly [string, unknown])[], text: string): number => {
+  let from = 0
+  let to = sorted.length
+  while (from < to) {
+    const middle = (from + to) >> 1
+    if (sorted[middle]![0] < text) from = middle + 1
+    else to = middle
+  }
+  return from
 }

@@ -30,6 +30,9 @@ export interface SearchOptions {
   stockedOnly?: boolean
 }
 
+const bySearchOrder = (a: Found, b: Found): number =>
+  Number(a.stockItemId === null) - Number(b.stockItemId === null) || byName(a, b)
+
 export const searchProducts = (
   db: Db,
   scope: Scope,
@@ -40,12 +43,12 @@ export const searchProducts = (
   if (words.length === 0) return Promise.resolve([])
   const limit = pageSize(asked, MAX_SEARCH_RESULTS, MAX_SEARCH_RESULTS)
   return asOfOneMoment(db, async db => {
-    const candidates = await candidatesFor(db, scope, words)
-    const { stocked, others } = await stockedFirst(db, scope, candidates, limit)
-    const found = stockedOnly
-      ? stocked
-      : [...stocked, ...(await withoutHidden(db, scope, others, limit - stocked.length))]
-    return matchesOf(db, scope, found)
+    const listed = await stockedFirst(db, scope, (await catalogueNames(db)).matching(words), limit)
+    const locals = await stockedFirst(db, scope, await searchLocals(db, scope, words), limit)
+    const found = [...listed.stocked, ...locals.stocked, ...(await asMerged(db, scope, locals.others))]
+    if (!stockedOnly) found.push(...(await withoutHidden(db, scope, listed.others, limit - listed.stocked.length)))
+    const shown = stockedOnly ? found.filter(({ stockItemId }) => stockItemId !== null) : found
+    return matchesOf(db, scope, shown.sort(bySearchOrder).slice(0, limit))
   })
 }
 
@@ -57,22 +60,15 @@ const localsBeginning = prepared((db, p: { business: string; word: string }) =>
     .where('business_id', '=', p.business),
 )
 
+/** The business's own products that have the words, by name. */
 const searchLocals = async (db: Db, { businessId }: Scope, words: readonly string[]): Promise<Named[]> => {
   const [longest = '', ...others] = words.toSorted((a, b) => b.length - a.length)
   const found = await localsBeginning(db, { business: businessId, word: longest })
-  const locals = found.map(product => ({ ...product, local: true }))
-  if (others.length === 0) return locals
-  return locals.filter(product => {
+  const hasOthers = (product: Named) => {
     const own = productWordsOf(product)
     return others.every(word => own.some(one => one.startsWith(word)))
-  })
-}
-
-/** Every product that has the words, by name. */
-const candidatesFor = async (db: Db, scope: Scope, words: readonly string[]): Promise<Named[]> => {
-  const listed = (await catalogueNames(db)).matching(words)
-  const locals = await searchLocals(db, scope, words)
-  return locals.length === 0 ? listed : [...listed, ...locals].sort(byName)
+  }
+  return (others.length === 0 ? found : found.filter(hasOthers)).sort(byName)
 }
 
 const stockItemsOf = prepared((db, p: { pharmacy: string; products: string }) =>
@@ -84,43 +80,44 @@ const stockItemsOf = prepared((db, p: { pharmacy: string; products: string }) =>
 )
 
 /** The first so many that are stocked; where there are fewer, all others too. */
-const stockedFirst = async (db: Db, scope: Scope, candidates: readonly Named[], limit: number) => {
+const stockedFirst = async (db: Db, { pharmacyId }: Scope, named: readonly Named[], limit: number) => {
   const stocked: Found[] = []
-  const others: Named[] = []
-  let from = 0
-  while (from < candidates.length && stocked.length < limit) {
-    const some = candidates.slice(from, from === 0 ? FIRST_LOOKED_UP : undefined)
-    from += some.length
-    const products = JSON.stringify(some.map(({ id }) => id))
-    const rows = await stockItemsOf(db, { pharmacy: scope.pharmacyId, products })
+  const others: Found[] = []
+  for (let from = 0, to = FIRST_LOOKED_UP; from < named.length && stocked.length < limit; from = to, to *= 4) {
+    const some = named.slice(from, to)
+    const rows = await stockItemsOf(db, { pharmacy: pharmacyId, products: JSON.stringify(some.map(({ id }) => id)) })
     const items = new Map(rows.map(row => [row.product_id, row.id]))
-    const moved = await mergedHere(
-      db,
-      scope.pharmacyId,
-      some.flatMap(({ id, local }) => (local && !items.has(id) ? [id] : [])),
-    )
     for (const product of some) {
-      const merge = moved.get(product.id)
-      const stockItemId = items.get(product.id) ?? merge?.stockItemId
-      // What became a product of the catalogue held here is found as that.
-      if (merge?.listed) continue
-      if (stockItemId === undefined) others.push(product)
-      else stocked.push({ ...product, stockItemId })
+      const stockItemId = items.get(product.id) ?? null
+      const list = stockItemId === null ? others : stocked
+      list.push({ ...product, stockItemId })
     }
   }
   return { stocked: stocked.slice(0, limit), others }
 }
 
+/**
+ * A local product that was merged is found as the catalogue product that it became. Where the catalogue held here does
+ * not list that one, yet or any more, the local product is found with the stock item that moved.
+ */
+const asMerged = async (db: Db, { pharmacyId }: Scope, locals: readonly Found[]): Promise<Found[]> => {
+  const ids = locals.map(({ id }) => id)
+  const merges = await mergedHere(db, pharmacyId, ids)
+  return locals
+    .filter(({ id }) => !merges.get(id)?.listed)
+    .map(local => ({ ...local, stockItemId: merges.get(local.id)?.stockItemId ?? null }))
+}
+
 /** The first so many without the catalogue products for which the pharmacy's own stand. */
-const withoutHidden = async (db: Db, scope: Scope, others: readonly Named[], limit: number): Promise<Found[]> => {
+const withoutHidden = async (db: Db, scope: Scope, others: readonly Found[], limit: number): Promise<Found[]> => {
   const shown: Found[] = []
   for (let from = 0; from < others.length && shown.length < limit; from += limit) {
     const some = others.slice(from, from + limit)
-    const listed = some.flatMap(({ id, local }) => (local ? [] : [id]))
-    const hidden = await hiddenTwinsAmong(db, scope, listed)
-    for (const product of some) if (!hidden.has(product.id)) shown.push({ ...product, stockItemId: null })
+    const ids = some.map(({ id }) => id)
+    const hidden = await hiddenTwinsAmong(db, scope, ids)
+    shown.push(...some.filter(({ id }) => !hidden.has(id)))
   }
-  return shown.slice(0, limit)
+  return shown
 }
 
 const pricesOf = prepared((db, p: { ids: string }) =>
