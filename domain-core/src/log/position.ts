@@ -19,6 +19,9 @@ export const replayPosition = ({ order, deviceId, sequence }: Placed): string =>
 
 export const orderAt = (position: string): number => Number(BigInt(position.slice(0, ORDER_DIGITS)) - ORDER_SHIFT)
 
+/** The PC whose entry stands there. */
+export const deviceAt = (position: string): string => position.slice(ORDER_DIGITS + 1, -(SEQUENCE_DIGITS + 1))
+
 /** Texts in the order of their code units, never by a language's rules. */
 export const byCodeUnits = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 

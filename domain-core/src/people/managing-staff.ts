@@ -118,8 +118,8 @@ export const openManagingStaff = (deps: ManagingStaffDeps) => {
         const pinHash = await pins.hash(checkNewPin(oneTimePin))
         await writeEntries(async (trx, add) => {
           const actor = await requireActor(trx, 'manageStaff')
-          await manageableStaff(trx, actor, staffMemberId)
-          await add('pinReset', { staffMemberId, pinHash, by: actor.staff.staffMemberId })
+          const { pinHash: replaces } = await manageableStaff(trx, actor, staffMemberId)
+          await add('pinReset', { staffMemberId, pinHash, replaces, by: actor.staff.staffMemberId })
         })
         return {}
       },

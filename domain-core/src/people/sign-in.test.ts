@@ -140,3 +140,26 @@ test('a person removed on another PC is signed out by what they do next', async 
   await expect(b.core.execute({ type: 'addPatient', name: 'Adwoa' })).rejects.toMatchObject({ code: 'notSignedIn' })
   await expect(b.signIn('manager')).rejects.toMatchObject({ code: 'unknownStaffMember' })
 })
+
+test('a PIN that was reset on a PC whose clock is fast can be changed on the others, and guessed at no longer than any', async () => {
+  const [fast, slow] = await openStaffedPcs('a', 'b')
+  const { staffMemberId } = fast.people.seller
+  fast.clock.now += 3_600_000
+  await fast.core.execute({ type: 'resetPin', staffMemberId, oneTimePin: '8305' })
+  await exchange(fast, slow)
+  expect(await lockOut(slow)).toMatchObject({ outcome: 'lockedOut' })
+  expect((await slow.core.query({ type: 'staffMembers', filter: 'lockedOut' })).total).toBe(1)
+
+  await slow.core.execute({ type: 'signIn', ...slow.people.owner })
+  await slow.core.execute({ type: 'resetPin', staffMemberId, oneTimePin: '8305' })
+  await slow.core.execute({ type: 'signIn', staffMemberId, pin: '8305' })
+  await slow.core.execute({ type: 'changePin', newPin: '6937' })
+  await exchange(fast, slow)
+  for (const { core } of [fast, slow]) {
+    await core.rebuildProjections()
+    expect(await core.execute({ type: 'signIn', staffMemberId, pin: '6937' })).toEqual({
+      outcome: 'signedIn',
+      mustChangePin: false,
+    })
+  }
+})

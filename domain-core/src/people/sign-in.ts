@@ -8,7 +8,9 @@
 import { prepared } from '../database/prepared.ts'
 import { bigint, integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
+import { CLOCK_TOLERANCE_MS } from '../log/append.ts'
 import type { Entry } from '../log/entry.ts'
+import { deviceAt } from '../log/position.ts'
 import type { Add, WriteEntries } from '../log/write-entries.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { unchecked } from '../vocabulary/checks.ts'
@@ -161,7 +163,7 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
           if (await pins.verify(pin, staff.pinHash)) {
             refuse('pinUnchanged', 'Choose a PIN different from the one you were given.')
           }
-          await add('pinChanged', { staffMemberId, pinHash })
+          await add('pinChanged', { staffMemberId, pinHash, replaces: staff.pinHash })
         })
         if (session.person()?.staffMemberId === staffMemberId) session.signIn({ staffMemberId, mustChangePin: false })
         return {}
@@ -182,6 +184,7 @@ export const signInEntries = {
   staffSignedIn: entryType<StaffSignedIn>({
     version: 1,
     needs: null,
+    doer: ({ staffMemberId }) => staffMemberId,
     apply: (trx, entry, position) => startAfresh(trx, entry, position, entry.payload.staffMemberId),
   }),
 
@@ -252,35 +255,46 @@ const setAttempts = prepared((db, row: Row<typeof signInAttempts>) =>
     ),
 )
 
-const standingAttempts = prepared((db, p: { device: string; id: string }) =>
+const triesHere = (db: Db, deviceId: string) =>
   db
-    .selectFrom('sign_in_attempts')
-    .innerJoin('staff_members', 'staff_members.id', 'sign_in_attempts.staff_member_id')
-    .select(['failures_in_a_row', 'locked_until'])
-    .where('device_id', '=', p.device)
-    .where('staff_member_id', '=', p.id)
-    // A PIN that was set after the last try clears the wrong ones before it.
-    .whereRef('pin_set_at', '<=', 'set_at'),
+    .selectFrom('sign_in_attempts as tried')
+    .innerJoin('staff_members as staff', 'staff.id', 'tried.staff_member_id')
+    .innerJoin('entries as entry', join =>
+      join.onRef('entry.device_id', '=', 'tried.device_id').onRef('entry.sequence', '=', 'tried.sequence'),
+    )
+    .select(['tried.device_id', 'tried.staff_member_id', 'tried.failures_in_a_row', 'tried.locked_until'])
+    .select(['tried.set_at', 'staff.pin_set_at', 'entry.order_key', 'entry.corrected_time'])
+    .where('tried.device_id', '=', deviceId)
+
+type Tried = Awaited<ReturnType<ReturnType<typeof triesHere>['executeTakeFirstOrThrow']>>
+
+/**
+ * A PIN that was set after the last try clears the wrong ones before it. But a try that was carried as far ahead as
+ * entries may be was made in sight of something further ahead still: if that is the PIN, set on a PC whose clock is fast,
+ * the try came after it, or no wrong one would ever count.
+ */
+const stillCounts = ({ device_id: thisPc, set_at: triedAt, pin_set_at: pinSetAt, ...entry }: Tried): boolean =>
+  pinSetAt <= triedAt || (entry.order_key - entry.corrected_time >= CLOCK_TOLERANCE_MS && deviceAt(pinSetAt) !== thisPc)
+
+const triesOf = prepared((db, p: { device: string; id: string }) =>
+  triesHere(db, p.device).where('tried.staff_member_id', '=', p.id),
 )
 
 export const readSignInAttempts = async (db: Db, deviceId: string, staffMemberId: string): Promise<Attempts> => {
-  const row = await standingAttempts.first(db, { device: deviceId, id: staffMemberId })
-  return { failuresInARow: row?.failures_in_a_row ?? 0, lockedUntil: row?.locked_until ?? null }
+  const tried = await triesOf.first(db, { device: deviceId, id: staffMemberId })
+  if (!tried || !stillCounts(tried)) return { failuresInARow: 0, lockedUntil: null }
+  return { failuresInARow: tried.failures_in_a_row, lockedUntil: tried.locked_until }
 }
 
 const lockoutsHere = prepared((db, p: { device: string; now: number }) =>
-  db
-    .selectFrom('sign_in_attempts')
-    .innerJoin('staff_members', 'staff_members.id', 'sign_in_attempts.staff_member_id')
-    .select(['staff_member_id', 'locked_until'])
-    .where('device_id', '=', p.device)
-    .where('locked_until', '>', p.now)
-    .whereRef('pin_set_at', '<=', 'set_at'),
+  triesHere(db, p.device).where('tried.locked_until', '>', p.now),
 )
 
 /** Who is locked out of the PC at the moment, and until when. */
-export const readLockouts = async (db: Db, deviceId: string, now: number): Promise<Map<string, number | null>> =>
-  new Map((await lockoutsHere(db, { device: deviceId, now })).map(row => [row.staff_member_id, row.locked_until]))
+export const readLockouts = async (db: Db, deviceId: string, now: number): Promise<Map<string, number | null>> => {
+  const lockouts = await lockoutsHere(db, { device: deviceId, now })
+  return new Map(lockouts.filter(stillCounts).map(row => [row.staff_member_id, row.locked_until]))
+}
 
 /** An entry's place is never before its own time, so the log's order bounds what is looked through. */
 const lockoutsOf = prepared((db, p: { device: string; since: number }) =>

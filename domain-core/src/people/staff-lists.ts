@@ -3,7 +3,7 @@
  * shown to choose from, and each row tells whether the viewer may manage them.
  */
 import { sql } from 'kysely'
-import { holdsText } from '../database/dialect.ts'
+import { holdsText, textsOf } from '../database/dialect.ts'
 import type { Db } from '../database/tables.ts'
 import { type RegistrationView, readRegistrations, registrationView } from '../medicines/registrations.ts'
 import {
@@ -92,13 +92,8 @@ export const openStaffLists = ({ db, scope, device, clock, today, signedIn }: St
         const roleId = optionalText(question.roleId, 'A Role')
         const sort = readChoice(STAFF_SORTS, question.sort, 'name', 'order of staff')
 
-        const matching = matchingStaff(db, scope, {
-          words,
-          filter,
-          roleId,
-          deviceId: device.id,
-          now: clock.correctedNow(),
-        })
+        const lockedOut = [...(await readLockouts(db, device.id, clock.correctedNow())).keys()]
+        const matching = matchingStaff(db, scope, { words, filter, roleId, lockedOut })
         const direction = sort === 'name' ? 'asc' : 'desc'
         const rows = await matching
           .orderBy(sql`lower(staff_members.name)`, direction)
@@ -117,11 +112,10 @@ interface Matching {
   words: readonly string[]
   filter: (typeof STAFF_FILTERS)[number]
   roleId: string | null
-  deviceId: string
-  now: number
+  lockedOut: readonly string[]
 }
 
-const matchingStaff = (db: Db, scope: StaffListsDeps['scope'], { words, filter, roleId, deviceId, now }: Matching) => {
+const matchingStaff = (db: Db, scope: StaffListsDeps['scope'], { words, filter, roleId, lockedOut }: Matching) => {
   const ownersAndHolders = staffWithRolesHere(db, scope).where(({ eb, or, and }) =>
     or([eb('owner', '=', 1), and([eb('staff_roles.removed', '=', 0), eb('staff_roles.role_ids', '!=', '[]')])]),
   )
@@ -143,14 +137,7 @@ const matchingStaff = (db: Db, scope: StaffListsDeps['scope'], { words, filter, 
         registered.selectFrom('pharmacist_registrations').select('staff_member_id').where('number', 'is not', null),
       )
     case 'lockedOut':
-      return staff.where('staff_members.id', 'in', locked =>
-        locked
-          .selectFrom('sign_in_attempts')
-          .select('staff_member_id')
-          .where('device_id', '=', deviceId)
-          .where('locked_until', '>', now)
-          .whereRef('set_at', '>=', 'staff_members.pin_set_at'),
-      )
+      return staff.where(sql<boolean>`staff_members.id in ${textsOf(db, lockedOut)}`)
   }
 }
 

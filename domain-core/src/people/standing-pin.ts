@@ -1,6 +1,9 @@
 /**
  * Which PIN of a person stands. PINs are set, reset and hashed anew on any PC and heard of in any order: each is kept
  * with its position, and the standing one is told from all of them, so that it is the same everywhere.
+ *
+ * Each names the PIN that it took the place of and comes after it, whatever their positions: a PIN that was reset on a PC
+ * whose clock runs ahead can still be changed on the others.
  */
 import { prepared } from '../database/prepared.ts'
 import { integer, orNull, type Row, table, text } from '../database/table.ts'
@@ -16,7 +19,7 @@ export const pinHistory = table(
     kind: text,
     pin_hash: text,
     one_time: orNull(integer),
-    /** The hash that a rehashed PIN takes the place of. */
+    /** The hash of the PIN that it took the place of, where that was known. */
     replaces: orNull(text),
   },
   ['staff_member_id', 'position'],
@@ -26,12 +29,14 @@ export interface PinReset {
   staffMemberId: string
   /** Of the one-time PIN. */
   pinHash: string
+  replaces?: string
   by: string
 }
 
 export interface PinChanged {
   staffMemberId: string
   pinHash: string
+  replaces?: string
 }
 
 export interface PinRehashed {
@@ -47,28 +52,28 @@ export const standingPinEntries = {
     version: 1,
     needs: 'manageStaff',
     exception: ({ payload: { staffMemberId, by } }) => ({ kind: 'pinReset', staffMemberId, by }),
-    apply: (trx, { payload: { staffMemberId, pinHash } }, position) =>
+    apply: (trx, { payload: { staffMemberId, pinHash, replaces = null } }, position) =>
       keepPin(trx, {
         staff_member_id: staffMemberId,
         position,
         kind: 'reset',
         pin_hash: pinHash,
         one_time: 1,
-        replaces: null,
+        replaces,
       }),
   }),
 
   pinChanged: entryType<PinChanged>({
     version: 1,
     needs: null,
-    apply: (trx, { payload: { staffMemberId, pinHash } }, position) =>
+    apply: (trx, { payload: { staffMemberId, pinHash, replaces = null } }, position) =>
       keepPin(trx, {
         staff_member_id: staffMemberId,
         position,
         kind: 'changed',
         pin_hash: pinHash,
         one_time: 0,
-        replaces: null,
+        replaces,
       }),
   }),
 
@@ -121,12 +126,24 @@ export interface StandingPin {
 
 /** Takes the PINs in the order of their positions. */
 export const standingPin = (pins: readonly PinRow[]): StandingPin | null =>
-  pins.reduce<StandingPin | null>((standing, { kind, pin_hash: hash, one_time: oneTime, replaces, position: at }) => {
-    // The same PIN in another form: it clears no wrong tries, and says nothing of a PIN set since.
-    if (kind === 'rehashed') {
-      return standing?.hash === replaces ? { hash, oneTime: standing.oneTime, at: standing.at } : standing
-    }
-    // Only the earliest adding counts.
-    if (kind === 'added' && standing) return standing
-    return { hash, oneTime: oneTime === 1 ? 1 : 0, at }
-  }, null)
+  inMadeOrder(pins).reduce<StandingPin | null>(
+    (standing, { kind, pin_hash: hash, one_time: oneTime, replaces, position: at }) => {
+      // The same PIN in another form: it clears no wrong tries, and says nothing of a PIN set since.
+      if (kind === 'rehashed') {
+        return standing?.hash === replaces ? { hash, oneTime: standing.oneTime, at: standing.at } : standing
+      }
+      // Only the earliest adding counts.
+      if (kind === 'added' && standing) return standing
+      return { hash, oneTime: oneTime === 1 ? 1 : 0, at }
+    },
+    null,
+  )
+
+/** By position, but none before the PIN that it took the place of. */
+const inMadeOrder = (pins: readonly PinRow[]): PinRow[] => {
+  const left = [...pins]
+  return pins.flatMap(() => {
+    const next = left.findIndex(pin => !left.some(other => other !== pin && other.pin_hash === pin.replaces))
+    return left.splice(Math.max(next, 0), 1)
+  })
+}
