@@ -27,7 +27,7 @@ type TextSealer = Pick<Sealer, 'seal' | 'unseal'>
 
 export const readSealedDevice = (file: string, sealer: TextSealer): SealedDevice | null => {
   if (!existsSync(file)) return null
-  const value: unknown = JSON.parse(sealer.unseal(readFileSync(file)))
+  const value = unsealed(file, sealer)
   if (isRecord(value) && 'pending' in value) {
     if (isPendingRegistration(value.pending)) return { pending: value.pending }
     throw new Error(`${file} isn't a Device being registered.`)
@@ -38,6 +38,15 @@ export const readSealedDevice = (file: string, sealer: TextSealer): SealedDevice
   }
   if (isDeviceSecrets(value)) return { device: value }
   throw new Error(`${file} isn't a Device's secrets.`)
+}
+
+const unsealed = (file: string, sealer: TextSealer): unknown => {
+  const bytes = readFileSync(file)
+  try {
+    return JSON.parse(sealer.unseal(bytes))
+  } catch (cause) {
+    throw new Error(`${file} can't be opened by this user on this PC, or is damaged.`, { cause })
+  }
 }
 
 /** A reader finds either all that the file held or all that it holds now, also after a power cut. */

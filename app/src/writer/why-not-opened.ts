@@ -1,10 +1,11 @@
 import { type PlainMessageKey, t } from '../shared/texts/index.ts'
 
-/** What the database says of itself, by the beginning of its code. */
+/** What the database says of itself, by the beginning of its code; the first that fits counts. */
 const REASONS: Record<string, PlainMessageKey> = {
   SQLITE_NOTADB: 'startup.database.notOurs',
   SQLITE_CORRUPT: 'startup.database.damaged',
   SQLITE_FULL: 'startup.database.diskFull',
+  SQLITE_IOERR_SHMSIZE: 'startup.database.diskFull', // there was no room for the file that it makes at its opening
   SQLITE_BUSY: 'startup.database.inUse',
   SQLITE_CANTOPEN: 'startup.database.disk',
   SQLITE_IOERR: 'startup.database.disk',

@@ -1,0 +1,262 @@
+/** The running program, asked as its page asks it; killed while it records; and started where it can't go on. */
+import { execFileSync } from 'node:child_process'
+import { mkdir, mkdtemp, readFile, rm, symlink, truncate, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import type { Entry } from '@corvessa/domain-core'
+import { chanceOf, verifyChain } from '@corvessa/testing'
+import { type RunningProgram, startProgram } from '@corvessa/testing/program'
+import type { Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { WriterAnswer, WriterRequest } from '../src/shared/page-requests.ts'
+import '../src/page/clients/bridges.ts'
+
+let folder: string
+let userData: string
+const running: RunningProgram[] = []
+
+beforeEach(async () => {
+  folder = await mkdtemp(path.join(tmpdir(), 'program-'))
+  userData = path.join(folder, 'data')
+})
+afterEach(async () => {
+  for (const program of running.splice(0)) await program.stop()
+  await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+})
+
+const start = async (): Promise<RunningProgram> => {
+  const args = ['--e2e-hidden', '--seed-demo']
+  const program = await startProgram(path.join(import.meta.dirname, '../src/main/main.ts'), { args, userData })
+  running.push(program)
+  return program
+}
+
+/** The page once it can ask. */
+const pageOf = async (program: RunningProgram): Promise<Page> => {
+  const page = await program.page()
+  await page.waitForFunction(() => 'corvessaWriter' in window)
+  return page
+}
+
+const ask = (page: Page, request: WriterRequest): Promise<WriterAnswer<unknown>> =>
+  page.evaluate(asked => corvessaWriter.call<unknown>(asked), request)
+
+const result = async <Result>(page: Page, request: WriterRequest): Promise<Result> => {
+  const answer = await page.evaluate(asked => corvessaWriter.call<Result>(asked), request)
+  if (!answer.ok) throw new Error(`${answer.error.code}: ${answer.error.message}`)
+  return answer.result as Result
+}
+
+const pin = '4071'
+const setUpOwner = (page: Page) =>
+  result<{ staffMemberId: string }>(page, {
+    kind: 'execute',
+    command: { type: 'setUpFirstOwner', name: 'Ama Mensah', pin },
+  })
+const namePc = async (page: Page, name: string) => {
+  const { pcs } = await result<{ pcs: { deviceId: string }[] }>(page, { kind: 'pcs' })
+  return ask(page, { kind: 'execute', command: { type: 'namePc', deviceId: pcs[0]?.deviceId, name } })
+}
+const entries = (page: Page) => result<Entry<{ name?: string }>[]>(page, { kind: 'query', query: { type: 'entries' } })
+
+const refused = (code: string, message: string) => ({ ok: false, error: { code, message } })
+
+/** Every process has its children's ids there. */
+const writerPid = async (program: RunningProgram): Promise<number> => {
+  const main = program.process.pid
+  const children = (await readFile(`/proc/${main}/task/${main}/children`, 'utf8')).trim().split(' ')
+  for (const pid of children) {
+    if ((await readFile(`/proc/${pid}/cmdline`, 'utf8')).includes('Corvessa writer')) return Number(pid)
+  }
+  throw new Error('The writer does not run')
+}
+
+test('the page is answered, refused, and told nothing of a fault', async () => {
+  const program = await start()
+  const page = await pageOf(program)
+  const { staffMemberId } = await setUpOwner(page)
+
+  // A PIN takes its time to check: who asks meanwhile does not wait for it.
+  const order = await page.evaluate(
+    async command => {
+      const answered: string[] = []
+      await Promise.all([
+        corvessaWriter.call({ kind: 'execute', command }).then(() => answered.push('sign-in')),
+        corvessaWriter.call({ kind: 'pcs' }).then(() => answered.push('PCs')),
+      ])
+      return answered
+    },
+    { type: 'signIn', staffMemberId, pin },
+  )
+  expect(order).toEqual(['PCs', 'sign-in'])
+
+  expect(await ask(page, { kind: 'execute', command: { type: 'namePc', deviceId: 'x', name: 'Front' } })).toEqual(
+    refused('unknownPc', "That PC isn't one in use here."),
+  )
+  const unknown: WriterRequest = JSON.parse('{"kind":"toString"}')
+  expect(await ask(page, unknown)).toEqual(refused('internal', "The writer doesn't understand this request."))
+  const faulty: WriterRequest = JSON.parse('{"kind":"draft","request":{"type":"read","draft":"sale"}}')
+  expect(await ask(page, faulty)).toEqual(refused('internal', 'Something went wrong.'))
+  await program.said('writer: request failed Error: Not a draft this PC keeps.')
+})
+
+test('each load of the page is answered by itself, and only it can ask main', async () => {
+  const program = await start()
+  const page = await pageOf(program)
+  const { staffMemberId } = await setUpOwner(page)
+
+  // What the first load still waits for must not answer the second, whose requests have the same numbers.
+  await page.evaluate(
+    command => {
+      for (let number = 0; number < 20; number++) void corvessaWriter.call({ kind: 'execute', command })
+    },
+    { type: 'signIn', staffMemberId, pin },
+  )
+  await page.reload()
+  await pageOf(program)
+  const staff = await page.evaluate(() =>
+    Promise.all(Array.from({ length: 20 }, () => corvessaWriter.call({ kind: 'query', query: { type: 'staff' } }))),
+  )
+  expect(staff).toHaveLength(20)
+  for (const answer of staff) expect(answer).toMatchObject({ ok: true, result: [{ staffMemberId }] })
+
+  expect(await page.evaluate(() => corvessaDevice.call({ kind: 'status' }))).toEqual({
+    ok: true,
+    status: { kind: 'ready', registered: false, ownerToSetUp: null },
+  })
+  expect(await page.evaluate(() => corvessaDevice.call({ kind: 'signIn' }))).toEqual({
+    ok: false,
+    failure: { code: 'refused' },
+  })
+  const inFrame = await page.evaluate(() => {
+    const frame = document.body.appendChild(document.createElement('iframe'))
+    return Object.keys(frame.contentWindow ?? {}).filter(name => /corvessa/i.test(name))
+  })
+  expect(inFrame).toEqual([])
+})
+
+test('the writer killed while it records loses nothing that it confirmed, and main says that it stopped', async () => {
+  const chance = chanceOf(Date.now())
+  const confirmed: string[] = []
+
+  const checkRecords = async (page: Page) => {
+    const log = await entries(page)
+    verifyChain(log)
+    const names = new Set(log.map(entry => entry.payload.name))
+    expect(confirmed.filter(name => !names.has(name))).toEqual([])
+  }
+  const killWhileRecording = async (round: number) => {
+    const program = await start()
+    const page = await pageOf(program)
+    const [owner] = await result<{ staffMemberId: string }[]>(page, { kind: 'query', query: { type: 'staff' } })
+    if (owner) await ask(page, { kind: 'execute', command: { type: 'signIn', ...owner, pin } })
+    else await setUpOwner(page)
+    await checkRecords(page)
+
+    const writer = await writerPid(program)
+    const { pcs } = await result<{ pcs: { deviceId: string }[] }>(page, { kind: 'pcs' })
+    let left = 1 + chance.below(60)
+    await page.exposeFunction('confirmed', (name: string) => {
+      confirmed.push(name)
+      if (--left === 0) process.kill(writer, 'SIGKILL')
+    })
+    await page.evaluate(
+      `for (const line of ['a', 'b', 'c']) (async () => {
+        for (let number = 0; ; number++) {
+          const name = '${round}' + line + number
+          const command = { type: 'namePc', deviceId: '${pcs[0]?.deviceId}', name }
+          const { ok } = await corvessaWriter.call({ kind: 'execute', command })
+          if (ok) confirmed(name)
+        }
+      })()
+      null`,
+    )
+    expect(await program.ended).toBe(1)
+    expect(program.output()).toContain(
+      "Corvessa can't start: The part of Corvessa that saves Sales stopped unexpectedly (code 1).",
+    )
+  }
+
+  for (let round = 0; round < 4; round++) await killWhileRecording(round)
+  const page = await pageOf(await start())
+  expect(confirmed.length).toBeGreaterThanOrEqual(4)
+  await checkRecords(page)
+}, 180_000)
+
+const databaseFile = () => path.join(userData, 'pharmacy.db')
+
+/** The records as they lie on the disk, with those not yet moved into their place. */
+const onDisk = () =>
+  Promise.all(
+    ['', '-wal'].map(async end => (await readFile(databaseFile() + end).catch(() => null))?.toString('latin1')),
+  )
+
+const endsSaying = async (sentence: string) => {
+  const before = await onDisk()
+  const program = await start()
+  expect(await program.ended).toBe(1)
+  expect(program.output()).toContain(`Corvessa can't start: ${sentence}`)
+  expect((await onDisk()).map((file, at) => file === before[at])).toEqual([true, true])
+}
+
+test('a start that finds its files spoiled says which, and changes nothing of them', async () => {
+  const first = await start()
+  await setUpOwner(await pageOf(first))
+  process.kill(await writerPid(first), 'SIGKILL')
+  await first.ended
+  const sealedFile = path.join(userData, 'device.sealed')
+  const sealed = await readFile(sealedFile)
+
+  await rm(sealedFile) // the run makes other secrets then, and with them another key
+  await endsSaying("The database couldn't be opened: It is damaged, or it isn't this PC's: file is not a database")
+  await writeFile(sealedFile, sealed.with(40, sealed[40]! ^ 1))
+  await endsSaying(`Corvessa couldn't start: Error: ${sealedFile} can't be opened by this user on this PC`)
+
+  await writeFile(sealedFile, sealed)
+  const second = await start()
+  expect(await entries(await pageOf(second))).not.toEqual([])
+  await second.stop()
+  await truncate(databaseFile(), 100 * 4096)
+  await endsSaying("The database couldn't be opened: It is damaged: database disk image is malformed")
+})
+
+// A disk of its own, small enough to fill, can be had as root alone.
+test.runIf(process.getuid?.() === 0)('on a full disk nothing is recorded, and nothing is lost', async () => {
+  const disk = path.join(folder, 'disk')
+  await mkdir(disk)
+  await mkdir(userData)
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=16m', 'tmpfs', disk])
+  try {
+    await writeFile(path.join(disk, 'pharmacy.db'), '')
+    await symlink(path.join(disk, 'pharmacy.db'), databaseFile())
+    const fill = () => writeFile(path.join(disk, 'other'), Buffer.alloc(16_000_000)).catch(() => {})
+
+    const program = await start()
+    const page = await pageOf(program)
+    await setUpOwner(page)
+    const before = await entries(page)
+    await fill()
+    expect(await namePc(page, 'Front')).toEqual(refused('internal', 'Something went wrong.'))
+    await program.said('database or disk is full')
+    expect(await entries(page)).toEqual(before)
+    await rm(path.join(disk, 'other'))
+    expect(await namePc(page, 'Front')).toMatchObject({ ok: true })
+    verifyChain(await entries(page))
+    await program.stop()
+
+    await fill()
+    await endsSaying("The database couldn't be opened: The disk is full: ")
+  } finally {
+    for (const program of running) await program.stop()
+    execFileSync('umount', [disk])
+  }
+})
+
+test('a second start brings the first forward and opens nothing', async () => {
+  const first = await start()
+  await pageOf(first)
+  const second = await start()
+  expect(await second.ended).toBe(0)
+  expect(second.output()).toBe('')
+  expect(await entries(await pageOf(first))).toEqual([])
+})
