@@ -28,7 +28,7 @@ export const startCounter = async (userData: string): Promise<Counter> => {
 /** Types as a person does who never waits: "Tab", "Enter" and the like are keys, everything else is text. */
 export const press = async (page: Page, ...keys: string[]): Promise<void> => {
   for (const key of keys) {
-    if (/^(Tab|Enter|Escape|Backspace|Home|End|Space|Arrow\w+|\w+\+.+)$/.test(key)) await page.keyboard.press(key)
+    if (/^(Tab|Enter|Escape|Backspace|Home|End|Space|F\d|Arrow\w+|\w+\+.+)$/.test(key)) await page.keyboard.press(key)
     else await page.keyboard.type(key)
   }
 }

@@ -12,6 +12,21 @@ export const modalDialogOpen = (): boolean => document.querySelector('dialog:mod
 const isTopmost = (dialog: HTMLDialogElement | null): boolean =>
   dialog !== null && [...document.querySelectorAll('dialog:modal')].at(-1) === dialog
 
+/**
+ * The key that opened a dialog is still down, and what it types would go to whatever has the focus now: an Enter would
+ * press the dialog's button. It is dropped; the next key counts.
+ */
+const dropOpeningKey = (): (() => void) => {
+  const drop = (event: KeyboardEvent) => event.preventDefault()
+  const stop = () => {
+    window.removeEventListener('keypress', drop, true)
+    window.removeEventListener('keydown', stop, true)
+  }
+  window.addEventListener('keypress', drop, true)
+  window.addEventListener('keydown', stop, true)
+  return stop
+}
+
 interface ModalDialogProps {
   role?: 'dialog' | 'alertdialog'
   labelledBy: string
@@ -46,7 +61,11 @@ export const ModalDialog = ({
     const dialog = ref.current
     dialog?.showModal()
     initialFocus?.current?.focus()
-    return () => dialog?.close()
+    const forgetOpeningKey = dropOpeningKey()
+    return () => {
+      forgetOpeningKey()
+      dialog?.close()
+    }
   }, [initialFocus])
 
   useWindowKeys(event => {

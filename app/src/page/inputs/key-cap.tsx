@@ -1,6 +1,7 @@
-/** The key that does what the control beside it does. The control's own name is enough for who hears the screen. */
+/**
+ * The key that does what the control beside it does. It is drawn by the style sheet, so that it is no part of the
+ * control's name for who hears the screen or speaks to it.
+ */
 export const KeyCap = ({ children }: { children: string }) => (
-  <span className="key-cap" aria-hidden="true">
-    {children}
-  </span>
+  <span className="key-cap" data-shows={children} aria-hidden="true" />
 )

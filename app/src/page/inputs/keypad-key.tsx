@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { preventDefaultHandler } from './focus.ts'
+import './keypad.css'
 
 interface KeypadKeyProps {
   label: string

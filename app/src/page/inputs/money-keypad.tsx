@@ -15,7 +15,7 @@ interface MoneyKeypadProps {
 
 export const MoneyKeypad = ({ onKey, whole = false, disabled = false }: MoneyKeypadProps) => (
   // biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see
-  <div className="money-keys" role="group" aria-label={t('till.keypad')}>
+  <div className="keypad" role="group" aria-label={t('till.keypad')}>
     {[...'123456789'].map(digit => (
       <KeypadKey key={digit} label={digit} disabled={disabled} onPress={() => onKey(digit)} />
     ))}

@@ -1,6 +1,7 @@
 import { type SyntheticEvent, useId, useState } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import { ErrorLine } from './notice.tsx'
+import './number-setting.css'
 
 interface NumberSettingProps {
   label: string

@@ -113,7 +113,7 @@ export const PinPad = ({
       </div>
       <ErrorLine id={errorId}>{error}</ErrorLine>
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see */}
-      <div className="pin-keys" role="group" aria-label={t('pin.keypad')}>
+      <div className="keypad" role="group" aria-label={t('pin.keypad')}>
         {KEYPAD_ROWS.flat().map(digit => (
           <KeypadKey key={digit} label={digit} disabled={busy} onPress={() => press(digit)} />
         ))}

@@ -1,12 +1,8 @@
 import { formatCount } from '../formats/days.ts'
 
-/** Who hears the screen gets the count, and what it counts, in the name of the tab. */
+/** Drawn by the style sheet: the name of the tab says the count too, and what it counts. */
 export const NavBadge = ({ count }: { count: number }) =>
-  count > 0 && (
-    <span className="nav-badge" aria-hidden="true">
-      {formatCount(count)}
-    </span>
-  )
+  count > 0 && <span className="nav-badge" data-shows={formatCount(count)} aria-hidden="true" />
 
 export const TabFace = ({ label, badge }: { label: string; badge: number }) => (
   <>

@@ -1,0 +1,169 @@
+import { PERMISSIONS } from '@corvessa/domain-core/rules'
+import type { Browser } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { DeviceStatus } from '../src/shared/device-setup.ts'
+import type { OwnChainView, WriterRequest } from '../src/shared/page-requests.ts'
+import { expectUsable, press } from './counter.ts'
+import { openBrowser, openCounterPage } from './plain-page.ts'
+
+let browser: Browser
+
+beforeAll(async () => {
+  browser = await openBrowser()
+})
+afterAll(() => browser?.close())
+
+const person = (staffMemberId: string, name: string) => ({
+  staffMemberId,
+  name,
+  owner: false,
+  roleIds: ['counterStaff'],
+  mustChangePin: false,
+  lockedUntil: null,
+})
+const staff = [person('ama', 'Ama Mensah'), person('kofi', 'Kofi Addo'), person('kwame', 'Kwame Owusu')]
+const ready: DeviceStatus = { kind: 'ready', registered: true, ownerToSetUp: null }
+
+/** What the request asks, by the name of its command or query where it has one. */
+const nameOf = (request: WriterRequest): string => {
+  if (request.kind === 'query' && 'type' in request.query) return String(request.query.type)
+  if (request.kind === 'execute' && 'type' in request.command) return String(request.command.type)
+  return request.kind
+}
+
+test('keys typed before the list of staff has come all count, in their order', async () => {
+  const list = Promise.withResolvers<void>()
+  let asked = 0
+  let signedIn: unknown
+  const page = await openCounterPage(browser, {
+    status: ready,
+    answer: async request => {
+      const name = nameOf(request)
+      if (name === 'staff' && asked++ > 0) await list.promise
+      if (request.kind === 'execute') signedIn = request.command
+      const answers: Record<string, unknown> = {
+        staff,
+        roles: [],
+        session: null,
+        ownChain: { state: 'ok' },
+        signIn: { outcome: 'wrongPin', triesLeft: 4 },
+      }
+      return answers[name]
+    },
+  })
+  await page.getByRole('heading', { name: 'Who’s at the counter?' }).waitFor()
+  await press(page, 'kw', 'Enter', '4072', 'Backspace', '1', 'Enter')
+  expect(await page.getByRole('button').count()).toBe(0)
+  list.resolve()
+  await page.getByRole('alert').filter({ hasText: 'Wrong PIN. 4 tries left' }).waitFor()
+  expect(signedIn).toEqual({ type: 'signIn', staffMemberId: 'kwame', pin: '4071' })
+})
+
+test('a list of staff that could not be read is asked for again', async () => {
+  let asked = 0
+  const page = await openCounterPage(browser, {
+    status: ready,
+    answer: request => {
+      const name = nameOf(request)
+      if (name === 'staff' && ++asked === 2) throw new Error('Corvessa is updating.')
+      return { staff, roles: [], session: null, ownChain: { state: 'ok' } }[name]
+    },
+  })
+  await page.getByRole('button', { name: 'Kofi Addo' }).waitFor()
+})
+
+test('a registered PC waits for its staff, and then asks who is there', async () => {
+  let arrived = false
+  const page = await openCounterPage(browser, {
+    status: ready,
+    answer: request =>
+      ({ staff: arrived ? staff : [], roles: [], session: null, ownChain: { state: 'checking' } })[nameOf(request)],
+  })
+  await page.getByRole('heading', { name: 'This PC is registered' }).waitFor()
+  await page.getByText('Signing in may take a few seconds while it does.').waitFor()
+  await expectUsable(page)
+  arrived = true
+  await page.getByRole('button', { name: 'Ama Mensah' }).waitFor()
+})
+
+test('a PC that lacks records of its own says so in place of everything, until they are back', async () => {
+  let ownChain: OwnChainView = { state: 'behind', have: 11, need: 1250, by: 'mark', contact: false }
+  const page = await openCounterPage(browser, {
+    status: ready,
+    answer: request =>
+      ({
+        staff,
+        roles: [],
+        session: null,
+        ownChain,
+        ownChainConnect: { reached: false },
+        pcs: { registered: true, pcs: [{}], retired: [], checkedAt: 0 },
+      })[nameOf(request)],
+  })
+  await page.getByText('1,239 records still to come back').waitFor()
+  await expectUsable(page)
+  await press(page, 'Enter')
+  await page.getByText('Couldn’t reach Corvessa online.').waitFor()
+
+  ownChain = { ...ownChain, need: 12, contact: true }
+  await page.getByText('1 record still to come back').waitFor()
+  expect(await page.getByRole('button').count()).toBe(0)
+  ownChain = { state: 'split', at: null }
+  await page.getByRole('heading', { name: 'This PC’s records no longer match the other PCs’' }).waitFor()
+  await expectUsable(page)
+  ownChain = { state: 'ok' }
+  await page.getByRole('button', { name: 'Ama Mensah' }).waitFor()
+})
+
+test('an Owner from signing up proves who they are before they choose a PIN', async () => {
+  const page = await openCounterPage(browser, {
+    status: { kind: 'ready', registered: true, ownerToSetUp: { name: 'Ama Mensah', signInFirst: true } },
+    answer: request => ({ staff: [], session: null, ownChain: { state: 'ok' } })[nameOf(request)],
+  })
+  await page.getByRole('heading', { name: 'Sign in as the Owner' }).waitFor()
+  await expectUsable(page)
+  await press(page, 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'Type your email and password.' }).waitFor()
+  await press(page, 'ama@example.com', 'Tab', 'a long password', 'Enter')
+  await page.getByRole('heading', { name: 'Choose your counter PIN' }).waitFor()
+  await expectUsable(page)
+})
+
+test('tabs that the window has no room for stand in a menu, worked by keyboard', async () => {
+  const session = {
+    staffMemberId: 'ama',
+    name: 'Ama Mensah',
+    owner: true,
+    roleNames: [],
+    permissions: PERMISSIONS,
+    readsDispensing: true,
+    mustChangePin: false,
+  }
+  const page = await openCounterPage(browser, {
+    status: ready,
+    answer: request => ({ session, ownChain: { state: 'ok' } })[nameOf(request)],
+  })
+  const tabs = page.getByRole('navigation').getByRole('button')
+  const more = page.getByRole('button', { name: /^More/ })
+  await page.getByRole('heading', { name: 'Sale' }).waitFor()
+  expect(await tabs.count()).toBe(6)
+
+  await page.setViewportSize({ width: 720, height: 480 })
+  await more.waitFor()
+  await expectUsable(page)
+  await more.focus()
+  await press(page, 'Enter', 'ArrowUp')
+  await expectUsable(page)
+  await press(page, 'Enter')
+  await page.getByRole('heading', { name: 'Staff & Roles' }).waitFor()
+  expect(await more.getAttribute('aria-label')).toBe('More: Manage')
+  expect(await more.evaluate(button => button.matches(':focus'))).toBe(true)
+
+  await press(page, 'Enter', 'Escape')
+  expect(await page.getByRole('menu').count()).toBe(0)
+  expect(await more.evaluate(button => button.matches(':focus'))).toBe(true)
+
+  await page.setViewportSize({ width: 1366, height: 696 })
+  await more.waitFor({ state: 'detached' })
+  expect(await tabs.count()).toBe(6)
+})

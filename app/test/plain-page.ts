@@ -1,0 +1,52 @@
+/**
+ * The page in a plain browser, with the test in place of the writer and the main process: for what the running program
+ * can't be brought to, such as an answer that does not come yet.
+ */
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { findBrowser } from '@corvessa/shell'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import type { DeviceStatus } from '../src/shared/device-setup.ts'
+import type { WriterRequest } from '../src/shared/page-requests.ts'
+
+const ADDRESS = 'https://corvessa.invalid'
+const TYPES: Record<string, string> = {
+  '.html': 'text/html',
+  '.js': 'text/javascript',
+  '.css': 'text/css',
+  '.svg': 'image/svg+xml',
+}
+
+export const openBrowser = (): Promise<Browser> =>
+  chromium.launch({ executablePath: findBrowser() ?? '', args: ['--no-sandbox'] })
+
+/** Shows files as if they lay on a server of their own. */
+export const showPage = async (browser: Browser, read: (file: string) => Promise<string | Buffer>): Promise<Page> => {
+  const page = await browser.newPage({ viewport: { width: 1366, height: 696 }, reducedMotion: 'reduce' })
+  page.setDefaultTimeout(15_000)
+  await page.route(`${ADDRESS}/**`, async route => {
+    const file = new URL(route.request().url()).pathname.slice(1)
+    await route.fulfill({ body: await read(file), contentType: TYPES[path.extname(file)] ?? 'font/woff2' })
+  })
+  return page
+}
+
+export interface StandIns {
+  status: DeviceStatus
+  /** What the writer answers; whoever is asked takes their time. */
+  answer: (request: WriterRequest) => unknown
+}
+
+export const openCounterPage = async (browser: Browser, { status, answer }: StandIns): Promise<Page> => {
+  const built = path.join(import.meta.dirname, '../dist/page')
+  const page = await showPage(browser, file => readFile(path.join(built, file)))
+  await page.exposeFunction('askTest', async (request: WriterRequest) => ({ ok: true, result: await answer(request) }))
+  await page.addInitScript(`
+    globalThis.corvessaWriter = { call: request => askTest(request) }
+    globalThis.corvessaDevice = { call: async () => (${JSON.stringify({ ok: true, status })}) }
+  `)
+  await page.goto(`${ADDRESS}/index.html`)
+  return page
+}
+
+export const pageAddress = (file: string): string => `${ADDRESS}/${file}`

@@ -1,0 +1,137 @@
+import path from 'node:path'
+import type { Browser, Page } from 'playwright-core'
+import { build } from 'vite'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { expectUsable, press } from './counter.ts'
+import { openBrowser, pageAddress, showPage } from './plain-page.ts'
+
+const files = new Map<string, string | Buffer>()
+let browser: Browser
+let page: Page
+
+beforeAll(async () => {
+  const built = await build({
+    configFile: path.join(import.meta.dirname, '../vite.config.ts'),
+    root: path.join(import.meta.dirname, 'widgets'),
+    logLevel: 'warn',
+    build: { write: false },
+  })
+  if (!('output' in built)) throw new Error('The widgets were not built.')
+  for (const file of built.output) {
+    files.set(file.fileName, file.type === 'chunk' ? file.code : Buffer.from(file.source))
+  }
+  browser = await openBrowser()
+})
+afterAll(() => browser?.close())
+
+beforeEach(async () => {
+  page = await showPage(browser, async file => files.get(file) ?? '')
+  await page.goto(pageAddress('index.html'))
+  await page.getByRole('heading', { name: 'Widgets' }).waitFor()
+  return () => page.close()
+})
+
+const below = () => page.getByLabel('Below')
+const said = () => page.getByLabel('Said').textContent()
+const arrive = () => page.evaluate(() => globalThis.arrive())
+
+test('what is typed ahead of a dialog goes into it, and the rest into the screen below', async () => {
+  await below().focus()
+  await press(page, 'F4', '2', '4072', 'Enter', '2', '4071', 'Enter', 'par')
+  expect(await below().inputValue()).toBe('')
+  await arrive()
+  expect(await page.getByRole('dialog').locator('output').textContent()).toBe('24072')
+  await arrive()
+  expect(await page.getByRole('dialog').locator('output').textContent()).toBe('24071')
+  await arrive()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await press(page, 'a')
+  expect(await said()).toBe('approved by Kofi')
+  expect(await below().inputValue()).toBe('para')
+})
+
+test('an Enter that comes before the list acts on the list', async () => {
+  await page.getByLabel('Search').focus()
+  await press(page, 'p', 'Enter')
+  expect(await page.getByLabel('Picked').textContent()).toBe('')
+  await arrive()
+  await page.getByLabel('Picked').getByText('Paracetamol').waitFor()
+})
+
+test('a question is answered by its own keys, not by the one that asked it', async () => {
+  const question = page.getByRole('alertdialog', { name: 'There is an ongoing sale. Are you sure?' })
+  for (const [keys, answer] of [
+    [['Enter'], 'confirmed'],
+    [['Escape'], 'cancelled'],
+    [['Shift+Tab', 'Enter'], 'cancelled'],
+  ] as const) {
+    await below().focus()
+    await press(page, 'Enter')
+    await question.waitFor()
+    await expectUsable(page)
+    await press(page, ...keys)
+    await question.waitFor({ state: 'detached' })
+    expect(await said()).toBe(answer)
+    expect(await below().evaluate(field => field.matches(':focus'))).toBe(true)
+  }
+  await press(page, 'Enter')
+  await page.mouse.click(5, 5)
+  await question.waitFor({ state: 'detached' })
+})
+
+test('a form over the screen stays when somebody presses beside it', async () => {
+  await page.getByRole('button', { name: 'Open the form' }).click()
+  const form = page.getByRole('dialog', { name: 'Pay out cash' })
+  await expectUsable(page)
+  await page.mouse.click(5, 5)
+  expect(await form.getByLabel('For what').evaluate(field => field.matches(':focus'))).toBe(true)
+  await press(page, 'Enter')
+  await form.waitFor({ state: 'detached' })
+  expect(await said()).toBe('paid out')
+})
+
+test('a choice is picked by its first letter, or from the list', async () => {
+  const picker = page.getByRole('combobox', { name: 'Pack' })
+  const after = async (...keys: string[]) => {
+    await press(page, ...keys)
+    return picker.inputValue()
+  }
+  await picker.focus()
+  expect(await after('b')).toBe('Bandage')
+  expect(await after('b')).toBe('Bottle')
+  expect(await after('x')).toBe('Bottle')
+  expect(await after('Space', 'ArrowDown')).toBe('Bottle')
+  await expectUsable(page)
+  expect(await after('ArrowDown', 'Enter')).toBe('Ampoule')
+  expect(await after('ArrowUp', 's', 'Escape')).toBe('Ampoule')
+})
+
+test('an amount is typed wherever the focus is, or pressed', async () => {
+  const amount = page.getByLabel('Amount')
+  await press(page, '12.5')
+  await page.getByRole('button', { name: 'Delete' }).click()
+  await page.getByRole('button', { name: '7' }).click()
+  await press(page, '5')
+  expect(await amount.inputValue()).toBe('12.75')
+})
+
+test('a number is kept when it can be, and stays as typed when it could not', async () => {
+  const level = page.getByLabel('Reorder level')
+  const save = page.getByRole('button', { name: 'Save' })
+  expect(await save.isDisabled()).toBe(true)
+  for (const wrong of ['0', '2.5', ' ']) {
+    await level.fill(wrong)
+    await press(page, 'Enter')
+    await page.getByText('Type a whole number from 1 to 1000.').waitFor()
+  }
+  await level.fill('13')
+  await press(page, 'Enter')
+  await page.getByText('Not saved yet. Your number is still here: try again.').waitFor()
+  expect(await level.inputValue()).toBe('13')
+  await level.fill('40')
+  await press(page, 'Enter')
+  await page.getByText('Not saved yet.').waitFor({ state: 'detached' })
+  expect(await save.isDisabled()).toBe(true)
+  await page.getByRole('button', { name: 'Clear' }).click()
+  expect(await level.inputValue()).toBe('')
+})

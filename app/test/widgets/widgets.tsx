@@ -1,0 +1,189 @@
+/** The page's controls that no screen shows yet, on a page of their own. */
+import { useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { createRoot } from 'react-dom/client'
+import { CURRENCY } from '../../src/page/formats/country.ts'
+import { ConfirmDrawer, FormDrawer, ModalDialog } from '../../src/page/inputs/dialogs.tsx'
+import { Field } from '../../src/page/inputs/field.tsx'
+import { Icon, type IconName, iconPaths } from '../../src/page/inputs/icon.tsx'
+import { keypadEdit } from '../../src/page/inputs/keypad-edit.ts'
+import { MoneyKeypad, useKeypadFocus } from '../../src/page/inputs/money-keypad.tsx'
+import { NumberSetting } from '../../src/page/inputs/number-setting.tsx'
+import { ChoicePicker } from '../../src/page/keys/choice-picker.tsx'
+import { useHoldUntilReady, useKeyHold } from '../../src/page/keys/use-key-hold.ts'
+import { useWindowKeys } from '../../src/page/keys/use-window-keys.ts'
+import '../../src/page/look/fonts.css'
+import '../../src/page/look/tokens.css'
+import '../../src/page/look/pieces.css'
+
+declare global {
+  /** Lets what a control waits for come, in the order in which it was asked for. */
+  var arrive: () => void
+}
+
+const awaited: (() => void)[] = []
+globalThis.arrive = () => awaited.shift()?.()
+const later = () => new Promise<void>(resolve => awaited.push(resolve))
+
+/** Asks who approves, then for their PIN, as a person types who waits for neither. */
+const Approval = ({ onApproved }: { onApproved: (by: string) => void }) => {
+  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true, holdUntilListed: true })
+  const [people, setPeople] = useState<string[]>([])
+  const [typed, setTyped] = useState('')
+
+  useEffect(() => {
+    void later().then(() => {
+      flushSync(() => setPeople(['Ama', 'Kofi']))
+      keyHold.listed()
+    })
+  }, [keyHold])
+
+  const onKey = async (event: KeyboardEvent) => {
+    event.preventDefault()
+    if (event.key !== 'Enter') return setTyped(typed + event.key)
+    const release = keyHold.hold()
+    await later()
+    if (typed.slice(1) === '4071') keyHold.handOver(() => onApproved(people[Number(typed[0]) - 1] ?? 'nobody'))
+    else {
+      flushSync(() => setTyped(''))
+      keyHold.replay(release)
+    }
+  }
+
+  return (
+    <ModalDialog className="dialog" labelledBy="approval" onKey={event => void onKey(event)}>
+      <h2 id="approval">Who approves?</h2>
+      <ul>
+        {people.map(name => (
+          <li key={name}>{name}</li>
+        ))}
+      </ul>
+      <output>{typed}</output>
+    </ModalDialog>
+  )
+}
+
+const Search = () => {
+  const keyHold = useKeyHold({ toHandlers: true })
+  const [rows, setRows] = useState<string[] | null>(null)
+  const [picked, setPicked] = useState('')
+  const holdUntilReady = useHoldUntilReady(keyHold, rows !== null)
+  return (
+    <>
+      <input
+        className="field"
+        aria-label="Search"
+        onChange={() => void later().then(() => setRows(['Paracetamol']))}
+        onKeyDown={event => {
+          if (event.key === 'Enter' && !holdUntilReady('Enter')) setPicked(rows?.[0] ?? '')
+        }}
+      />
+      <output aria-label="Picked">{picked}</output>
+    </>
+  )
+}
+
+const Amount = () => {
+  const field = useRef<HTMLInputElement>(null)
+  const [text, setText] = useState('')
+  useKeypadFocus(field, true)
+  return (
+    <>
+      <Field ref={field} label="Amount" value={text} onChange={setText} />
+      <MoneyKeypad onKey={key => setText(keypadEdit(text, key, CURRENCY))} />
+    </>
+  )
+}
+
+const Widgets = () => {
+  const [open, setOpen] = useState<'question' | 'form' | 'approval' | null>(null)
+  const [said, setSaid] = useState('')
+  const [pack, setPack] = useState<string | null>(null)
+  const [level, setLevel] = useState<number | null>(20)
+  useWindowKeys(event => {
+    if (event.key === 'F4') setOpen('approval')
+  })
+
+  const close = (text: string) => {
+    setSaid(text)
+    setOpen(null)
+  }
+
+  return (
+    <main className="centred">
+      <section className="card">
+        <h1>Widgets</h1>
+        <input
+          className="field"
+          aria-label="Below"
+          onKeyDown={event => {
+            if (event.key === 'Enter') setOpen('question')
+          }}
+        />
+        <button type="button" className="button" onClick={() => setOpen('form')}>
+          Open the form
+        </button>
+        <output aria-label="Said">{said}</output>
+        <ChoicePicker
+          label="Pack"
+          placeholder="Choose a pack"
+          choices={['Ampoule', 'Bandage', 'Bottle', 'Strip'].map(label => ({ value: label.toLowerCase(), label }))}
+          value={pack}
+          onChange={setPack}
+        />
+        <Search />
+        <NumberSetting
+          label="Reorder level"
+          unit="tablets"
+          help="It is suggested for ordering below this."
+          value={level}
+          min={1}
+          max={1000}
+          onSave={async value => {
+            if (value === 13) return false
+            setLevel(value)
+            return true
+          }}
+          onClear={async () => {
+            setLevel(null)
+            return true
+          }}
+        />
+        <Amount />
+        <p>
+          {Object.keys(iconPaths).map(name => (
+            <Icon key={name} name={name as IconName} size={28} />
+          ))}
+        </p>
+      </section>
+      {open === 'question' && (
+        <ConfirmDrawer
+          title="There is an ongoing sale. Are you sure?"
+          body="Switching staff signs you out and clears the basket."
+          confirmLabel="Switch staff"
+          cancelLabel="Keep the Sale"
+          onConfirm={() => close('confirmed')}
+          onCancel={() => close('cancelled')}
+        />
+      )}
+      {open === 'form' && (
+        <FormDrawer
+          id="payout"
+          title="Pay out cash"
+          intro="It leaves the till now."
+          error={null}
+          busy={false}
+          confirmLabel="Pay out"
+          cancelLabel="Cancel"
+          onConfirm={() => close('paid out')}
+          onCancel={() => close('cancelled')}
+        >
+          <Field label="For what" value="" onChange={() => {}} />
+        </FormDrawer>
+      )}
+      {open === 'approval' && <Approval onApproved={by => close(`approved by ${by}`)} />}
+    </main>
+  )
+}
+
+createRoot(document.getElementById('root') ?? document.body).render(<Widgets />)
