@@ -107,7 +107,7 @@ const refuseLongLead = (
   )
 }
 
-export const checkSuperintendent = async (
+const checkSuperintendent = async (
   trx: Transaction,
   scope: Here,
   staffMemberId: string,

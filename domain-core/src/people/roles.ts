@@ -138,7 +138,7 @@ export const openRoles = ({ db, businessId, ids, writeEntries, requireActor, req
   }
 }
 
-export const permissionList = (value: unknown): Permission[] => {
+const permissionList = (value: unknown): Permission[] => {
   if (!Array.isArray(value) || !value.every(isPermission)) {
     return refuse('invalidRole', "A Role's Permissions must each be one the counter knows.")
   }

@@ -64,7 +64,7 @@ export const settingNames = (settings: Partial<PharmacySettings>): SettingName[]
   NAMES.filter(name => settings[name] !== undefined)
 
 /** What a manager of the stock may change too. */
-export const MANAGER_SETTINGS = ['expiringSoonDays', 'expiryCheckLeadDays', 'coverTargetDays'] as const
+const MANAGER_SETTINGS = ['expiringSoonDays', 'expiryCheckLeadDays', 'coverTargetDays'] as const
 
 export const isManagerSetting = (name: string): boolean => isOneOf(MANAGER_SETTINGS, name)
 

@@ -34,8 +34,8 @@ export const signInAttempts = table(
   ['device_id', 'staff_member_id'],
 )
 
-export const WRONG_PINS_BEFORE_LOCKOUT = 5
-export const LOCKOUT_MS = 300_000
+const WRONG_PINS_BEFORE_LOCKOUT = 5
+const LOCKOUT_MS = 300_000
 const REPEATED_LOCKOUTS = 3
 const REPEATED_LOCKOUT_WINDOW_MS = 86_400_000
 
@@ -280,7 +280,7 @@ const triesOf = prepared((db, p: { device: string; id: string }) =>
   triesHere(db, p.device).where('tried.staff_member_id', '=', p.id),
 )
 
-export const readSignInAttempts = async (db: Db, deviceId: string, staffMemberId: string): Promise<Attempts> => {
+const readSignInAttempts = async (db: Db, deviceId: string, staffMemberId: string): Promise<Attempts> => {
   const tried = await triesOf.first(db, { device: deviceId, id: staffMemberId })
   if (!tried || !stillCounts(tried)) return { failuresInARow: 0, lockedUntil: null }
   return { failuresInARow: tried.failures_in_a_row, lockedUntil: tried.locked_until }

@@ -38,7 +38,14 @@ export const openStaff = (deps: StaffDeps) => {
   const lists = openStaffLists({ ...deps, signedIn })
 
   return {
-    ...session,
+    requireActor,
+    requireOwner,
+    requireDispensingReader: session.requireDispensingReader,
+    mayReadDispensing: session.mayReadDispensing,
+    actorFor,
+    signedIn,
+    signOut: session.signOut,
+    sessionNumber: session.sessionNumber,
     checkPinFirst: signIn.checkPinFirst,
     checkPin: signIn.checkPin,
     commands: { ...signIn.commands, ...roles.commands, ...managing.commands, ...signup.commands },

@@ -118,14 +118,14 @@ export const keepPin = async (trx: Transaction, row: PinRow): Promise<void> => {
   if (standing) await standPin(trx, { id, ...standing })
 }
 
-export interface StandingPin {
+interface StandingPin {
   hash: string
   oneTime: number
   at: string
 }
 
 /** Takes the PINs in the order of their positions. */
-export const standingPin = (pins: readonly PinRow[]): StandingPin | null =>
+const standingPin = (pins: readonly PinRow[]): StandingPin | null =>
   inMadeOrder(pins).reduce<StandingPin | null>(
     (standing, { kind, pin_hash: hash, one_time: oneTime, replaces, position: at }) => {
       // The same PIN in another form: it clears no wrong tries, and says nothing of a PIN set since.

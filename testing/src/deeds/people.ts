@@ -77,10 +77,15 @@ const deeds: Deed[] = [
   },
 ]
 
-export const peopleDeeds: Deed[] = deeds.map(deed => async (pc, chance) => {
-  if (!(await pc.core.query({ type: 'session' }))) await signInAsSomeone(pc, chance)
-  await deed(pc, chance)
-})
+/** The deed done by the person who is signed in at the PC, or signs in for it. */
+export const byWhoeverIsThere =
+  (deed: Deed): Deed =>
+  async (pc, chance) => {
+    if (!(await pc.core.query({ type: 'session' }))) await signInAsSomeone(pc, chance)
+    await deed(pc, chance)
+  }
+
+export const peopleDeeds: Deed[] = deeds.map(byWhoeverIsThere)
 
 /** Mostly an owner, and mostly with the right PIN; whoever must choose their own does. */
 async function signInAsSomeone({ core }: PharmacyPc, chance: Chance): Promise<void> {
@@ -105,6 +110,7 @@ const ROLE_NAMES = ['Cashier', 'Storekeeper', 'Pharmacist']
 const somePermissions = (chance: Chance) => {
   const sets = [
     ['sell'],
+    ['sell', 'editStockItems'],
     ['sell', 'sellOnCredit'],
     ['receiveStock', 'manageStaff'],
     ['sell', 'manageStaff', 'exportData'],
