@@ -1,0 +1,110 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { loadOrCreateDeviceSecrets } from '../main/sealed-device.ts'
+import type { DeviceSecrets, FirstSetup } from '../shared/device-secrets.ts'
+import { type ClockChange, openWriter, type Writer, type WriterDeps } from './open-writer.ts'
+import { scryptPinHasher } from './pin-hashing.ts'
+
+let folder: string
+let secrets: DeviceSecrets
+const open: Writer[] = []
+
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'writer-'))
+  const plain = { seal: (text: string) => Buffer.from(text), unseal: (bytes: Uint8Array) => `${Buffer.from(bytes)}` }
+  secrets = loadOrCreateDeviceSecrets(path.join(folder, 'device.sealed'), plain)
+})
+afterEach(async () => {
+  for (const writer of open.splice(0)) await writer.close()
+  rmSync(folder, { recursive: true })
+})
+
+const start = async (deps: Partial<WriterDeps> = {}): Promise<Writer> => {
+  for (const before of open.splice(0)) await before.close()
+  const writer = await openWriter({
+    file: path.join(folder, 'pharmacy.db'),
+    secrets,
+    openClock: () => ({ correctedNow: Date.now, rawNow: Date.now }),
+    ownerVerified: false,
+    onFirstSetupDone: () => {},
+    ...deps,
+  })
+  open.push(writer)
+  return writer
+}
+
+const signedUp = (pinHash: string | null): DeviceSecrets => {
+  const setup: FirstSetup = {
+    owner: { staffMemberId: 'ama', name: 'Ama Mensah', pinHash, pharmacistRegistration: null },
+    pharmacy: { name: 'Good Health', town: 'Kumasi', area: 'Adum', phone: '+233241234567' },
+    taxRegistration: null,
+  }
+  return { ...secrets, registered: { cloudUrl: 'https://cloud.example', setup, name: 'Front' } }
+}
+
+const entriesIn = (writer: Writer) => writer.core.query({ type: 'entries' })
+
+test('the Owner who signed up is set up once, with what they typed then', async () => {
+  const registered = signedUp(await scryptPinHasher.hash('4071'))
+  const first = await start({ secrets: registered })
+  expect(first.firstSetupState()).toBe('done')
+  expect(await first.core.query({ type: 'staff' })).toMatchObject([{ staffMemberId: 'ama', name: 'Ama Mensah' }])
+  expect(await first.core.query({ type: 'pharmacySettings' })).toMatchObject({
+    pharmacyName: 'Good Health',
+    pharmacyAddress: 'Kumasi, Adum',
+    pharmacyPhone: '024 123 4567',
+  })
+  const pcs = () => first.answer({ kind: 'pcs' })
+  await vi.waitFor(async () => expect(await pcs()).toMatchObject({ result: { pcs: [{ name: 'Front' }] } }))
+  const before = await entriesIn(first)
+
+  const second = await start({ secrets: registered })
+  expect(second.firstSetupState()).toBe('done')
+  expect(await entriesIn(second)).toEqual(before)
+})
+
+test('a PIN hash that this counter cannot check stops the start', async () => {
+  const weak = 'scrypt$1024$8$1$c2FsdHNhbHRzYWx0c2FsdA==$a2V5'
+  await expect(start({ secrets: signedUp(weak) })).rejects.toThrow(
+    "The Owner's PIN hash from signup isn't one this counter reads.",
+  )
+  expect(await entriesIn(await start())).toEqual([])
+})
+
+test('an Owner without a PIN chooses one here, after proving who they are', async () => {
+  const onFirstSetupDone = vi.fn()
+  const writer = await start({ secrets: signedUp(null), onFirstSetupDone })
+  expect(writer.firstSetupState()).toBe('ownerPin')
+  const choose = async (owner: object) => {
+    const answer = await writer.answer({ kind: 'execute', command: { type: 'setUpFirstOwner', ...owner } })
+    return answer.ok ? 'done' : answer.error.code
+  }
+
+  expect(await choose({ name: 'Another', pin: '4071' })).toBe('notPermitted')
+  writer.ownerVerified()
+  expect(await choose({ name: 'Another', pin: '4071', pinHash: undefined })).toBe('invalidPin')
+  expect(await choose({ name: 'Another', pin: '1234' })).toBe('weakPin')
+  expect(writer.firstSetupState()).toBe('ownerPin')
+  expect(await choose({ name: 'Another', pin: '4071' })).toBe('done')
+  expect(onFirstSetupDone).toHaveBeenCalledOnce()
+  expect(await choose({ name: 'Another', pin: '4071' })).toBe('alreadySetUp')
+  expect(await writer.core.query({ type: 'staff' })).toMatchObject([{ staffMemberId: 'ama', name: 'Ama Mensah' }])
+})
+
+test('what the clock tells before the records are open is noted in them, in its order', async () => {
+  const change = (by: number): ClockChange => ({ change: 'setBack', source: 'own', by })
+  let tell = (_: ClockChange) => {}
+  const writer = await start({
+    openClock: changed => {
+      tell = changed
+      for (const by of [-1, -2, -3]) changed(change(by))
+      return { correctedNow: Date.now, rawNow: Date.now }
+    },
+  })
+  tell(change(-4))
+  await vi.waitFor(async () => {
+    expect((await entriesIn(writer)).map(entry => entry.payload)).toMatchObject([-1, -2, -3, -4].map(by => ({ by })))
+  })
+})
