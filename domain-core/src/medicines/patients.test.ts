@@ -1,5 +1,6 @@
 import { exchange, openPc, openPostgres, openSqlite, openStaffedPcs, staffPcs } from '@corvessa/testing'
 import { expect, test } from 'vitest'
+import type { PatientsQuestion } from './patients.ts'
 
 test.each([
   ['SQLite', openSqlite],
@@ -12,7 +13,7 @@ test.each([
   const adwoa = await add('  Adwoa   SARPONG ', ' 024 555 0101 ')
   await add('Kojo Antwi', '024-666-0202')
   await add('Abena Addo')
-  const found = async (question: { text?: string; sort?: 'recent' | 'newest'; limit?: number; after?: string }) => {
+  const found = async (question: PatientsQuestion) => {
     const { rows, next } = await core.query({ type: 'patients', ...question })
     return [...rows.map(({ name }) => name.split(' ')[0]), ...(next ? [next] : [])]
   }
@@ -25,13 +26,31 @@ test.each([
   expect(await found({ text: '6 02 02' })).toEqual(['Kojo'])
   expect(await found({ text: 'adwoa 555' })).toEqual(['Adwoa'])
   expect(await found({ text: 'adwoa 666' })).toEqual([])
+
+  const record = {
+    ...{ pharmacy_id: core.device.pharmacyId, patient_id: adwoa, patient_name: 'Adwoa', device_id: 'pc', sale_id: 's' },
+    ...{ receipt_number: 'R', prescriber: null, reference: null, no_prescription: 0, pharmacist_id: null, by: 'x' },
+    ...{ registration_number: null, authorised_by: null, superintendent_id: null, superintendent_number: null },
+    ...{ lines: '[]', line_count: 0, search: '' },
+  }
+  await pc.db
+    .insertInto('dispensings')
+    .values([
+      { ...record, id: '1', entry_id: '1', position: '1', at: 3, controlled: 0 },
+      { ...record, id: '2', entry_id: '2', position: '2', at: 9, controlled: 1 },
+      { ...record, id: '3', entry_id: '3', position: '3', at: 9, controlled: 1, pharmacy_id: 'another' },
+    ])
+    .execute()
+  expect(await found({ sort: 'recent' })).toEqual(['Adwoa', 'Abena', 'Kojo'])
+  expect(await found({ filter: 'dispensed' })).toEqual(['Adwoa'])
+  expect(await found({ filter: 'controlled' })).toEqual(['Adwoa'])
   expect(await core.query({ type: 'patient', patientId: adwoa })).toEqual({
     patientId: adwoa,
     name: 'Adwoa SARPONG',
     phone: '024 555 0101',
     addedAt: pc.clock.now,
-    lastDispensedAt: null,
-    dispensings: 0,
+    lastDispensedAt: 9,
+    dispensings: 2,
   })
   await pc.close()
 })
