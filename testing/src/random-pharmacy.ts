@@ -32,10 +32,12 @@ export const runRandomPharmacy = async ({ seed, deeds, pcs = 3, steps = 120, sta
     }
     await meet(all, chance)
     const [first, ...others] = await Promise.all(all.map(pc => projectedRows(pc)))
-    for (const [at, rows] of others.entries()) compare(`PC ${at + 1} and PC 0`, seed, rows, first!)
+    const problem = first!.get('exceptions')?.find(row => row.includes('"mergeProblem"'))
+    if (problem) throw new Error(`Seed ${seed}: a rule for changes made apart has failed: ${problem}`)
+    for (const [at, rows] of others.entries()) compareRows(`Seed ${seed}: PC ${at + 1} and PC 0`, rows, first!)
     for (const [at, pc] of all.entries()) {
       await pc.core.rebuildProjections()
-      compare(`PC ${at} before and after a rebuild`, seed, await projectedRows(pc), first!)
+      compareRows(`Seed ${seed}: PC ${at} before and after a rebuild`, await projectedRows(pc), first!)
     }
   } finally {
     await Promise.all(all.map(pc => pc.close()))
@@ -76,13 +78,13 @@ export const projectedRows = async ({ db }: PharmacyPc): Promise<Rows> => {
   return rows
 }
 
-const compare = (who: string, seed: number, got: Rows, expected: Rows): void => {
+export const compareRows = (who: string, got: Rows, expected: Rows): void => {
   for (const [table, rows] of expected) {
     const others = got.get(table) ?? []
     const missing = rows.filter(row => !others.includes(row))
     const extra = others.filter(row => !rows.includes(row))
     if (missing.length === 0 && extra.length === 0 && rows.length === others.length) continue
     const shown = [...missing.slice(0, 3).map(row => `- ${row}`), ...extra.slice(0, 3).map(row => `+ ${row}`)]
-    throw new Error(`Seed ${seed}: ${who} differ in ${table}:\n${shown.join('\n')}`)
+    throw new Error(`${who} differ in ${table}:\n${shown.join('\n')}`)
   }
 }

@@ -77,7 +77,7 @@ export const rightsSpans = ({ staff, roles, removedAt }: StaffHistory): RightsSp
   for (const turn of [begin, ...new Set(turns.sort())]) {
     const held = heldBy(rolesAt(turn), turn)
     ever = new Set([...ever, ...held])
-    const from = rightAfter(turn > added.position ? turn : added.position)
+    const from = turn > added.position ? rightAfter(turn) : rightAfter(added.position)
     spans.set(from, { from, owner: added.owner === 1, removed: removed(from), held, ever })
   }
   return [...spans.values()]

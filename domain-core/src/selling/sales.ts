@@ -1,7 +1,10 @@
 /**
  * A sale as it was made and printed. It is never changed: what is undone later stands as a void or a return.
  */
+import { sql } from 'kysely'
+import { prepared } from '../database/prepared.ts'
 import { bigint, index, integer, orNull, table, text } from '../database/table.ts'
+import type { Db } from '../database/tables.ts'
 import type { WordIndex } from '../database/words.ts'
 
 /** Each PC numbers its receipts without gaps or repeats. Rows are only ever added: the word index tracks no changes. */
@@ -52,3 +55,16 @@ export const saleLines = table(
     ],
   },
 )
+
+const newestReceipt = prepared((db, p: { device: string }) =>
+  db
+    .selectFrom('sales')
+    .select('receipt_number')
+    .where('device_id', '=', p.device)
+    .orderBy('receipt_sequence', 'desc')
+    .limit(sql.lit(1)),
+)
+
+/** What a PC's receipt numbers begin with; null for a PC that has sold nothing. */
+export const readReceiptPrefix = async (db: Db, deviceId: string): Promise<string | null> =>
+  (await newestReceipt.first(db, { device: deviceId }))?.receipt_number.replace(/-?\d+$/, '') || null

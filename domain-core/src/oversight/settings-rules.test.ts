@@ -1,0 +1,223 @@
+import { type Happening, hearInEveryOrder, openPc, type PharmacyPc } from '@corvessa/testing'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+
+interface Case {
+  deeds: Happening[]
+  stands: unknown
+  /** Whose change was lost, and to whom. */
+  lost?: string[]
+}
+
+let listener: PharmacyPc
+beforeAll(async () => {
+  listener = await openPc('listener')
+})
+afterAll(() => listener.close())
+
+const lostChanges = async () => {
+  const flags = await listener.db
+    .selectFrom('exceptions')
+    .select(['staff_member_id', 'by'])
+    .where('kind', '=', 'lostChange')
+    .orderBy('position')
+    .execute()
+  return flags.map(({ staff_member_id: lost, by }) => `${lost} to ${by}`)
+}
+
+/** The one value that the case is about, wherever it is read. */
+const standing = async () => {
+  const { db } = listener
+  const [setting] = await db.selectFrom('pharmacy_settings').select('value').execute()
+  if (setting) return JSON.parse(setting.value)
+  const [patient] = await db.selectFrom('patients').select(['name', 'phone']).execute()
+  if (patient) return patient
+  const [person] = await db.selectFrom('staff_roles').select('role_ids').execute()
+  if (person) return JSON.parse(person.role_ids)
+  const [role] = await db.selectFrom('roles').select(['name', 'permissions']).execute()
+  return role && { name: role.name, permissions: JSON.parse(role.permissions) }
+}
+
+const sets = (expiringSoonDays: number) => ({
+  type: 'pharmacySettingsSet',
+  version: 9,
+  payload: { pharmacyId: 'here', expiringSoonDays },
+})
+const defines = (name: string, permissions: string[]) => ({
+  type: 'roleDefined',
+  version: 1,
+  payload: { roleId: 'r', businessId: 'business', name, permissions },
+})
+const renames = (name: string) => ({ type: 'roleChanged', version: 2, payload: { roleId: 'r', name } })
+const allows = (permissions: string[], previousPermissions: string[]) => ({
+  type: 'roleChanged',
+  version: 2,
+  payload: { roleId: 'r', permissions, previousPermissions },
+})
+const adds = (roleIds: string[]) => ({
+  type: 'staffMemberAdded',
+  version: 1,
+  payload: {
+    staffMemberId: 's',
+    businessId: 'business',
+    name: 'Esi',
+    owner: false,
+    pharmacyId: 'here',
+    roleIds,
+    pinHash: 'hash',
+    pinIsOneTime: true,
+  },
+})
+const gives = (roleIds: string[], previousRoleIds: string[]) => ({
+  type: 'staffRolesSet',
+  version: 2,
+  payload: { staffMemberId: 's', pharmacyId: 'here', roleIds, previousRoleIds },
+})
+const addsPatient = {
+  type: 'patientAdded',
+  version: 1,
+  payload: { patientId: 'p', businessId: 'business', homePharmacyId: 'here', name: 'Adwoa', phone: '024' },
+}
+const changesPatient = (change: object) => ({
+  type: 'patientChanged',
+  version: 2,
+  payload: { patientId: 'p', ...change },
+})
+
+const cases: Record<string, Case> = {
+  'of two changes made apart the later stands, and the earlier is lost': {
+    deeds: [
+      { pc: 'a', at: 1, does: sets(60) },
+      { pc: 'b', at: 2, does: sets(30) },
+    ],
+    stands: 30,
+    lost: ['a to b'],
+  },
+  'two that say the same lose nothing': {
+    deeds: [
+      { pc: 'a', at: 1, does: sets(30) },
+      { pc: 'b', at: 2, does: sets(30) },
+    ],
+    stands: 30,
+  },
+  'who had seen the other stands, even with a clock that is behind': {
+    deeds: [
+      { pc: 'a', at: 20, does: sets(60) },
+      { pc: 'b', at: 2, saw: ['a'], does: sets(30) },
+    ],
+    stands: 30,
+  },
+  'a PC never loses to itself': {
+    deeds: [
+      { pc: 'a', at: 1, does: sets(60) },
+      { pc: 'a', at: 2, does: sets(30) },
+    ],
+    stands: 30,
+  },
+  'all who were overruled unseen are lost, each once, to the first who did it': {
+    deeds: [
+      { pc: 'a', at: 1, does: sets(60) },
+      { pc: 'b', at: 2, does: sets(30) },
+      { pc: 'c', at: 3, does: sets(45) },
+    ],
+    stands: 45,
+    lost: ['a to b', 'b to c'],
+  },
+  'who has seen both sides settles it': {
+    deeds: [
+      { pc: 'a', at: 10, does: sets(60) },
+      { pc: 'b', at: 12, does: sets(30) },
+      { pc: 'c', at: 1, saw: ['a', 'b'], does: sets(45) },
+    ],
+    stands: 45,
+    lost: ['a to b'],
+  },
+  'a change by one who knew only the earlier is made after it, before others of that time': {
+    deeds: [
+      { pc: 'a', at: 20, does: sets(60) },
+      { pc: 'b', at: 1, saw: ['a'], does: sets(30) },
+      { pc: 'c', at: 5, does: sets(45) },
+    ],
+    stands: 30,
+    lost: ['c to a'],
+  },
+  'what one took from a role stays away when another only adds to it': {
+    deeds: [
+      { pc: 'a', at: 1, does: defines('Cashier', ['sell', 'exportData']) },
+      { pc: 'a', at: 2, does: allows(['sell'], ['sell', 'exportData']) },
+      { pc: 'b', at: 3, saw: [], does: allows(['sell', 'exportData', 'receiveAlerts'], ['sell', 'exportData']) },
+    ],
+    stands: { name: 'Cashier', permissions: ['sell', 'receiveAlerts'] },
+    lost: ['a to b'],
+  },
+  'also when whoever took it changed the role again since': {
+    deeds: [
+      { pc: 'a', at: 1, does: defines('Cashier', ['sell', 'exportData']) },
+      { pc: 'a', at: 2, does: allows(['sell'], ['sell', 'exportData']) },
+      { pc: 'a', at: 3, does: allows(['sell', 'receiveStock'], ['sell']) },
+      { pc: 'b', at: 4, does: allows(['sell', 'exportData', 'receiveAlerts'], ['sell', 'exportData']) },
+    ],
+    stands: { name: 'Cashier', permissions: ['sell', 'receiveAlerts'] },
+    lost: ['a to b'],
+  },
+  'until somebody who knows of it gives it back': {
+    deeds: [
+      { pc: 'a', at: 1, does: defines('Cashier', ['sell', 'exportData']) },
+      { pc: 'a', at: 2, does: allows(['sell'], ['sell', 'exportData']) },
+      { pc: 'c', at: 3, saw: ['a'], does: allows(['sell', 'exportData'], ['sell']) },
+      { pc: 'b', at: 4, does: allows(['sell', 'exportData', 'receiveAlerts'], ['sell', 'exportData']) },
+    ],
+    stands: { name: 'Cashier', permissions: ['sell', 'exportData', 'receiveAlerts'] },
+    lost: ['c to b'],
+  },
+  'the last who took something away from a role has the last word': {
+    deeds: [
+      { pc: 'b', at: 1, does: defines('Cashier', ['sell', 'exportData']) },
+      { pc: 'b', at: 2, does: allows(['sell', 'exportData', 'receiveAlerts'], ['sell', 'exportData']) },
+      { pc: 'a', at: 3, does: allows(['sell'], ['sell', 'exportData']) },
+    ],
+    stands: { name: 'Cashier', permissions: ['sell'] },
+    lost: ['b to a'],
+  },
+  'a role defined on a fast PC is renamed and cut by whoever knows it': {
+    deeds: [
+      { pc: 'a', at: 30, does: defines('Cashier', ['sell', 'exportData']) },
+      { pc: 'b', at: 1, saw: ['a'], does: renames('Till') },
+      { pc: 'b', at: 2, saw: ['a'], does: allows(['sell'], ['sell', 'exportData']) },
+    ],
+    stands: { name: 'Till', permissions: ['sell'] },
+  },
+  'of two definitions the earlier holds until the role is changed': {
+    deeds: [
+      { pc: 'a', at: 30, does: defines('Manager', ['sell', 'exportData']) },
+      { pc: 'c', at: 40, does: defines('Boss', ['sell']) },
+      { pc: 'b', at: 1, saw: ['a'], does: allows(['sell'], ['sell', 'exportData']) },
+    ],
+    stands: { name: 'Manager', permissions: ['sell'] },
+  },
+  'roles given to a person added on a fast PC hold, and those taken away stay away': {
+    deeds: [
+      { pc: 'a', at: 30, does: adds(['manager', 'counterStaff']) },
+      { pc: 'b', at: 1, saw: ['a'], does: gives(['counterStaff'], ['manager', 'counterStaff']) },
+      { pc: 'c', at: 2, saw: ['a'], does: gives(['manager', 'counterStaff', 'r'], ['manager', 'counterStaff']) },
+    ],
+    stands: ['counterStaff', 'r'],
+    lost: ['b to c'],
+  },
+  'a patient added on a fast PC takes the changes of whoever knows them': {
+    deeds: [
+      { pc: 'a', at: 30, does: addsPatient },
+      { pc: 'b', at: 1, saw: ['a'], does: changesPatient({ name: 'Adwoa Sarpong' }) },
+      { pc: 'c', at: 2, saw: ['a', 'b'], does: changesPatient({ phone: null }) },
+    ],
+    stands: { name: 'Adwoa Sarpong', phone: null },
+  },
+}
+
+describe('of changes made on PCs apart, whatever is heard of first', () => {
+  test.each(Object.entries(cases))('%s', async (_, { deeds, stands, lost = [] }) => {
+    await hearInEveryOrder(listener, deeds, async order => {
+      expect(await standing(), order).toEqual(stands)
+      expect(await lostChanges(), order).toEqual(lost)
+    })
+  })
+})
