@@ -28,10 +28,9 @@ test('a pharmacy’s first day, worked by keyboard alone', async () => {
   await alert('Type your name.')
   await press(page, 'Ama Mensah', 'Tab', '12345678', 'Tab', '12', 'Enter')
   await alert('The two PINs don’t match.')
-  await press(page, '3456', 'Enter')
+  await press(page, '123456', 'Enter')
   await alert('That PIN is too easy to guess. Choose another.')
-  await page.getByLabel('Choose your PIN').focus()
-  await press(page, 'Control+a', '4071', 'Tab', 'Control+a', '4071', 'Enter')
+  await press(page, '4071', 'Tab', '4071', 'Enter')
 
   await heading('Sale')
   await expectUsable(page)

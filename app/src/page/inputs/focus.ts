@@ -24,15 +24,17 @@ export const keepFocusOnMouseDown = (event: MouseEvent<HTMLElement>): void => {
 
 export const preventDefaultHandler = (event: SyntheticEvent): void => event.preventDefault()
 
-/** After a refused form, once the screen shows what is wrong. */
+/**
+ * After a refused form, once the screen shows what is wrong: draw that at once, or the next key still goes where the
+ * focus was. What is typed takes the place of what was refused.
+ */
 export const focusFirstInvalid = (container: HTMLElement): void => {
-  requestAnimationFrame(() => {
-    const invalid = container.querySelector<HTMLElement>('[aria-invalid="true"]')
-    const control = invalid?.matches(`${FIELDS}, button`)
-      ? invalid
-      : invalid?.querySelector<HTMLElement>(`${FIELDS}, button`)
-    control?.focus()
-  })
+  const invalid = container.querySelector<HTMLElement>('[aria-invalid="true"]')
+  const control = invalid?.matches(`${FIELDS}, button`)
+    ? invalid
+    : invalid?.querySelector<HTMLElement>(`${FIELDS}, button`)
+  control?.focus()
+  if (control instanceof HTMLInputElement) control.select()
 }
 
 export const focusSearch = (container: HTMLElement): void => {

@@ -1,9 +1,11 @@
-import { type SyntheticEvent, useId, useState } from 'react'
+import { type SyntheticEvent, useId, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { OwnerToSetUp } from '../../shared/device-setup.ts'
 import { t } from '../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../clients/writer-client.ts'
 import { errorMessage } from '../formats/labels.ts'
 import { Field } from '../inputs/field.tsx'
+import { focusFirstInvalid } from '../inputs/focus.ts'
 import { ErrorLine } from '../inputs/notice.tsx'
 import { PIN_MAX_DIGITS, PIN_MIN_DIGITS, pinDigits } from '../inputs/pin.ts'
 import { HelpLine } from './help-line.tsx'
@@ -23,6 +25,7 @@ interface FirstOwnerSetupProps {
 /** The pharmacy has nobody yet: its first Owner chooses a PIN, and is signed in with it. */
 export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => {
   const helpId = useId()
+  const form = useRef<HTMLFormElement>(null)
   const [toVerify, setToVerify] = useState(owner?.signInFirst ?? false)
   const [name, setName] = useState(owner?.name ?? '')
   const [pin, setPin] = useState('')
@@ -36,23 +39,29 @@ export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => 
     return pin === again ? null : { field: 'again', text: t('setup.mismatch') }
   }
 
+  const refuse = (found: Problem) => {
+    flushSync(() => {
+      setProblem(found)
+      setBusy(false)
+    })
+    if (form.current) focusFirstInvalid(form.current)
+  }
+
   const submit = async (event: SyntheticEvent) => {
     event.preventDefault()
     if (busy) return
     const found = problemBeforeSending()
-    setProblem(found)
-    if (found) return
+    if (found) return refuse(found)
     setBusy(true)
     try {
       await writerClient.execute({ type: 'setUpFirstOwner', name, pin })
       onSignedIn()
     } catch (error) {
       const code = errorCodeOf(error)
-      setProblem({
+      refuse({
         field: code === 'invalidStaffMember' ? 'name' : 'pin',
         text: errorMessage(code, 'error.staffOther'),
       })
-      setBusy(false)
     }
   }
 
@@ -66,7 +75,7 @@ export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => 
   const pinBox = { type: 'password', inputMode: 'numeric', maxLength: PIN_MAX_DIGITS } as const
   return (
     <main className="centred">
-      <form className="card" noValidate onSubmit={event => void submit(event)}>
+      <form className="card" ref={form} noValidate onSubmit={event => void submit(event)}>
         <h1>{owner ? t('setup.ownerPinTitle') : t('setup.title')}</h1>
         <p className="intro">{owner ? t('setup.ownerPinIntro', { name: owner.name }) : t('setup.intro')}</p>
         {!owner && (

@@ -16,6 +16,8 @@ interface LockoutPanelProps {
 
 /** Too many wrong PINs: when the person can try again, and who can help before. */
 export const LockoutPanel = ({ name, until, now, onBack }: LockoutPanelProps) => {
+  // The clock counts whole seconds, and against them a lock of five minutes would begin at 5:01.
+  const untilSecond = until - (until % 1000)
   const back = useRef<HTMLButtonElement>(null)
   useLayoutEffect(() => back.current?.focus(), [])
 
@@ -34,8 +36,10 @@ export const LockoutPanel = ({ name, until, now, onBack }: LockoutPanelProps) =>
         <h2>{t('signin.lockedTitle')}</h2>
         <p>{t('signin.lockedBody', { name, time: formatTime(until, TIME_ZONE) })}</p>
       </div>
-      {/* Read out at every second it would drown all else. */}
-      <p className="lockout-countdown">{t('signin.lockedCountdown', { time: countdownText(until, now) })}</p>
+      {/* Outside the alert: read out at every second, it would drown all else. */}
+      <p className="lockout-countdown figures">
+        {t('signin.lockedCountdown', { time: countdownText(untilSecond, now) })}
+      </p>
       <p className="help">{t('signin.lockedHelp')}</p>
       <button ref={back} type="button" className="button" onClick={onBack}>
         {t('signin.back')}
