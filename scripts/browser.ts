@@ -27,5 +27,3 @@ export const ensureBrowser = (): void => {
   apt('update')
   apt('install', '--yes', '--no-install-recommends', 'chromium', 'fonts-liberation')
 }
-
-if (import.meta.main) ensureBrowser()
