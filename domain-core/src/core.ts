@@ -1,6 +1,12 @@
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { openMasterCatalogue, providedMasterCatalogue } from './catalogue/catalogue-copies.ts'
+import { openPackLevelChanges } from './catalogue/pack-level-changes.ts'
+import { openPriceReviews, readSetupProgress } from './catalogue/price-reviews.ts'
+import { openPrices } from './catalogue/prices.ts'
+import { openProductCommands } from './catalogue/product-commands.ts'
+import { openProductMerges } from './catalogue/product-merges.ts'
 import { openProductSearch } from './catalogue/product-search.ts'
+import { openStockItems } from './catalogue/stock-items.ts'
 import { tableColumns } from './database/dialect.ts'
 import { createCatalogue, createLog } from './database/schema.ts'
 import type { Db, Transaction } from './database/tables.ts'
@@ -86,6 +92,14 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const settings = openPharmacySettings({ db, scope, writeEntries, requireActor, requireOwner, today })
   const patients = openPatients({ db, scope, ids: deps.ids, writeEntries, requireActor, mayReadDispensing })
 
+  const acting = { db, scope, writeEntries, requireActor }
+  const products = openProductCommands({ ...deps, ...acting })
+  const stockItems = openStockItems({ ...deps, ...acting })
+  const prices = openPrices(acting)
+  const priceReviews = openPriceReviews(acting)
+  const packLevelChanges = openPackLevelChanges(acting)
+  const productMerges = openProductMerges(acting)
+
   const isOwner = async (trx: Transaction, staffMemberId: string) =>
     (await readStaffMember(trx, scope, staffMemberId))?.owner === true
   const pcNames = openPcNames({ ...staff, db, pharmacyId: scope.pharmacyId, thisPc: device.id, writeEntries })
@@ -96,6 +110,12 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...registrations.commands,
     ...settings.commands,
     ...patients.commands,
+    ...products.commands,
+    ...stockItems.commands,
+    ...prices.commands,
+    ...priceReviews.commands,
+    ...packLevelChanges.commands,
+    ...productMerges.commands,
     ...pcNames.commands,
     ...seenMarks.commands,
   }
@@ -105,6 +125,10 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...settings.queries,
     ...patients.queries,
     ...openProductSearch({ db, scope }).queries,
+    ...stockItems.queries,
+    ...priceReviews.queries,
+    ...packLevelChanges.queries,
+    ...productMerges.queries,
     entries: () => readLog(db),
   }
 
@@ -126,6 +150,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     pcNames: pcNames.pcNames,
     ownerReads: {
       today,
+      setupProgress: () => readSetupProgress(db, scope),
       newestEntryAt: async () => {
         const tops = await readTops(db)
         return tops.length === 0 ? null : Math.max(...tops.map(top => top.correctedTime))

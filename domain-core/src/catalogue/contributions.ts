@@ -11,6 +11,7 @@ import { type EntryType, entryType } from '../projections/entry-type.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
 import type { PackLevel } from './pack-levels.ts'
+import { settleProductPrices } from './price-settlement.ts'
 import type { addedPackLevels, linkedBarcodes, products, RegulatoryAttributes, suggestedClasses } from './products.ts'
 import { productWordsOf } from './words.ts'
 
@@ -185,6 +186,7 @@ export const applyContribution = async (trx: Transaction, fact: Contribution): P
         kind: fact.productKind ?? null,
       })
       for (const word of productWordsOf(fact)) await addWord(trx, { product_id: fact.productId, word })
+      await settleProductPrices(trx, fact.productId)
       return
     case 'attributes':
       for (const field of REGULATORY_FIELDS) {
@@ -212,6 +214,7 @@ export const applyContribution = async (trx: Transaction, fact: Contribution): P
         base_units: fact.packLevel.baseUnits,
         pharmacy_id: fact.pharmacyId,
       })
+      await settleProductPrices(trx, fact.productId)
       return
     case 'suggestedClass':
       await suggestClass(trx, { position: fact.at, product_id: fact.productId, medicine_class: fact.medicineClass })

@@ -1,7 +1,29 @@
 /**
- * When the Master Catalogue changes the packs of a stocked product, the pharmacy accepts or declines the change.
+ * When the Master Catalogue changes the packs of a stocked product, the pharmacy uses the new ones or keeps its own.
+ *
+ * There is a change as long as a pack that the stock item keeps, or that was priced here with its size, is not in the
+ * catalogue's list under its name or that name's standard spelling, with the same size. It is found by searching the
+ * list's text: nothing is stored for it, and a pack that the catalogue only gained is none.
  */
-import { table, text } from '../database/table.ts'
+import { sql } from 'kysely'
+import type { Scope } from '../core.ts'
+import { holdsText } from '../database/dialect.ts'
+import { prepared } from '../database/prepared.ts'
+import { type Row, table, text } from '../database/table.ts'
+import type { Db } from '../database/tables.ts'
+import { matchingIds } from '../database/words.ts'
+import type { WriteEntries } from '../log/write-entries.ts'
+import type { RequireActor } from '../people/actor.ts'
+import { entryType } from '../projections/entry-type.ts'
+import type { Unchecked } from '../vocabulary/checks.ts'
+import { type ListPage, optionalText, pageSize } from '../vocabulary/lists.ts'
+import { countRows, offsetPage, readOffset } from '../vocabulary/paging.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import { keepLevels, levelsText, readLevels } from './kept-levels.ts'
+import { keptLevels, type PackLevel, packLevelNamed } from './pack-levels.ts'
+import { settleItem } from './price-settlement.ts'
+import { readProducts } from './products.ts'
+import { searchWords } from './words.ts'
 
 /** A declined change is not offered again until the catalogue's pack levels are others than these. */
 export const packLevelDeclines = table(
@@ -15,3 +37,183 @@ export const packLevelDeclines = table(
   },
   ['pharmacy_id', 'stock_item_id'],
 )
+
+/** The catalogue's packs as they were shown to whoever chose. */
+export interface PackLevelsDecided {
+  stockItemId: string
+  levels: PackLevel[]
+  by: string
+}
+
+export interface PackLevelChangesDeps {
+  db: Db
+  scope: Scope
+  writeEntries: WriteEntries
+  requireActor: RequireActor
+}
+
+/** What becomes of a pack that the stock item has. */
+export interface LevelChange {
+  name: string
+  from: number
+  /** Null when the catalogue no longer lists it. */
+  to: number | null
+}
+
+export interface PackLevelChangeView {
+  stockItemId: string
+  productId: string
+  name: string
+  strength: string | null
+  baseUnit: string
+  /** What the stock item is sold by now. */
+  kept: PackLevel[]
+  /** The catalogue's packs. */
+  proposed: PackLevel[]
+  changes: LevelChange[]
+  declined: boolean
+}
+
+interface Decision {
+  stockItemId: string
+  levels: PackLevel[]
+}
+
+export const openPackLevelChanges = ({ db, scope, writeEntries, requireActor }: PackLevelChangesDeps) => {
+  const { pharmacyId } = scope
+
+  const decide = (type: 'packLevelsAccepted' | 'packLevelsDeclined') => async (decision: Decision) => {
+    const { stockItemId }: Unchecked<Decision> = decision
+    const levels = readLevels(decision.levels)
+    if (typeof stockItemId !== 'string' || !levels) {
+      return refuse('packLevelsChanged', 'Name a Stock Item and the Pack Levels that were shown.')
+    }
+    await writeEntries(async (trx, add) => {
+      const { staff } = await requireActor(trx, 'editStockItems')
+      const changes = type === 'packLevelsAccepted' ? differing(trx, pharmacyId) : waiting(trx, pharmacyId)
+      const change = await changes.where('item.id', '=', stockItemId).select('listed.pack_levels').executeTakeFirst()
+      if (change?.pack_levels !== levelsText(levels)) {
+        refuse('packLevelsChanged', 'The Pack Levels changed again, or were decided already.')
+      }
+      await add(type, { stockItemId, levels, by: staff.staffMemberId })
+    })
+    return {}
+  }
+
+  return {
+    commands: {
+      /** The stock item is sold by the catalogue's packs from now on. */
+      acceptPackLevels: decide('packLevelsAccepted'),
+
+      /** It stays as it is until the catalogue's packs change again. */
+      declinePackLevels: decide('packLevelsDeclined'),
+    },
+
+    queries: {
+      packLevelChanges: async (question: {
+        declined?: boolean
+        text?: string
+        limit?: number
+        after?: string | null
+      }): Promise<ListPage<PackLevelChangeView>> => {
+        await requireActor(db, 'editStockItems')
+        const declined = question.declined === true
+        const offset = readOffset(question.after)
+        const limit = pageSize(question.limit)
+        const words = [...new Set(searchWords(optionalText(question.text, 'Words to find')))]
+        const all = declined ? keptOurs(db, pharmacyId) : waiting(db, pharmacyId)
+        const matching =
+          words.length === 0 ? all : all.where('listed.id', 'in', matchingIds(db, 'catalogue_words', words))
+        const found = await matching
+          .select(['item.id', 'item.product_id', 'listed.pack_levels'])
+          .orderBy(sql`lower(listed.name)`)
+          .orderBy(sql`coalesce(listed.strength, '')`)
+          .orderBy('item.id')
+          .limit(limit + 1)
+          .offset(offset)
+          .execute()
+        const { rows, ...page } = offsetPage(found, offset, limit, await countRows(matching.select('item.id')))
+        const ids = rows.map(row => row.product_id)
+        const products = await readProducts(db, scope, ids)
+        const { kept, priced } = await keptLevels(db, pharmacyId, ids)
+        const views = rows.flatMap(({ id, product_id, pack_levels }): PackLevelChangeView[] => {
+          const product = products.get(product_id)
+          if (!product) return []
+          const { productId, name, strength, baseUnit } = product
+          const here = [...(kept.get(product_id) ?? []), ...(priced.get(product_id) ?? [])]
+          const proposed: PackLevel[] = JSON.parse(pack_levels)
+          const changes = differences(here, proposed)
+          return [{ stockItemId: id, productId, name, strength, baseUnit, kept: here, proposed, changes, declined }]
+        })
+        return { ...page, rows: views }
+      },
+    },
+  }
+}
+
+export const differences = (kept: readonly PackLevel[], proposed: readonly PackLevel[]): LevelChange[] =>
+  kept.flatMap(({ name, baseUnits: from }) => {
+    const to = packLevelNamed(proposed, name)?.baseUnits ?? null
+    return to === from ? [] : [{ name, from, to }]
+  })
+
+/** The pharmacy's stock items with a change, decided or not. */
+const differing = (db: Db, pharmacyId: string) => {
+  const listed = sql.ref<string>('listed.pack_levels')
+  const lacks = (table: 'stock_item_levels' | 'stock_item_priced_levels') =>
+    sql<boolean>`exists (select 1 from ${sql.table(table)} as level
+      where level.pharmacy_id = item.pharmacy_id and level.stock_item_id = item.id
+      and not ${holdsText(db, listed, sql.ref('level.token'))}
+      and not ${holdsText(db, listed, sql.ref('level.standard_token'))})`
+  return db
+    .selectFrom('stock_items as item')
+    .innerJoin('catalogue_products as listed', 'listed.id', 'item.product_id')
+    .where('item.pharmacy_id', '=', pharmacyId)
+    .where(({ or }) => or([lacks('stock_item_levels'), lacks('stock_item_priced_levels')]))
+}
+
+const isDeclined = sql<boolean>`exists (select 1 from pack_level_declines as decline
+  where decline.pharmacy_id = item.pharmacy_id and decline.stock_item_id = item.id
+  and decline.levels = listed.pack_levels)`
+
+const waiting = (db: Db, pharmacyId: string) => differing(db, pharmacyId).where(({ not }) => not(isDeclined))
+
+const keptOurs = (db: Db, pharmacyId: string) => differing(db, pharmacyId).where(isDeclined)
+
+const putDecline = prepared((db, row: Row<typeof packLevelDeclines>) =>
+  db
+    .insertInto('pack_level_declines')
+    .values(row)
+    .onConflict(conflict =>
+      conflict
+        .columns(['pharmacy_id', 'stock_item_id'])
+        .doUpdateSet(({ ref }) => ({ levels: ref('excluded.levels'), position: ref('excluded.position') }))
+        .whereRef('pack_level_declines.position', '<', 'excluded.position'),
+    ),
+)
+
+export const packLevelChangeEntries = {
+  packLevelsAccepted: entryType<PackLevelsDecided>({
+    version: 1,
+    needs: 'editStockItems',
+    apply: async (trx, { payload, pharmacyId }, position) => {
+      const { stockItemId }: Unchecked<PackLevelsDecided> = payload
+      const levels = readLevels(payload.levels)
+      if (typeof stockItemId !== 'string' || !levels) return
+      await keepLevels(trx, { pharmacyId, stockItemId }, levels, position)
+      await settleItem(trx, stockItemId)
+    },
+  }),
+
+  packLevelsDeclined: entryType<PackLevelsDecided>({
+    version: 1,
+    needs: 'editStockItems',
+    apply: async (trx, { payload, pharmacyId }, position) => {
+      const { stockItemId }: Unchecked<PackLevelsDecided> = payload
+      const levels = readLevels(payload.levels)
+      if (typeof stockItemId !== 'string' || !levels) return
+      const declined = levelsText(levels)
+      await putDecline(trx, { pharmacy_id: pharmacyId, stock_item_id: stockItemId, levels: declined, position })
+    },
+  }),
+}

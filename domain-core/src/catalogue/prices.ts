@@ -2,7 +2,22 @@
  * What a pack costs the customer. PCs that are apart may each price the same pack level: one price stands everywhere,
  * and the others are shown for review.
  */
+import type { Scope } from '../core.ts'
+import { prepared } from '../database/prepared.ts'
 import { bigint, index, integer, orNull, table, text } from '../database/table.ts'
+import type { Transaction } from '../database/tables.ts'
+import type { Entry } from '../log/entry.ts'
+import type { WriteEntries } from '../log/write-entries.ts'
+import type { RequireActor } from '../people/actor.ts'
+import { entryType } from '../projections/entry-type.ts'
+import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import { LEVEL_NAME_MAX } from './kept-levels.ts'
+import { packLevelNamed, samePackLevel } from './pack-levels.ts'
+import { settleItem } from './price-settlement.ts'
+import { findProduct, type LevelPrice } from './products.ts'
+import type { Offer } from './standing-prices.ts'
+import { standardWord } from './words.ts'
 
 /** Every price ever given. The first at a key stands. */
 export const packLevelOffers = table(
@@ -11,6 +26,8 @@ export const packLevelOffers = table(
     stock_item_id: text,
     pack_level: text,
     entry_position: text,
+    /** Its place among the prices of its entry. */
+    idx: integer,
     pharmacy_id: text,
     price: bigint,
     /** 1 for a price given when the stock item was added. */
@@ -57,3 +74,130 @@ export const packLevelPrices = table(
   ['stock_item_id', 'pack_level'],
   { indexes: [index('pack_level_prices_review', ['pharmacy_id', 'review', 'at'])] },
 )
+
+/** A price set at a sale for a pack that had none. */
+export interface PackLevelPriced {
+  pharmacyId: string
+  stockItemId: string
+  packLevel: string
+  price: number
+  /** What the pack held for whoever priced it. */
+  baseUnits: number
+  by: string
+}
+
+export interface PricesDeps {
+  scope: Scope
+  writeEntries: WriteEntries
+  requireActor: RequireActor
+}
+
+export const openPrices = ({ scope, writeEntries, requireActor }: PricesDeps) => ({
+  commands: {
+    /** The first price of a pack. To change one takes a manager's approval at the sale. */
+    priceStockItemLevel: async (priced: { stockItemId: string; packLevel: string; price: number }) => {
+      const { stockItemId, packLevel, price }: Unchecked<typeof priced> = priced
+      if (typeof stockItemId !== 'string' || typeof packLevel !== 'string' || !isWholeNumber(price, 0)) {
+        return refuse('invalidPrice', 'Name a Stock Item, one of its Pack Levels and a price in whole minor units.')
+      }
+      await writeEntries(async (trx, add) => {
+        const { staff } = await requireActor(trx, 'sell')
+        const item = await itemHere.first(trx, { id: stockItemId, pharmacy: scope.pharmacyId })
+        if (!item) return refuse('unknownStockItem', `No Stock Item ${stockItemId} here.`)
+        const product = await findProduct(trx, scope, item.product_id)
+        const level = packLevelNamed(product?.packLevels ?? [], packLevel)
+        if (!level) return refuse('invalidPrice', `The Product has no Pack Level "${packLevel}".`)
+        const prices: LevelPrice[] = JSON.parse(item.prices)
+        if (prices.some(listed => samePackLevel(listed.packLevel, level.name))) {
+          refuse(
+            'priceAlreadySet',
+            "That Pack Level has a price already: changing it needs a manager's approval at a Sale.",
+          )
+        }
+        await add('packLevelPriced', {
+          pharmacyId: scope.pharmacyId,
+          stockItemId,
+          packLevel: level.name,
+          price,
+          baseUnits: level.baseUnits,
+          by: staff.staffMemberId,
+        })
+      })
+      return {}
+    },
+  },
+})
+
+const itemHere = prepared((db, p: { id: string; pharmacy: string }) =>
+  db
+    .selectFrom('stock_items')
+    .select(['product_id', 'prices'])
+    .where('id', '=', p.id)
+    .where('pharmacy_id', '=', p.pharmacy),
+)
+
+const addOffer = prepared((db, row: Offer) =>
+  db
+    .insertInto('pack_level_offers')
+    .values(row)
+    .onConflict(conflict => conflict.doNothing()),
+)
+
+const sizeOrNull = (baseUnits: unknown): number | null => (isWholeNumber(baseUnits, 1) ? baseUnits : null)
+
+/** The prices that a product was stocked with. Entries of the first version don't say by whom, or for how much. */
+export interface BasePrices {
+  stockItemId: string
+  prices: (LevelPrice & { baseUnits?: number })[]
+  atSale?: true
+  by?: string
+}
+
+export const applyBasePrices = async (trx: Transaction, entry: Entry<BasePrices>, position: string): Promise<void> => {
+  const { stockItemId, prices, atSale, by } = entry.payload
+  for (const [idx, { packLevel, price, baseUnits }] of prices.entries()) {
+    await addOffer(trx, {
+      stock_item_id: stockItemId,
+      pack_level: packLevel,
+      entry_position: position,
+      idx,
+      pharmacy_id: entry.pharmacyId,
+      price,
+      base: 1,
+      at_sale: Number(atSale === true),
+      staff_member_id: by ?? null,
+      at: entry.correctedTime,
+      base_units: sizeOrNull(baseUnits),
+      level_word: standardWord(packLevel),
+    })
+  }
+  await settleItem(trx, stockItemId)
+}
+
+export const priceEntries = {
+  packLevelPriced: entryType<PackLevelPriced>({
+    version: 1,
+    needs: 'sell',
+    apply: async (trx, { payload, pharmacyId, correctedTime }, position) => {
+      const { stockItemId, packLevel, price, baseUnits, by }: Unchecked<PackLevelPriced> = payload
+      if (payload.pharmacyId !== pharmacyId || typeof stockItemId !== 'string' || typeof by !== 'string') return
+      if (typeof packLevel !== 'string' || packLevel === '' || packLevel.length > LEVEL_NAME_MAX) return
+      if (!isWholeNumber(price, 0)) return
+      await addOffer(trx, {
+        stock_item_id: stockItemId,
+        pack_level: packLevel,
+        entry_position: position,
+        idx: 0,
+        pharmacy_id: pharmacyId,
+        price,
+        base: 0,
+        at_sale: 1,
+        staff_member_id: by,
+        at: correctedTime,
+        base_units: sizeOrNull(baseUnits),
+        level_word: standardWord(packLevel),
+      })
+      await settleItem(trx, stockItemId)
+    },
+  }),
+}

@@ -1,7 +1,28 @@
 /**
- * A product that a pharmacy added itself is merged onto its twin once the Master Catalogue lists it.
+ * A product that a pharmacy added itself is merged onto its twin once the Master Catalogue lists it, or the two are kept
+ * apart for good. A merge moves the stock item to the catalogue's product: its stock, batches, prices and history are the
+ * stock item's, and go with it. The packs that it was sold by are kept too.
  */
-import { index, table, text } from '../database/table.ts'
+import type { Scope } from '../core.ts'
+import { textsIn } from '../database/dialect.ts'
+import { prepared } from '../database/prepared.ts'
+import { index, type Row, table, text } from '../database/table.ts'
+import type { Db, Transaction } from '../database/tables.ts'
+import { byCodeUnits } from '../log/position.ts'
+import type { WriteEntries } from '../log/write-entries.ts'
+import type { RequireActor } from '../people/actor.ts'
+import { entryType } from '../projections/entry-type.ts'
+import type { Unchecked } from '../vocabulary/checks.ts'
+import { type ListPage, optionalText, pageSize } from '../vocabulary/lists.ts'
+import { offsetPage, readOffset } from '../vocabulary/paging.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import { keepLevels, readLevels } from './kept-levels.ts'
+import { settleMergesOnto, standOn } from './merge-settlement.ts'
+import { type PackLevel, packLevelNamed } from './pack-levels.ts'
+import { settleItem } from './price-settlement.ts'
+import { findProduct, type ProductRecord, readProducts } from './products.ts'
+import { type Twin, waitingTwins } from './waiting-twins.ts'
+import { searchWords } from './words.ts'
 
 /** The earliest merge of a stock item by position stands. */
 export const productMerges = table(
@@ -15,7 +36,12 @@ export const productMerges = table(
     position: text,
   },
   ['pharmacy_id', 'stock_item_id'],
-  { indexes: [index('product_merges_local', ['pharmacy_id', 'local_product_id'])] },
+  {
+    indexes: [
+      index('product_merges_local', ['pharmacy_id', 'local_product_id']),
+      index('product_merges_onto', ['pharmacy_id', 'product_id']),
+    ],
+  },
 )
 
 /** Pairs that the pharmacy said are not the same product. */
@@ -24,3 +50,225 @@ export const productMergeDeclines = table(
   { pharmacy_id: text, local_product_id: text, product_id: text, position: text },
   ['pharmacy_id', 'local_product_id', 'product_id'],
 )
+
+export interface ProductMerged {
+  stockItemId: string
+  localProductId: string
+  productId: string
+  /** The packs that the local product was sold by, as this pharmacy read them. */
+  levels: PackLevel[]
+  by: string
+}
+
+export interface ProductMergeDeclined {
+  localProductId: string
+  productId: string
+  by: string
+}
+
+export interface ProductMergesDeps {
+  db: Db
+  scope: Scope
+  writeEntries: WriteEntries
+  requireActor: RequireActor
+}
+
+/** A stock item and the catalogue product that it may be merged onto. */
+export interface MergePair {
+  stockItemId: string
+  productId: string
+}
+
+type MergedProduct = Pick<ProductRecord, 'productId' | 'name' | 'strength' | 'form' | 'baseUnit' | 'packLevels'>
+
+export interface ProductMergeView {
+  stockItemId: string
+  local: MergedProduct
+  product: MergedProduct
+  via: Twin['via']
+  /** In base units. */
+  quantity: number
+  /** The packs that the catalogue lacks, or that hold another number there. */
+  keptLevels: (PackLevel & { catalogueBaseUnits: number | null })[]
+}
+
+export const openProductMerges = ({ db, scope, writeEntries, requireActor }: ProductMergesDeps) => {
+  const waitingPair = async (trx: Db, { stockItemId, productId }: MergePair): Promise<Twin> =>
+    (await waitingTwins(trx, scope)).find(twin => twin.stockItemId === stockItemId && twin.productId === productId) ??
+    refuse('mergeNotSuggested', "That merge isn't suggested now: it was decided, or the Products no longer match.")
+
+  return {
+    commands: {
+      mergeProduct: async (pair: MergePair) => {
+        await writeEntries(async (trx, add) => {
+          const { staff } = await requireActor(trx, 'editStockItems')
+          const { stockItemId, localProductId, productId } = await waitingPair(trx, pair)
+          const local = await findProduct(trx, scope, localProductId)
+          if (!local) return refuse('mergeNotSuggested', "The Local Product isn't known here.")
+          const levels = local.packLevels.map(({ name, baseUnits }) => ({ name, baseUnits }))
+          await add('productMerged', { stockItemId, localProductId, productId, levels, by: staff.staffMemberId })
+        })
+        return {}
+      },
+
+      declineProductMerge: async (pair: MergePair) => {
+        await writeEntries(async (trx, add) => {
+          const { staff } = await requireActor(trx, 'editStockItems')
+          const { localProductId, productId } = await waitingPair(trx, pair)
+          await add('productMergeDeclined', { localProductId, productId, by: staff.staffMemberId })
+        })
+        return {}
+      },
+    },
+
+    queries: {
+      productMerges: async (question: {
+        text?: string
+        limit?: number
+        after?: string | null
+      }): Promise<ListPage<ProductMergeView>> => {
+        await requireActor(db, 'editStockItems')
+        const offset = readOffset(question.after)
+        const limit = pageSize(question.limit)
+        const words = new Set(searchWords(optionalText(question.text, 'Words to find')))
+        const twins = await waitingTwins(db, scope, [...words])
+        const products = await readProducts(
+          db,
+          scope,
+          twins.flatMap(({ localProductId, productId }) => [localProductId, productId]),
+        )
+        const known = twins.flatMap(twin => {
+          const local = products.get(twin.localProductId)
+          const product = products.get(twin.productId)
+          return local && product ? [{ twin, local, product }] : []
+        })
+        const shown = known.sort(byLocalName).slice(offset, offset + limit + 1)
+        const quantities = await quantitiesOf(db, { items: JSON.stringify(shown.map(({ twin }) => twin.stockItemId)) })
+        const quantityOf = new Map(quantities.map(({ stock_item_id, quantity }) => [stock_item_id, quantity]))
+        const rows = shown.map(({ twin: { stockItemId, via }, local, product }) => ({
+          stockItemId,
+          local: mergedProduct(local),
+          product: mergedProduct(product),
+          via,
+          quantity: quantityOf.get(stockItemId) ?? 0,
+          keptLevels: levelsKeptApart(local.packLevels, product.packLevels),
+        }))
+        return offsetPage(rows, offset, limit, known.length)
+      },
+    },
+  }
+}
+
+interface KnownTwin {
+  twin: Twin
+  local: ProductRecord
+}
+
+const byLocalName = (a: KnownTwin, b: KnownTwin): number =>
+  byCodeUnits(a.local.name.toLowerCase(), b.local.name.toLowerCase()) ||
+  byCodeUnits(a.local.strength ?? '', b.local.strength ?? '') ||
+  byCodeUnits(a.twin.stockItemId, b.twin.stockItemId) ||
+  byCodeUnits(a.twin.productId, b.twin.productId)
+
+const mergedProduct = ({ productId, name, strength, form, baseUnit, packLevels }: ProductRecord): MergedProduct => ({
+  productId,
+  name,
+  strength,
+  form,
+  baseUnit,
+  packLevels,
+})
+
+const levelsKeptApart = (local: readonly PackLevel[], listed: readonly PackLevel[]): ProductMergeView['keptLevels'] =>
+  local.flatMap(({ name, baseUnits }) => {
+    const catalogueBaseUnits = packLevelNamed(listed, name)?.baseUnits ?? null
+    return catalogueBaseUnits === baseUnits ? [] : [{ name, baseUnits, catalogueBaseUnits }]
+  })
+
+const quantitiesOf = prepared((db, p: { items: string }) =>
+  db.selectFrom('stock_item_quantities').selectAll().where('stock_item_id', 'in', textsIn(db, p.items)),
+)
+
+const mergeOf = prepared((db, p: { pharmacy: string; item: string }) =>
+  db
+    .selectFrom('product_merges')
+    .select(['product_id', 'position'])
+    .where('pharmacy_id', '=', p.pharmacy)
+    .where('stock_item_id', '=', p.item),
+)
+
+const putMerge = prepared((db, row: Row<typeof productMerges>) =>
+  db
+    .insertInto('product_merges')
+    .values(row)
+    .onConflict(conflict =>
+      conflict.columns(['pharmacy_id', 'stock_item_id']).doUpdateSet(({ ref }) => ({
+        local_product_id: ref('excluded.local_product_id'),
+        product_id: ref('excluded.product_id'),
+        position: ref('excluded.position'),
+      })),
+    ),
+)
+
+/** For a stock item that was merged before it was heard of. */
+export const followMergeOf = async (trx: Transaction, pharmacy: string, item: string): Promise<void> => {
+  const merge = await mergeOf.first(trx, { pharmacy, item })
+  if (merge) await settleMergesOnto(trx, pharmacy, merge.product_id)
+}
+
+const putDecline = prepared((db, row: Row<typeof productMergeDeclines>) =>
+  db
+    .insertInto('product_merge_declines')
+    .values(row)
+    .onConflict(conflict =>
+      conflict
+        .columns(['pharmacy_id', 'local_product_id', 'product_id'])
+        .doUpdateSet(({ ref }) => ({ position: ref('excluded.position') }))
+        .whereRef('product_merge_declines.position', '>', 'excluded.position'),
+    ),
+)
+
+export const productMergeEntries = {
+  productMerged: entryType<ProductMerged>({
+    version: 1,
+    needs: 'editStockItems',
+    apply: async (trx, { payload, pharmacyId: pharmacy }, position) => {
+      const { stockItemId: item, localProductId: local, productId: product }: Unchecked<ProductMerged> = payload
+      if (typeof item !== 'string' || typeof local !== 'string' || typeof product !== 'string') return
+      const levels = readLevels(payload.levels)
+      if (levels) await keepLevels(trx, { pharmacyId: pharmacy, stockItemId: item }, levels, position)
+      const held = await mergeOf.first(trx, { pharmacy, item })
+      if (!held || position < held.position) {
+        await putMerge(trx, {
+          pharmacy_id: pharmacy,
+          stock_item_id: item,
+          local_product_id: local,
+          product_id: product,
+          position,
+        })
+        if (held && held.product_id !== product) {
+          // It leaves the other product, which may have been another's all along.
+          await standOn(trx, { item, product: local })
+          await settleMergesOnto(trx, pharmacy, held.product_id)
+        }
+        await settleMergesOnto(trx, pharmacy, product)
+      }
+      await settleItem(trx, item)
+    },
+  }),
+
+  productMergeDeclined: entryType<ProductMergeDeclined>({
+    version: 1,
+    needs: 'editStockItems',
+    apply: async (trx, { payload, pharmacyId }, position) => {
+      const { localProductId, productId }: Unchecked<ProductMergeDeclined> = payload
+      if (typeof localProductId !== 'string' || typeof productId !== 'string') return
+      await putDecline(trx, {
+        pharmacy_id: pharmacyId,
+        local_product_id: localProductId,
+        product_id: productId,
+        position,
+      })
+    },
+  }),
+}

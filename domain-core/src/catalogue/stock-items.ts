@@ -1,7 +1,38 @@
 /**
  * A stock item is a product as one pharmacy stocks it: at its own prices, in the packs that it keeps.
+ *
+ * Its id is made from the pharmacy's and the product's. PCs that are apart and both stock a product so hold one stock
+ * item, with the stock of both.
  */
-import { type Columns, index, integer, table, text } from '../database/table.ts'
+import type { Scope } from '../core.ts'
+import { asOfOneMoment } from '../database/one-moment.ts'
+import { prepared } from '../database/prepared.ts'
+import { type Columns, index, integer, type Row, table, text } from '../database/table.ts'
+import type { Db, Transaction } from '../database/tables.ts'
+import type { Add, WriteEntries } from '../log/write-entries.ts'
+import type { Actor, RequireActor } from '../people/actor.ts'
+import { entryType } from '../projections/entry-type.ts'
+import { reorderLevelOf } from '../stock/reorder-levels.ts'
+import { moveStock } from '../stock/stock-movements.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import { mergedHere } from './followed-merges.ts'
+import { keepLevels, readLevels } from './kept-levels.ts'
+import { settleMergesOnto } from './merge-settlement.ts'
+import type { PackLevel } from './pack-levels.ts'
+import { applyBasePrices, type BasePrices } from './prices.ts'
+import { validatePrices } from './product-checks.ts'
+import { followMergeOf } from './product-merges.ts'
+import { searchProducts } from './product-search.ts'
+import {
+  catalogueLevelsOf,
+  findProduct,
+  type LevelPrice,
+  type ProductMatch,
+  type ProductRecord,
+  type StockItemHere,
+  stockItemFor,
+} from './products.ts'
+import { placementOf, type TilePlacement } from './tiles.ts'
 
 /** A pharmacy stocks a product once. */
 export const stockItems = table(
@@ -43,3 +74,170 @@ export const stockItemPricedLevels = table('stock_item_priced_levels', levelColu
   'stock_item_id',
   'name',
 ])
+
+export interface StockItemAdded extends BasePrices {
+  productId: string
+  /** What the Master Catalogue said of the product's packs when it was stocked. */
+  levels?: PackLevel[]
+}
+
+/** A stock item with all that a sale or a count asks of it. */
+export interface StockItem {
+  stockItemId: string
+  prices: LevelPrice[]
+  /** As this pharmacy reads them. */
+  packLevels: PackLevel[]
+  /** In base units. */
+  quantity: number
+  product: ProductRecord
+}
+
+export type FindStockItem = (db: Db, stockItemId: unknown) => Promise<StockItem>
+
+/** Stocks a product in the caller's transaction, and answers the stock item's id. */
+export type StockProduct = (
+  trx: Transaction,
+  add: Add,
+  actor: Actor,
+  wanted: { productId: string; prices: LevelPrice[]; atSale: boolean },
+) => Promise<string>
+
+export interface ProductView extends ProductMatch {
+  tile: TilePlacement
+  /** In base units. */
+  reorderLevel: number | null
+}
+
+export type StockItemMatch = StockItemHere &
+  Pick<ProductRecord, 'productId' | 'name' | 'strength' | 'form' | 'baseUnit' | 'packLevels'>
+
+export interface StockItemsDeps {
+  db: Db
+  scope: Scope
+  hasher: { hash(text: string): string }
+  writeEntries: WriteEntries
+  requireActor: RequireActor
+}
+
+export const openStockItems = ({ db, scope, hasher, writeEntries, requireActor }: StockItemsDeps) => {
+  const { pharmacyId } = scope
+
+  const findStockItem: FindStockItem = async (db, stockItemId) => {
+    const item = await itemHere(db, pharmacyId, stockItemId)
+    const product = await findProduct(db, scope, item.product_id)
+    if (!product) return noSuchItem(stockItemId)
+    const { packLevels } = product
+    return { stockItemId: item.id, prices: JSON.parse(item.prices), packLevels, quantity: item.quantity ?? 0, product }
+  }
+
+  const stockProduct: StockProduct = async (trx, add, { staff }, { productId, prices, atSale }) => {
+    const product = await findProduct(trx, scope, productId)
+    if (!product) return refuse('unknownProduct', `No Product ${productId}.`)
+    if ((await stockItemFor(trx, scope, productId)) || (await mergedHere(trx, pharmacyId, [productId])).size > 0) {
+      refuse('stockItemAlreadyExists', 'This Pharmacy already has a Stock Item for that Product.')
+    }
+    const stockItemId = stockItemIdOf(hasher, pharmacyId, productId)
+    const levels = await catalogueLevelsOf(trx, productId)
+    await add('stockItemAdded', {
+      stockItemId,
+      productId,
+      prices: validatePrices(prices, product.packLevels),
+      by: staff.staffMemberId,
+      ...(atSale && { atSale }),
+      ...(levels && { levels }),
+    })
+    return stockItemId
+  }
+
+  return {
+    findStockItem,
+    stockProduct,
+    commands: {
+      /** Prices of whoever may not edit stock items are looked over by someone who may. */
+      addStockItem: async (item: { productId: string; prices: LevelPrice[]; atSale?: boolean }) => {
+        const stockItemId = await writeEntries(async (trx, add) => {
+          const actor = await requireActor(trx, 'sell')
+          const atSale = item.atSale === true || !actor.permissions.has('editStockItems')
+          return stockProduct(trx, add, actor, { productId: item.productId, prices: item.prices, atSale })
+        })
+        return { stockItemId }
+      },
+    },
+    queries: {
+      /** One product with all that this pharmacy set for it. */
+      product: async ({ productId }: { productId: string }): Promise<ProductView> =>
+        asOfOneMoment(db, async db => {
+          const product = await findProduct(db, scope, productId)
+          if (!product) return refuse('unknownProduct', `No Product ${productId}.`)
+          const stockItem = await stockItemFor(db, scope, product.productId)
+          const tile = await placementOf(db, scope, product.productId)
+          const reorderLevel = stockItem && (await reorderLevelOf(db, scope, stockItem.stockItemId))
+          return { ...product, stockItem, tile, reorderLevel }
+        }),
+
+      /** What is stocked here, by a few letters. */
+      searchStockItems: async ({ text }: { text: string }): Promise<StockItemMatch[]> => {
+        const found = await searchProducts(db, scope, text, { stockedOnly: true })
+        return found.flatMap(({ productId, name, strength, form, baseUnit, packLevels, stockItem }) =>
+          stockItem ? [{ ...stockItem, productId, name, strength, form, baseUnit, packLevels }] : [],
+        )
+      },
+
+      stockItemQuantity: async ({ stockItemId }: { stockItemId: string }): Promise<number> =>
+        (await itemHere(db, pharmacyId, stockItemId)).quantity ?? 0,
+    },
+  }
+}
+
+/** Written as a UUID, as all ids are. */
+export const stockItemIdOf = (hasher: StockItemsDeps['hasher'], pharmacyId: string, productId: string): string =>
+  hasher
+    .hash(`stock-item|${pharmacyId}|${productId}`)
+    .replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*$/, '$1-$2-8$3-8$4-$5')
+
+const noSuchItem = (stockItemId: unknown): never => refuse('unknownStockItem', `No Stock Item ${stockItemId}.`)
+
+const itemWithQuantity = prepared((db, p: { id: string; pharmacy: string }) =>
+  db
+    .selectFrom('stock_items as item')
+    .leftJoin('stock_item_quantities as held', 'held.stock_item_id', 'item.id')
+    .select(['item.id', 'item.product_id', 'item.prices', 'held.quantity'])
+    .where('item.id', '=', p.id)
+    .where('item.pharmacy_id', '=', p.pharmacy),
+)
+
+const itemHere = async (db: Db, pharmacy: string, id: unknown) =>
+  (typeof id === 'string' && (await itemWithQuantity.first(db, { id, pharmacy }))) || noSuchItem(id)
+
+const heldItem = prepared((db, p: { id: string }) => db.selectFrom('stock_items').select('id').where('id', '=', p.id))
+
+const addItem = prepared((db, row: Row<typeof stockItems>) => db.insertInto('stock_items').values(row))
+
+const addPharmacy = prepared((db, row: { pharmacy_id: string }) =>
+  db
+    .insertInto('stock_item_pharmacies')
+    .values(row)
+    .onConflict(conflict => conflict.doNothing()),
+)
+
+export const stockItemEntries = {
+  stockItemAdded: entryType<StockItemAdded>({
+    version: 2,
+    needs: null,
+    apply: async (trx, entry, position) => {
+      const { payload, pharmacyId } = entry
+      const { stockItemId, productId } = payload
+      // Another PC may have stocked it too, and a merge may have moved it since.
+      if (!(await heldItem.first(trx, { id: stockItemId }))) {
+        await settleMergesOnto(trx, pharmacyId, productId, { stocking: true })
+        await addItem(trx, { id: stockItemId, pharmacy_id: pharmacyId, product_id: productId, prices: '[]' })
+        await addPharmacy(trx, { pharmacy_id: pharmacyId })
+      }
+      await moveStock(trx, { stockItemId, baseUnits: 0 })
+      const levels = readLevels(payload.levels)
+      if (levels) await keepLevels(trx, { pharmacyId, stockItemId }, levels, position)
+      await applyBasePrices(trx, entry, position)
+      await followMergeOf(trx, pharmacyId, stockItemId)
+    },
+  }),
+}

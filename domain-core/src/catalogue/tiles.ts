@@ -1,7 +1,11 @@
 /**
  * Tiles are the products that a pharmacy's sale screen offers at a touch: its best sellers, and those it pinned.
  */
+import type { Scope } from '../core.ts'
+import { prepared } from '../database/prepared.ts'
 import { bigint, index, integer, table, text } from '../database/table.ts'
+import type { Db } from '../database/tables.ts'
+import { isOneOf } from '../vocabulary/lists.ts'
 
 /** How many sales of a day held the stock item, however many of their lines did. */
 export const tileSaleDays = table(
@@ -35,3 +39,20 @@ export const tilePlacements = table(
   },
   ['pharmacy_id', 'product_id'],
 )
+
+/** Whether the tile shows when it sells well, always, or never. */
+export const TILE_PLACEMENTS = ['auto', 'pinned', 'hidden'] as const
+export type TilePlacement = (typeof TILE_PLACEMENTS)[number]
+
+export const readPlacement = (stored: unknown): TilePlacement => (isOneOf(TILE_PLACEMENTS, stored) ? stored : 'auto')
+
+const storedPlacement = prepared((db, p: { pharmacy: string; product: string }) =>
+  db
+    .selectFrom('tile_placements')
+    .select('placement')
+    .where('pharmacy_id', '=', p.pharmacy)
+    .where('product_id', '=', p.product),
+)
+
+export const placementOf = async (db: Db, { pharmacyId }: Scope, productId: string): Promise<TilePlacement> =>
+  readPlacement((await storedPlacement.first(db, { pharmacy: pharmacyId, product: productId }))?.placement)

@@ -43,7 +43,11 @@ export const daysBetweenSql = (db: Db, from: Expression<string>, to: Expression<
 /** A join that SQLite's planner runs in the order written. */
 export const joinInOrder = (db: Db): RawBuilder<unknown> => sql.raw(onPostgres(db) ? 'join' : 'cross join')
 
-export const holdsText = (db: Db, haystack: Expression<string>, needle: string): RawBuilder<boolean> =>
+export const holdsText = (
+  db: Db,
+  haystack: Expression<string>,
+  needle: string | Expression<string>,
+): RawBuilder<boolean> =>
   onPostgres(db) ? sql`(position(${needle} in ${haystack}) > 0)` : sql`(instr(${haystack}, ${needle}) > 0)`
 
 /** The texts of a list of any length, bound as one value. */

@@ -1,5 +1,10 @@
 import { catalogueCopyEntries } from '../catalogue/catalogue-copies.ts'
 import { contributionEntries } from '../catalogue/contributions.ts'
+import { packLevelChangeEntries } from '../catalogue/pack-level-changes.ts'
+import { priceReviewEntries } from '../catalogue/price-reviews.ts'
+import { priceEntries } from '../catalogue/prices.ts'
+import { productMergeEntries } from '../catalogue/product-merges.ts'
+import { stockItemEntries } from '../catalogue/stock-items.ts'
 import { patientEntries } from '../medicines/patients.ts'
 import { registrationEntries } from '../medicines/registrations.ts'
 import { chainSplitEntries } from '../oversight/chain-splits.ts'
@@ -31,6 +36,11 @@ export const entryTypes = {
   ...patientEntries,
   ...contributionEntries,
   ...catalogueCopyEntries,
+  ...stockItemEntries,
+  ...priceEntries,
+  ...priceReviewEntries,
+  ...packLevelChangeEntries,
+  ...productMergeEntries,
   ...cashPayoutEntries,
   ...seenMarkEntries,
   ...clockChangeEntries,

@@ -1,3 +1,4 @@
+import { settleFirstPricesBy } from '../catalogue/price-settlement.ts'
 import { noteClock } from '../oversight/clock-skew.ts'
 import { exceptionsStep } from '../oversight/exceptions.ts'
 import { openRemovalRules } from '../oversight/removal-rules.ts'
@@ -8,7 +9,7 @@ import type { ProjectionRules } from './engine.ts'
 import { entryTypesByName } from './entry-types.ts'
 import { settingKinds } from './setting-kinds.ts'
 
-const rights = openRemovalRules({ types: entryTypesByName, judgedByRights: [] })
+const rights = openRemovalRules({ types: entryTypesByName, judgedByRights: [settleFirstPricesBy] })
 const settings = openSettingRules({
   types: entryTypesByName,
   kinds: settingKinds,

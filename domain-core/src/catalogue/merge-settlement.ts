@@ -1,0 +1,50 @@
+/**
+ * Which stock item follows a product of the Master Catalogue.
+ *
+ * PCs that were apart may merge several of the pharmacy's own products onto one catalogue product, or stock that product
+ * itself. A stock item that was stocked for it stands there, whatever the positions; otherwise that of the earliest merge
+ * does. Every other stays on the product that it was stocked for.
+ */
+import { prepared } from '../database/prepared.ts'
+import type { Transaction } from '../database/tables.ts'
+import { settleItem } from './price-settlement.ts'
+
+const mergesOnto = prepared((db, p: { pharmacy: string; product: string }) =>
+  db
+    .selectFrom('product_merges as merge')
+    .innerJoin('stock_items as item', 'item.id', 'merge.stock_item_id')
+    .select(['item.id', 'item.product_id as standsOn', 'merge.local_product_id as stockedFor'])
+    .where('merge.pharmacy_id', '=', p.pharmacy)
+    .where('merge.product_id', '=', p.product)
+    .orderBy('merge.position')
+    .orderBy('item.id'),
+)
+
+const stockItemOn = prepared((db, p: { pharmacy: string; product: string }) =>
+  db.selectFrom('stock_items').select('id').where('pharmacy_id', '=', p.pharmacy).where('product_id', '=', p.product),
+)
+
+export const standOn = prepared((db, p: { item: string; product: string }) =>
+  db.updateTable('stock_items').set({ product_id: p.product }).where('id', '=', p.item),
+)
+
+export const settleMergesOnto = async (
+  trx: Transaction,
+  pharmacy: string,
+  product: string,
+  { stocking = false } = {},
+): Promise<void> => {
+  const merges = await mergesOnto(trx, { pharmacy, product })
+  const [first] = merges
+  if (!first) return
+  // All leave the product before one is put there: a pharmacy stocks a product once at every moment.
+  for (const { id, standsOn, stockedFor } of merges) {
+    if (standsOn !== stockedFor) await standOn(trx, { item: id, product: stockedFor })
+  }
+  const isFollowed = !stocking && !(await stockItemOn.first(trx, { pharmacy, product }))
+  if (isFollowed) await standOn(trx, { item: first.id, product })
+  for (const merge of merges) {
+    const standsOn = isFollowed && merge === first ? product : merge.stockedFor
+    if (standsOn !== merge.standsOn) await settleItem(trx, merge.id)
+  }
+}

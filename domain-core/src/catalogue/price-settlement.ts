@@ -1,0 +1,212 @@
+/**
+ * Keeps what a stock item is sold at in step with all that it rests on: every price given, the packs that are known, and
+ * what whoever gave a price was allowed then.
+ */
+import { sql } from 'kysely'
+import { prepared } from '../database/prepared.ts'
+import type { Row } from '../database/table.ts'
+import type { Transaction } from '../database/tables.ts'
+import { END, type Holder, type JudgedByRights, spansOf } from '../oversight/removal-rules.ts'
+import type { RightsSpan } from '../oversight/staff-rights.ts'
+import { type LevelRow, levelRows } from './kept-levels.ts'
+import type { packLevelPrices } from './prices.ts'
+import {
+  type KnownLevels,
+  levelsPriced,
+  type Offer,
+  priceList,
+  type StandingOffer,
+  standingOffers,
+} from './standing-prices.ts'
+
+const stockedItem = prepared((db, p: { id: string }) =>
+  db
+    .selectFrom('stock_items as item')
+    .leftJoin('products as local', 'local.id', 'item.product_id')
+    .select(['item.pharmacy_id', 'item.product_id', 'item.prices', 'local.pack_levels'])
+    .where('item.id', '=', p.id),
+)
+
+const levelsOf = (table: 'stock_item_levels' | 'stock_item_priced_levels') =>
+  prepared((db, p: { pharmacy: string; item: string }) =>
+    db
+      .selectFrom(table)
+      .selectAll()
+      .where('pharmacy_id', '=', p.pharmacy)
+      .where('stock_item_id', '=', p.item)
+      .orderBy('idx'),
+  )
+
+const keptOf = levelsOf('stock_item_levels')
+const pricedOf = levelsOf('stock_item_priced_levels')
+
+const addedTo = prepared((db, p: { product: string }) =>
+  db
+    .selectFrom('added_pack_levels')
+    .select(['name', 'base_units as baseUnits', 'pharmacy_id as pharmacyId'])
+    .where('product_id', '=', p.product)
+    .orderBy('position'),
+)
+
+const offersOf = prepared((db, p: { item: string }) =>
+  db.selectFrom('pack_level_offers').selectAll().where('stock_item_id', '=', p.item),
+)
+
+const pricesOf = prepared((db, p: { item: string }) =>
+  db.selectFrom('pack_level_prices').selectAll().where('stock_item_id', '=', p.item),
+)
+
+/**
+ * Works out anew what the stock item's packs cost, from all that is known of them. Whoever changes what that rests on
+ * calls it: its levels, its product, a price.
+ */
+export const settleItem = async (trx: Transaction, stockItemId: string): Promise<void> => {
+  const item = await stockedItem.first(trx, { id: stockItemId })
+  if (!item) return
+  const here = { pharmacy: item.pharmacy_id, item: stockItemId }
+  const kept = await keptOf(trx, here)
+  const levels: KnownLevels = {
+    pharmacyId: item.pharmacy_id,
+    own: item.pack_levels === null ? null : JSON.parse(item.pack_levels),
+    kept: kept.map(({ name, base_units: baseUnits }) => ({ name, baseUnits })),
+    keptAt: kept[0]?.position ?? null,
+    added: await addedTo(trx, { product: item.product_id }),
+  }
+  const offers = await offersOf(trx, here)
+  const priced = levelsPriced(levels, offers)
+  await keepPriced(trx, here, levelRows({ pharmacyId: item.pharmacy_id, stockItemId }, priced))
+
+  const standing = standingOffers(levels, priced, offers)
+  await keepPrices(trx, stockItemId, standing)
+  const prices = JSON.stringify(priceList(standing))
+  if (prices !== item.prices) await listPrices(trx, { id: stockItemId, prices })
+}
+
+const listPrices = prepared((db, p: { id: string; prices: string }) =>
+  db.updateTable('stock_items').set({ prices: p.prices }).where('id', '=', p.id),
+)
+
+const isSameRow = <R extends object>(a: R, b: R | undefined): boolean =>
+  b !== undefined && Object.entries(a).every(([column, value]) => value === b[column as keyof R])
+
+const dropPriced = prepared((db, p: { pharmacy: string; item: string }) =>
+  db.deleteFrom('stock_item_priced_levels').where('pharmacy_id', '=', p.pharmacy).where('stock_item_id', '=', p.item),
+)
+
+const addPriced = prepared((db, row: LevelRow) => db.insertInto('stock_item_priced_levels').values(row))
+
+const keepPriced = async (
+  trx: Transaction,
+  here: { pharmacy: string; item: string },
+  rows: readonly LevelRow[],
+): Promise<void> => {
+  const held = await pricedOf(trx, here)
+  if (held.length === rows.length && rows.every((row, place) => isSameRow(row, held[place]))) return
+  await dropPriced(trx, here)
+  for (const row of rows) await addPriced(trx, row)
+}
+
+type StandingPrice = Row<typeof packLevelPrices>
+
+const dropPrice = prepared((db, p: { item: string; level: string }) =>
+  db.deleteFrom('pack_level_prices').where('stock_item_id', '=', p.item).where('pack_level', '=', p.level),
+)
+
+const addPrice = prepared((db, row: StandingPrice) => db.insertInto('pack_level_prices').values(row))
+
+const keepPrices = async (trx: Transaction, item: string, standing: readonly StandingOffer[]): Promise<void> => {
+  const held = new Map((await pricesOf(trx, { item })).map(row => [row.pack_level, row]))
+  for (const { offer, state } of standing) {
+    const { pharmacy_id, pack_level, price, base, staff_member_id, at, entry_position } = offer
+    const at_sale = Number(await setAtSale(trx, offer))
+    const row: StandingPrice = {
+      stock_item_id: item,
+      pack_level,
+      pharmacy_id,
+      price,
+      base,
+      at_sale,
+      staff_member_id,
+      at,
+      entry_position,
+      state,
+      review: Number(at_sale === 1 || state.includes('/')),
+    }
+    const before = held.get(pack_level)
+    held.delete(pack_level)
+    if (isSameRow(row, before)) continue
+    if (before) await dropPrice(trx, { item, level: pack_level })
+    await addPrice(trx, row)
+  }
+  for (const level of held.keys()) await dropPrice(trx, { item, level })
+}
+
+const itemsOfProduct = prepared((db, p: { product: string }) =>
+  db
+    .selectFrom('stock_item_pharmacies as stocking')
+    .innerJoin('stock_items as item', join =>
+      join.onRef('item.pharmacy_id', '=', 'stocking.pharmacy_id').on('item.product_id', '=', p.product),
+    )
+    .select('item.id'),
+)
+
+/** For whoever changes a product's own or added levels. */
+export const settleProductPrices = async (trx: Transaction, productId: string): Promise<void> => {
+  for (const { id } of await itemsOfProduct(trx, { product: productId })) await settleItem(trx, id)
+}
+
+/** Whoever may not edit stock items sets a price at a sale, even where their PC believed that they may. */
+const setAtSale = async (trx: Transaction, offer: Offer): Promise<boolean> => {
+  if (offer.at_sale === 1) return true
+  if (offer.staff_member_id === null) return false
+  const spans = await spansOf(trx, { staff: offer.staff_member_id, pharmacy: offer.pharmacy_id })
+  return !couldEditStockItems(spans.findLast(({ from }) => from <= offer.entry_position))
+}
+
+const couldEditStockItems = (span: RightsSpan | undefined): boolean =>
+  span !== undefined && (span.owner || span.held.has('editStockItems'))
+
+/** Sets whether the prices that someone gave between two positions count as set at a sale. */
+const judgePrices = prepared((db, p: Holder & { from: string; upTo: string; atSale: number }) =>
+  db
+    .updateTable('pack_level_prices')
+    .set(({ eb, or, lit }) => ({
+      at_sale: p.atSale,
+      review: eb
+        .case()
+        .when(or([eb(sql`${p.atSale}`, '=', 1), eb('state', 'like', '%/%')]))
+        .then(lit(1))
+        .else(lit(0))
+        .end(),
+    }))
+    .where('at_sale', '!=', p.atSale)
+    .where(({ eb, refTuple, selectFrom }) =>
+      eb(
+        refTuple('stock_item_id', 'pack_level', 'entry_position'),
+        'in',
+        selectFrom('pack_level_offers as offer')
+          .select(['offer.stock_item_id', 'offer.pack_level', 'offer.entry_position'])
+          .where('offer.staff_member_id', '=', p.staff)
+          .where('offer.pharmacy_id', '=', p.pharmacy)
+          .where('offer.entry_position', '>=', p.from)
+          .where('offer.entry_position', '<', p.upTo)
+          .where('offer.at_sale', '=', 0)
+          .$asTuple('stock_item_id', 'pack_level', 'entry_position'),
+      ),
+    ),
+)
+
+/** Judges anew what someone stocked from the position on, when what they were allowed then is known to be another. */
+export const settleFirstPricesBy: JudgedByRights = async (trx, holder, from) => {
+  const spans = await spansOf(trx, holder)
+  const turns = [
+    { from: '', could: false },
+    ...spans.map(span => ({ from: span.from, could: couldEditStockItems(span) })),
+  ]
+  for (const [place, turn] of turns.entries()) {
+    const upTo = turns[place + 1]?.from ?? END
+    if (upTo <= from) continue
+    const hasBegun = turn.from < from
+    await judgePrices(trx, { ...holder, from: hasBegun ? from : turn.from, upTo, atSale: Number(!turn.could) })
+  }
+}

@@ -1,0 +1,225 @@
+/**
+ * What a pharmacy does to the products themselves: it adds those that the Master Catalogue lacks, and tells what it knows
+ * of packs, barcodes and medicine classes. All of it is shared with every pharmacy of the business.
+ */
+import type { CountryPack } from '@corvessa/country-pack-ghana'
+import type { Scope } from '../core.ts'
+import { prepared } from '../database/prepared.ts'
+import type { Db, Transaction } from '../database/tables.ts'
+import type { Add, WriteEntries } from '../log/write-entries.ts'
+import type { Actor, RequireActor } from '../people/actor.ts'
+import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import { type BarcodePack, packOfBarcode } from './barcodes.ts'
+import type { LocalProductAdded } from './contributions.ts'
+import { normalizeGtin } from './gtin.ts'
+import { type PackLevel, packLevelNamed, samePackLevel } from './pack-levels.ts'
+import {
+  listedOrNull,
+  refuseClassOnKind,
+  standardLevels,
+  standardOrNull,
+  trimmedText,
+  validateKind,
+  validatePackLevels,
+  validateRegulatoryAttributes,
+} from './product-checks.ts'
+import { findProduct, type ProductRecord, type RegulatoryAttributes } from './products.ts'
+import { standardWord } from './words.ts'
+
+export interface ProductCommandsDeps {
+  scope: Scope
+  ids: { next(): string }
+  countryPack: CountryPack
+  writeEntries: WriteEntries
+  requireActor: RequireActor
+}
+
+export interface NewProduct extends Partial<RegulatoryAttributes> {
+  name: string
+  strength?: string | null
+  form?: string | null
+  baseUnit: string
+  packLevels: PackLevel[]
+  kind?: string | null
+}
+
+/** Adds a product in the caller's transaction, of which nothing is known but what it is called and how it is packed. */
+export type AddLocalProductIn = (
+  add: Add,
+  actor: Actor,
+  product: Pick<NewProduct, 'name' | 'baseUnit' | 'packLevels'>,
+) => Promise<string>
+
+const PACK_LEVEL_NAME_MAX = 100
+
+export const openProductCommands = (deps: ProductCommandsDeps) => {
+  const { scope, ids, countryPack, writeEntries, requireActor } = deps
+
+  const productHere = async (trx: Db, productId: unknown): Promise<ProductRecord> =>
+    (await findProduct(trx, scope, productId)) ?? refuse('unknownProduct', `No Product ${productId}.`)
+
+  const addLocalProductIn: AddLocalProductIn = async (add, { staff }, { name, baseUnit, packLevels }) => {
+    const productId = ids.next()
+    await add('localProductAdded', {
+      ...NOTHING_SAID,
+      productId,
+      businessId: scope.businessId,
+      name,
+      baseUnit: standardWord(baseUnit),
+      packLevels: validatePackLevels(standardLevels(packLevels)),
+      by: staff.staffMemberId,
+    })
+    return productId
+  }
+
+  return {
+    addLocalProductIn,
+    commands: {
+      addLocalProduct: async (product: NewProduct) => {
+        const name = trimmedText(product.name)
+        if (name === '') refuse('invalidProduct', 'A Product needs a name.')
+        const baseUnit = standardOrNull(product.baseUnit) ?? refuse('invalidProduct', 'A Product needs a Base Unit.')
+        const packLevels = validatePackLevels(standardLevels(product.packLevels))
+        const attributes = validateRegulatoryAttributes(product, countryPack)
+        const kind = validateKind(product.kind, countryPack)
+        refuseClassOnKind(kind, attributes, countryPack)
+        const productId = ids.next()
+        await writeEntries(async (trx, add) => {
+          const { staff } = await requireActor(trx, 'editStockItems')
+          await add('localProductAdded', {
+            ...NOTHING_SAID,
+            productId,
+            businessId: scope.businessId,
+            name,
+            strength: trimmedText(product.strength) || null,
+            form: standardOrNull(product.form),
+            baseUnit,
+            packLevels,
+            ...attributes,
+            ...(kind !== null && { kind }),
+            by: staff.staffMemberId,
+          })
+        })
+        return { productId }
+      },
+
+      /** Only of the business's own products: the Master Catalogue tells its own. */
+      setRegulatoryAttributes: async (set: { productId: string } & Partial<RegulatoryAttributes>) => {
+        const attributes = validateRegulatoryAttributes(set, countryPack)
+        await writeEntries(async (trx, add) => {
+          const { staff } = await requireActor(trx, 'editStockItems')
+          const { productId, source, kind } = await productHere(trx, set.productId)
+          if (source === 'catalogue') {
+            refuse(
+              'catalogueProductLocked',
+              "The regulatory attributes of a Master Catalogue Product can't be changed here.",
+            )
+          }
+          refuseClassOnKind(kind, attributes, countryPack)
+          if (Object.keys(attributes).length === 0) return
+          await add('regulatoryAttributesSet', { productId, ...attributes, by: staff.staffMemberId })
+        })
+        return {}
+      },
+
+      linkBarcode: async (link: { productId: string; packLevel: string; gtin: string }) => {
+        const gtin =
+          normalizeGtin(trimmedText(link.gtin)) ??
+          refuse('invalidBarcode', "A Barcode is a pack's GTIN: 8, 12, 13 or 14 digits.")
+        const asked = trimmedText(link.packLevel)
+        const linked = await writeEntries(async (trx, add) => {
+          const { staff } = await requireActor(trx, 'editStockItems')
+          const { productId, packLevels } = await productHere(trx, link.productId)
+          const level =
+            packLevelNamed(packLevels, asked) ?? refuse('unknownPackLevel', `The Product has no Pack Level "${asked}".`)
+          const isThisPack = ({ product, packLevel, linkedBaseUnits }: BarcodePack): boolean =>
+            product.productId === productId &&
+            samePackLevel(packLevel, level.name) &&
+            (linkedBaseUnits ?? level.baseUnits) === level.baseUnits
+
+          let scanned = await packOfBarcode(trx, scope, gtin)
+          if (scanned && isThisPack(scanned)) return false
+          if (scanned?.linked === null) {
+            refuse('barcodeInCatalogue', 'The Master Catalogue has this Barcode for another pack.')
+          }
+          // Links made on PCs apart stand side by side: each is put right, until the barcode scans as this pack.
+          do {
+            await add('barcodeLinked', {
+              productId,
+              packLevel: level.name,
+              gtin,
+              supersedes: scanned?.linked ?? null,
+              baseUnits: level.baseUnits,
+              by: staff.staffMemberId,
+            })
+            scanned = await packOfBarcode(trx, scope, gtin)
+            if (!scanned) throw new Error("A Barcode linked doesn't scan as its pack.")
+          } while (!isThisPack(scanned))
+          return true
+        })
+        return { linked }
+      },
+
+      /** For catalogue products and one's own alike. A pharmacy that added a pack of that name itself reads its own. */
+      addPackLevel: async ({ productId, packLevel }: { productId: string; packLevel: PackLevel }) => {
+        const { name: given, baseUnits }: Unchecked<PackLevel> = packLevel ?? {}
+        const name = trimmedText(given)
+        if (name === '' || name.length > PACK_LEVEL_NAME_MAX) {
+          refuse('invalidProduct', 'A Pack Level needs a name of at most 100 characters.')
+        }
+        if (!isWholeNumber(baseUnits, 1)) {
+          return refuse('invalidProduct', `Pack Level "${name}" must hold a whole number of Base Units above zero.`)
+        }
+        await writeEntries(async (trx, add) => {
+          const { staff } = await requireActor(trx, 'editStockItems')
+          const product = await productHere(trx, productId)
+          if (packLevelNamed(product.packLevels, name)) {
+            refuse('packLevelTaken', `The Product has a Pack Level "${name}" already.`)
+          }
+          const { staffMemberId: by } = staff
+          await add('packLevelAdded', { productId: product.productId, packLevel: { name, baseUnits }, by })
+        })
+        return {}
+      },
+
+      /** For whoever keeps the Master Catalogue: it changes nothing here. */
+      suggestMedicineClass: async (suggestion: { productId: string; medicineClass: string }) => {
+        const medicineClass =
+          listedOrNull(suggestion.medicineClass ?? null, countryPack.medicineClasses, 'Medicine Class') ??
+          refuse('invalidProduct', 'Suggest one of the Medicine Classes.')
+        const suggested = await writeEntries(async (trx, add) => {
+          const { staff } = await requireActor(trx, 'editStockItems')
+          const { productId, source, kind, medicineClass: held } = await productHere(trx, suggestion.productId)
+          if (source === 'local') refuse('invalidProduct', "A Local Product's Medicine Class is set, not suggested.")
+          refuseClassOnKind(kind, { medicineClass }, countryPack)
+          if (held === medicineClass || (await wasSuggested(trx, productId, medicineClass))) return false
+          await add('medicineClassSuggested', { productId, medicineClass, by: staff.staffMemberId })
+          return true
+        })
+        return { suggested }
+      },
+    },
+  }
+}
+
+/** What a new product is unless more is said of it. */
+const NOTHING_SAID = {
+  strength: null,
+  form: null,
+  medicineClass: null,
+  controlled: false,
+  precursor: false,
+  taxCategory: null,
+} satisfies Partial<LocalProductAdded>
+
+const suggestionOf = prepared((db, p: { product: string; medicineClass: string }) =>
+  db
+    .selectFrom('suggested_classes')
+    .select('position')
+    .where('product_id', '=', p.product)
+    .where('medicine_class', '=', p.medicineClass),
+)
+
+const wasSuggested = async (trx: Transaction, product: string, medicineClass: string): Promise<boolean> =>
+  (await suggestionOf.first(trx, { product, medicineClass })) !== undefined

@@ -1,0 +1,102 @@
+/**
+ * Which of the prices that were ever given for a pack stands.
+ *
+ * Two PCs that were apart may price the same pack. Every price given is kept as an offer, and the same one stands on
+ * every PC, in whatever order they heard of them:
+ * 1. An offer stands as long as the pack holds what it held when it was priced.
+ * 2. A price given when the product was stocked goes before one set at a sale; of each kind the earliest stands.
+ * 3. Whatever else stands at another price is its rival, and someone looks at it.
+ */
+import type { Row } from '../database/table.ts'
+import { byCodeUnits } from '../log/position.ts'
+import { isWholeNumber } from '../vocabulary/checks.ts'
+import { LEVEL_NAME_MAX, LEVELS_MAX } from './kept-levels.ts'
+import { type AddedLevel, levelsRead, type PackLevel, packLevelNamed } from './pack-levels.ts'
+import type { packLevelOffers } from './prices.ts'
+import type { LevelPrice } from './products.ts'
+import { standardWord } from './words.ts'
+
+export type Offer = Row<typeof packLevelOffers>
+
+/** What the entries tell of a stock item's packs. The Master Catalogue is none of it: PCs may hold different copies. */
+export interface KnownLevels {
+  pharmacyId: string
+  /** A local product's own levels; null for a product of the catalogue. */
+  own: readonly PackLevel[] | null
+  kept: readonly PackLevel[]
+  /** The position of the kept list. */
+  keptAt: string | null
+  added: readonly AddedLevel[]
+}
+
+export interface PricedLevel extends PackLevel {
+  /** The position of the offer that named it. */
+  position: string
+}
+
+const OFFERS_READ = 200
+
+const byPosition = (a: Offer, b: Offer): number =>
+  byCodeUnits(a.entry_position, b.entry_position) || a.idx - b.idx || byCodeUnits(a.pack_level, b.pack_level)
+
+/** Packs that are known only because they were priced with their size. */
+export const levelsPriced = (
+  { pharmacyId, own, kept, keptAt, added }: KnownLevels,
+  offers: readonly Offer[],
+): PricedLevel[] => {
+  if (own) return []
+  const sized = offers
+    .filter(offer => offer.base_units !== null && (keptAt === null || offer.entry_position > keptAt))
+    .sort((a, b) => byCodeUnits(a.entry_position, b.entry_position) || byCodeUnits(a.pack_level, b.pack_level))
+  const inTurn = [1, 0].flatMap(base => sized.filter(offer => offer.base === base).slice(0, OFFERS_READ))
+  const priced: PricedLevel[] = []
+  for (const { pack_level: name, base_units: baseUnits, entry_position: position, pharmacy_id } of inTurn) {
+    if (priced.length === LEVELS_MAX) break
+    if (pharmacy_id !== pharmacyId || name === '' || name.length > LEVEL_NAME_MAX) continue
+    if (!isWholeNumber(baseUnits, 1) || packLevelNamed([...kept, ...added, ...priced], name)) continue
+    priced.push({ name, baseUnits, position })
+  }
+  return priced
+}
+
+export interface StandingOffer {
+  offer: Offer
+  /** Its price, then its rivals' from low to high, joined by "/". */
+  state: string
+}
+
+/** The standing offer of each level that has one, by the names under which they were priced. */
+export const standingOffers = (
+  { pharmacyId, own, kept, keptAt, added }: KnownLevels,
+  priced: readonly PackLevel[],
+  offers: readonly Offer[],
+): StandingOffer[] => {
+  const levels = levelsRead({ kept, priced, own: own ?? [], copy: [], added }, pharmacyId)
+  const given = Map.groupBy([...offers].sort(byPosition), offer => offer.pack_level)
+  return [...given].flatMap(([name, offers]) => {
+    const level = packLevelNamed(levels, name)
+    const isPriced = packLevelNamed(priced, name) !== undefined
+    const stands = ({ base, base_units: baseUnits, entry_position: position }: Offer): boolean => {
+      if (!level) return base === 1 && (keptAt === null || position >= keptAt)
+      return baseUnits === null ? !isPriced : baseUnits === level.baseUnits
+    }
+    const standing = offers.filter(stands)
+    const offer = standing.find(({ base }) => base === 1) ?? standing[0]
+    if (!offer) return []
+    const prices = new Set(standing.map(({ price }) => price))
+    prices.delete(offer.price)
+    return [{ offer, state: [offer.price, ...[...prices].sort((a, b) => a - b)].join('/') }]
+  })
+}
+
+/** What the stock item is sold at: the packs priced when it was stocked as they were listed then, and those since. */
+export const priceList = (standing: readonly StandingOffer[]): LevelPrice[] => {
+  const offers = standing.map(({ offer }) => offer).sort(byPosition)
+  const listed = new Set<string>()
+  const first = offers.filter(({ base, pack_level }) => {
+    const word = standardWord(pack_level)
+    return base === 1 && !listed.has(word) && listed.add(word)
+  })
+  const since = offers.filter(({ base }) => base === 0)
+  return [...first, ...since].map(({ pack_level: packLevel, price }) => ({ packLevel, price }))
+}
