@@ -1,5 +1,7 @@
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { openMasterCatalogue, providedMasterCatalogue } from './catalogue/catalogue-copies.ts'
+import { openContributionPages } from './catalogue/contribution-pages.ts'
+import { openLookAlikes } from './catalogue/look-alikes.ts'
 import { openPackLevelChanges } from './catalogue/pack-level-changes.ts'
 import { openPriceReviews, readSetupProgress } from './catalogue/price-reviews.ts'
 import { openPrices } from './catalogue/prices.ts'
@@ -23,6 +25,7 @@ import { openPharmacists } from './medicines/pharmacists.ts'
 import { openRegistrations } from './medicines/registrations.ts'
 import { openChainSplits } from './oversight/chain-splits.ts'
 import { openClockChanges } from './oversight/clock-changes.ts'
+import { openLostChanges } from './oversight/lost-changes.ts'
 import { openPcNames } from './oversight/pc-names.ts'
 import { openRecoveries } from './oversight/recoveries.ts'
 import { checkRetirement, openRetirements } from './oversight/retirements.ts'
@@ -125,10 +128,12 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...settings.queries,
     ...patients.queries,
     ...openProductSearch({ db, scope }).queries,
+    ...openLookAlikes({ db, scope }).queries,
     ...stockItems.queries,
     ...priceReviews.queries,
     ...packLevelChanges.queries,
     ...productMerges.queries,
+    ...openLostChanges({ ...staff, db, pharmacyId: scope.pharmacyId }).queries,
     entries: () => readLog(db),
   }
 
@@ -139,6 +144,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     log,
     rebuildProjections: () => rebuildProjections(db, engine),
     ...(deps.catalogue === 'provided' ? providedMasterCatalogue : openMasterCatalogue({ db, writeEntries })),
+    contributionPages: openContributionPages({ db, businessId: scope.businessId }),
     ...openReattest({ db, timeProofs: timeProofs ?? null, engine }),
     ...openUnsent({ db, deviceId: device.id, writeEntries }),
     ...openClockChanges({ writeEntries }),

@@ -7,7 +7,8 @@ import { prepared } from '../database/prepared.ts'
 import { bigint, type Row, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry, SeenVector } from '../log/entry.ts'
-import { type EntryType, entryType } from '../projections/entry-type.ts'
+import { replayPosition } from '../log/position.ts'
+import type { EntryType } from '../projections/entry-type.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
 import type { PackLevel } from './pack-levels.ts'
@@ -150,12 +151,19 @@ const suggestedClassOf = ({ payload }: Entry<MedicineClassSuggested>, at: string
 type Contributed<P> = (entry: Entry<P>, at: string) => Contribution
 
 /** An entry type whose rows are those of the contribution that it makes. */
-const contributing = <P>(type: Omit<EntryType<P>, 'apply' | 'needs'>, contributed: Contributed<P>): EntryType<P> =>
-  entryType<P>({
-    ...type,
-    needs: 'editStockItems',
-    apply: (trx, entry, position) => applyContribution(trx, contributed(entry, position)),
-  })
+interface ContributingType<P> extends EntryType<P> {
+  readonly contributed: Contributed<P>
+}
+
+const contributing = <P>(
+  type: Omit<EntryType<P>, 'apply' | 'needs'>,
+  contributed: Contributed<P>,
+): ContributingType<P> => ({
+  ...type,
+  needs: 'editStockItems',
+  contributed,
+  apply: (trx, entry, position) => applyContribution(trx, contributed(entry, position)),
+})
 
 export const contributionEntries = {
   localProductAdded: contributing<LocalProductAdded>({ version: 3 }, localProductOf),
@@ -166,6 +174,17 @@ export const contributionEntries = {
   barcodeLinked: contributing<BarcodeLinked>({ version: 1 }, barcodeOf),
   packLevelAdded: contributing<PackLevelAdded>({ version: 1 }, packLevelOf),
   medicineClassSuggested: contributing<MedicineClassSuggested>({ version: 1 }, suggestedClassOf),
+}
+
+export const CONTRIBUTION_TYPES = Object.keys(contributionEntries)
+
+const contributingTypes: ReadonlyMap<string, ContributingType<never>> = new Map(Object.entries(contributionEntries))
+
+/** What the entry contributes, unless a newer program than this one wrote it. */
+export const contributionOf = (entry: Entry): Contribution | null => {
+  const type = contributingTypes.get(entry.type)
+  if (!type || entry.version > type.version) return null
+  return type.contributed(entry as Entry<never>, replayPosition(entry))
 }
 
 export const applyContribution = async (trx: Transaction, fact: Contribution): Promise<void> => {

@@ -1,3 +1,4 @@
+import { reapplyContributionPages } from '../catalogue/contribution-pages.ts'
 import { createProjections, dropProjections } from '../database/schema.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import { readMeta, writeMeta } from '../log/core-meta.ts'
@@ -19,6 +20,7 @@ export const replayLog = async (trx: Transaction, engine: ProjectionEngine): Pro
   await dropProjections(trx)
   await createProjections(trx)
   for await (const entry of entriesInOrder(trx)) await engine.projectLogged(trx, entry)
+  await reapplyContributionPages(trx)
 }
 
 export const rebuildProjections = (db: Db, engine: ProjectionEngine): Promise<void> =>

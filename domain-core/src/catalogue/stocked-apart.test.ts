@@ -1,0 +1,219 @@
+import { type Happening, hearInEveryOrder, openPc, PHARMACY, type PharmacyPc } from '@corvessa/testing'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { LevelPrice } from './products.ts'
+
+/** What a stock item stands on and is sold at, and which of its prices wait for review, as they are seen. */
+interface Case {
+  deeds: Happening[]
+  stands: Record<string, string>
+  waits?: string[]
+}
+
+let listener: PharmacyPc
+beforeAll(async () => {
+  listener = await openPc('listener')
+})
+afterAll(() => listener.close())
+
+const { pharmacyId, businessId } = PHARMACY
+
+type Packs = Record<string, number>
+const levelsOf = (packs: Packs) => Object.entries(packs).map(([name, baseUnits]) => ({ name, baseUnits }))
+
+/** Prices by pack; the sizes are those of the packs given. */
+const stocks = (stockItemId: string, prices: Packs, packs: Packs, more: object = {}) => ({
+  type: 'stockItemAdded',
+  version: 2,
+  payload: {
+    stockItemId,
+    productId: `product of ${stockItemId}`,
+    prices: Object.entries(prices).map(([packLevel, price]) => ({ packLevel, price, baseUnits: packs[packLevel] })),
+    levels: levelsOf(packs),
+    ...more,
+  },
+})
+const prices = (packLevel: string, price: number, baseUnits: number) => ({
+  type: 'packLevelPriced',
+  version: 1,
+  payload: { pharmacyId, stockItemId: 'x', packLevel, price, baseUnits },
+})
+const accepts = (packs: Packs) => ({
+  type: 'packLevelsAccepted',
+  version: 1,
+  payload: { stockItemId: 'x', levels: levelsOf(packs) },
+})
+const addsProduct = (productId: string, packs: Packs) => ({
+  type: 'localProductAdded',
+  version: 3,
+  payload: {
+    productId,
+    businessId,
+    name: 'Gauze',
+    strength: null,
+    form: null,
+    baseUnit: 'piece',
+    packLevels: levelsOf(packs),
+  },
+})
+const merges = (stockItemId: string, productId: string, packs: Packs = { box: 10 }) => ({
+  type: 'productMerged',
+  version: 1,
+  payload: { stockItemId, localProductId: `product of ${stockItemId}`, productId, levels: levelsOf(packs) },
+})
+const hires = (staffMemberId: string, roleIds: string[], owner = false) => ({
+  type: 'staffMemberAdded',
+  version: 1,
+  payload: {
+    staffMemberId,
+    businessId,
+    name: staffMemberId,
+    owner,
+    pharmacyId,
+    roleIds,
+    pinHash: 'hash',
+    pinIsOneTime: true,
+    by: null,
+  },
+})
+const defines = (permissions: string[]) => ({
+  type: 'roleDefined',
+  version: 1,
+  payload: { roleId: 'keeper', businessId, name: 'Keeper', permissions, by: null },
+})
+const allows = (permissions: string[], previousPermissions: string[]) => ({
+  type: 'roleChanged',
+  version: 2,
+  payload: { roleId: 'keeper', permissions, previousPermissions },
+})
+
+const OWNERS = ['a', 'b', 'c'].map((pc): Happening => ({ pc: 'a', at: 0, does: hires(pc, [], true) }))
+
+const cases: Record<string, Case> = {
+  'the earlier of two first prices set at sales stands, and the other is its rival': {
+    deeds: [
+      { pc: 'a', at: 1, does: stocks('x', { box: 4500 }, { box: 100, strip: 10 }) },
+      { pc: 'b', at: 2, does: prices('strip', 700, 10) },
+      { pc: 'c', at: 3, does: prices('strip', 650, 10) },
+    ],
+    stands: { x: 'box 4500, strip 700' },
+    waits: ['strip 700/650'],
+  },
+  'a product stocked on two PCs is one stock item at the prices of the first, and of the second where it had none': {
+    deeds: [
+      { pc: 'a', at: 1, does: stocks('x', { box: 4500 }, { box: 100, strip: 10 }) },
+      { pc: 'b', at: 2, does: stocks('x', { strip: 600, box: 4400 }, { box: 100, strip: 10 }) },
+      { pc: 'c', at: 3, does: stocks('x', { box: 4500 }, { box: 100, strip: 10 }) },
+    ],
+    stands: { x: 'box 4500, strip 600' },
+    waits: ['box 4500/4400'],
+  },
+  'a price given when it was stocked goes before an earlier one set at a sale': {
+    deeds: [
+      { pc: 'b', at: 1, does: prices('box', 4000, 100) },
+      { pc: 'a', at: 2, does: stocks('x', { box: 4500 }, { box: 100 }) },
+    ],
+    stands: { x: 'box 4500' },
+    waits: ['box 4500/4000'],
+  },
+  'a pack that changed its size has no price until it is priced again': {
+    deeds: [
+      { pc: 'a', at: 1, does: stocks('x', { box: 4500, strip: 600 }, { box: 100, strip: 10 }) },
+      { pc: 'b', at: 2, does: accepts({ box: 120, strip: 10 }) },
+    ],
+    stands: { x: 'strip 600' },
+  },
+  'and its first price again once it holds what it held': {
+    deeds: [
+      { pc: 'a', at: 1, does: stocks('x', { box: 4500, strip: 600 }, { box: 100, strip: 10 }) },
+      { pc: 'b', at: 2, does: accepts({ box: 120, strip: 10 }) },
+      { pc: 'b', at: 3, does: prices('box', 5000, 120) },
+      { pc: 'c', at: 4, does: accepts({ box: 100, strip: 10 }) },
+    ],
+    stands: { x: 'box 4500, strip 600' },
+  },
+  'a pack priced under two spellings is listed once': {
+    deeds: [
+      { pc: 'b', at: 1, does: stocks('x', { Boxes: 4500 }, { Boxes: 100 }) },
+      { pc: 'a', at: 2, does: stocks('x', { box: 4400 }, { box: 100 }) },
+    ],
+    stands: { x: 'Boxes 4500' },
+  },
+  'prices of who was given the right elsewhere need no review': {
+    deeds: [
+      { pc: 'a', at: 0, does: defines(['sell']) },
+      { pc: 'a', at: 0, does: hires('esi', ['keeper']) },
+      { pc: 'a', at: 1, does: allows(['sell', 'editStockItems'], ['sell']) },
+      { pc: 'b', at: 2, does: stocks('x', { box: 4500 }, { box: 100 }, { by: 'esi' }) },
+    ],
+    stands: { x: 'box 4500' },
+  },
+  'those of who had lost it do': {
+    deeds: [
+      { pc: 'a', at: 0, does: defines(['sell', 'editStockItems']) },
+      { pc: 'a', at: 0, does: hires('esi', ['keeper']) },
+      { pc: 'b', at: 1, does: stocks('x', { box: 4500 }, { box: 100 }, { by: 'esi' }) },
+      { pc: 'a', at: 2, does: allows(['sell'], ['sell', 'editStockItems']) },
+      { pc: 'b', at: 3, does: stocks('y', { box: 900 }, { box: 100 }, { by: 'esi' }) },
+    ],
+    stands: { x: 'box 4500', y: 'box 900' },
+    waits: ['box 900'],
+  },
+  "a local product's stock item is sold by the product's packs, and by those it had when it was merged": {
+    deeds: [
+      { pc: 'a', at: 1, does: addsProduct('product of x', { box: 10 }) },
+      { pc: 'a', at: 2, does: stocks('x', { box: 4500 }, { box: 10 }, { levels: undefined }) },
+      { pc: 'b', at: 3, does: merges('x', 'listed') },
+    ],
+    stands: { 'x on listed': 'box 4500' },
+  },
+  'of two stock items merged onto one product the earlier follows it': {
+    deeds: [
+      { pc: 'a', at: 1, does: stocks('x', { box: 100 }, { box: 10 }) },
+      { pc: 'b', at: 1, does: stocks('y', { box: 200 }, { box: 10 }) },
+      { pc: 'b', at: 3, does: merges('y', 'listed') },
+      { pc: 'c', at: 2, does: merges('x', 'listed') },
+    ],
+    stands: { 'x on listed': 'box 100', y: 'box 200' },
+  },
+  'whoever stocked the product itself keeps it from all who were merged onto it': {
+    deeds: [
+      { pc: 'a', at: 1, does: stocks('x', { box: 100 }, { box: 10 }) },
+      { pc: 'b', at: 2, does: merges('x', 'listed') },
+      { pc: 'c', at: 3, does: stocks('z', { box: 300 }, { box: 10 }, { productId: 'listed' }) },
+    ],
+    stands: { x: 'box 100', 'z on listed': 'box 300' },
+  },
+  'who leaves a product for one that it was merged onto earlier makes room for the next': {
+    deeds: [
+      { pc: 'a', at: 1, does: stocks('x', { box: 100 }, { box: 10 }) },
+      { pc: 'a', at: 1, does: stocks('y', { box: 200 }, { box: 10 }) },
+      { pc: 'b', at: 3, does: merges('x', 'listed') },
+      { pc: 'b', at: 4, does: merges('y', 'listed') },
+      { pc: 'c', at: 2, does: merges('x', 'another') },
+    ],
+    stands: { 'x on another': 'box 100', 'y on listed': 'box 200' },
+  },
+}
+
+const stockItems = async () => {
+  const items = await listener.db.selectFrom('stock_items').selectAll().orderBy('id').execute()
+  return Object.fromEntries(
+    items.map(({ id, product_id, prices }) => {
+      const list: LevelPrice[] = JSON.parse(prices)
+      const where = product_id === `product of ${id}` ? id : `${id} on ${product_id}`
+      return [where, list.map(({ packLevel, price }) => `${packLevel} ${price}`).join(', ')]
+    }),
+  )
+}
+
+const waiting = async () => {
+  const prices = await listener.db.selectFrom('pack_level_prices').selectAll().where('review', '=', 1).execute()
+  return prices.map(({ pack_level, state }) => `${pack_level} ${state}`).sort()
+}
+
+test.each(Object.entries(cases))('%s', async (_, { deeds, stands, waits = [] }) => {
+  await hearInEveryOrder(listener, [...OWNERS, ...deeds], async order => {
+    expect(await stockItems(), order).toEqual(stands)
+    expect(await waiting(), order).toEqual(waits)
+  })
+})
