@@ -1,9 +1,8 @@
 /** A counter for one test: the running program, on a PC that was set up without the cloud and has nobody yet. */
-import { readFile } from 'node:fs/promises'
-import { createRequire } from 'node:module'
 import path from 'node:path'
 import { openDesktop } from '@corvessa/shell'
 import { type RunningProgram, startProgram } from '@corvessa/testing/program'
+import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import { loadOrCreateDeviceSecrets } from '../src/main/sealed-device.ts'
@@ -33,11 +32,9 @@ export const press = async (page: Page, ...keys: string[]): Promise<void> => {
   }
 }
 
-const axe = await readFile(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
-
 /** Everyone can use what the page shows now, and nothing of it is cut off at the window's side. */
 export const expectUsable = async (page: Page): Promise<void> => {
-  await page.evaluate(axe)
+  await page.evaluate(axe.source)
   const faults: unknown = await page.evaluate(
     'axe.run().then(({ violations }) => violations.map(({ id, nodes }) => [id, ...nodes.map(({ target }) => target.join())]))',
   )

@@ -22,6 +22,15 @@ const person = (staffMemberId: string, name: string) => ({
   lockedUntil: null,
 })
 const staff = [person('ama', 'Ama Mensah'), person('kofi', 'Kofi Addo'), person('kwame', 'Kwame Owusu')]
+const owner = {
+  staffMemberId: 'ama',
+  name: 'Ama Mensah',
+  owner: true,
+  roleNames: [],
+  permissions: PERMISSIONS,
+  readsDispensing: true,
+  mustChangePin: false,
+}
 const ready: DeviceStatus = { kind: 'ready', registered: true, ownerToSetUp: null }
 
 /** What the request asks, by the name of its command or query where it has one. */
@@ -129,19 +138,31 @@ test('an Owner from signing up proves who they are before they choose a PIN', as
   await expectUsable(page)
 })
 
-test('tabs that the window has no room for stand in a menu, worked by keyboard', async () => {
-  const session = {
-    staffMemberId: 'ama',
-    name: 'Ama Mensah',
-    owner: true,
-    roleNames: [],
-    permissions: PERMISSIONS,
-    readsDispensing: true,
-    mustChangePin: false,
-  }
+test('a badge says what waits now, whatever an earlier question is answered late', async () => {
+  const early = Promise.withResolvers<void>()
+  let asked = 0
   const page = await openCounterPage(browser, {
     status: ready,
-    answer: request => ({ session, ownChain: { state: 'ok' } })[nameOf(request)],
+    answer: async request => {
+      if (nameOf(request) !== 'pricesToReview') return { session: owner, ownChain: { state: 'ok' } }[nameOf(request)]
+      if (asked++ > 0) return { total: 1 }
+      await early.promise
+      return { total: 7 }
+    },
+  })
+  await page.getByRole('heading', { name: 'Sale' }).waitFor()
+  await press(page, 'Control+4')
+  await page.getByRole('tab', { name: 'Prices to review, 1 price to review' }).waitFor()
+  early.resolve()
+  await press(page, 'Control+1')
+  await page.getByRole('button', { name: 'Stock, 1 price to review' }).waitFor()
+  await expectUsable(page)
+})
+
+test('tabs that the window has no room for stand in a menu, worked by keyboard', async () => {
+  const page = await openCounterPage(browser, {
+    status: ready,
+    answer: request => ({ session: owner, ownChain: { state: 'ok' } })[nameOf(request)],
   })
   const tabs = page.getByRole('navigation').getByRole('button')
   const more = page.getByRole('button', { name: /^More/ })

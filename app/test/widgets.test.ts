@@ -135,3 +135,13 @@ test('a number is kept when it can be, and stays as typed when it could not', as
   await page.getByRole('button', { name: 'Clear' }).click()
   expect(await level.inputValue()).toBe('')
 })
+
+test('a notice comes with the rows that it speaks of, and goes with its own area', async () => {
+  const rows = () => page.getByLabel('Rows').textContent()
+  await page.getByRole('button', { name: 'Add a row' }).click()
+  expect(await rows()).toBe('1 ')
+  await arrive()
+  await page.getByLabel('Rows').getByText('2 Added.').waitFor()
+  await page.getByRole('button', { name: 'Leave another area' }).click()
+  expect(await rows()).toBe('2 Added.')
+})

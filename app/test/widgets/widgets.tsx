@@ -12,6 +12,7 @@ import { NumberSetting } from '../../src/page/inputs/number-setting.tsx'
 import { ChoicePicker } from '../../src/page/keys/choice-picker.tsx'
 import { useHoldUntilReady, useKeyHold } from '../../src/page/keys/use-key-hold.ts'
 import { useWindowKeys } from '../../src/page/keys/use-window-keys.ts'
+import { useAreaNotice } from '../../src/page/reads/notices.ts'
 import '../../src/page/look/fonts.css'
 import '../../src/page/look/tokens.css'
 import '../../src/page/look/pieces.css'
@@ -95,6 +96,32 @@ const Amount = () => {
   )
 }
 
+const List = () => {
+  const [rows, setRows] = useState(1)
+  const [reading, setReading] = useState(false)
+  const { noticeOf, sayOf } = useAreaNotice<string>(!reading)
+  const add = async () => {
+    sayOf('list', 'added')('Added.', { afterRead: true })
+    setReading(true)
+    await later()
+    setRows(rows + 1)
+    setReading(false)
+  }
+  return (
+    <>
+      <button type="button" className="button" onClick={() => void add()}>
+        Add a row
+      </button>
+      <button type="button" className="button" onClick={() => sayOf('list', 'other')(null)}>
+        Leave another area
+      </button>
+      <output aria-label="Rows">
+        {rows} {noticeOf('list', 'added')}
+      </output>
+    </>
+  )
+}
+
 const Widgets = () => {
   const [open, setOpen] = useState<'question' | 'form' | 'approval' | null>(null)
   const [said, setSaid] = useState('')
@@ -150,6 +177,7 @@ const Widgets = () => {
           }}
         />
         <Amount />
+        <List />
         <p>
           {Object.keys(iconPaths).map(name => (
             <Icon key={name} name={name as IconName} size={28} />

@@ -3,11 +3,11 @@ import { t } from '../../shared/texts/index.ts'
 import { modalDialogOpen } from '../inputs/dialogs.tsx'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
 import { initialsOf, roleLine } from '../signin/people.ts'
+import { useBadgeCounts } from './badges.ts'
 import {
   badgeCount,
   badgeTexts,
   FOLDED_SCREENS,
-  NOTHING_TO_LOOK_AT,
   permittedScreen,
   type ScreenId,
   screenForTab,
@@ -34,7 +34,7 @@ interface SignedInShellProps {
 export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   const [current, setCurrent] = useState<ScreenId>('sale')
   const [remembered, setRemembered] = useState<Partial<Record<TabId, ScreenId>>>({})
-  const counts = NOTHING_TO_LOOK_AT
+  const { counts, refresh } = useBadgeCounts(session)
 
   const shown = permittedScreen(current, session)
   const tabs = visibleTabs(session)
@@ -43,6 +43,7 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   const goTo = (screen: ScreenId) => {
     setCurrent(screen)
     setRemembered(before => ({ ...before, [tabOfScreen(screen)]: screen }))
+    refresh()
   }
 
   const pickTab = (tab: TabId) => {
