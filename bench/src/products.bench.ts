@@ -58,6 +58,9 @@ for (const text of ['p', 'a', 'par', '500', 'amoxicillin 500', 'nosuch']) {
 const scan = () => core.query({ type: 'productByBarcode', gtin: gtinOf(chance.below(20_000) * 2) })
 measure('scan', { value: await medianTime(500, scan), unit: 'ms', raw: await rawRead(1) })
 
+const openProduct = () => core.query({ type: 'product', productId: chance.pick(ids) })
+measure('product-page', { value: await medianTime(500, openProduct), unit: 'ms', raw: await rawRead(1) })
+
 /** How long a new copy takes, and how long the counter waits at most for the answer to a scan meanwhile. */
 const loadBesideScans = async (name: string, serial: number, changed: (at: number) => boolean) => {
   const products = copy.products.map((product, at) =>

@@ -162,9 +162,14 @@ const pageWith = (db: Db, after: number) =>
     .limit(1)
     .executeTakeFirst()
 
+/** None in a page that cannot be read: it must not keep the records from opening. */
 const itemsIn = (text: string): unknown[] => {
-  const page: unknown = JSON.parse(text)
-  return isRecord(page) && Array.isArray(page.items) ? page.items : []
+  try {
+    const page: unknown = JSON.parse(text)
+    return isRecord(page) && Array.isArray(page.items) ? page.items : []
+  } catch {
+    return []
+  }
 }
 
 export interface ContributionPage {
