@@ -14,7 +14,7 @@ import type { Entry } from '../log/entry.ts'
 import { PERMISSIONS } from '../people/permissions.ts'
 import type { Step } from '../projections/engine.ts'
 import type { EntryType, Needs } from '../projections/entry-type.ts'
-import { flagDerived } from './exceptions.ts'
+import { flagDerived, unflagDerived } from './exceptions.ts'
 import { againstAction, type RightsSpan, rightsSpans } from './staff-rights.ts'
 
 /** Everything that anyone did or approved, with the right it needed. */
@@ -145,15 +145,14 @@ const holdersOf = prepared((db, p: { role: string }) =>
     .orderBy('pharmacy_id'),
 )
 
-const flag = async (trx: Transaction, action: Action, span: RightsSpan): Promise<void> => {
-  const against = againstAction(span, action.needs as Needs)
-  if (against === null) return
-  const { entry_id, staff_member_id, at, device_id, position, entry_type } = action
-  const raiser = { correctedTime: at, deviceId: device_id }
-  await flagDerived(trx, `afterRemoval:${entry_id}:${staff_member_id}`, raiser, position, {
+const flagIdOf = ({ entry_id, staff_member_id }: Action): string => `afterRemoval:${entry_id}:${staff_member_id}`
+
+const flag = async (trx: Transaction, action: Action, against: string): Promise<void> => {
+  const raiser = { correctedTime: action.at, deviceId: action.device_id }
+  await flagDerived(trx, flagIdOf(action), raiser, action.position, {
     kind: 'actionAfterRemoval',
-    staffMemberId: staff_member_id,
-    subject: entry_type,
+    staffMemberId: action.staff_member_id,
+    subject: action.entry_type,
     detail: against,
   })
 }
@@ -161,23 +160,36 @@ const flag = async (trx: Transaction, action: Action, span: RightsSpan): Promise
 const judgeOne = async (trx: Transaction, action: Action): Promise<void> => {
   const spans = await spansOf(trx, { staff: action.staff_member_id, pharmacy: action.pharmacy_id })
   const span = spans.findLast(({ from }) => from <= action.position)
-  if (span) await flag(trx, action, span)
+  const against = span ? againstAction(span, action.needs as Needs) : null
+  if (against !== null) await flag(trx, action, against)
 }
 
+/** Only what was not allowed is read, however much was done, and only what is another than before is written. */
 const judgeFrom = async (trx: Transaction, holder: Holder, from: string): Promise<void> => {
-  await dropFlags(trx, { ...holder, from })
+  if (!(await actionsFrom.first(trx, { ...holder, from }))) return
+  const standing = new Map((await flagsOf(trx, { staff: holder.staff, from })).map(row => [row.entry_id, row.detail]))
   const spans = await spansOf(trx, holder)
   for (const [place, span] of spans.entries()) {
     const upTo = spans[place + 1]?.from ?? END
     if (upTo <= from) continue
-    // Only what was not allowed is read, however much was done.
     const fine = [...PERMISSIONS, 'owner' as const].filter(needs => againstAction(span, needs) === null)
     const range = { ...holder, from: span.from > from ? span.from : from, upTo }
     const actions = span.removed
       ? await actionsIn(trx, range)
       : await actionsBeyond(trx, { ...range, fine: JSON.stringify(fine) })
-    for (const action of actions) await flag(trx, action, span)
+    for (const action of actions) {
+      const id = flagIdOf(action)
+      const against = againstAction(span, action.needs as Needs)
+      const held = standing.get(id)
+      if (held === against || against === null) standing.delete(id)
+      else {
+        if (held !== undefined) await unflagDerived(trx, id)
+        standing.delete(id)
+        await flag(trx, action, against)
+      }
+    }
   }
+  for (const id of standing.keys()) await unflagDerived(trx, id)
 }
 
 /** After every position. */
@@ -198,15 +210,22 @@ const actionsBetween = (db: Transaction | Parameters<typeof textsIn>[0], p: Hold
     .where('position', '>=', p.from)
     .where('position', '<', p.upTo)
 
-const dropFlags = prepared((db, p: Holder & { from: string }) =>
+const actionsFrom = prepared((db, p: Holder & { from: string }) =>
   db
-    .deleteFrom('exceptions')
-    .where('entry_id', 'in', eb =>
-      eb
-        .selectFrom('staff_actions')
-        .select(sql<string>`'afterRemoval:' || entry_id || ':' || staff_member_id`.as('id'))
-        .where('staff_member_id', '=', p.staff)
-        .where('pharmacy_id', '=', p.pharmacy)
-        .where('position', '>=', p.from),
-    ),
+    .selectFrom('staff_actions')
+    .select('position')
+    .where('staff_member_id', '=', p.staff)
+    .where('pharmacy_id', '=', p.pharmacy)
+    .where('position', '>=', p.from)
+    .limit(sql.lit(1)),
+)
+
+const flagsOf = prepared((db, p: { staff: string; from: string }) =>
+  db
+    .selectFrom('exceptions')
+    .select(['entry_id', 'detail'])
+    // As written in the index of just these flags.
+    .where('kind', '=', sql.lit('actionAfterRemoval' as const))
+    .where('staff_member_id', '=', p.staff)
+    .where('position', '>=', p.from),
 )
