@@ -31,6 +31,8 @@ const desktop = openDesktop({
   userData: switchValue(process.argv, 'user-data-dir'),
   dialogAnswer: switchValue(process.argv, 'dialog-answer'),
 })
+// The writer's code is compiled once, not at each start: that takes longer than opening the records.
+process.env.NODE_COMPILE_CACHE ??= path.join(desktop.paths.userData, 'compiled')
 const flags = runFlags(desktop.packaged, desktop.args, process.env.CORVESSA_CLOUD_URL)
 const { argv } = flags
 const hidden = windowMode(argv) === 'hidden'
