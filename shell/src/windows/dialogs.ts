@@ -45,12 +45,15 @@ const mustExist = 0x1800
 
 export const askForFile = async (question: FileQuestion & { folder: string }): Promise<string | null> => {
   const save = question.mode === 'save'
-  const chosen = Buffer.alloc(65_536)
+  // Both texts lie in one buffer, which is read at the end: so neither goes while the dialog is open.
+  const filter = Buffer.from(`${question.kind}\0*.${question.extension}\0\0`, 'utf16le')
+  const texts = Buffer.concat([Buffer.alloc(65_536), filter])
+  const chosen = texts.subarray(0, 65_536)
   chosen.write(question.name, 'utf16le')
   const asked = {
     lStructSize: koffi.sizeof('OPENFILENAMEW'),
     hwndOwner: getForegroundWindow(), // the program's window: the user has just worked in it
-    lpstrFilter: Buffer.from(`${question.kind}\0*.${question.extension}\0\0`, 'utf16le'),
+    lpstrFilter: texts.subarray(chosen.length),
     nFilterIndex: 1,
     lpstrFile: chosen,
     nMaxFile: chosen.length / 2,
@@ -64,8 +67,7 @@ export const askForFile = async (question: FileQuestion & { folder: string }): P
     const call = save ? getSaveFile : getOpenFile
     call.async(asked, (error: Error | null, answer: boolean) => (error ? reject(error) : resolve(answer)))
   })
-  // Read through `asked`, which so keeps all its texts in memory until here.
-  return answered ? (asked.lpstrFile.toString('utf16le').split('\0')[0] ?? null) : null
+  return answered ? (chosen.toString('utf16le').split('\0')[0] ?? null) : null
 }
 
 export const errorBox = (title: string, text: string): Promise<void> => {
