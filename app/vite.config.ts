@@ -9,7 +9,9 @@ export default defineConfig({
   plugins: [react()],
   build: {
     outDir: `${import.meta.dirname}/dist/page`,
-    emptyOutDir: true,
+    // Each file keeps its name and is written over: a program that runs meanwhile still finds all of its page.
+    emptyOutDir: false,
+    rolldownOptions: { output: { entryFileNames: '[name].js', assetFileNames: '[name][extname]' } },
     // The window is always as new as the program; what older browsers need would only be read and run at each start.
     target: 'esnext',
     modulePreload: { polyfill: false },

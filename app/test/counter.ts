@@ -32,12 +32,33 @@ export const press = async (page: Page, ...keys: string[]): Promise<void> => {
   }
 }
 
-/** Everyone can use what the page shows now, and nothing of it is cut off at the window's side. */
+/** The usual window, the smallest, and the usual one at 150 % scaling. */
+const WINDOWS = [
+  { width: 911, height: 464 },
+  { width: 1024, height: 640 },
+  { width: 1366, height: 696 },
+]
+
+/** Everyone can use what the page shows now. */
 export const expectUsable = async (page: Page): Promise<void> => {
   await page.evaluate(axe.source)
   const faults: unknown = await page.evaluate(
     'axe.run().then(({ violations }) => violations.map(({ id, nodes }) => [id, ...nodes.map(({ target }) => target.join())]))',
   )
   expect(faults).toEqual([])
-  expect(await page.evaluate(() => document.documentElement.scrollWidth - innerWidth)).toBeLessThanOrEqual(0)
+}
+
+/** The same in every window, with nothing cut off at its side. */
+export const expectUsableInEveryWindow = async (page: Page): Promise<void> => {
+  for (const size of WINDOWS) {
+    await page.setViewportSize(size)
+    await expectUsable(page)
+    const cutOff = await page.evaluate(() =>
+      [...document.querySelectorAll('html, body *')]
+        .filter(part => part.scrollWidth > part.clientWidth + 1)
+        .filter(part => part.matches('html') || getComputedStyle(part).overflowX !== 'visible')
+        .map(part => part.className),
+    )
+    expect(cutOff).toEqual([])
+  }
 }

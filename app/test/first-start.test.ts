@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Counter, expectUsable, press, startCounter } from './counter.ts'
+import { type Counter, expectUsableInEveryWindow, press, startCounter } from './counter.ts'
 
 let userData: string
 let counter: Counter
@@ -23,7 +23,7 @@ test('a pharmacy’s first day, worked by keyboard alone', async () => {
   const { page } = counter
 
   await heading('Set up the first Owner')
-  await expectUsable(page)
+  await expectUsableInEveryWindow(page)
   await press(page, 'Enter')
   await alert('Type your name.')
   await press(page, 'Ama Mensah', 'Tab', '12345678', 'Tab', '12', 'Enter')
@@ -33,10 +33,10 @@ test('a pharmacy’s first day, worked by keyboard alone', async () => {
   await press(page, '4071', 'Tab', '4071', 'Enter')
 
   await heading('Sale')
-  await expectUsable(page)
+  await expectUsableInEveryWindow(page)
   await press(page, 'Control+4')
   await heading('Products')
-  await expectUsable(page)
+  await expectUsableInEveryWindow(page)
 
   const added = await page.evaluate(() =>
     corvessaWriter.call({
@@ -51,7 +51,7 @@ test('a pharmacy’s first day, worked by keyboard alone', async () => {
   await heading('Who’s at the counter?')
   await press(page, 'ko', 'Enter', '5838', 'Backspace', '9', 'Enter')
   await heading('Choose your own PIN')
-  await expectUsable(page)
+  await expectUsableInEveryWindow(page)
   await press(page, '1212', 'Enter')
   await alert('That PIN is too easy to guess. Choose another.')
   await press(page, '6204', 'Enter')
@@ -75,16 +75,16 @@ test('too many wrong PINs lock a person out, and the screen says for how long', 
   await page.getByRole('button', { name: 'Switch staff' }).focus()
   await press(page, 'Enter')
   await page.getByRole('button', { name: 'Kofi Addo' }).waitFor()
-  await expectUsable(page)
+  await expectUsableInEveryWindow(page)
   await press(page, 'add', 'Enter')
   for (const left of ['4 tries', '3 tries', '2 tries', '1 try']) {
     await press(page, '9999', 'Enter')
     await alert(`Wrong PIN. ${left} left before a 5-minute lock.`)
   }
-  await expectUsable(page)
+  await expectUsableInEveryWindow(page)
   await press(page, '9999', 'Enter')
   await page.getByText(/^Unlocks in (5:00|4:5\d)$/).waitFor()
-  await expectUsable(page)
+  await expectUsableInEveryWindow(page)
   await press(page, 'Escape')
   await page.getByRole('button', { name: /^Kofi Addo.*Locked until \d\d:\d\d$/ }).waitFor()
 

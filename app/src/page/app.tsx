@@ -9,23 +9,30 @@ import { SessionGate } from './gate/session-gate.tsx'
  * is, the main process loads the page again.
  */
 export const App = () => {
-  const [status, setStatus] = useState<DeviceStatus | 'unknown' | null>(null)
+  const [status, setStatus] = useState<DeviceStatus | { kind: 'unknown' } | null>(null)
 
   useEffect(() => {
     let shown = true
     void callDevice({ kind: 'status' }).then(answer => {
-      if (shown) setStatus(answer.ok ? answer.status : 'unknown')
+      if (shown) setStatus(answer.ok ? answer.status : { kind: 'unknown' })
     })
     return () => {
       shown = false
     }
   }, [])
 
-  if (status === null) return null
-  if (status !== 'unknown' && status.kind === 'ready') {
-    return <SessionGate registered={status.registered} ownerToSetUp={status.ownerToSetUp} />
+  switch (status?.kind) {
+    case undefined:
+      return null
+    case 'ready':
+      return <SessionGate registered={status.registered} ownerToSetUp={status.ownerToSetUp} />
+    case 'unregistered':
+    case 'pairing':
+    case 'replaceOrAdd':
+      return <WelcomePlace />
+    default:
+      return <CantStartScreen />
   }
-  return status === 'unknown' ? <CantStartScreen /> : <WelcomePlace />
 }
 
 const CantStartScreen = () => (

@@ -1,4 +1,5 @@
-import { type SyntheticEvent, useState } from 'react'
+import { type SyntheticEvent, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { type PlainMessageKey, t } from '../../shared/texts/index.ts'
 import { callDevice } from '../clients/device-client.ts'
 import { Field } from '../inputs/field.tsx'
@@ -17,6 +18,7 @@ const FAILURE_KEYS: Partial<Record<string, PlainMessageKey>> = {
 
 /** Before they choose the first PIN of this PC, the Owner proves who they are with their password. */
 export const OwnerVerify = ({ name, onVerified }: { name: string; onVerified: () => void }) => {
+  const box = useRef<HTMLInputElement>(null)
   const [email, setEmail] = useState('')
   const [password, setPassword] = useState('')
   const [notice, setNotice] = useState<string | null>(null)
@@ -29,9 +31,13 @@ export const OwnerVerify = ({ name, onVerified }: { name: string; onVerified: ()
     setBusy(true)
     setNotice(null)
     const answer = await callDevice({ kind: 'verifyOwner', email: email.trim(), password })
-    setBusy(false)
-    if (answer.ok) onVerified()
-    else setNotice(t(FAILURE_KEYS[answer.failure.code] ?? 'welcome.internal'))
+    if (answer.ok) return onVerified()
+    flushSync(() => {
+      setBusy(false)
+      setNotice(t(FAILURE_KEYS[answer.failure.code] ?? 'welcome.internal'))
+    })
+    // The boxes were out of reach while it was checked, and lost the focus.
+    box.current?.select()
   }
 
   const typing = (take: (text: string) => void) => (text: string) => {
@@ -46,6 +52,7 @@ export const OwnerVerify = ({ name, onVerified }: { name: string; onVerified: ()
         <p className="intro">{t('setup.ownerSignInIntro', { name })}</p>
         <Field
           label={t('signup.email')}
+          ref={box}
           type="email"
           autoFocus
           value={email}

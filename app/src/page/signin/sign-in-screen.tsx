@@ -156,7 +156,8 @@ export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInS
 
   return (
     <main className="sign-in">
-      <section className="sign-in-people">
+      {/* While no name can be picked, the list is still there to be looked through by keyboard. */}
+      <section className="sign-in-people" tabIndex={changing ? 0 : undefined}>
         <h1>{t('signin.title')}</h1>
         <p className="intro">{t('signin.intro')}</p>
         <PeopleGrid
