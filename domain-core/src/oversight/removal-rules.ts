@@ -15,7 +15,7 @@ import { PERMISSIONS } from '../people/permissions.ts'
 import type { Step } from '../projections/engine.ts'
 import type { EntryType, Needs } from '../projections/entry-type.ts'
 import { flagDerived, unflagDerived } from './exceptions.ts'
-import { againstAction, type RightsSpan, rightsSpans } from './staff-rights.ts'
+import { againstAction, type RightsSpan, type RoleRow, rightsSpans } from './staff-rights.ts'
 
 /** Everything that anyone did or approved, with the right it needed. */
 export const staffActions = table(
@@ -110,10 +110,13 @@ const addAction = prepared((db, row: Action) =>
     .onConflict(conflict => conflict.doNothing()),
 )
 
+/** The spans of someone's rights at a pharmacy, as this PC knows them. */
 export const spansOf = async (trx: Transaction, holder: Holder): Promise<RightsSpan[]> => {
   const staff = await staffHistoryOf(trx, holder)
-  const roleIds = new Set(staff.flatMap(({ role_ids }): string[] => JSON.parse(role_ids)))
-  const roles = roleIds.size === 0 ? [] : await roleHistoryOf(trx, { roles: JSON.stringify([...roleIds]) })
+  const roles: RoleRow[] = []
+  for (const role of new Set(staff.flatMap(({ role_ids }): string[] => JSON.parse(role_ids)))) {
+    roles.push(...(await roleHistoryOf(trx, { role })))
+  }
   return rightsSpans({ staff, roles, removedAt: staff[0]?.removed_at ?? null })
 }
 
@@ -131,8 +134,8 @@ const staffHistoryOf = prepared((db, p: Holder) =>
     .orderBy('position'),
 )
 
-const roleHistoryOf = prepared((db, p: { roles: string }) =>
-  db.selectFrom('role_history').selectAll().where('role_id', 'in', textsIn(db, p.roles)).orderBy('position'),
+const roleHistoryOf = prepared((db, p: { role: string }) =>
+  db.selectFrom('role_history').selectAll().where('role_id', '=', p.role).orderBy('position'),
 )
 
 const holdersOf = prepared((db, p: { role: string }) =>

@@ -46,7 +46,7 @@ export const againstAction = (span: RightsSpan, needs: Needs): AgainstAction => 
 }
 
 export interface StaffHistory {
-  /** In the order of positions, and so the roles' rows. */
+  /** In the order of positions, and so the rows of each role. */
   readonly staff: readonly StaffRow[]
   readonly roles: readonly RoleRow[]
   /** The first removal by position. */
