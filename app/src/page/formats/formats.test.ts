@@ -32,7 +32,7 @@ test.each([
 test('rates, counts, days and times read as people write them', () => {
   expect([1500, 250, 1].map(percent)).toEqual(['15%', '2.5%', '0.01%'])
   expect(formatCount(1234)).toBe('1,234')
-  expect(formatDay('2026-10-05')).toBe('5 Oct 2026')
+  expect(['2026-10-05', '2026-09-05'].map(formatDay)).toEqual(['5 Oct 2026', '5 Sept 2026'])
   expect(formatMonth('2026-10')).toBe('Oct 2026')
   expect(formatTime(Date.UTC(2026, 9, 5, 0, 5), 'Africa/Accra')).toBe('00:05')
   expect(formatTime(Date.UTC(2026, 9, 5, 0, 5), 'Africa/Lagos')).toBe('01:05')
