@@ -1,5 +1,6 @@
 export * from './catalogue.ts'
 export * from './chance.ts'
+export * from './cloud-key.ts'
 export type { Deed } from './deed.ts'
 export { allDeeds } from './deeds/all.ts'
 export * from './every-order.ts'
