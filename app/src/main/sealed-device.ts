@@ -68,7 +68,7 @@ export const loadOrCreateDeviceSecrets = (file: string, sealer: TextSealer): Dev
 }
 
 /** By this beginning everyone knows the pharmacy of a PC that was never registered. */
-export const SELF_NAMED_PHARMACY = 'local-pharmacy-'
+const SELF_NAMED_PHARMACY = 'local-pharmacy-'
 
 /** Without I and O, which read as digits. */
 const LETTERS = 'ABCDEFGHJKLMNPQRSTUVWXYZ'
