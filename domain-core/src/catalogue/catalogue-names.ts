@@ -18,8 +18,8 @@ export interface Named {
 export interface CatalogueNames {
   /** The products that have, for every word, one that begins with it. */
   matching(words: readonly string[]): Named[]
-  /** The ids of the products of that name, however it is spaced or capitalised. */
-  named(name: string): readonly string[]
+  /** The ids of the products of that name and strength, however they are spaced or capitalised. */
+  named(product: Omit<Named, 'id'>): readonly string[]
 }
 
 /** By name, then strength: upper case before lower case, the same in every language. */
@@ -52,6 +52,7 @@ const arrange = (products: Named[]): CatalogueNames => {
     }
   }
   const sorted = [...placesByWord].sort(([a], [b]) => byCodeUnits(a, b))
+  const comparable = ({ name, strength }: Omit<Named, 'id'>) => [name, strength ?? ''].map(comparableText).join('\n')
   let sameNames: Map<string, Named[]> | undefined
 
   return {
@@ -65,9 +66,9 @@ const arrange = (products: Named[]): CatalogueNames => {
       }
       return all.filter((_, place) => had[place] === words.length)
     },
-    named: name => {
-      sameNames ??= Map.groupBy(all, product => comparableText(product.name))
-      return (sameNames.get(comparableText(name)) ?? []).map(({ id }) => id)
+    named: product => {
+      sameNames ??= Map.groupBy(all, comparable)
+      return (sameNames.get(comparable(product)) ?? []).map(({ id }) => id)
     },
   }
 }

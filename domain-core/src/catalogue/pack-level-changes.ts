@@ -17,7 +17,7 @@ import type { RequireActor } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
 import type { Unchecked } from '../vocabulary/checks.ts'
 import { type ListPage, optionalText, pageSize } from '../vocabulary/lists.ts'
-import { countRows, offsetPage, readOffset } from '../vocabulary/paging.ts'
+import { offsetPage, readOffset } from '../vocabulary/paging.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { keepLevels, levelsText, readLevels } from './kept-levels.ts'
 import { keptLevels, type PackLevel, packLevelNamed } from './pack-levels.ts'
@@ -124,15 +124,14 @@ export const openPackLevelChanges = ({ db, scope, writeEntries, requireActor }: 
         const all = declined ? keptOurs(db, pharmacyId) : waiting(db, pharmacyId)
         const matching =
           words.length === 0 ? all : all.where('listed.id', 'in', matchingIds(db, 'catalogue_words', words))
+        // The search goes through all that is stocked, so it is made once for the page and the count.
         const found = await matching
           .select(['item.id', 'item.product_id', 'listed.pack_levels'])
           .orderBy(sql`lower(listed.name)`)
           .orderBy(sql`coalesce(listed.strength, '')`)
           .orderBy('item.id')
-          .limit(limit + 1)
-          .offset(offset)
           .execute()
-        const { rows, ...page } = offsetPage(found, offset, limit, await countRows(matching.select('item.id')))
+        const { rows, ...page } = offsetPage(found.slice(offset, offset + limit + 1), offset, limit, found.length)
         const ids = rows.map(row => row.product_id)
         const products = await readProducts(db, scope, ids)
         const { kept, priced } = await keptLevels(db, pharmacyId, ids)

@@ -21,7 +21,7 @@ import { settleMergesOnto, standOn } from './merge-settlement.ts'
 import { type PackLevel, packLevelNamed } from './pack-levels.ts'
 import { settleItem } from './price-settlement.ts'
 import { findProduct, type ProductRecord, readProducts } from './products.ts'
-import { type Twin, waitingTwins } from './waiting-twins.ts'
+import { type Twin, waitingTwins, waitingTwinsOf } from './waiting-twins.ts'
 import { searchWords } from './words.ts'
 
 /** The earliest merge of a stock item by position stands. */
@@ -94,7 +94,7 @@ export interface ProductMergeView {
 
 export const openProductMerges = ({ db, scope, writeEntries, requireActor }: ProductMergesDeps) => {
   const waitingPair = async (trx: Db, { stockItemId, productId }: MergePair): Promise<Twin> =>
-    (await waitingTwins(trx, scope)).find(twin => twin.stockItemId === stockItemId && twin.productId === productId) ??
+    (await waitingTwinsOf(trx, scope, [productId])).find(twin => twin.stockItemId === stockItemId) ??
     refuse('mergeNotSuggested', "That merge isn't suggested now: it was decided, or the Products no longer match.")
 
   return {
@@ -132,43 +132,37 @@ export const openProductMerges = ({ db, scope, writeEntries, requireActor }: Pro
         const limit = pageSize(question.limit)
         const words = new Set(searchWords(optionalText(question.text, 'Words to find')))
         const twins = await waitingTwins(db, scope, [...words])
-        const products = await readProducts(
-          db,
-          scope,
-          twins.flatMap(({ localProductId, productId }) => [localProductId, productId]),
-        )
-        const known = twins.flatMap(twin => {
-          const local = products.get(twin.localProductId)
-          const product = products.get(twin.productId)
-          return local && product ? [{ twin, local, product }] : []
+        const names = await namesOf(db, { ids: JSON.stringify(twins.map(({ localProductId }) => localProductId)) })
+        const nameOf = new Map(names.map(({ id, name, strength }) => [id, `${name.toLowerCase()}\n${strength ?? ''}`]))
+        const byLocalName = (a: Twin, b: Twin): number =>
+          byCodeUnits(nameOf.get(a.localProductId) ?? '', nameOf.get(b.localProductId) ?? '')
+        // Those of one name stay in the order of their ids.
+        const found = twins.sort(byLocalName).slice(offset, offset + limit + 1)
+        const { rows, ...page } = offsetPage(found, offset, limit, twins.length)
+
+        const ids = rows.flatMap(({ localProductId, productId }) => [localProductId, productId])
+        const products = await readProducts(db, scope, ids)
+        const held = await quantitiesOf(db, { items: JSON.stringify(rows.map(({ stockItemId }) => stockItemId)) })
+        const quantities = new Map(held.map(({ stock_item_id, quantity }) => [stock_item_id, quantity]))
+        const views = rows.flatMap(({ stockItemId, localProductId, productId, via }): ProductMergeView[] => {
+          const local = products.get(localProductId)
+          const product = products.get(productId)
+          if (!local || !product) return []
+          const keptLevels = levelsKeptApart(local.packLevels, product.packLevels)
+          const quantity = quantities.get(stockItemId) ?? 0
+          return [
+            { stockItemId, local: mergedProduct(local), product: mergedProduct(product), via, quantity, keptLevels },
+          ]
         })
-        const shown = known.sort(byLocalName).slice(offset, offset + limit + 1)
-        const quantities = await quantitiesOf(db, { items: JSON.stringify(shown.map(({ twin }) => twin.stockItemId)) })
-        const quantityOf = new Map(quantities.map(({ stock_item_id, quantity }) => [stock_item_id, quantity]))
-        const rows = shown.map(({ twin: { stockItemId, via }, local, product }) => ({
-          stockItemId,
-          local: mergedProduct(local),
-          product: mergedProduct(product),
-          via,
-          quantity: quantityOf.get(stockItemId) ?? 0,
-          keptLevels: levelsKeptApart(local.packLevels, product.packLevels),
-        }))
-        return offsetPage(rows, offset, limit, known.length)
+        return { ...page, rows: views }
       },
     },
   }
 }
 
-interface KnownTwin {
-  twin: Twin
-  local: ProductRecord
-}
-
-const byLocalName = (a: KnownTwin, b: KnownTwin): number =>
-  byCodeUnits(a.local.name.toLowerCase(), b.local.name.toLowerCase()) ||
-  byCodeUnits(a.local.strength ?? '', b.local.strength ?? '') ||
-  byCodeUnits(a.twin.stockItemId, b.twin.stockItemId) ||
-  byCodeUnits(a.twin.productId, b.twin.productId)
+const namesOf = prepared((db, p: { ids: string }) =>
+  db.selectFrom('products').select(['id', 'name', 'strength']).where('id', 'in', textsIn(db, p.ids)),
+)
 
 const mergedProduct = ({ productId, name, strength, form, baseUnit, packLevels }: ProductRecord): MergedProduct => ({
   productId,

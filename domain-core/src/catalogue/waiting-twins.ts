@@ -47,9 +47,17 @@ const localColumns = [
   'local.base_unit as baseUnit',
 ] as const
 
-const allStockedLocals = prepared((db, scope: Scope) => stockedLocals(db, scope).select(localColumns))
+// Cross joins, since SQLite keeps to their order: these begin with the fewest products.
 
-// Cross joins, since SQLite keeps to their order: these begin with the few products that are asked about.
+const allStockedLocals = prepared((db, scope: Scope) =>
+  db
+    .selectFrom('products as local')
+    .crossJoin('stock_items as item')
+    .select(localColumns)
+    .where('local.business_id', '=', scope.businessId)
+    .whereRef('item.product_id', '=', 'local.id')
+    .where('item.pharmacy_id', '=', scope.pharmacyId),
+)
 
 const stockedLocalsWithWord = prepared((db, p: Scope & { words: string }) =>
   db
@@ -182,7 +190,7 @@ export const waitingTwins = async (db: Db, scope: Scope, words: string[] = []): 
           .execute()
   if (locals.length === 0) return []
   const names = await catalogueNames(db)
-  const sameName = new Set(locals.flatMap(({ name }) => names.named(name)))
+  const sameName = new Set(locals.flatMap(local => names.named(local)))
   const listed = await catalogueProducts(db, { ids: JSON.stringify([...sameName]) })
   const ids = JSON.stringify(locals.map(({ productId }) => productId))
   return undecided(db, scope.pharmacyId, twinsBetween(locals, listed, await barcodesOfLocals(db, { ...scope, ids })))
@@ -201,17 +209,19 @@ const localByListed = (twins: readonly Twin[]): Map<string, string> => {
 export const hiddenTwins = async (db: Db, scope: Scope): Promise<Map<string, string>> =>
   localByListed(await waitingTwins(db, scope))
 
-/** The same for a few catalogue products only. */
+/** The twins that wait for a choice, of a few catalogue products only. */
+export const waitingTwinsOf = async (db: Db, scope: Scope, productIds: readonly string[]): Promise<Twin[]> => {
+  const ids = JSON.stringify(productIds)
+  const listed = await catalogueProducts(db, { ids })
+  if (listed.length === 0) return []
+  const words = new Set(listed.map(({ name }) => searchWords(name)[0] ?? ''))
+  const locals = await stockedLocalsWithWord(db, { ...scope, words: JSON.stringify([...words]) })
+  const barcodes = await barcodesOfListed(db, { ...scope, ids })
+  return undecided(db, scope.pharmacyId, twinsBetween(locals, listed, barcodes))
+}
+
 export const hiddenTwinsAmong = async (
   db: Db,
   scope: Scope,
   productIds: readonly string[],
-): Promise<Map<string, string>> => {
-  const ids = JSON.stringify(productIds)
-  const listed = await catalogueProducts(db, { ids })
-  if (listed.length === 0) return new Map()
-  const words = new Set(listed.map(({ name }) => searchWords(name)[0] ?? ''))
-  const locals = await stockedLocalsWithWord(db, { ...scope, words: JSON.stringify([...words]) })
-  const barcodes = await barcodesOfListed(db, { ...scope, ids })
-  return localByListed(await undecided(db, scope.pharmacyId, twinsBetween(locals, listed, barcodes)))
-}
+): Promise<Map<string, string>> => localByListed(await waitingTwinsOf(db, scope, productIds))
