@@ -4,6 +4,7 @@
 import { sql } from 'kysely'
 import type { Scope } from '../core.ts'
 import { textsIn, textsOf } from '../database/dialect.ts'
+import { asOfOneMoment } from '../database/one-moment.ts'
 import { prepared } from '../database/prepared.ts'
 import { bigint, type Row, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
@@ -138,7 +139,7 @@ export const openPriceReviews = ({ db, scope, writeEntries, requireActor }: Pric
           .limit(limit + 1)
           .offset(offset)
           .execute()
-        const { rows, ...page } = offsetPage(found, offset, limit, await countRows(matching.select('item.id')))
+        const { rows, ...page } = offsetPage(found, offset, limit, await countRows(matching))
         const products = await readProducts(
           db,
           scope,
@@ -205,22 +206,22 @@ const namesOf = prepared((db, p: { staff: string }) =>
 )
 
 /** How far a pharmacy has come in taking up its stock. */
-export const readSetupProgress = async (db: Db, { pharmacyId }: Scope) => {
-  const items = db.selectFrom('stock_items as item').where('item.pharmacy_id', '=', pharmacyId)
-  const unknownExpiry = items
-    .innerJoin('batches as batch', 'batch.stock_item_id', 'item.id')
-    .innerJoin('batch_quantities as held', 'held.batch_id', 'batch.id')
-    .where('held.quantity', '>', 0)
-    .where('batch.expiry', 'is', null)
-  return {
-    stockItems: await countRows(items.select('item.id')),
-    counted: await countRows(
-      items.innerJoin('counted_stock_items as counted', 'counted.stock_item_id', 'item.id').select('item.id'),
-    ),
-    unknownExpiryBatches: await countRows(unknownExpiry.select('batch.id')),
-    pricesToReview: await countRows(waiting(db, pharmacyId).select('item.id')),
-  }
-}
+export const readSetupProgress = (db: Db, { pharmacyId }: Scope) =>
+  asOfOneMoment(db, async db => {
+    const items = db.selectFrom('stock_items as item').where('item.pharmacy_id', '=', pharmacyId)
+    const counted = items.innerJoin('counted_stock_items as counted', 'counted.stock_item_id', 'item.id')
+    const unknownExpiry = items
+      .innerJoin('batches as batch', 'batch.stock_item_id', 'item.id')
+      .innerJoin('batch_quantities as held', 'held.batch_id', 'batch.id')
+      .where('held.quantity', '>', 0)
+      .where('batch.expiry', 'is', null)
+    return {
+      stockItems: await countRows(items),
+      counted: await countRows(counted),
+      unknownExpiryBatches: await countRows(unknownExpiry),
+      pricesToReview: await countRows(waiting(db, pharmacyId)),
+    }
+  })
 
 const putReview = prepared((db, row: Row<typeof priceReviews>) =>
   db

@@ -155,10 +155,15 @@ test("the catalogue's new packs are used, or the pharmacy's own kept until they 
   ])
   await changePacks(1, { carton: 1000, strip: 10, box: 100 })
   expect(await shown()).toEqual([])
+  await price(stockItemId, 'cartons', 40_000)
+  expect(await pricesOf(stockItemId)).toEqual(['box 4500', 'strip 600', 'carton 40000'])
 
   const first = { strip: 10, box: 120 }
   await changePacks(2, first)
-  const change = [{ name: 'box', from: 100, to: 120 }]
+  const change = [
+    { name: 'box', from: 100, to: 120 },
+    { name: 'carton', from: 1000, to: null },
+  ]
   expect(await shown()).toEqual([change])
   const otherwise: Record<string, number>[] = [
     { box: 120, strip: 10 },
@@ -230,7 +235,8 @@ test.each([
   )
   const changes = await core.query({ type: 'packLevelChanges', text: 'para 500' })
   expect(changes.rows).toMatchObject([{ kept: packLevels, changes: [{ name: 'box', from: 120, to: 100 }] }])
-  expect((await core.query({ type: 'pricesToReview', text: 'para' })).total).toBe(0)
+  expect((await core.query({ type: 'pricesToReview', text: 'para', sort: 'name' })).total).toBe(0)
+  expect(await core.ownerReads.setupProgress()).toMatchObject({ stockItems: 2, pricesToReview: 0 })
   await pc.close()
 })
 
