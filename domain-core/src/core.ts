@@ -103,8 +103,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const packLevelChanges = openPackLevelChanges(acting)
   const productMerges = openProductMerges(acting)
 
-  const isOwner = async (trx: Transaction, staffMemberId: string) =>
-    (await readStaffMember(trx, scope, staffMemberId))?.owner === true
+  const isOwner = async (at: Db, staffMemberId: string) =>
+    (await readStaffMember(at, scope, staffMemberId))?.owner === true
   const pcNames = openPcNames({ ...staff, db, pharmacyId: scope.pharmacyId, thisPc: device.id, writeEntries })
   const seenMarks = openSeenMarks({ ...staff, writeEntries, isOwner })
 
@@ -156,6 +156,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
     pcNames: pcNames.pcNames,
     ownerReads: {
       today,
+      isOwner: (staffMemberId: string) => isOwner(db, staffMemberId),
+      pcNames: pcNames.pcNames,
       setupProgress: () => readSetupProgress(db, scope),
       newestEntryAt: async () => {
         const tops = await readTops(db)

@@ -13,7 +13,14 @@ import type { SettingKind } from '../projections/setting-kind.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
 import type { PackLevel } from './pack-levels.ts'
 import { settleProductPrices } from './price-settlement.ts'
-import type { addedPackLevels, linkedBarcodes, products, RegulatoryAttributes, suggestedClasses } from './products.ts'
+import type {
+  addedPackLevels,
+  linkedBarcodes,
+  productSettings,
+  products,
+  RegulatoryAttributes,
+  suggestedClasses,
+} from './products.ts'
 import { productWordsOf } from './words.ts'
 
 /** The business's contributions as the cloud sent them, to be applied again after every rebuild. */
@@ -266,18 +273,21 @@ const setAttribute = prepared((db, row: { product_id: string; field: string; val
     ),
 )
 
-const standAttribute = prepared((db, p: { product_id: string; field: string; value: string; set_at: string }) =>
+const standAttribute = prepared((db, p: Row<typeof productSettings>) =>
   db
     .updateTable('product_settings')
     .set({ value: p.value, set_at: p.set_at })
     .where('product_id', '=', p.product_id)
-    .where('field', '=', p.field),
+    .where('field', '=', p.field)
+    .where('set_at', '<=', p.set_at),
 )
 
 export const productSettingKind: SettingKind = {
   fields: ['medicineClass', 'controlled', 'precursor', 'taxCategory'],
-  stand: async (trx, id, field, { value, position }) => {
-    await standAttribute(trx, { product_id: id, field, value, set_at: position })
+  // What stands here counts from this pharmacy's latest change: the business's list repeats the changes that did not
+  // stand, and must not bring them back, while a later word of another pharmacy holds.
+  stand: async (trx, id, field, { value, latest }) => {
+    await standAttribute(trx, { product_id: id, field, value, set_at: latest })
   },
   known: { by: 'productId' },
 }

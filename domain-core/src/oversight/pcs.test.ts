@@ -9,6 +9,7 @@ import {
   staffPcs,
 } from '@corvessa/testing'
 import { afterEach, describe, expect, test } from 'vitest'
+import { readRetiredRecords } from './retired-records.ts'
 import type { DeviceRetirement } from './retirement-statement.ts'
 
 const opened: PharmacyPc[] = []
@@ -116,6 +117,51 @@ describe('a retired PC', () => {
     await a.core.rebuildProjections()
     expect(await projectedRows(a)).toEqual(await projectedRows(b))
   })
+})
+
+test('what may be missing of a lost PC reaches from its newest entry that anyone holds', async () => {
+  const key = openCloudKey()
+  const [a, lost, empty] = await open('abc', [key])
+  for (let entry = 1; entry <= 5; entry++) {
+    lost.clock.now += MINUTE
+    await payOut(lost, String(entry))
+  }
+  const newest = lost.clock.now
+  lost.clock.now += MINUTE
+  await a.core.recordRetirements([
+    key.retirement(retiring(lost, { held: [2, newest - 3 * MINUTE] })),
+    key.retirement(retiring(empty, { reason: 'stolen' })),
+  ])
+  const { id } = lost.core.device
+  const read = async () => (await readRetiredRecords(a.db, [id, a.core.device.id])).get(id)
+  const told = { deviceId: id, reason: 'lost', replacedBy: null, filled: false, to: lost.clock.now }
+  const onlyInTheCloud = { heldSequence: 2, from: newest - 3 * MINUTE, recovered: 0, wholeBefore: false }
+  expect(await read()).toEqual({ ...told, ...onlyInTheCloud })
+  await exchange(lost, a)
+  expect(await read()).toEqual({ ...told, heldSequence: 5, from: newest, recovered: 3, wholeBefore: false })
+  await payOut(lost, 'after')
+  await exchange(lost, a)
+  expect(await read()).toEqual({ ...told, heldSequence: 5, from: newest, recovered: 3, wholeBefore: true })
+  expect(await readRetiredRecords(a.db, [empty.core.device.id])).toMatchObject(
+    new Map([[empty.core.device.id, { heldSequence: null, from: null, recovered: 0, wholeBefore: false }]]),
+  )
+})
+
+test('the Main PC is whoever has taken its place', async () => {
+  const key = openCloudKey()
+  const [a, b, c] = await open('abc', [key])
+  const [staffed] = await staffPcs(a)
+  const replace = (gone: PharmacyPc, by: PharmacyPc | null) => {
+    const how = by ? { reason: 'replaced' as const, replacedBy: by.core.device.id } : { reason: 'stolen' as const }
+    return a.core.recordRetirements([key.retirement(retiring(gone, how))])
+  }
+  await staffed.core.execute({ type: 'setPharmacySettings', mainPc: a.core.device.id })
+  const mainPc = async () => (await a.core.query({ type: 'pharmacySettings' })).mainPc
+  await replace(a, b)
+  await replace(b, c)
+  expect(await mainPc()).toBe(c.core.device.id)
+  await replace(c, null)
+  expect(await mainPc()).toBeNull()
 })
 
 describe('PCs go by', () => {

@@ -1,5 +1,6 @@
 import { type Happening, hearInEveryOrder, openPc, type PharmacyPc } from '@corvessa/testing'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { applyContribution } from '../catalogue/contributions.ts'
 
 interface Case {
   deeds: Happening[]
@@ -131,6 +132,13 @@ const cases: Record<string, Case> = {
     stands: 45,
     lost: ['a to b'],
   },
+  'a change by an old program, which told nothing of what it had seen, overrules without loss': {
+    deeds: [
+      { pc: 'a', at: 1, does: sets(60) },
+      { pc: 'b', at: 2, does: { ...sets(30), payload: { ...sets(30).payload, seen: undefined } } },
+    ],
+    stands: 30,
+  },
   'a change by one who knew only the earlier is made after it, before others of that time': {
     deeds: [
       { pc: 'a', at: 20, does: sets(60) },
@@ -220,4 +228,31 @@ describe('of changes made on PCs apart, whatever is heard of first', () => {
       expect(await lostChanges(), order).toEqual(lost)
     })
   })
+})
+
+test("a product's attribute that was overruled does not come back with the business's list", async () => {
+  const sets = (medicineClass: string) => ({
+    type: 'regulatoryAttributesSet',
+    version: 3,
+    payload: { productId: 'p', medicineClass },
+  })
+  const hear = async (contributions: { at: string; medicineClass: string }[]) => {
+    await listener.db.transaction().execute(async trx => {
+      for (const fact of contributions) await applyContribution(trx, { kind: 'attributes', productId: 'p', ...fact })
+    })
+    return (await listener.db.selectFrom('product_settings').select('value').executeTakeFirstOrThrow()).value
+  }
+  const deeds: Happening[] = [
+    { pc: 'a', at: 20, does: sets('A') },
+    { pc: 'b', at: 1, saw: ['a'], does: sets('B') },
+  ]
+  await hearInEveryOrder(listener, deeds, async order => {
+    const { position } = await listener.db
+      .selectFrom('setting_changes')
+      .select('position')
+      .where('device_id', '=', 'a')
+      .executeTakeFirstOrThrow()
+    expect(await hear([{ at: position, medicineClass: 'A' }]), order).toBe('"B"')
+  })
+  expect(await hear([{ at: '1', medicineClass: 'C' }])).toBe('"C"')
 })

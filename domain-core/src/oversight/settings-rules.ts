@@ -89,9 +89,10 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
     for (const { position } of inForce) await addToFrontier(trx, { ...keyOf(setting), position })
 
     const { list } = kind
+    const standing = { value: last.value, position: last.position, latest: changes.at(-1)!.position }
     if (list?.field === field) {
       const lists = standingLists(changes)
-      await kind.stand(trx, id, field, { value: lists.at(-1)!.value, position: last.position })
+      await kind.stand(trx, id, field, { ...standing, value: lists.at(-1)!.value })
       const before = new Map((await list.history(trx, id)).map(({ position, value }) => [position, value]))
       const others = lists.filter(({ position, value }) => before.get(position) !== value)
       if (others.length === 0) return
@@ -99,7 +100,7 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
       await rightsChanged(trx, { kind: setting.kindName, id }, others[0]!.position)
     } else if (reordered || anew) {
       // Otherwise the last change by position stands, which its own entry has seen to.
-      await kind.stand(trx, id, field, last)
+      await kind.stand(trx, id, field, standing)
     }
   }
 

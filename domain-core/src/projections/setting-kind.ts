@@ -7,8 +7,8 @@ import type { Transaction } from '../database/tables.ts'
 export interface SettingKind {
   /** Each is set and settled on its own. In the order in which they are told. */
   readonly fields: readonly string[]
-  /** Makes a value stand where it is read, whatever stood there. It need not be the latest by position. */
-  readonly stand: (trx: Transaction, id: string, field: string, standing: Standing) => Promise<void>
+  /** Makes a value stand where it is read, whatever change of the setting stood there. */
+  readonly stand: (trx: Transaction, id: string, field: string, standing: StandingNow) => Promise<void>
   /** What people know the thing by: its name, or the id through which lists of stock find it. */
   readonly known:
     | { readonly by: 'nothing' | 'stockItemId' | 'productId' }
@@ -26,4 +26,10 @@ export interface SettingKind {
 export interface Standing {
   readonly value: string
   readonly position: string
+}
+
+/** What was made last need not be the latest by position. */
+export interface StandingNow extends Standing {
+  /** The latest position of any change of the setting, for what else may compete with them. */
+  readonly latest: string
 }
