@@ -2,7 +2,7 @@
 import path from 'node:path'
 import { openDesktop } from '@corvessa/shell'
 import { loadOrCreateDeviceSecrets } from './main/sealed-device.ts'
-import { openWriter, type Writer } from './writer/open-writer.ts'
+import { openWallClock, openWriter, type Writer } from './writer/open-writer.ts'
 
 /** The file that starts the program. */
 export const program = path.join(import.meta.dirname, 'main/main.ts')
@@ -18,7 +18,7 @@ export const openRecords = (userData: string): Promise<Writer> => {
   return openWriter({
     file: path.join(userData, 'pharmacy.db'),
     secrets: loadOrCreateDeviceSecrets(path.join(userData, 'device.sealed'), sealer),
-    openClock: () => ({ correctedNow: Date.now, rawNow: Date.now }),
+    openClock: openWallClock,
     ownerVerified: false,
     onFirstSetupDone: () => {},
   })

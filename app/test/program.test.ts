@@ -257,6 +257,6 @@ test('a second start brings the first forward and opens nothing', async () => {
   await pageOf(first)
   const second = await start()
   expect(await second.ended).toBe(0)
-  expect(second.output()).toBe('')
+  expect([first.output(), second.output()]).toEqual(['', ''])
   expect(await entries(await pageOf(first))).toEqual([])
 })

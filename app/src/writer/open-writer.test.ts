@@ -4,7 +4,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { loadOrCreateDeviceSecrets } from '../main/sealed-device.ts'
 import type { DeviceSecrets, FirstSetup } from '../shared/device-secrets.ts'
-import { type ClockChange, openWriter, type Writer, type WriterDeps } from './open-writer.ts'
+import { type ClockChange, openWallClock, openWriter, type Writer, type WriterDeps } from './open-writer.ts'
 import { scryptPinHasher } from './pin-hashing.ts'
 
 let folder: string
@@ -26,7 +26,7 @@ const start = async (deps: Partial<WriterDeps> = {}): Promise<Writer> => {
   const writer = await openWriter({
     file: path.join(folder, 'pharmacy.db'),
     secrets,
-    openClock: () => ({ correctedNow: Date.now, rawNow: Date.now }),
+    openClock: openWallClock,
     ownerVerified: false,
     onFirstSetupDone: () => {},
     ...deps,
@@ -100,7 +100,7 @@ test('what the clock tells before the records are open is noted in them, in its 
     openClock: changed => {
       tell = changed
       for (const by of [-1, -2, -3]) changed(change(by))
-      return { correctedNow: Date.now, rawNow: Date.now }
+      return openWallClock(changed)
     },
   })
   tell(change(-4))

@@ -29,6 +29,9 @@ export interface WriterDeps {
   onFirstSetupDone(): void
 }
 
+/** The PC's own clock, believed as it is: it never tells of a change. */
+export const openWallClock: WriterDeps['openClock'] = () => ({ correctedNow: Date.now, rawNow: Date.now })
+
 export type Writer = Awaited<ReturnType<typeof openWriter>>
 
 export const openWriter = async ({ file, secrets, openClock, ownerVerified, onFirstSetupDone }: WriterDeps) => {
@@ -71,7 +74,7 @@ export const openWriter = async ({ file, secrets, openClock, ownerVerified, onFi
       close: () => db.connection().execute(async () => void database.close()),
     }
   } catch (error) {
-    await db.destroy()
+    database.close()
     throw error
   }
 }

@@ -6,7 +6,7 @@ import { joinMain, type Port } from '@corvessa/shell/child'
 import type { NumberedAnswer } from '../shared/page-requests.ts'
 import type { FromWriter, OpenMessage, ToWriter } from '../shared/writer-messages.ts'
 import { openMainServices } from './main-services.ts'
-import { openWriter, type Writer } from './open-writer.ts'
+import { openWallClock, openWriter, type Writer } from './open-writer.ts'
 import { fault, refusal } from './page-requests.ts'
 import { whyNotOpened } from './why-not-opened.ts'
 
@@ -17,7 +17,7 @@ const open = async ({ file, secrets, ownerVerified }: OpenMessage): Promise<void
     writer = await openWriter({
       file,
       secrets,
-      openClock: () => ({ correctedNow: Date.now, rawNow: Date.now }),
+      openClock: openWallClock,
       ownerVerified,
       onFirstSetupDone: () => main.post({ type: 'firstSetupDone' }),
     })
