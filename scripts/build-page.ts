@@ -1,4 +1,4 @@
-/** Once before the tests: those that run the program find the page as it is now, built as it is shipped. */
+/** The page as it is now, built as it is shipped: before the program starts, and once before the tests. */
 import path from 'node:path'
 import { build } from 'vite'
 

@@ -4,8 +4,8 @@ import { mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { startProgram } from '@corvessa/testing/program'
 import type { Walk } from '@corvessa/testing/walk'
-import { build } from 'vite'
 import { ensureBrowser } from './browser.ts'
+import buildPage from './build-page.ts'
 
 const app = path.join(import.meta.dirname, '../app')
 const pictures = path.join(import.meta.dirname, '../pictures')
@@ -37,7 +37,7 @@ const takePictures = async (file: string): Promise<void> => {
 }
 
 ensureBrowser()
-await build({ configFile: path.join(app, 'vite.config.ts'), logLevel: 'warn' })
+await buildPage()
 const wanted = process.argv.slice(2)
 const walks = globSync('src/page/**/*.walk.ts', { cwd: app }).filter(
   file => wanted.length === 0 || wanted.includes(path.basename(file, '.walk.ts')),

@@ -1,13 +1,13 @@
 /** `npm start`: builds the page and starts the program from its sources, on demonstration data unless told otherwise. */
 import { spawn } from 'node:child_process'
 import path from 'node:path'
-import { build } from 'vite'
 import { ensureBrowser } from './browser.ts'
+import buildPage from './build-page.ts'
 
 const app = path.join(import.meta.dirname, '../app')
 
 ensureBrowser()
-await build({ configFile: path.join(app, 'vite.config.ts'), logLevel: 'warn' })
+await buildPage()
 
 const args = process.argv.slice(2)
 if (!args.some(arg => arg.startsWith('--seed-demo'))) args.push('--seed-demo')

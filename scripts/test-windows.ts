@@ -4,10 +4,12 @@
  */
 import { spawnSync } from 'node:child_process'
 import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
 
 const root = path.join(import.meta.dirname, '..')
-const place = path.join(root, '.tmp/wine')
+/** Outside the repository: Wine's own folder has a link to the whole disk in it, which other tools would follow. */
+const place = path.join(tmpdir(), 'corvessa-wine')
 const results = path.join(place, 'results.txt')
 const { dependencies }: { dependencies: Record<string, string> } = JSON.parse(
   readFileSync(path.join(root, 'shell/package.json'), 'utf8'),
