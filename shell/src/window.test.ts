@@ -1,8 +1,8 @@
-import { writeFile } from 'node:fs/promises'
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { type RunningProgram, startProgram } from '@corvessa/testing/program'
-import type { Page } from 'playwright-core'
-import { afterEach, expect, test } from 'vitest'
+import { chromium, type Page } from 'playwright-core'
+import { afterEach, expect, test, vi } from 'vitest'
 
 declare global {
   /** What the test program's bridge and page put into the page. */
@@ -132,6 +132,21 @@ test('a second start brings the first copy forward and ends; once the first is l
   const third = await start([], first.userData)
   await third.said('the window is open')
   expect(await first.ended).toBe(0)
+})
+
+test('a program that is to start again does so once it has ended, with the same command line', async () => {
+  const first = await start()
+  const page = await ready(first)
+  const portFile = path.join(first.userData, 'window/DevToolsActivePort')
+  await rm(portFile)
+  void page.evaluate(() => window.ask('relaunch')).catch(() => {})
+  expect(await first.ended).toBe(0)
+  // Nobody hears the new copy's console: it is found by its window, and ends with it.
+  const port = await vi.waitFor(async () => (await readFile(portFile, 'utf8')).match(/^\d+(?=\n)/)![0], 30_000)
+  const again = (await chromium.connectOverCDP(`http://127.0.0.1:${port}`)).contexts()[0]?.pages()[0]
+  await again?.locator('body[data-ready]').waitFor()
+  expect(await again?.evaluate(() => window.echo('again'))).toEqual({ port: 1, received: 'again' })
+  await again?.close()
 })
 
 test('a window that cannot open says why', async () => {

@@ -50,6 +50,10 @@ const start = async () => {
       copy: text => desktop.copyText(String(text)),
       chooseFile: () =>
         desktop.askForFile({ mode: 'open', title: 'Choose', kind: 'Texts', extension: 'txt', name: '' }),
+      relaunch: () => {
+        desktop.relaunchAfterExit()
+        desktop.quit()
+      },
       reload: () => void setImmediate(() => window.reload()),
     },
     onLoad: opened => {
