@@ -1,6 +1,7 @@
 import { openPc, openSqlite, type PharmacyPc } from '@corvessa/testing'
 import { afterEach, describe, expect, test } from 'vitest'
 import type { Transaction } from './database/tables.ts'
+import { flagDerived } from './oversight/exceptions.ts'
 import { DomainError } from './vocabulary/refusal.ts'
 
 const opened: PharmacyPc[] = []
@@ -142,6 +143,16 @@ describe('opening a database again', () => {
       { key: 'deviceId' },
       { key: 'projectionsVersion' },
     ])
+  })
+
+  test('shows what an earlier program could only hold', async () => {
+    const pc = await open()
+    const facts = { kind: 'newerVersion', subject: 'packLevelAdded', detail: '1–3', count: 2 } as const
+    await pc.db
+      .transaction()
+      .execute(trx => flagDerived(trx, 'newer:pc:packLevelAdded', { correctedTime: 1, deviceId: 'pc' }, '1', facts))
+    await openPc('a', { db: pc.db })
+    expect(await pc.db.selectFrom('exceptions').select('entry_id').execute()).toEqual([])
   })
 
   test('refuses one of an early development build, and touches nothing in it', async () => {

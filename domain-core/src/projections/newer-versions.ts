@@ -7,7 +7,7 @@ import { flagDerived, flagPosition } from '../oversight/exceptions.ts'
  * until then one flag for each PC and type tells how many there are and of which versions.
  */
 export const flagNewerVersion = async (trx: Transaction, entry: Entry, position: string): Promise<void> => {
-  const id = `newer:${entry.deviceId}:${entry.type}`
+  const id = `${FLAGS}${entry.deviceId}:${entry.type}`
   const flag = await trx
     .selectFrom('exceptions')
     .select(['count', 'detail', 'position'])
@@ -39,13 +39,18 @@ export const holdsNewlyKnownEntries = async (
   const flags = await db
     .selectFrom('exceptions')
     .select(['subject', 'detail'])
-    .where('kind', '=', 'newerVersion')
+    .where('entry_id', '>=', FLAGS)
+    .where('entry_id', '<', AFTER_FLAGS)
     .execute()
   return flags.some(({ subject, detail }) => {
     const known = knownVersion(subject ?? '')
     return known !== null && known >= versionsOf(detail).lowest
   })
 }
+
+/** By their ids the flags are found without looking through the whole register. */
+const FLAGS = 'newer:'
+const AFTER_FLAGS = 'newer;'
 
 const TO = '–'
 
