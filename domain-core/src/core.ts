@@ -20,6 +20,7 @@ import { openEntryLog } from './log/entry-log.ts'
 import { readLog, readTops } from './log/reads.ts'
 import { openReattest } from './log/reattest.ts'
 import { type OwnEntriesWatch, openWriteEntries, type WriteEntriesWithIds } from './log/write-entries.ts'
+import { openPatientLists } from './medicines/patient-lists.ts'
 import { openPatients } from './medicines/patients.ts'
 import { openPharmacists } from './medicines/pharmacists.ts'
 import { openRegistrations } from './medicines/registrations.ts'
@@ -93,7 +94,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const registrations = openRegistrations({ scope, writeEntries, requireActor, requireOwner })
   const pharmacists = openPharmacists({ db, scope, device, clock, today, requireActor })
   const settings = openPharmacySettings({ db, scope, writeEntries, requireActor, requireOwner, today })
-  const patients = openPatients({ db, scope, ids: deps.ids, writeEntries, requireActor, mayReadDispensing })
+  const patients = openPatients({ scope, ids: deps.ids, writeEntries, requireActor })
+  const patientLists = openPatientLists({ db, pharmacyId: scope.pharmacyId, requireActor, mayReadDispensing })
 
   const acting = { db, scope, writeEntries, requireActor }
   const products = openProductCommands({ ...deps, ...acting })
@@ -126,7 +128,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...staff.queries,
     ...pharmacists.queries,
     ...settings.queries,
-    ...patients.queries,
+    ...patientLists.queries,
     ...openProductSearch({ db, scope }).queries,
     ...openLookAlikes({ db, scope }).queries,
     ...stockItems.queries,

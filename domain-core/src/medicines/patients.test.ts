@@ -1,6 +1,6 @@
 import { exchange, openPc, openPostgres, openSqlite, openStaffedPcs, staffPcs } from '@corvessa/testing'
 import { expect, test } from 'vitest'
-import type { PatientsQuestion } from './patients.ts'
+import type { PatientsQuestion } from './patient-lists.ts'
 
 test.each([
   ['SQLite', openSqlite],

@@ -4,26 +4,17 @@
  * The first addition stands, and what it says only until the name or the phone is changed: of each, the latest change by
  * position holds, also when it is heard of before the patient.
  */
-import { type RawBuilder, sql } from 'kysely'
-import { nullsAsOnSqlite } from '../database/dialect.ts'
+import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import type { SeenVector } from '../log/entry.ts'
 import { asAdded } from '../log/position.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
-import type { Actor, RequireActor } from '../people/actor.ts'
+import type { RequireActor } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
 import type { SettingKind, Standing } from '../projections/setting-kind.ts'
-import {
-  type ListPage,
-  PATIENT_FILTERS,
-  PATIENT_SORTS,
-  pageSize,
-  readChoice,
-  searchWords,
-} from '../vocabulary/lists.ts'
-import { countRows, likePattern, offsetPage, readOffset } from '../vocabulary/paging.ts'
+import { searchWords } from '../vocabulary/lists.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { PATIENT_NAME_MAX, PATIENT_PHONE_MAX } from './medicine-rules.ts'
 
@@ -72,37 +63,17 @@ export interface PatientChanged {
   seen?: SeenVector
 }
 
-export interface PatientView {
-  patientId: string
-  name: string
-  phone: string | null
-  addedAt: number
-  /** What was dispensed is shown only to those who may read it; null for all others. */
-  lastDispensedAt: number | null
-  dispensings: number | null
-}
-
 /** Of whoever adds or changes a patient. */
 export const PATIENT_PERMISSION = 'sellOnCredit'
 
 export interface PatientsDeps {
-  db: Db
   scope: { businessId: string; pharmacyId: string }
   ids: { next(): string }
   writeEntries: WriteEntries
   requireActor: RequireActor
-  mayReadDispensing: (db: Db, actor: Actor) => Promise<boolean>
 }
 
-export interface PatientsQuestion {
-  text?: string
-  filter?: (typeof PATIENT_FILTERS)[number] | null
-  sort?: (typeof PATIENT_SORTS)[number] | null
-  limit?: number
-  after?: string | null
-}
-
-export const openPatients = ({ db, scope, ids, writeEntries, requireActor, mayReadDispensing }: PatientsDeps) => {
+export const openPatients = ({ scope, ids, writeEntries, requireActor }: PatientsDeps) => {
   const { businessId, pharmacyId } = scope
 
   return {
@@ -137,45 +108,6 @@ export const openPatients = ({ db, scope, ids, writeEntries, requireActor, mayRe
           })
         })
         return {}
-      },
-    },
-
-    queries: {
-      patients: async (question: PatientsQuestion): Promise<ListPage<PatientView>> => {
-        const actor = await requireActor(db, 'sell')
-        const filter = readChoice(PATIENT_FILTERS, question.filter, 'all', 'filter of Patients')
-        const sort = readChoice(PATIENT_SORTS, question.sort, 'name', 'order of Patients')
-        const readsDispensing = await mayReadDispensing(db, actor)
-        if (!readsDispensing && (filter !== 'all' || sort === 'recent')) {
-          refuse(
-            'notPermitted',
-            "A Patient's dispensing history is for Owners, pharmacists and those who may see Reports.",
-          )
-        }
-        const offset = readOffset(question.after)
-        const limit = pageSize(question.limit)
-
-        const matching = matchingPatients(db, pharmacyId, question.text, filter)
-        const inOrder = {
-          name: matching,
-          recent: matching.orderBy(sql`${lastDispensedAt} ${nullsAsOnSqlite(db, 'desc')}`),
-          newest: matching.orderBy('position', 'desc'),
-        }[sort]
-        const rows = await inOrder
-          .orderBy('sort_name')
-          .orderBy('id')
-          .limit(limit + 1)
-          .offset(offset)
-          .execute()
-        const { rows: shown, ...page } = offsetPage(rows, offset, limit, await countRows(matching))
-        return { ...page, rows: shown.map(row => patientView(row, readsDispensing)) }
-      },
-
-      patient: async ({ patientId }: { patientId: string }): Promise<PatientView> => {
-        const actor = await requireActor(db, 'sell')
-        const found = await findPatient(db, pharmacyId, patientId)
-        const row = await patientsHere(db, pharmacyId).where('id', '=', found.patientId).executeTakeFirstOrThrow()
-        return patientView(row, await mayReadDispensing(db, actor))
       },
     },
   }
@@ -219,53 +151,7 @@ export const findPatient = async (
   return { patientId: row.id, name: row.name, phone: row.phone }
 }
 
-/** Asked for each patient shown: their own records are found by their index, however many the pharmacy holds. */
-const ofTheirRecords = <T>(what: RawBuilder<T>): RawBuilder<T> =>
-  sql<T>`(select ${what} from dispensings
-    where dispensings.patient_id = patients.id and dispensings.pharmacy_id = patients.home_pharmacy_id)`
-
-const lastDispensedAt = ofTheirRecords(sql<number | null>`max(dispensings.at)`)
-const dispensingCount = ofTheirRecords(sql<number>`count(*)`)
-const controlledCount = ofTheirRecords(sql<number>`sum(dispensings.controlled)`)
-
-const patientsHere = (db: Db, pharmacyId: string) =>
-  db
-    .selectFrom('patients')
-    .select(['id', 'name', 'phone', 'added_at'])
-    .select([lastDispensedAt.as('last_dispensed_at'), dispensingCount.as('dispensings')])
-    .where('home_pharmacy_id', '=', pharmacyId)
-
-/** What is typed may hold part of a name, of a phone number, or both. */
-const matchingPatients = (db: Db, pharmacyId: string, typed: unknown, filter: (typeof PATIENT_FILTERS)[number]) => {
-  let found = patientsHere(db, pharmacyId)
-  for (const word of searchWords(typed)) {
-    if (/\D/.test(word)) found = found.where('search', 'like', likePattern('% ', word))
-  }
-  const digits = digitsOf(typeof typed === 'string' ? typed : null)
-  if (digits !== '') found = found.where('phone_digits', 'like', likePattern('%', digits))
-  if (filter === 'dispensed') return found.where(dispensingCount, '>', 0)
-  return filter === 'controlled' ? found.where(controlledCount, '>', 0) : found
-}
-
-interface PatientRow {
-  id: string
-  name: string
-  phone: string | null
-  added_at: number
-  last_dispensed_at: number | null
-  dispensings: number
-}
-
-const patientView = (row: PatientRow, readsDispensing: boolean): PatientView => ({
-  patientId: row.id,
-  name: row.name,
-  phone: row.phone,
-  addedAt: row.added_at,
-  lastDispensedAt: readsDispensing ? row.last_dispensed_at : null,
-  dispensings: readsDispensing ? row.dispensings : null,
-})
-
-const digitsOf = (phone: string | null): string => phone?.replace(/\D/g, '') ?? ''
+export const digitsOf = (phone: string | null): string => phone?.replace(/\D/g, '') ?? ''
 
 const nameColumns = (name: string) => ({
   name,
