@@ -123,6 +123,7 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
     for (const field of kind.fields) {
       if (values[field] === undefined) continue
       const setting = { kindName: settings.kind, kind, id, field }
+      if (kind.list?.field === field) for (const list of [values[field], previous[field] ?? []]) checkList(list)
       const made: SettingChange = {
         entryId: entry.id,
         position,
@@ -186,6 +187,10 @@ export const lostId = (entryId: string, field: string): string => `lost:${entryI
 const knownAs = async (trx: Transaction, { known }: SettingKind, id: string) => {
   if (known.by === 'name') return { subject: await known.read(trx, id) }
   return known.by === 'nothing' ? {} : { [known.by]: id }
+}
+
+const checkList = (list: unknown): void => {
+  if (!Array.isArray(list) || !list.every(item => typeof item === 'string')) throw new Error('Not a list of rights.')
 }
 
 const checkSeen = (seen: unknown): SeenVector => {
@@ -289,16 +294,17 @@ const raiseSeen = prepared((db, row: Row<typeof settingSeen>) =>
 
 const changesInForce = prepared((db, p: Key) =>
   db
-    .selectFrom('setting_frontier')
-    .innerJoin('setting_changes', join =>
-      join
-        .onRef('setting_changes.subject', '=', 'setting_frontier.subject')
-        .onRef('setting_changes.field', '=', 'setting_frontier.field')
-        .onRef('setting_changes.position', '=', 'setting_frontier.position'),
-    )
+    .selectFrom('setting_changes')
     .select(['device_id', 'sequence'])
-    .where('setting_frontier.subject', '=', p.subject)
-    .where('setting_frontier.field', '=', p.field),
+    .where('subject', '=', p.subject)
+    .where('field', '=', p.field)
+    .where('position', 'in', eb =>
+      eb
+        .selectFrom('setting_frontier')
+        .select('position')
+        .where('subject', '=', p.subject)
+        .where('field', '=', p.field),
+    ),
 )
 
 const clearFrontier = prepared((db, p: Key) =>

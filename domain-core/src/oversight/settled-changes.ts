@@ -69,7 +69,7 @@ export const standingLists = (changes: readonly SettingChange[]): Standing[] => 
     unheard.set(change, apart)
     const taken = apart.flatMap(other => {
       const left = listOf(other.value)
-      const givenBack = (item: unknown) =>
+      const givenBack = (item: string) =>
         earlier.some(later => knows(later, other) && listOf(later.value).includes(item))
       return listOf(other.previous).filter(item => !left.includes(item) && !givenBack(item))
     })
@@ -83,8 +83,4 @@ export const standingLists = (changes: readonly SettingChange[]): Standing[] => 
   })
 }
 
-const listOf = (json: string | null): unknown[] => {
-  const value: unknown = json === null ? [] : JSON.parse(json)
-  if (!Array.isArray(value)) throw new Error('Not a list.')
-  return value
-}
+const listOf = (json: string | null): string[] => (json === null ? [] : JSON.parse(json))
