@@ -250,3 +250,25 @@ test('two products that were kept apart are never suggested again', async () => 
   expect((await core.query({ type: 'productMerges' })).total).toBe(0)
   await expect(core.execute({ type: 'mergeProduct', stockItemId, productId })).rejects.toThrow("isn't suggested now")
 })
+
+test('a stock item that lost its place to one stocked on another PC is not offered merges that would do nothing', async () => {
+  const [a, b] = await openStaffedPcs('a', 'b')
+  const { name, strength, form, baseUnit, packLevels } = paracetamol
+  const products = [paracetamol, { ...paracetamol, productId: 'listed twice', barcodes: [] }]
+  for (const { core } of [a, b]) await core.loadMasterCatalogue({ version: 'with a double', serial: 1, products })
+  const prices = [{ packLevel: 'strip', price: 600 }]
+  const twin = { name, strength, form, baseUnit, packLevels: [...packLevels] }
+  const local = await a.core.execute({ type: 'addLocalProduct', ...twin })
+  const { stockItemId } = await a.core.execute({ type: 'addStockItem', productId: local.productId, prices })
+  expect((await a.core.query({ type: 'productMerges' })).total).toBe(2)
+  await a.core.execute({ type: 'mergeProduct', stockItemId, productId })
+  await b.core.execute({ type: 'addStockItem', productId, prices })
+  await exchange(a, b)
+  for (const { core, close } of [a, b]) {
+    expect(await core.query({ type: 'product', productId: local.productId })).toMatchObject({
+      stockItem: { stockItemId },
+    })
+    expect((await core.query({ type: 'productMerges' })).total).toBe(0)
+    await close()
+  }
+})

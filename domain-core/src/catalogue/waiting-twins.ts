@@ -165,7 +165,18 @@ const keptApart = prepared((db, p: { pharmacy: string; ids: string }) =>
     .where('local_product_id', 'in', textsIn(db, p.ids)),
 )
 
-/** Without the pairs that were kept apart, and the catalogue products that are stocked already. */
+const mergedBefore = prepared((db, p: { pharmacy: string; items: string }) =>
+  db
+    .selectFrom('product_merges')
+    .select('stock_item_id')
+    .where('pharmacy_id', '=', p.pharmacy)
+    .where('stock_item_id', 'in', textsIn(db, p.items)),
+)
+
+/**
+ * Without the pairs that were kept apart, and the catalogue products that are stocked already. A stock item is merged
+ * once: one that lost its place to another, and stands on its local product again, is never merged anew.
+ */
 const undecided = async (db: Db, pharmacy: string, twins: readonly Twin[]): Promise<Twin[]> => {
   if (twins.length === 0) return []
   const listed = JSON.stringify(twins.map(({ productId }) => productId))
@@ -174,8 +185,11 @@ const undecided = async (db: Db, pharmacy: string, twins: readonly Twin[]): Prom
   const apart = new Set(
     (await keptApart(db, { pharmacy, ids: locals })).map(row => `${row.local_product_id} ${row.product_id}`),
   )
+  const items = JSON.stringify(twins.map(({ stockItemId }) => stockItemId))
+  const merged = new Set((await mergedBefore(db, { pharmacy, items })).map(row => row.stock_item_id))
   return twins
-    .filter(twin => !stocked.has(twin.productId) && !apart.has(`${twin.localProductId} ${twin.productId}`))
+    .filter(twin => !stocked.has(twin.productId) && !merged.has(twin.stockItemId))
+    .filter(twin => !apart.has(`${twin.localProductId} ${twin.productId}`))
     .sort((a, b) => byCodeUnits(a.stockItemId, b.stockItemId) || byCodeUnits(a.productId, b.productId))
 }
 
