@@ -30,6 +30,8 @@ export const TabBar = ({ tabs, current, onPick }: TabBarProps) => {
   const leftOver = tabs.slice(fitting)
   const hidden = leftOver.find(({ id }) => id === current)
   const open = opened?.current === current && leftOver.length > 0
+  // Once closed it stays closed: it would open again, and take the focus, with the next change that suits it.
+  if (opened && !open) setOpened(null)
   const toLookAt = badgesOf(leftOver)
 
   const pick = (tab: TabId) => {
