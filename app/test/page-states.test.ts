@@ -81,6 +81,32 @@ test('a list of staff that could not be read is asked for again', async () => {
   await page.getByRole('button', { name: 'Kofi Addo' }).waitFor()
 })
 
+test('who signed in while the writer could not say so is asked again', async () => {
+  let signedIn = false
+  let asked = 0
+  const page = await openCounterPage(browser, {
+    status: ready,
+    answer: request => {
+      const name = nameOf(request)
+      if (name === 'signIn') signedIn = true
+      if (name === 'session' && signedIn && ++asked === 1) throw new Error('Corvessa is updating.')
+      const answers: Record<string, unknown> = {
+        staff,
+        roles: [],
+        session: signedIn ? owner : null,
+        ownChain: { state: 'ok' },
+        signIn: { outcome: 'signedIn', mustChangePin: false },
+      }
+      return answers[name]
+    },
+  })
+  await page.getByRole('button', { name: 'Kofi Addo' }).waitFor()
+  await press(page, 'kof', 'Enter', '4071', 'Enter')
+  await page.getByText('Pick your name to sign in.').waitFor()
+  await press(page, 'kof', 'Enter', '4071', 'Enter')
+  await page.getByRole('heading', { name: 'Sale' }).waitFor()
+})
+
 test('a registered PC waits for its staff, and then asks who is there', async () => {
   let arrived = false
   const page = await openCounterPage(browser, {
@@ -183,6 +209,10 @@ test('tabs that the window has no room for stand in a menu, worked by keyboard',
   await press(page, 'Enter', 'Escape')
   expect(await page.getByRole('menu').count()).toBe(0)
   expect(await more.evaluate(button => button.matches(':focus'))).toBe(true)
+
+  await press(page, 'Enter', 'Control+4', 'Control+6')
+  await page.getByRole('heading', { name: 'Staff & Roles' }).waitFor()
+  expect(await page.getByRole('menu').count()).toBe(0)
 
   await page.setViewportSize({ width: 1366, height: 696 })
   await more.waitFor({ state: 'detached' })

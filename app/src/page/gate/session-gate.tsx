@@ -36,10 +36,12 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
   const ownChain = useOwnChain()
   const newestRead = useRef(0)
 
-  const read = async () => {
+  const read = async ({ afterSignIn = false } = {}) => {
     const thisRead = ++newestRead.current
     const next = await readSessionGate()
-    if (thisRead === newestRead.current) setState(next)
+    if (thisRead !== newestRead.current) return
+    setState(next)
+    if (afterSignIn) setSignIns(count => count + 1)
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: read once, and then whenever something happened
@@ -50,13 +52,11 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
     }
   }, [])
 
-  const signedIn = () => {
-    setSignIns(count => count + 1)
-    void read()
-  }
+  const signedIn = () => void read({ afterSignIn: true })
 
-  const switchStaff = async () => {
-    await writerClient.execute({ type: 'signOut' }).catch(() => {})
+  // The writer hears requests in their order, so nothing that is asked next finds this person still signed in.
+  const switchStaff = () => {
+    writerClient.execute({ type: 'signOut' }).catch(() => {})
     newestRead.current++
     setState({ kind: 'signIn', pendingChange: null })
   }
@@ -71,7 +71,7 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
   }
 
   if (state.kind === 'signedIn') {
-    return <SignedInShell key={signIns} session={state.session} onSwitch={() => void switchStaff()} />
+    return <SignedInShell key={signIns} session={state.session} onSwitch={switchStaff} />
   }
 
   return (
@@ -85,7 +85,13 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
           <FirstOwnerSetup owner={registered ? ownerToSetUp : null} onSignedIn={signedIn} />
         ))}
       {state.kind === 'signIn' && (
-        <SignInScreen pendingChange={state.pendingChange} onSignedIn={signedIn} onSignedOut={() => void read()} />
+        // A fresh one also for who signed in and could not be read: the screen before it still waits for that.
+        <SignInScreen
+          key={signIns}
+          pendingChange={state.pendingChange}
+          onSignedIn={signedIn}
+          onSignedOut={() => void read()}
+        />
       )}
     </>
   )

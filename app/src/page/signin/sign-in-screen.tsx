@@ -104,8 +104,8 @@ export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInS
     }
   }
 
-  const giveUpChange = async () => {
-    await writerClient.execute({ type: 'signOut' }).catch(() => {})
+  const giveUpChange = () => {
+    writerClient.execute({ type: 'signOut' }).catch(() => {})
     if (pendingChange) onSignedOut()
     goBack()
   }
@@ -113,7 +113,7 @@ export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInS
   const panel = () => {
     if (changing) {
       const name = person?.name ?? pendingChange?.name ?? ''
-      return <PinChange name={name} role={role} onChanged={onSignedIn} onGivenUp={() => void giveUpChange()} />
+      return <PinChange name={name} role={role} onChanged={onSignedIn} onGivenUp={giveUpChange} />
     }
     if (!person) {
       return (
