@@ -78,6 +78,7 @@ test('a list of staff that could not be read is asked for again', async () => {
       return { staff, roles: [], session: null, ownChain: { state: 'ok' } }[name]
     },
   })
+  await page.getByRole('alert').filter({ hasText: 'The names couldn’t be read.' }).waitFor()
   await page.getByRole('button', { name: 'Kofi Addo' }).waitFor()
 })
 

@@ -3,6 +3,8 @@ import type { DeviceStatus } from '../shared/device-setup.ts'
 import { t } from '../shared/texts/index.ts'
 import { callDevice } from './clients/device-client.ts'
 import { SessionGate } from './gate/session-gate.tsx'
+import { ComingPlace } from './shell/coming-place.tsx'
+import { TopBar } from './shell/top-bar.tsx'
 
 /**
  * Asks once what this PC is, and shows one thing for the whole life of the page. When setting the PC up changes what it
@@ -36,19 +38,23 @@ export const App = () => {
 }
 
 const CantStartScreen = () => (
-  <main className="centred">
-    <section className="card">
-      <h1>{t('startup.title')}</h1>
-      <p className="intro">{t('startup.noStatus')}</p>
-    </section>
-  </main>
+  <>
+    <TopBar />
+    <main className="centred">
+      <section className="card">
+        <h1>{t('startup.title')}</h1>
+        <p className="intro">{t('startup.noStatus')}</p>
+      </section>
+    </main>
+  </>
 )
 
-/** Signing up and joining a pharmacy have their place here; until they can be done it has its name alone. */
+/** Signing up and joining a pharmacy have their place here. */
 const WelcomePlace = () => (
-  <main className="centred">
-    <section className="card">
-      <h1>{t('welcome.title')}</h1>
-    </section>
-  </main>
+  <>
+    <TopBar />
+    <main className="centred">
+      <ComingPlace name={t('welcome.title')} />
+    </main>
+  </>
 )

@@ -6,6 +6,7 @@ import { errorCodeOf, writerClient } from '../clients/writer-client.ts'
 import { errorMessage } from '../formats/labels.ts'
 import { Field } from '../inputs/field.tsx'
 import { focusFirstInvalid } from '../inputs/focus.ts'
+import { KeyCap } from '../inputs/key-cap.tsx'
 import { ErrorLine } from '../inputs/notice.tsx'
 import { PIN_MAX_DIGITS, PIN_MIN_DIGITS, pinDigits } from '../inputs/pin.ts'
 import { HelpLine } from './help-line.tsx'
@@ -113,6 +114,7 @@ export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => 
         </div>
         <button type="submit" className="button button-go button-wide" disabled={busy}>
           {busy ? t('setup.saving') : t('setup.submit')}
+          <KeyCap>Enter</KeyCap>
         </button>
         <HelpLine />
       </form>

@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom'
 import { type PlainMessageKey, t } from '../../shared/texts/index.ts'
 import { callDevice } from '../clients/device-client.ts'
 import { Field } from '../inputs/field.tsx'
+import { KeyCap } from '../inputs/key-cap.tsx'
 import { ErrorLine } from '../inputs/notice.tsx'
 import { HelpLine } from './help-line.tsx'
 
@@ -69,6 +70,7 @@ export const OwnerVerify = ({ name, onVerified }: { name: string; onVerified: ()
         <ErrorLine>{notice}</ErrorLine>
         <button type="submit" className="button button-go button-wide" disabled={busy}>
           {busy ? t('setup.ownerSignInChecking') : t('setup.ownerSignInSubmit')}
+          <KeyCap>Enter</KeyCap>
         </button>
         <HelpLine />
       </form>

@@ -4,6 +4,7 @@ import { modalDialogOpen } from '../inputs/dialogs.tsx'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
 import { initialsOf, roleLine } from '../signin/people.ts'
 import { useBadgeCounts } from './badges.ts'
+import { ComingPlace } from './coming-place.tsx'
 import {
   badgeCount,
   badgeTexts,
@@ -120,5 +121,6 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   )
 }
 
-/** The screens join here one by one; until then each is a place with its name. */
-const ShownScreen = ({ screen }: { screen: ScreenId | null }) => screen && <h1>{t(`nav.screen.${screen}`)}</h1>
+/** The screens join here one by one. */
+const ShownScreen = ({ screen }: { screen: ScreenId | null }) =>
+  screen && <ComingPlace name={t(`nav.screen.${screen}`)} />

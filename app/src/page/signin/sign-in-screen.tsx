@@ -5,6 +5,7 @@ import { errorCodeOf, writerClient } from '../clients/writer-client.ts'
 import { useClock } from '../formats/clock.ts'
 import { errorMessage } from '../formats/labels.ts'
 import { Icon } from '../inputs/icon.tsx'
+import { ErrorLine } from '../inputs/notice.tsx'
 import { PinPad } from '../inputs/pin-pad.tsx'
 import { useKeyHold } from '../keys/use-key-hold.ts'
 import { LockoutPanel } from './lockout-panel.tsx'
@@ -117,7 +118,7 @@ export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInS
     }
     if (!person) {
       return (
-        <div className="sign-in-pick">
+        <div className="empty-place">
           <span className="badge-round">
             <Icon name="lock" size={22} />
           </span>
@@ -169,7 +170,8 @@ export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInS
           now={now}
           onPick={pick}
         />
-        {nobodyPicked && (
+        {staff?.people.length === 0 && <ErrorLine>{t('signin.noNames')}</ErrorLine>}
+        {nobodyPicked && people.length > 0 && (
           <p className="key-hint">
             <Icon name="keyboard" />
             {t('signin.typeAhead')}

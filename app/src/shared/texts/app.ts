@@ -2,4 +2,5 @@ import type { Family } from './family.ts'
 
 export const app = {
   'app.name': 'Corvessa',
+  'app.coming': 'This comes with a later update.',
 } as const satisfies Family<'app'>

@@ -3,6 +3,7 @@ import type { Family } from './family.ts'
 export const signin = {
   'signin.title': 'Who’s at the counter?',
   'signin.intro': 'Tap your name, then type your PIN.',
+  'signin.noNames': 'The names couldn’t be read. Trying again…',
   'signin.typeAhead': 'Type the first letters of a name to jump to it',
   'signin.pick': 'Pick your name to sign in.',
   'signin.pinLabel': 'PIN for {name}',
