@@ -9,7 +9,7 @@ import { sql } from 'kysely'
 import { holdsText, textsIn } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import { bigint, orNull, type Row, table, text } from '../database/table.ts'
-import type { Transaction } from '../database/tables.ts'
+import type { Db, Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
 import { PERMISSIONS } from '../people/permissions.ts'
 import type { Step } from '../projections/engine.ts'
@@ -184,12 +184,10 @@ const judgeFrom = async (trx: Transaction, holder: Holder, from: string): Promis
       const id = flagIdOf(action)
       const against = againstAction(span, action.needs as Needs)
       const held = standing.get(id)
-      if (held === against || against === null) standing.delete(id)
-      else {
-        if (held !== undefined) await unflagDerived(trx, id)
-        standing.delete(id)
-        await flag(trx, action, against)
-      }
+      standing.delete(id)
+      if (held === against) continue
+      if (held !== undefined) await unflagDerived(trx, id)
+      if (against !== null) await flag(trx, action, against)
     }
   }
   for (const id of standing.keys()) await unflagDerived(trx, id)
@@ -204,7 +202,7 @@ const actionsBeyond = prepared((db, p: Holder & { from: string; upTo: string; fi
   actionsBetween(db, p).where('needs', 'not in', textsIn(db, p.fine)),
 )
 
-const actionsBetween = (db: Transaction | Parameters<typeof textsIn>[0], p: Holder & { from: string; upTo: string }) =>
+const actionsBetween = (db: Db, p: Holder & { from: string; upTo: string }) =>
   db
     .selectFrom('staff_actions')
     .selectAll()
