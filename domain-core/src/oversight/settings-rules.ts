@@ -12,7 +12,7 @@ import type { Entry, SeenVector } from '../log/entry.ts'
 import type { Step } from '../projections/engine.ts'
 import type { EntryType, SettingsOf, Subject } from '../projections/entry-type.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
-import { isWholeNumber } from '../vocabulary/checks.ts'
+import { checkTexts, isWholeNumber } from '../vocabulary/checks.ts'
 import { flagDerived, unflagDerivedMany } from './exceptions.ts'
 import { hadSeen } from './made-order.ts'
 import { type SettingChange, settleChanges, standingLists } from './settled-changes.ts'
@@ -123,7 +123,7 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
     for (const field of kind.fields) {
       if (values[field] === undefined) continue
       const setting = { kindName: settings.kind, kind, id, field }
-      if (kind.list?.field === field) for (const list of [values[field], previous[field] ?? []]) checkList(list)
+      if (kind.list?.field === field) for (const list of [values[field], previous[field] ?? []]) checkTexts(list)
       const made: SettingChange = {
         entryId: entry.id,
         position,
@@ -187,10 +187,6 @@ export const lostId = (entryId: string, field: string): string => `lost:${entryI
 const knownAs = async (trx: Transaction, { known }: SettingKind, id: string) => {
   if (known.by === 'name') return { subject: await known.read(trx, id) }
   return known.by === 'nothing' ? {} : { [known.by]: id }
-}
-
-const checkList = (list: unknown): void => {
-  if (!Array.isArray(list) || !list.every(item => typeof item === 'string')) throw new Error('Not a list of rights.')
 }
 
 const checkSeen = (seen: unknown): SeenVector => {

@@ -12,17 +12,15 @@ import { isValidOn, readRegistration } from '../medicines/registrations.ts'
 import { mainPcOf } from '../oversight/retirements.ts'
 import { entryType } from '../projections/entry-type.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
-import { isWholeNumber } from '../vocabulary/checks.ts'
-import { COVER_TARGET_DEFAULT_DAYS, COVER_TARGET_MAX_DAYS } from '../vocabulary/lists.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { type RequireActor, type RequireOwner, worksHere } from './actor.ts'
 import {
   checkSettings,
   DEFAULT_PHARMACY_SETTINGS,
   isManagerSetting,
-  isSetting,
   type PharmacySettings,
   settingNames,
+  storedSetting,
 } from './setting-values.ts'
 import { readStaffMember } from './staff-members.ts'
 
@@ -131,20 +129,13 @@ const readStored = async (
   db: Db,
   pharmacyId: string,
 ): Promise<{ settings: PharmacySettings; leadDays: number | null }> => {
-  const rows = await storedSettings(db, { pharmacy: pharmacyId })
-  // Fields that a newer program set are kept, and unknown here.
-  const known = rows.filter(({ field }) => isSetting(field)).map(({ field, value }) => [field, JSON.parse(value)])
-  const stored: Partial<PharmacySettings> = Object.fromEntries(known)
-  const settings = { ...DEFAULT_PHARMACY_SETTINGS, ...stored }
-  const { coverTargetDays: cover } = settings
-  return {
-    settings: {
-      ...settings,
-      expiryCheckLeadDays: Math.min(settings.expiryCheckLeadDays, settings.expiringSoonDays),
-      coverTargetDays: isWholeNumber(cover, 1) && cover <= COVER_TARGET_MAX_DAYS ? cover : COVER_TARGET_DEFAULT_DAYS,
-    },
-    leadDays: stored.expiryCheckLeadDays ?? null,
+  const stored: Partial<PharmacySettings> = {}
+  for (const { field, value } of await storedSettings(db, { pharmacy: pharmacyId })) {
+    Object.assign(stored, storedSetting(field, JSON.parse(value)))
   }
+  const settings = { ...DEFAULT_PHARMACY_SETTINGS, ...stored }
+  const expiryCheckLeadDays = Math.min(settings.expiryCheckLeadDays, settings.expiringSoonDays)
+  return { settings: { ...settings, expiryCheckLeadDays }, leadDays: stored.expiryCheckLeadDays ?? null }
 }
 
 export const readPharmacySettings = async (db: Db, pharmacyId: string): Promise<PharmacySettings> =>

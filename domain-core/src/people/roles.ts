@@ -13,6 +13,7 @@ import { asAdded, FIRST_CHANGE } from '../log/position.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
 import { entryType } from '../projections/entry-type.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
+import { checkTexts } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { type Actor, mayGive, type RequireActor, type RequireOwner, type Role } from './actor.ts'
 import { byName, cleanName, isSameName } from './names.ts'
@@ -168,6 +169,7 @@ export const roleEntries = {
     introduces: ({ payload: { roleId } }) => [{ kind: 'role', id: roleId }],
     apply: async (trx, { payload }, position) => {
       const { roleId, businessId, name } = payload
+      checkTexts(payload.permissions)
       const permissions = JSON.stringify(payload.permissions)
       const at = asAdded(position)
       const row = { id: roleId, business_id: businessId, name, name_set_at: at, permissions, permissions_set_at: at }
@@ -189,7 +191,9 @@ export const roleEntries = {
     },
     apply: async (trx, { payload: { roleId, name, permissions } }, position) => {
       if (name !== undefined) await rename(trx, { id: roleId, name, at: position })
-      if (permissions) await allow(trx, { id: roleId, permissions: JSON.stringify(permissions), at: position })
+      if (permissions === undefined) return
+      checkTexts(permissions)
+      await allow(trx, { id: roleId, permissions: JSON.stringify(permissions), at: position })
     },
   }),
 }

@@ -8,7 +8,7 @@ import {
   EXPIRY_CHECK_LEAD_MAX_DAYS,
   isOneOf,
 } from '../vocabulary/lists.ts'
-import { refuse } from '../vocabulary/refusal.ts'
+import { DomainError, refuse } from '../vocabulary/refusal.ts'
 
 /** The settings of a pharmacy: what each may be, and what it is while nobody has set it. */
 export const PAYMENT_LAYOUTS = ['drawer', 'inline'] as const
@@ -56,8 +56,6 @@ export const DEFAULT_PHARMACY_SETTINGS: Readonly<PharmacySettings> = {
 }
 
 const NAMES = Object.keys(DEFAULT_PHARMACY_SETTINGS) as SettingName[]
-
-export const isSetting = (name: string): name is SettingName => isOneOf(NAMES, name)
 
 /** Those that are there, in the order of the settings. */
 export const settingNames = (settings: Partial<PharmacySettings>): SettingName[] =>
@@ -120,4 +118,14 @@ export const checkSettings = (command: Partial<PharmacySettings>): Partial<Pharm
   const given: Unchecked<PharmacySettings> = unchecked(command)
   const present = Object.entries(CHECKS).filter(([name]) => given[name as SettingName] !== undefined)
   return Object.fromEntries(present.map(([name, check]) => [name, check(given[name as SettingName])]))
+}
+
+/** A setting as it was stored; nothing when it is none of these, or holds what another PC should never have set. */
+export const storedSetting = (name: string, value: unknown): Partial<PharmacySettings> => {
+  try {
+    return checkSettings({ [name]: value })
+  } catch (error) {
+    if (error instanceof DomainError) return {}
+    throw error
+  }
 }

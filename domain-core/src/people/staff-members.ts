@@ -11,6 +11,7 @@ import type { SeenVector } from '../log/entry.ts'
 import { asAdded, FIRST_CHANGE } from '../log/position.ts'
 import { entryType } from '../projections/entry-type.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
+import { checkTexts } from '../vocabulary/checks.ts'
 import { type StaffMember, worksHere } from './actor.ts'
 import { byName } from './names.ts'
 import { keepPin } from './standing-pin.ts'
@@ -101,6 +102,7 @@ export const staffMemberEntries = {
     ],
     apply: async (trx, { payload }, position) => {
       const { staffMemberId, businessId, name, owner, pharmacyId, pinHash } = payload
+      checkTexts(payload.roleIds)
       const removed = await removedAnywhere.first(trx, { id: staffMemberId })
       await addStaffMember(trx, {
         id: staffMemberId,
@@ -136,6 +138,7 @@ export const staffMemberEntries = {
       previous: ({ previousRoleIds }) => ({ roleIds: previousRoleIds }),
     },
     apply: async (trx, { payload: { staffMemberId, pharmacyId, roleIds } }, position) => {
+      checkTexts(roleIds)
       await setRoles(trx, {
         staff_member_id: staffMemberId,
         pharmacy_id: pharmacyId,

@@ -157,3 +157,41 @@ test('roles given on a slow PC to someone added on a fast one count', async () =
     expect((await core.query({ type: 'roles' })).map(({ name }) => name)).toContain('Apprentice')
   }
 })
+
+test('whatever another PC says of roles, people and settings, everyone here signs in and works on', async () => {
+  const [{ core, people }] = await openStaffedPcs('a')
+  const { pharmacyId, businessId } = core.device
+  const { staffMemberId } = people.seller
+  const added = {
+    staffMemberId: 'x',
+    businessId,
+    pharmacyId,
+    name: 'X',
+    owner: false,
+    pinHash: 'x',
+    pinIsOneTime: true,
+  }
+  const odd: [type: string, version: number, payload: object][] = [
+    ['roleDefined', 1, { roleId: 'x', businessId, name: 'X', permissions: null }],
+    ['roleChanged', 2, { roleId: 'counterStaff', permissions: 'manageStaff' }],
+    ['roleChanged', 2, { roleId: 'counterStaff', permissions: 5 }],
+    ['staffMemberAdded', 1, { ...added, roleIds: null }],
+    ['staffRolesSet', 2, { staffMemberId, pharmacyId, roleIds: null }],
+    ['staffRolesSet', 2, { staffMemberId, pharmacyId, roleIds: 'counterStaff manager' }],
+    ['pharmacySettingsSet', 9, { pharmacyId, mainPc: ['pc'], coverTargetDays: 0, pharmacyName: 'Osu Chemists' }],
+  ]
+  const [last] = (await core.query({ type: 'entries' })).slice(-1)
+  for (const [at, [type, version, payload]] of odd.entries()) {
+    const deviceId = `odd${at}`
+    const place = { id: `${deviceId}-1`, deviceId, sequence: 1, order: last!.order + at, previousHash: null }
+    await core.log.receive([{ ...last!, ...place, type, version, payload: { by: 'x', seen: [], ...payload } }])
+  }
+  expect((await core.query({ type: 'staff' })).map(({ name }) => name)).toHaveLength(4)
+  await core.execute({ type: 'signIn', ...people.seller })
+  expect(await core.query({ type: 'session' })).toMatchObject({ permissions: ['sell', 'sellOnCredit', 'receiveStock'] })
+  expect(await core.query({ type: 'pharmacySettings' })).toMatchObject({
+    mainPc: null,
+    coverTargetDays: 14,
+    pharmacyName: 'Osu Chemists',
+  })
+})
