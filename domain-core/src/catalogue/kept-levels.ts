@@ -1,6 +1,6 @@
 /**
  * The pack levels that a stock item keeps, whatever the Master Catalogue says of its product since. A list is kept whole,
- * and of several lists the latest by position.
+ * and of several lists the latest by position. What it was stocked with counts before every list that someone chose since.
  */
 import { prepared } from '../database/prepared.ts'
 import type { Row } from '../database/table.ts'

@@ -137,6 +137,23 @@ test('PCs apart that both stock a product hold one stock item, and the rival pri
   }
 })
 
+test('a pack that the pharmacy added keeps its size and price when the catalogue has another by that name', async () => {
+  await changePacks(1, { strip: 10 })
+  await core.execute({ type: 'addPackLevel', productId, packLevel: { name: 'Tray', baseUnits: 30 } })
+  await changePacks(2, { strip: 10, tray: 50 })
+  const { stockItemId } = await stock([
+    ['tray', 1500],
+    ['strip', 600],
+  ])
+  expect(await pricesOf(stockItemId)).toEqual(['Tray 1500', 'strip 600'])
+  const { packLevels } = await core.query({ type: 'product', productId })
+  expect(packLevels).toEqual([
+    { name: 'strip', baseUnits: 10 },
+    { name: 'Tray', baseUnits: 30 },
+  ])
+  expect(await shown()).toEqual([])
+})
+
 const shown = async (declined = false) => {
   const { rows } = await core.query({ type: 'packLevelChanges', declined })
   return rows.map(({ changes }) => changes)

@@ -9,6 +9,7 @@ import { asOfOneMoment } from '../database/one-moment.ts'
 import { prepared } from '../database/prepared.ts'
 import { type Columns, index, integer, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
+import { asAdded } from '../log/position.ts'
 import type { Add, WriteEntries } from '../log/write-entries.ts'
 import type { Actor, RequireActor } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
@@ -18,7 +19,7 @@ import { refuse } from '../vocabulary/refusal.ts'
 import { mergedHere } from './followed-merges.ts'
 import { keepLevels, readLevels } from './kept-levels.ts'
 import { settleMergesOnto } from './merge-settlement.ts'
-import type { PackLevel } from './pack-levels.ts'
+import { type PackLevel, packLevelNamed } from './pack-levels.ts'
 import { applyBasePrices, type BasePrices } from './prices.ts'
 import { validatePrices } from './product-checks.ts'
 import { followMergeOf } from './product-merges.ts'
@@ -137,7 +138,11 @@ export const openStockItems = ({ db, scope, hasher, writeEntries, requireActor }
       refuse('stockItemAlreadyExists', 'This Pharmacy already has a Stock Item for that Product.')
     }
     const stockItemId = stockItemIdOf(hasher, pharmacyId, productId)
-    const levels = await catalogueLevelsOf(trx, productId)
+    // Without those in whose place a pharmacy's own addition is read, and may have been priced just now.
+    const listed = await catalogueLevelsOf(trx, productId)
+    const levels = listed?.filter(
+      ({ name, baseUnits }) => packLevelNamed(product.packLevels, name)?.baseUnits === baseUnits,
+    )
     await add('stockItemAdded', {
       stockItemId,
       productId,
@@ -235,7 +240,7 @@ export const stockItemEntries = {
       }
       await moveStock(trx, { stockItemId, baseUnits: 0 })
       const levels = readLevels(payload.levels)
-      if (levels) await keepLevels(trx, { pharmacyId, stockItemId }, levels, position)
+      if (levels) await keepLevels(trx, { pharmacyId, stockItemId }, levels, asAdded(position))
       await applyBasePrices(trx, entry, position)
       await followMergeOf(trx, pharmacyId, stockItemId)
     },

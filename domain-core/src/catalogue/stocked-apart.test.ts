@@ -131,6 +131,16 @@ const cases: Record<string, Case> = {
     ],
     stands: { x: 'box 4500, strip 600' },
   },
+  'packs accepted for what was stocked on a fast PC are kept, and can be priced': {
+    deeds: [
+      { pc: 'a', at: 30, does: stocks('x', { box: 4500, strip: 600 }, { box: 100, strip: 10 }) },
+      { pc: 'b', at: 1, does: prices('tray', 900, 20) },
+      { pc: 'c', at: 2, does: accepts({ box: 120, strip: 10 }) },
+      { pc: 'b', at: 3, does: prices('box', 5000, 120) },
+    ],
+    stands: { x: 'strip 600, box 5000' },
+    waits: ['box 5000'],
+  },
   'a pack priced under two spellings is listed once': {
     deeds: [
       { pc: 'b', at: 1, does: stocks('x', { Boxes: 4500 }, { Boxes: 100 }) },
