@@ -2,9 +2,8 @@
  * Who works here, as the sign-in screen and the staff list show them. Anyone may ask, signed in or not: the people are
  * shown to choose from, and each row tells whether the viewer may manage them.
  */
-import { sql } from 'kysely'
-import { holdsText, textsOf } from '../database/dialect.ts'
 import type { Db } from '../database/tables.ts'
+import { byCodeUnits } from '../log/position.ts'
 import { type RegistrationView, readRegistrations, registrationView } from '../medicines/registrations.ts'
 import {
   type ListPage,
@@ -15,11 +14,11 @@ import {
   STAFF_SORTS,
   searchWords,
 } from '../vocabulary/lists.ts'
-import { countRows, likePattern, offsetPage, readOffset } from '../vocabulary/paging.ts'
-import { type Actor, mayManage, permissionsOf, type Role, type StaffMember } from './actor.ts'
+import { offsetPage, readOffset } from '../vocabulary/paging.ts'
+import { type Actor, mayManage, permissionsOf, type Role } from './actor.ts'
 import { readRoles } from './roles.ts'
 import { readLockouts } from './sign-in.ts'
-import { readStaffHere, staffWithRolesHere, toStaffMember } from './staff-members.ts'
+import { readStaffHere } from './staff-members.ts'
 
 export interface StaffView {
   staffMemberId: string
@@ -53,7 +52,9 @@ export interface StaffQuestion {
 }
 
 export const openStaffLists = ({ db, scope, device, clock, today, signedIn }: StaffListsDeps) => {
-  const staffViews = async (staff: readonly StaffMember[]): Promise<StaffView[]> => {
+  /** Everyone who works here, in the order of their names. */
+  const staffViews = async (): Promise<StaffView[]> => {
+    const staff = await readStaffHere(db, scope)
     const roles = await readRoles(db, scope.businessId)
     const viewer = await signedIn(db, roles)
     const lockouts = await readLockouts(db, device.id, clock.correctedNow())
@@ -82,64 +83,40 @@ export const openStaffLists = ({ db, scope, device, clock, today, signedIn }: St
 
   return {
     queries: {
-      staff: async () => staffViews(await readStaffHere(db, scope)),
+      staff: staffViews,
 
       staffMembers: async (question: StaffQuestion): Promise<ListPage<StaffView>> => {
         const offset = readOffset(question.after)
         const limit = pageSize(question.limit)
         const words = searchWords(question.text)
-        const filter = readChoice(STAFF_FILTERS, question.filter, 'all', 'filter of staff')
+        const isMeant = FILTERS[readChoice(STAFF_FILTERS, question.filter, 'all', 'filter of staff')]
         const roleId = optionalText(question.roleId, 'A Role')
         const sort = readChoice(STAFF_SORTS, question.sort, 'name', 'order of staff')
 
-        const lockedOut = [...(await readLockouts(db, device.id, clock.correctedNow())).keys()]
-        const matching = matchingStaff(db, scope, { words, filter, roleId, lockedOut })
-        const direction = sort === 'name' ? 'asc' : 'desc'
-        const rows = await matching
-          .orderBy(sql`lower(staff_members.name)`, direction)
-          .orderBy('staff_members.id', direction)
-          .limit(limit + 1)
-          .offset(offset)
-          .execute()
-        const { rows: shown, ...page } = offsetPage(rows, offset, limit, await countRows(matching))
-        return { ...page, rows: await staffViews(shown.map(toStaffMember)) }
+        const matching = (await staffViews())
+          .filter(person => isMeant(person) && isFoundBy(words, person))
+          .filter(({ roleIds }) => roleId === null || roleIds.includes(roleId))
+          .sort(byLowerCasedName)
+        if (sort === 'nameDescending') matching.reverse()
+        return offsetPage(matching.slice(offset, offset + limit + 1), offset, limit, matching.length)
       },
     },
   }
 }
 
-interface Matching {
-  words: readonly string[]
-  filter: (typeof STAFF_FILTERS)[number]
-  roleId: string | null
-  lockedOut: readonly string[]
+const FILTERS: Record<(typeof STAFF_FILTERS)[number], (person: StaffView) => boolean> = {
+  all: () => true,
+  owners: ({ owner }) => owner,
+  pharmacists: ({ pharmacistRegistration }) => pharmacistRegistration !== null,
+  oneTimePin: ({ mustChangePin }) => mustChangePin,
+  lockedOut: ({ lockedUntil }) => lockedUntil !== null,
 }
 
-const matchingStaff = (db: Db, scope: StaffListsDeps['scope'], { words, filter, roleId, lockedOut }: Matching) => {
-  const ownersAndHolders = staffWithRolesHere(db, scope).where(({ eb, or, and }) =>
-    or([eb('owner', '=', 1), and([eb('staff_roles.removed', '=', 0), eb('staff_roles.role_ids', '!=', '[]')])]),
-  )
-  let staff = ownersAndHolders
-  for (const word of words) staff = staff.where(sql<boolean>`${nameWords} like ${likePattern('% ', word)}`)
-  if (roleId !== null) {
-    const holds = holdsText(db, sql.ref('staff_roles.role_ids'), JSON.stringify(roleId))
-    staff = staff.where('staff_roles.removed', '=', 0).where(holds)
-  }
-  switch (filter) {
-    case 'all':
-      return staff
-    case 'owners':
-      return staff.where('owner', '=', 1)
-    case 'oneTimePin':
-      return staff.where('pin_one_time', '=', 1)
-    case 'pharmacists':
-      return staff.where('staff_members.id', 'in', registered =>
-        registered.selectFrom('pharmacist_registrations').select('staff_member_id').where('number', 'is not', null),
-      )
-    case 'lockedOut':
-      return staff.where(sql<boolean>`staff_members.id in ${textsOf(db, lockedOut)}`)
-  }
+/** The name is cut into words as what was typed is, so that Osei-Bonsu is found by both its parts. */
+const isFoundBy = (typed: readonly string[], { name }: StaffView): boolean => {
+  const words = searchWords(name)
+  return typed.every(start => words.some(word => word.startsWith(start)))
 }
 
-/** Words are typed without the marks inside a name: Osei-Bonsu is found by both its parts, as it is typed. */
-const nameWords = sql`' ' || replace(replace(replace(lower(staff_members.name), '-', ' '), '''', ' '), '’', ' ')`
+const byLowerCasedName = (a: StaffView, b: StaffView): number =>
+  byCodeUnits(a.name.toLowerCase(), b.name.toLowerCase()) || byCodeUnits(a.staffMemberId, b.staffMemberId)

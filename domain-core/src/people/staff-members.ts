@@ -322,7 +322,7 @@ interface Here {
 }
 
 /** The staff of the business, each with what they are at this pharmacy. */
-export const staffWithRolesHere = (db: Db, { businessId, pharmacyId }: Here) =>
+const staffWithRolesHere = (db: Db, { businessId, pharmacyId }: Here) =>
   db
     .selectFrom('staff_members')
     .leftJoin('staff_roles', join =>
@@ -337,7 +337,7 @@ interface StaffRow extends Row<typeof staffMembers> {
   removed: number | null
 }
 
-export const toStaffMember = (row: StaffRow): StaffMember => ({
+const toStaffMember = (row: StaffRow): StaffMember => ({
   staffMemberId: row.id,
   name: row.name,
   owner: row.owner === 1,

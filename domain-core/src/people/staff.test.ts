@@ -92,7 +92,7 @@ test.each([
   const { core, people } = pc
   const { staffMemberId } = await core.execute({
     type: 'addStaffMember',
-    name: 'Akosua Osei-Bonsu',
+    name: 'Akosua Ɔkyere-Bonsu',
     roleIds: ['counterStaff'],
     oneTimePin: ONE_TIME_PIN,
   })
@@ -107,7 +107,7 @@ test.each([
   }
   expect(await names({})).toEqual(['Akosua', 'Ama', 'Esi', 'Kofi', 'Yaw'])
   expect(await names({ limit: 2, after: '2', sort: 'nameDescending' })).toEqual(['Esi', 'Ama', '4'])
-  expect(await names({ text: 'osei-bonsu AKO' })).toEqual(['Akosua'])
+  expect(await names({ text: 'ɔkyere-bonsu AKO' })).toEqual(['Akosua'])
   expect(await names({ text: 'onsu' })).toEqual([])
   expect(await names({ text: '%' })).toHaveLength(5)
   expect(await names({ roleId: 'counterStaff' })).toEqual(['Akosua', 'Esi'])
