@@ -77,6 +77,15 @@ test('a lockout outlives a restart, and a new PIN ends it', async () => {
   })
 })
 
+test('a lockout from before the clock was put right keeps nobody waiting', async () => {
+  const [pc] = await openStaffedPcs('a')
+  pc.clock.now += 480 * MINUTE
+  await lockOut(pc)
+  pc.clock.now -= 480 * MINUTE
+  expect((await pc.core.query({ type: 'staffMembers', filter: 'lockedOut' })).total).toBe(0)
+  await pc.signIn('seller')
+})
+
 test('a one-time PIN allows nothing but choosing one of their own', async () => {
   const [{ core, people }] = await openStaffedPcs('a')
   const { staffMemberId } = people.manager

@@ -5,6 +5,8 @@
  * Checking a PIN takes long on purpose: it is done before the transaction, and what it found counts inside only while
  * the person's PIN is still the one it was checked against.
  */
+import { sql } from 'kysely'
+import { unindexed } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import { bigint, integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
@@ -82,7 +84,7 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
     const staff = typeof staffMemberId === 'string' ? await readStaffMember(db, scope, staffMemberId) : null
     if (!staff) return { pin, checked: null }
     const { lockedUntil } = await readSignInAttempts(db, device.id, staff.staffMemberId)
-    if (isAfter(lockedUntil, clock.correctedNow())) return { pin, checked: null }
+    if (isLocked(lockedUntil, clock.correctedNow())) return { pin, checked: null }
     const { pinHash } = staff
     return { pin, checked: { staffMemberId: staff.staffMemberId, pinHash, right: await pins.verify(pin, pinHash) } }
   }
@@ -96,7 +98,7 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
   ): Promise<PinRefusal | null> => {
     const now = clock.correctedNow()
     const attempts = await readSignInAttempts(trx, device.id, staffMemberId)
-    if (isAfter(attempts.lockedUntil, now)) return { outcome: 'lockedOut', lockedUntil: attempts.lockedUntil }
+    if (isLocked(attempts.lockedUntil, now)) return { outcome: 'lockedOut', lockedUntil: attempts.lockedUntil }
     const stillHolds = checked?.staffMemberId === staffMemberId && checked.pinHash === pinHash
     if (stillHolds ? checked.right : await pins.verify(pin, pinHash)) return null
 
@@ -178,7 +180,9 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
   }
 }
 
-const isAfter = (instant: number | null, now: number): instant is number => instant !== null && instant > now
+/** One that seems to last longer than any began before the clock was put back: nobody waits out that difference. */
+const isLocked = (until: number | null, now: number): until is number =>
+  until !== null && until > now && until <= now + LOCKOUT_MS
 
 export const signInEntries = {
   staffSignedIn: entryType<StaffSignedIn>({
@@ -292,18 +296,18 @@ const lockoutsHere = prepared((db, p: { device: string; now: number }) =>
 
 /** Who is locked out of the PC at the moment, and until when. */
 export const readLockouts = async (db: Db, deviceId: string, now: number): Promise<Map<string, number | null>> => {
-  const lockouts = await lockoutsHere(db, { device: deviceId, now })
+  const lockouts = (await lockoutsHere(db, { device: deviceId, now })).filter(row => isLocked(row.locked_until, now))
   return new Map(lockouts.filter(stillCounts).map(row => [row.staff_member_id, row.locked_until]))
 }
 
-/** An entry's place is never before its own time, so the log's order bounds what is looked through. */
+/** An entry's place is never before its own time: the log's last day is looked through, not the PC's whole chain. */
 const lockoutsOf = prepared((db, p: { device: string; since: number }) =>
   db
     .selectFrom('entries')
     .select('payload')
     .where('order_key', '>', p.since)
     .where('corrected_time', '>', p.since)
-    .where('device_id', '=', p.device)
+    .where(unindexed(db, sql.ref<string>('device_id')), '=', p.device)
     .where('type', '=', 'staffLockedOut'),
 )
 
