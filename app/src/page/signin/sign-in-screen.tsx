@@ -38,6 +38,7 @@ export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInS
   const keyHold = useKeyHold({ toHandlers: true, holdUntilListed: true })
   const { staff, readAgain, lockOut } = useStaffAndRoles(keyHold.listed)
   const grid = useRef<HTMLDivElement>(null)
+  const pinField = useRef<HTMLInputElement>(null)
   const [selected, setSelected] = useState(pendingChange?.staffMemberId ?? null)
   const [pin, setPin] = useState('')
   const [held, setEntry] = useState<Entry>(SIGN_IN_TYPING)
@@ -56,6 +57,7 @@ export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInS
     setSelected(staffMemberId)
     setPin('')
     setEntry(lockedUntil !== null && lockedUntil > now ? { kind: 'locked', until: lockedUntil } : SIGN_IN_TYPING)
+    pinField.current?.focus() // of who was picked before: a second tap on a name changes nothing
   }
 
   usePeopleKeys({ grid, people, active: nobodyPicked && people.length > 0, onPick: pick })
@@ -149,6 +151,7 @@ export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInS
             busy={entry.kind === 'checking'}
             error={entry.kind === 'typing' ? entry.error : null}
             hint={t('signin.keys')}
+            inputRef={pinField}
           />
         )}
       </>
