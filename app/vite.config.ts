@@ -14,6 +14,7 @@ export default defineConfig({
     rolldownOptions: { output: { entryFileNames: '[name].js', assetFileNames: '[name][extname]' } },
     // The window is always as new as the program; what older browsers need would only be read and run at each start.
     target: 'esnext',
+    assetsInlineLimit: 8192, // the logo comes with the page's code, not after it
     modulePreload: { polyfill: false },
   },
 })
