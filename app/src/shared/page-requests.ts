@@ -5,7 +5,7 @@
 import type { DraftRequest } from '../writer/drafts.ts'
 
 /** For each kind of request, what it carries and what it gives. */
-export interface WriterOperations {
+interface WriterOperations {
   /** A command of the records, with its `type`. */
   execute: { asks: { command: object }; gives: unknown }
   /** A question to the records, with its `type`. */

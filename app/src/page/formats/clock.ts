@@ -24,7 +24,7 @@ export const onEachSecond = (listener: () => void): (() => void) => {
   }
 }
 
-export const currentSecond = (): number => Math.floor(Date.now() / 1000) * 1000
+const currentSecond = (): number => Math.floor(Date.now() / 1000) * 1000
 
 /** The time now, in whole seconds; who uses it is drawn again each time the second changes. */
 export const useClock = (): number => useSyncExternalStore(onEachSecond, currentSecond)

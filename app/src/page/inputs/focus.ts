@@ -3,7 +3,7 @@ import type { MouseEvent, SyntheticEvent } from 'react'
 
 const FIELDS = 'input, select, textarea'
 
-export const FOCUSABLE = [
+const FOCUSABLE = [
   'input:not(:disabled)',
   'textarea:not(:disabled)',
   'select:not(:disabled)',

@@ -20,7 +20,7 @@ interface KeyEdit {
 }
 
 /** What a key does to a text whose selection is given; null when it changes nothing. */
-export const keyEditOf = (key: string, selectionStart: number, selectionEnd: number): KeyEdit | null => {
+const keyEditOf = (key: string, selectionStart: number, selectionEnd: number): KeyEdit | null => {
   if (key === 'Backspace') {
     const from = selectionStart === selectionEnd ? selectionStart - 1 : selectionStart
     return from < 0 ? null : { from, to: selectionEnd, text: '' }

@@ -95,9 +95,9 @@ export const FOLDED_SCREENS: readonly ScreenId[] = ['packLevels', 'merges']
 
 export const mayOpenScreen = (screen: ScreenId, session: Session): boolean => SCREENS[screen].mayOpen(session)
 
-export const screensOfTab = (tab: TabId): readonly ScreenId[] => TAB_SCREENS[tab]
+const screensOfTab = (tab: TabId): readonly ScreenId[] => TAB_SCREENS[tab]
 
-export const permittedScreensOfTab = (tab: TabId, session: Session): ScreenId[] =>
+const permittedScreensOfTab = (tab: TabId, session: Session): ScreenId[] =>
   screensOfTab(tab).filter(screen => mayOpenScreen(screen, session))
 
 export const tabOfScreen = (screen: ScreenId): TabId => {
