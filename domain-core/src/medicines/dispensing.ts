@@ -39,6 +39,8 @@ export const dispensings = table(
       index('dispensings_position', ['pharmacy_id', 'position']),
       index('dispensings_sale', ['sale_id']),
       index('dispensings_patient', ['patient_id', 'position']),
+      // What lists of patients tell of their records.
+      index('dispensings_of_patients', ['pharmacy_id', 'patient_id', 'at', 'controlled']),
       index('dispensings_no_prescription', ['pharmacy_id', 'no_prescription', 'at']),
     ],
   },

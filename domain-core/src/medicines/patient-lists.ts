@@ -2,9 +2,8 @@
  * Patients as the counter looks them up. What was dispensed to them is shown to, and sorted for, only those who may read it.
  */
 import { type RawBuilder, sql } from 'kysely'
-import { nullsAsOnSqlite, textsIn, unindexed } from '../database/dialect.ts'
+import { nullsAsOnSqlite, textsIn } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
-import type { Row } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 import type { Actor, RequireActor } from '../people/actor.ts'
 import {
@@ -17,7 +16,7 @@ import {
 } from '../vocabulary/lists.ts'
 import { countRows, likePattern, offsetPage, readOffset } from '../vocabulary/paging.ts'
 import { refuse } from '../vocabulary/refusal.ts'
-import { digitsOf, findPatient, type patients } from './patients.ts'
+import { digitsOf, findPatient } from './patients.ts'
 
 export interface PatientView {
   patientId: string
@@ -63,7 +62,7 @@ export const openPatientLists = ({ db, pharmacyId, requireActor, mayReadDispensi
       const matching = matchingPatients(db, pharmacyId, question.text, filter)
       const inOrder = {
         name: matching,
-        recent: matching.orderBy(sql`${lastDispensedAt(db)} ${nullsAsOnSqlite(db, 'desc')}`),
+        recent: matching.orderBy(sql`${lastDispensedAt} ${nullsAsOnSqlite(db, 'desc')}`),
         newest: matching.orderBy('position', 'desc'),
       }[sort]
       const rows = await inOrder
@@ -73,71 +72,60 @@ export const openPatientLists = ({ db, pharmacyId, requireActor, mayReadDispensi
         .offset(offset)
         .execute()
       const { rows: shown, ...page } = offsetPage(rows, offset, limit, await countRows(matching))
-      return { ...page, rows: await patientViews(db, pharmacyId, shown, readsDispensing) }
+      return { ...page, rows: await patientViews(db, shown, readsDispensing) }
     },
 
     patient: async ({ patientId }: { patientId: string }): Promise<PatientView> => {
       const actor = await requireActor(db, 'sell')
-      const found = await findPatient(db, pharmacyId, patientId)
-      const rows = await patientsHere(db, pharmacyId).where('id', '=', found.patientId).execute()
-      const [patient] = await patientViews(db, pharmacyId, rows, await mayReadDispensing(db, actor))
+      const { patientId: id } = await findPatient(db, pharmacyId, patientId)
+      const [patient] = await patientViews(db, [{ id }], await mayReadDispensing(db, actor))
       return patient!
     },
   },
 })
 
-const patientsHere = (db: Db, pharmacyId: string) =>
-  db.selectFrom('patients').select(['id', 'name', 'phone', 'added_at']).where('home_pharmacy_id', '=', pharmacyId)
+const ofTheirRecords = <T>(what: RawBuilder<T>): RawBuilder<T> =>
+  sql<T>`(select ${what} from dispensings
+    where dispensings.pharmacy_id = patients.home_pharmacy_id and dispensings.patient_id = patients.id)`
 
-/** In SQL, for a list in the order of it. */
-const lastDispensedAt = (db: Db): RawBuilder<number | null> =>
-  sql`(select max(at) from dispensings where dispensings.patient_id = patients.id
-    and ${unindexed(db, sql.ref('dispensings.pharmacy_id'))} = patients.home_pharmacy_id)`
+const lastDispensedAt = ofTheirRecords(sql<number | null>`max(dispensings.at)`)
 
 /** What is typed may hold part of a name, of a phone number, or both. */
 const matchingPatients = (db: Db, pharmacyId: string, typed: unknown, filter: (typeof PATIENT_FILTERS)[number]) => {
-  let found = patientsHere(db, pharmacyId)
+  let found = db.selectFrom('patients').select('id').where('home_pharmacy_id', '=', pharmacyId)
   for (const word of searchWords(typed)) {
     if (/\D/.test(word)) found = found.where('search', 'like', likePattern('% ', word))
   }
   const digits = digitsOf(typeof typed === 'string' ? typed : null)
   if (digits !== '') found = found.where('phone_digits', 'like', likePattern('%', digits))
-  if (filter === 'all') return found
-  const records = db
-    .selectFrom('dispensings')
-    .select('patient_id')
-    .where('pharmacy_id', '=', pharmacyId)
-    .where('patient_id', 'is not', null)
-  return found.where('id', 'in', filter === 'controlled' ? records.where('controlled', '=', 1) : records)
+  if (filter === 'dispensed') return found.where(lastDispensedAt, 'is not', null)
+  return filter === 'controlled' ? found.where(ofTheirRecords(sql<number>`max(controlled)`), '=', 1) : found
 }
 
-const recordsOf = prepared((db, p: { ids: string; pharmacy: string }) =>
+const patientsShown = prepared((db, p: { ids: string }) =>
   db
-    .selectFrom('dispensings')
-    .select(({ fn }) => ['patient_id', fn.max('at').as('latest'), fn.countAll<number>().as('count')])
-    .where(sql<boolean>`patient_id in ${textsIn(db, p.ids)}`)
-    .where(unindexed(db, sql.ref<string>('pharmacy_id')), '=', p.pharmacy)
-    .groupBy('patient_id'),
+    .selectFrom('patients')
+    .select(['id', 'name', 'phone', 'added_at'])
+    .select([lastDispensedAt.as('last_dispensed_at'), ofTheirRecords(sql<number>`count(*)`).as('dispensings')])
+    .where(sql<boolean>`id in ${textsIn(db, p.ids)}`),
 )
 
-/** The records of those shown are found by patient, however many the pharmacy holds. */
+/** In the order given. */
 const patientViews = async (
   db: Db,
-  pharmacyId: string,
-  shown: readonly Pick<Row<typeof patients>, 'id' | 'name' | 'phone' | 'added_at'>[],
+  shown: readonly { id: string }[],
   readsDispensing: boolean,
 ): Promise<PatientView[]> => {
-  const ids = JSON.stringify(shown.map(({ id }) => id))
-  const records = readsDispensing ? await recordsOf(db, { ids, pharmacy: pharmacyId }) : []
-  return shown.map(({ id, name, phone, added_at: addedAt }) => {
-    const theirs = records.find(row => row.patient_id === id)
-    return {
+  const ids = shown.map(({ id }) => id)
+  const rows = await patientsShown(db, { ids: JSON.stringify(ids) })
+  return rows
+    .sort((a, b) => ids.indexOf(a.id) - ids.indexOf(b.id))
+    .map(({ id, name, phone, added_at, last_dispensed_at, dispensings }) => ({
       patientId: id,
       name,
       phone,
-      addedAt,
-      lastDispensedAt: theirs?.latest ?? null,
-      dispensings: readsDispensing ? (theirs?.count ?? 0) : null,
-    }
-  })
+      addedAt: added_at,
+      lastDispensedAt: readsDispensing ? last_dispensed_at : null,
+      dispensings: readsDispensing ? dispensings : null,
+    }))
 }

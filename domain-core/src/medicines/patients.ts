@@ -36,7 +36,13 @@ export const patients = table(
     position: text,
   },
   ['id'],
-  { indexes: [index('patients_home_name', ['home_pharmacy_id', 'sort_name'])] },
+  {
+    indexes: [
+      index('patients_home_name', ['home_pharmacy_id', 'sort_name']),
+      // All that a list is narrowed and ordered by, so that looking for someone reads no more than this.
+      index('patients_listed', ['home_pharmacy_id', 'sort_name', 'id', 'search', 'phone_digits', 'position']),
+    ],
+  },
 )
 
 /** The standing change of each field, kept also while the patient's own entry is still on its way. */
