@@ -24,9 +24,12 @@ test.each([
   expect(await pins.verify('4071', pinHash)).toBe(false)
 })
 
-test('a hash made with settings that cannot run is a fault, not a wrong PIN', async () => {
-  await expect(pins.verify('4071', hashWith({ N: 3 }))).rejects.toThrow()
-})
+test.each([{ N: 3 }, { p: 100_000 }])(
+  'a hash made with %j cannot be checked: a fault, not a wrong PIN',
+  async settings => {
+    await expect(pins.verify('4071', hashWith(settings))).rejects.toThrow()
+  },
+)
 
 test('another request is answered while a PIN is checked', async () => {
   const request = new Promise(resolve => setImmediate(resolve, 'answered'))
@@ -38,6 +41,7 @@ test.each([
   [{ N: 2 ** 17, r: 10 }, false],
   [{ N: 3 * 2 ** 14 }, false],
   [{ N: 2 ** 13 }, false],
+  [{ N: 2 ** 14 + 2 ** -38 }, false],
   [{ N: Number.NaN }, false],
   [{ r: 17 }, false],
   [{ r: 8.5 }, false],

@@ -11,6 +11,7 @@ const PARALLELISM = 1
 const SALT_LENGTH = 16
 const KEY_LENGTH = 32
 const MAX_MEMORY = 160 * 1024 * 1024
+const MAX_PARALLELISM = 4
 
 interface StoredHash {
   N: number
@@ -50,6 +51,8 @@ export const scryptPinHasher = {
     // An empty key equals every PIN's, and a short one that of many.
     if (key.length < KEY_LENGTH) return false
     const { N, r, p, salt } = stored
+    // The memory bounds the time that each run takes, but not how many are asked for: some would last for hours.
+    if (p > MAX_PARALLELISM) throw new Error('A PIN hash asks for more than this PC can do.')
     return timingSafeEqual(await derive(pin, decoded(salt), key.length, { N, r, p }), key)
   },
 
@@ -69,9 +72,10 @@ export const isScryptHash = (pinHash: string): boolean => {
   const stored = parse(pinHash)
   return (
     stored !== null &&
-    isWholeFrom(14, 17, Math.log2(stored.N)) &&
+    isWholeFrom(2 ** 14, 2 ** 17, stored.N) &&
+    Number.isInteger(Math.log2(stored.N)) &&
     isWholeFrom(8, 16, stored.r) &&
-    isWholeFrom(1, 4, stored.p) &&
+    isWholeFrom(1, MAX_PARALLELISM, stored.p) &&
     memoryOf(stored) <= MAX_MEMORY &&
     decoded(stored.salt).length >= SALT_LENGTH &&
     decoded(stored.key).length >= KEY_LENGTH
