@@ -5,6 +5,7 @@
  * position holds, also when it is heard of before the patient.
  */
 import { sql } from 'kysely'
+import type { Scope } from '../core.ts'
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
@@ -12,6 +13,7 @@ import type { SeenVector } from '../log/entry.ts'
 import { asAdded } from '../log/position.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
 import type { RequireActor } from '../people/actor.ts'
+import { cleanName } from '../people/names.ts'
 import { entryType } from '../projections/entry-type.ts'
 import type { SettingKind, Standing } from '../projections/setting-kind.ts'
 import { searchWords } from '../vocabulary/lists.ts'
@@ -73,7 +75,7 @@ export interface PatientChanged {
 export const PATIENT_PERMISSION = 'sellOnCredit'
 
 export interface PatientsDeps {
-  scope: { businessId: string; pharmacyId: string }
+  scope: Scope
   ids: { next(): string }
   writeEntries: WriteEntries
   requireActor: RequireActor
@@ -119,14 +121,7 @@ export const openPatients = ({ scope, ids, writeEntries, requireActor }: Patient
   }
 }
 
-export const patientName = (value: unknown): string => {
-  const name = typeof value === 'string' ? value.trim().replace(/\s+/g, ' ') : ''
-  if (name === '') refuse('invalidPatient', 'A Patient needs a name.')
-  if (name.length > PATIENT_NAME_MAX) {
-    refuse('invalidPatient', `A Patient's name is at most ${PATIENT_NAME_MAX} characters.`)
-  }
-  return name
-}
+export const patientName = (value: unknown): string => cleanName(value, 'invalidPatient', 'A Patient', PATIENT_NAME_MAX)
 
 export const patientPhone = (value: unknown): string | null => {
   if (value === undefined || value === null) return null

@@ -2,6 +2,7 @@
  * The pharmacists of a pharmacy, and when one was on duty to supervise the sale of medicines.
  */
 import { sql } from 'kysely'
+import type { Scope } from '../core.ts'
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, orNull, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
@@ -37,7 +38,7 @@ export const dutyPeriods = table(
 
 export interface PharmacistsDeps {
   db: Db
-  scope: { businessId: string; pharmacyId: string }
+  scope: Scope
   device: { id: string }
   clock: { correctedNow(): number }
   today: () => string

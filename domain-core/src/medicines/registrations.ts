@@ -2,6 +2,7 @@
  * A pharmacist is a staff member who holds a registration: a number and, usually, the last day on which it holds.
  */
 import { sql } from 'kysely'
+import type { Scope } from '../core.ts'
 import { textsIn } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import { orNull, type Row, table, text } from '../database/table.ts'
@@ -43,7 +44,7 @@ export interface RegistrationView extends Registration {
 }
 
 export interface RegistrationsDeps {
-  scope: { businessId: string; pharmacyId: string }
+  scope: Scope
   writeEntries: WriteEntries
   requireActor: RequireActor
   requireOwner: RequireOwner

@@ -2,6 +2,7 @@
  * Who manages staff adds people, gives them roles, removes them and resets their PINs: each only for a person who may
  * do no more than they, and with roles that hold no more than theirs.
  */
+import type { Scope } from '../core.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
 import { refuse } from '../vocabulary/refusal.ts'
@@ -15,14 +16,13 @@ import {
   type Role,
   type StaffMember,
 } from './actor.ts'
-import { isSameName } from './names.ts'
+import { cleanName, isSameName } from './names.ts'
 import { checkNewPin, type PinHasher } from './pins.ts'
 import { readRoles } from './roles.ts'
-import { checkStaffName, roleIdList } from './staff-input.ts'
 import { readStaffHere } from './staff-members.ts'
 
 export interface ManagingStaffDeps {
-  scope: { businessId: string; pharmacyId: string }
+  scope: Scope
   ids: { next(): string }
   pins: PinHasher
   writeEntries: WriteEntries
@@ -135,4 +135,17 @@ const refuseOverGrant = (actor: Actor, roleIds: readonly string[], roles: readon
       refuse('overGrant', `You can't give the ${role.name} Role: it has Permissions you don't hold.`)
     }
   }
+}
+
+const STAFF_NAME_MAX = 60
+
+export const checkStaffName = (name: unknown): string =>
+  cleanName(name, 'invalidStaffMember', 'A Staff Member', STAFF_NAME_MAX)
+
+const roleIdList = (value: unknown): string[] => {
+  if (value === undefined) return []
+  if (!Array.isArray(value) || !value.every(id => typeof id === 'string')) {
+    return refuse('invalidStaffMember', 'Roles are given by their ids.')
+  }
+  return [...new Set(value)]
 }

@@ -1,6 +1,6 @@
 import { refuse } from '../vocabulary/refusal.ts'
 
-/** The name of a person or a role as it was typed: without blanks around it, and with one between its words. */
+/** The name of a patient, of staff or a role as it was typed: without blanks around it, and with one between its words. */
 export const cleanName = (value: unknown, code: string, what: string, maxLength: number): string => {
   const name = typeof value === 'string' ? value.trim().replace(/\s+/g, ' ') : ''
   if (name === '') refuse(code, `${what} needs a name.`)

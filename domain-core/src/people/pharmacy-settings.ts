@@ -3,6 +3,7 @@
  *
  * Owners change every setting; who approves stock changes may change the three that stock is managed by.
  */
+import type { Scope } from '../core.ts'
 import { prepared } from '../database/prepared.ts'
 import { type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
@@ -38,14 +39,9 @@ export interface PharmacySettingsSet extends Partial<PharmacySettings> {
   seen?: SeenVector
 }
 
-interface Here {
-  businessId: string
-  pharmacyId: string
-}
-
 export interface PharmacySettingsDeps {
   db: Db
-  scope: Here
+  scope: Scope
   writeEntries: WriteEntries
   requireActor: RequireActor
   requireOwner: RequireOwner
@@ -107,7 +103,7 @@ const refuseLongLead = (
 
 const checkSuperintendent = async (
   trx: Transaction,
-  scope: Here,
+  scope: Scope,
   staffMemberId: string,
   today: string,
 ): Promise<void> => {

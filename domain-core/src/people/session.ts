@@ -4,6 +4,7 @@
  * It is never stored: each start begins with nobody signed in. Rights are read afresh each time, so a role that was
  * changed on another PC counts from the next command on, and whoever was removed there is signed out by it.
  */
+import type { Scope } from '../core.ts'
 import type { Db } from '../database/tables.ts'
 import { isValidOn, readRegistration } from '../medicines/registrations.ts'
 import { refuse } from '../vocabulary/refusal.ts'
@@ -28,7 +29,7 @@ export interface SignedInPerson {
 
 export interface SessionDeps {
   db: Db
-  scope: { businessId: string; pharmacyId: string }
+  scope: Scope
   today: () => string
 }
 

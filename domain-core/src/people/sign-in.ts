@@ -6,6 +6,7 @@
  * the person's PIN is still the one it was checked against.
  */
 import { sql } from 'kysely'
+import type { Scope } from '../core.ts'
 import { unindexed } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import { bigint, integer, orNull, type Row, table, text } from '../database/table.ts'
@@ -70,7 +71,7 @@ export interface PinAttempt {
 
 export interface SignInDeps {
   db: Db
-  scope: { businessId: string; pharmacyId: string }
+  scope: Scope
   device: { id: string }
   clock: { correctedNow(): number }
   pins: PinHasher

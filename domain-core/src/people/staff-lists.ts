@@ -2,6 +2,7 @@
  * Who works here, as the sign-in screen and the staff list show them. Anyone may ask, signed in or not: the people are
  * shown to choose from, and each row tells whether the viewer may manage them.
  */
+import type { Scope } from '../core.ts'
 import type { Db } from '../database/tables.ts'
 import { byCodeUnits } from '../log/position.ts'
 import { type RegistrationView, readRegistrations, registrationView } from '../medicines/registrations.ts'
@@ -35,7 +36,7 @@ export interface StaffView {
 
 export interface StaffListsDeps {
   db: Db
-  scope: { businessId: string; pharmacyId: string }
+  scope: Scope
   device: { id: string }
   clock: { correctedNow(): number }
   today: () => string

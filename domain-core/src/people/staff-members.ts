@@ -4,6 +4,7 @@
  * The earliest adding by position stands, and what it says of roles only until they are set. A removal is final: roles
  * set later do not undo it, and an owner who was removed is never an owner again, even when the removal is heard first.
  */
+import type { Scope } from '../core.ts'
 import { prepared } from '../database/prepared.ts'
 import { integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
@@ -123,7 +124,7 @@ export const staffMemberEntries = {
         replaces: null,
       })
       const at = { staff_member_id: staffMemberId, pharmacy_id: pharmacyId, role_ids: JSON.stringify(payload.roleIds) }
-      await addRoles(trx, { ...at, set_at: asAdded(position), removed: 0, removed_at: null })
+      await setRoles(trx, { ...at, set_at: asAdded(position), removed: 0, removed_at: null })
       await noteHistory(trx, { ...at, position, owner: Number(owner) })
     },
   }),
@@ -193,23 +194,7 @@ const addStaffMember = prepared((db, row: Row<typeof staffMembers>) =>
     ),
 )
 
-const addRoles = prepared((db, row: Row<typeof staffRoles>) =>
-  db
-    .insertInto('staff_roles')
-    .values(row)
-    .onConflict(conflict =>
-      conflict
-        .columns(['staff_member_id', 'pharmacy_id'])
-        .doUpdateSet(({ ref }) => ({ role_ids: ref('excluded.role_ids'), set_at: ref('excluded.set_at') }))
-        .where(({ eb, ref, or, and }) =>
-          or([
-            eb('staff_roles.set_at', '=', ref('staff_roles.removed_at')),
-            and([eb('staff_roles.set_at', '>', ref('excluded.set_at')), eb('staff_roles.set_at', '<', FIRST_CHANGE)]),
-          ]),
-        ),
-    ),
-)
-
+/** An adding gives way to every change, and to an earlier adding; a change to a later one. */
 const setRoles = prepared((db, row: Row<typeof staffRoles>) =>
   db
     .insertInto('staff_roles')
@@ -218,12 +203,14 @@ const setRoles = prepared((db, row: Row<typeof staffRoles>) =>
       conflict
         .columns(['staff_member_id', 'pharmacy_id'])
         .doUpdateSet(({ ref }) => ({ role_ids: ref('excluded.role_ids'), set_at: ref('excluded.set_at') }))
-        .where(({ eb, ref, or }) =>
-          or([
+        .where(({ eb, ref, or, and }) => {
+          const given = ref('excluded.set_at')
+          return or([
             eb('staff_roles.set_at', '=', ref('staff_roles.removed_at')),
-            eb('staff_roles.set_at', '<', ref('excluded.set_at')),
-          ]),
-        ),
+            and([eb(given, '>=', FIRST_CHANGE), eb('staff_roles.set_at', '<', given)]),
+            and([eb('staff_roles.set_at', '>', given), eb('staff_roles.set_at', '<', FIRST_CHANGE)]),
+          ])
+        }),
     ),
 )
 
@@ -316,13 +303,8 @@ export const staffRolesSettingKind: SettingKind = {
   },
 }
 
-interface Here {
-  businessId: string
-  pharmacyId: string
-}
-
 /** The staff of the business, each with what they are at this pharmacy. */
-const staffWithRolesHere = (db: Db, { businessId, pharmacyId }: Here) =>
+const staffWithRolesHere = (db: Db, { businessId, pharmacyId }: Scope) =>
   db
     .selectFrom('staff_members')
     .leftJoin('staff_roles', join =>
@@ -346,21 +328,21 @@ const toStaffMember = (row: StaffRow): StaffMember => ({
   mustChangePin: row.pin_one_time === 1,
 })
 
-const staffHere = prepared((db, here: Here) => staffWithRolesHere(db, here))
+const staffHere = prepared((db, here: Scope) => staffWithRolesHere(db, here))
 
-const oneOfStaff = prepared((db, p: Here & { id: string }) =>
+const oneOfStaff = prepared((db, p: Scope & { id: string }) =>
   staffWithRolesHere(db, p).where('staff_members.id', '=', p.id),
 )
 
 /** Anyone of the business, whether they work here or not. */
-export const readStaffMember = async (db: Db, here: Here, staffMemberId: string): Promise<StaffMember | null> => {
+export const readStaffMember = async (db: Db, here: Scope, staffMemberId: string): Promise<StaffMember | null> => {
   const { businessId, pharmacyId } = here
   const row = await oneOfStaff.first(db, { businessId, pharmacyId, id: staffMemberId })
   return row ? toStaffMember(row) : null
 }
 
 /** Everyone who works here, in the order of their names. */
-export const readStaffHere = async (db: Db, { businessId, pharmacyId }: Here): Promise<StaffMember[]> =>
+export const readStaffHere = async (db: Db, { businessId, pharmacyId }: Scope): Promise<StaffMember[]> =>
   (await staffHere(db, { businessId, pharmacyId }))
     .map(toStaffMember)
     .filter(worksHere)

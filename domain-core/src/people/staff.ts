@@ -3,6 +3,7 @@
  * handed its members.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
+import type { Scope } from '../core.ts'
 import type { Db } from '../database/tables.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
 import { openManagingStaff } from './managing-staff.ts'
@@ -10,13 +11,12 @@ import type { PinHasher } from './pins.ts'
 import { openRoles } from './roles.ts'
 import { openSession } from './session.ts'
 import { openSignIn } from './sign-in.ts'
-import { openSignup } from './signup.ts'
-import type { AddSignupTax } from './signup-details.ts'
+import { type AddSignupTax, openSignup } from './signup.ts'
 import { openStaffLists } from './staff-lists.ts'
 
 export interface StaffDeps {
   db: Db
-  scope: { businessId: string; pharmacyId: string }
+  scope: Scope
   device: { id: string }
   clock: { correctedNow(): number }
   ids: { next(): string }
