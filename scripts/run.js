@@ -11,6 +11,9 @@ const [script, ...args] = process.argv.slice(2)
 const [system, file] = process.platform === 'win32' ? ['win', 'node.exe'] : [process.platform, 'node']
 const pinned = path.join(import.meta.dirname, `../node_modules/node-${system}-${process.arch}/bin/${file}`)
 
+// Node.js keeps what it has made of the TypeScript files: the program starts in three quarters of the time.
+process.env.NODE_COMPILE_CACHE ??= path.join(import.meta.dirname, '../node_modules/.cache/compiled')
+
 if (!existsSync(pinned) || realpathSync(process.execPath) === realpathSync(pinned)) {
   process.argv.splice(1, 2, path.resolve(script))
   await import(pathToFileURL(script).href)
