@@ -90,18 +90,21 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
     return { pin, checked: { staffMemberId: staff.staffMemberId, pinHash, right: await pins.verify(pin, pinHash) } }
   }
 
+  const isRight = async ({ staffMemberId, pinHash }: StaffMember, { pin, checked }: PinAttempt): Promise<boolean> =>
+    checked?.staffMemberId === staffMemberId && checked.pinHash === pinHash ? checked.right : pins.verify(pin, pinHash)
+
   /** Null when the PIN is right. What it adds otherwise is to be kept: the caller answers the refusal, and throws nothing. */
   const checkPin = async (
     trx: Transaction,
     add: Add,
-    { staffMemberId, pinHash }: StaffMember,
-    { pin, checked }: PinAttempt,
+    staff: StaffMember,
+    attempt: PinAttempt,
   ): Promise<PinRefusal | null> => {
+    const { staffMemberId } = staff
     const now = clock.correctedNow()
     const attempts = await readSignInAttempts(trx, device.id, staffMemberId)
     if (isLocked(attempts.lockedUntil, now)) return { outcome: 'lockedOut', lockedUntil: attempts.lockedUntil }
-    const stillHolds = checked?.staffMemberId === staffMemberId && checked.pinHash === pinHash
-    if (stillHolds ? checked.right : await pins.verify(pin, pinHash)) return null
+    if (await isRight(staff, attempt)) return null
 
     const failuresInARow = attempts.failuresInARow + 1
     await add('pinRefused', { staffMemberId, failuresInARow })
@@ -161,9 +164,10 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
         const { staffMemberId } = person
         const pin = checkNewPin(unchecked(command).newPin)
         const pinHash = await pins.hash(pin)
+        const asGiven = await checkPinFirst(staffMemberId, pin)
         await writeEntries(async (trx, add) => {
           const { staff } = await requireSamePerson(trx, staffMemberId)
-          if (await pins.verify(pin, staff.pinHash)) {
+          if (await isRight(staff, asGiven)) {
             refuse('pinUnchanged', 'Choose a PIN different from the one you were given.')
           }
           await add('pinChanged', { staffMemberId, pinHash, replaces: staff.pinHash })
