@@ -68,6 +68,30 @@ test('keys typed before the list of staff has come all count, in their order', a
   expect(signedIn).toEqual({ type: 'signIn', staffMemberId: 'kwame', pin: '4071' })
 })
 
+test('a key pressed while a slow PC still draws the names counts too', async () => {
+  const page = await openCounterPage(browser, {
+    status: ready,
+    answer: request => ({ staff, roles: [], session: null, ownChain: { state: 'ok' } })[nameOf(request)],
+  })
+  await page.addInitScript(`
+    const { call } = corvessaWriter
+    corvessaWriter.call = async request => {
+      const answer = await call(request)
+      if (request.query?.type === 'roles') {
+        console.log('drawing')
+        for (const until = performance.now() + 600; performance.now() < until; );
+      }
+      return answer
+    }
+  `)
+  const drawing = page.waitForEvent('console')
+  const loaded = page.reload()
+  await drawing
+  await press(page, 'k')
+  await loaded
+  await page.locator(':focus').getByText('Kofi Addo').waitFor()
+})
+
 test('a list of staff that could not be read is asked for again', async () => {
   let asked = 0
   const page = await openCounterPage(browser, {

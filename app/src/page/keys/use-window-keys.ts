@@ -7,9 +7,9 @@ interface WindowKeysOptions {
 }
 
 /**
- * Hears each key pressed anywhere in the window, from the moment the part is drawn, so that none is missed. The key
- * that opened the part is still on its way through the page then, and is not for it: an Enter would answer the very
- * question that it asked.
+ * Hears each key pressed anywhere in the window, from the moment the part is drawn, so that none is missed, not even one
+ * pressed while a slow PC was still drawing. The key that opened the part is still on its way through the page then, and
+ * is not for it: an Enter would answer the very question that it asked.
  */
 export const useWindowKeys = (
   onKey: (event: KeyboardEvent) => void,
@@ -18,9 +18,9 @@ export const useWindowKeys = (
   const hear = useEffectEvent(onKey)
   useLayoutEffect(() => {
     if (!active) return
-    const drawnAt = performance.now()
+    const opening = window.event
     const listener = (event: KeyboardEvent) => {
-      if (event.timeStamp >= drawnAt) hear(event)
+      if (event !== opening) hear(event)
     }
     window.addEventListener('keydown', listener, first)
     return () => window.removeEventListener('keydown', listener, first)
