@@ -92,7 +92,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const staff = openStaff({ ...deps, scope, writeEntries, today, addSignupTax })
   const { requireActor, requireOwner, mayReadDispensing } = staff
   const registrations = openRegistrations({ scope, writeEntries, requireActor, requireOwner })
-  const pharmacists = openPharmacists({ db, scope, device, clock, today, requireActor })
+  const pharmacists = openPharmacists({ db, scope, requireActor, staffHere: staff.queries.staff })
   const settings = openPharmacySettings({ db, scope, writeEntries, requireActor, requireOwner, today })
   const patients = openPatients({ scope, ids: deps.ids, writeEntries, requireActor })
   const patientLists = openPatientLists({ db, pharmacyId: scope.pharmacyId, requireActor, mayReadDispensing })

@@ -8,9 +8,7 @@ import { bigint, index, orNull, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 import type { RequireActor } from '../people/actor.ts'
 import { readPharmacySettings } from '../people/pharmacy-settings.ts'
-import { readLockouts } from '../people/sign-in.ts'
-import { readStaffHere } from '../people/staff-members.ts'
-import { readRegistrations, registrationView } from './registrations.ts'
+import type { StaffView } from '../people/staff-lists.ts'
 
 /** A period's start, confirmations and end may be heard in any order: each fills its own columns and leaves the rest. */
 export const dutyPeriods = table(
@@ -39,34 +37,25 @@ export const dutyPeriods = table(
 export interface PharmacistsDeps {
   db: Db
   scope: Scope
-  device: { id: string }
-  clock: { correctedNow(): number }
-  today: () => string
   requireActor: RequireActor
+  staffHere: () => Promise<StaffView[]>
 }
 
-export const openPharmacists = ({ db, scope, device, clock, today, requireActor }: PharmacistsDeps) => ({
+export const openPharmacists = ({ db, scope, requireActor, staffHere }: PharmacistsDeps) => ({
   queries: {
     /** Everyone who works here and holds a registration, valid or not. */
     pharmacists: async () => {
       await requireActor(db)
-      const staff = await readStaffHere(db, scope)
-      const registrations = await readRegistrations(
-        db,
-        staff.map(({ staffMemberId }) => staffMemberId),
-      )
-      const lockouts = await readLockouts(db, device.id, clock.correctedNow())
       const { superintendentPharmacistId } = await readPharmacySettings(db, scope.pharmacyId)
       const duty = await readCurrentDuty(db, scope.pharmacyId)
-      const day = today()
-      return staff.flatMap(({ staffMemberId, name, mustChangePin }) => {
-        const registration = registrations.get(staffMemberId)
+      return (await staffHere()).flatMap(({ pharmacistRegistration: registration, ...person }) => {
         if (!registration) return []
+        const { staffMemberId, name, lockedUntil, mustChangePin } = person
         return {
           staffMemberId,
           name,
-          registration: registrationView(registration, day),
-          lockedUntil: lockouts.get(staffMemberId) ?? null,
+          registration,
+          lockedUntil,
           superintendent: superintendentPharmacistId === staffMemberId,
           onDuty: duty?.staff_member_id === staffMemberId,
           mustChangePin,
