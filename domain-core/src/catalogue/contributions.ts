@@ -6,12 +6,13 @@
 import { prepared } from '../database/prepared.ts'
 import { bigint, type Row, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
-import type { Entry, SeenVector } from '../log/entry.ts'
+import { type Entry, isSeenVector, type SeenVector } from '../log/entry.ts'
 import { replayPosition } from '../log/position.ts'
 import type { EntryType } from '../projections/entry-type.ts'
+import { fields, isFlag, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
-import type { PackLevel } from './pack-levels.ts'
+import { isPackLevel, type PackLevel } from './pack-levels.ts'
 import { settleProductPrices } from './price-settlement.ts'
 import type {
   addedPackLevels,
@@ -159,11 +160,12 @@ type Contributed<P> = (entry: Entry<P>, at: string) => Contribution
 
 /** An entry type whose rows are those of the contribution that it makes. */
 interface ContributingType<P> extends EntryType<P> {
+  readonly carries: (payload: unknown) => boolean
   readonly contributed: Contributed<P>
 }
 
 const contributing = <P>(
-  type: Omit<EntryType<P>, 'apply' | 'needs'>,
+  type: Omit<ContributingType<P>, 'apply' | 'needs' | 'contributed'>,
   contributed: Contributed<P>,
 ): ContributingType<P> => ({
   ...type,
@@ -172,25 +174,79 @@ const contributing = <P>(
   apply: (trx, entry, position) => applyContribution(trx, contributed(entry, position)),
 })
 
+const regulatoryAttributes = {
+  medicineClass: maybe(orNone(isText)),
+  controlled: maybe(isFlag),
+  precursor: maybe(isFlag),
+  taxCategory: maybe(orNone(isText)),
+}
+
 export const contributionEntries = {
-  localProductAdded: contributing<LocalProductAdded>({ version: 3 }, localProductOf),
+  localProductAdded: contributing<LocalProductAdded>(
+    {
+      version: 3,
+      carries: fields<LocalProductAdded>({
+        productId: isText,
+        businessId: isText,
+        name: isText,
+        strength: orNone(isText),
+        form: orNone(isText),
+        baseUnit: isText,
+        packLevels: listOf(isPackLevel),
+        ...regulatoryAttributes,
+        kind: maybe(isText),
+        by: maybe(isText),
+      }),
+    },
+    localProductOf,
+  ),
   regulatoryAttributesSet: contributing<RegulatoryAttributesSet>(
-    { version: 3, settings: { kind: 'product', id: payload => payload.productId } },
+    {
+      version: 3,
+      carries: fields<RegulatoryAttributesSet>({
+        productId: isText,
+        ...regulatoryAttributes,
+        by: maybe(isText),
+        seen: maybe(isSeenVector),
+      }),
+      settings: { kind: 'product', id: payload => payload.productId },
+    },
     attributesOf,
   ),
-  barcodeLinked: contributing<BarcodeLinked>({ version: 1 }, barcodeOf),
-  packLevelAdded: contributing<PackLevelAdded>({ version: 1 }, packLevelOf),
-  medicineClassSuggested: contributing<MedicineClassSuggested>({ version: 1 }, suggestedClassOf),
+  barcodeLinked: contributing<BarcodeLinked>(
+    {
+      version: 1,
+      // Of what it puts right, and of the pack's size, only what makes sense is taken.
+      carries: fields<Omit<BarcodeLinked, 'supersedes' | 'baseUnits'>>({
+        productId: isText,
+        packLevel: isText,
+        gtin: isText,
+        by: isText,
+      }),
+    },
+    barcodeOf,
+  ),
+  packLevelAdded: contributing<PackLevelAdded>(
+    { version: 1, carries: fields<PackLevelAdded>({ productId: isText, packLevel: isPackLevel, by: isText }) },
+    packLevelOf,
+  ),
+  medicineClassSuggested: contributing<MedicineClassSuggested>(
+    {
+      version: 1,
+      carries: fields<MedicineClassSuggested>({ productId: isText, medicineClass: isText, by: isText }),
+    },
+    suggestedClassOf,
+  ),
 }
 
 export const CONTRIBUTION_TYPES = Object.keys(contributionEntries)
 
 const contributingTypes: ReadonlyMap<string, ContributingType<never>> = new Map(Object.entries(contributionEntries))
 
-/** What the entry contributes, unless a newer program than this one wrote it. */
+/** What the entry contributes, unless a newer program than this one wrote it, or it makes no sense. */
 export const contributionOf = (entry: Entry): Contribution | null => {
   const type = contributingTypes.get(entry.type)
-  if (!type || entry.version > type.version) return null
+  if (!type || entry.version > type.version || !type.carries(entry.payload)) return null
   return type.contributed(entry as Entry<never>, replayPosition(entry))
 }
 

@@ -11,6 +11,7 @@ import { textsIn } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import type { Row } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
+import { fields, isCount, isText } from '../projections/payload-fields.ts'
 import type { stockItemLevels } from './stock-items.ts'
 import { standardWord } from './words.ts'
 
@@ -18,6 +19,8 @@ export interface PackLevel {
   name: string
   baseUnits: number
 }
+
+export const isPackLevel = fields<PackLevel>({ name: isText, baseUnits: isCount })
 
 export interface AddedLevel extends PackLevel {
   /** Which pharmacy of the business added it. */

@@ -13,6 +13,7 @@ import { asAdded } from '../log/position.ts'
 import type { Add, WriteEntries } from '../log/write-entries.ts'
 import type { Actor, RequireActor } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
+import { fields, isText, isWhole, listOf, maybe } from '../projections/payload-fields.ts'
 import { reorderLevelOf } from '../stock/reorder-levels.ts'
 import { moveStock } from '../stock/stock-movements.ts'
 import { refuse } from '../vocabulary/refusal.ts'
@@ -228,6 +229,12 @@ const addPharmacy = prepared((db, row: { pharmacy_id: string }) =>
 export const stockItemEntries = {
   stockItemAdded: entryType<StockItemAdded>({
     version: 2,
+    carries: fields<Pick<StockItemAdded, 'stockItemId' | 'productId' | 'prices' | 'by'>>({
+      stockItemId: isText,
+      productId: isText,
+      prices: listOf(fields<LevelPrice>({ packLevel: isText, price: isWhole })),
+      by: maybe(isText),
+    }),
     needs: null,
     apply: async (trx, entry, position) => {
       const { payload, pharmacyId } = entry

@@ -1,3 +1,5 @@
+import { isPlainId, isWholeNumber } from '../vocabulary/checks.ts'
+
 /**
  * An entry is one signed change made by one PC. The hash covers every field but itself and the signature, and names the
  * entry before it, so a PC's entries form one chain that nobody can alter unseen.
@@ -26,5 +28,13 @@ export interface Entry<P = unknown> {
 
 /** For each PC whose entries were held when a change was made: how far. Sorted by PC. */
 export type SeenVector = [deviceId: string, sequence: number][]
+
+/** More than any pharmacy has, and few enough to be looked through for every change. */
+const MOST_PCS = 1000
+
+export const isSeenVector = (value: unknown): value is SeenVector =>
+  Array.isArray(value) &&
+  value.length <= MOST_PCS &&
+  value.every(pair => Array.isArray(pair) && pair.length === 2 && isPlainId(pair[0]) && isWholeNumber(pair[1], 0))
 
 export const entryIdOf = (deviceId: string, sequence: number): string => `${deviceId}-${sequence}`

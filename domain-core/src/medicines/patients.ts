@@ -9,12 +9,13 @@ import type { Scope } from '../core.ts'
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
-import type { SeenVector } from '../log/entry.ts'
+import { isSeenVector, type SeenVector } from '../log/entry.ts'
 import { asAdded } from '../log/position.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
 import type { RequireActor } from '../people/actor.ts'
 import { cleanName } from '../people/names.ts'
 import { entryType } from '../projections/entry-type.ts'
+import { fields, isText, maybe, orNone } from '../projections/payload-fields.ts'
 import type { SettingKind, Standing } from '../projections/setting-kind.ts'
 import { searchWords } from '../vocabulary/lists.ts'
 import { refuse } from '../vocabulary/refusal.ts'
@@ -165,6 +166,14 @@ const phoneColumns = (phone: string | null) => ({ phone, phone_digits: digitsOf(
 export const patientEntries = {
   patientAdded: entryType<PatientAdded>({
     version: 1,
+    carries: fields<PatientAdded>({
+      patientId: isText,
+      businessId: isText,
+      homePharmacyId: isText,
+      name: isText,
+      phone: orNone(isText),
+      by: isText,
+    }),
     needs: null,
     introduces: ({ payload: { patientId } }) => [{ kind: 'patient', id: patientId }],
     apply: async (trx, { correctedTime, payload }, position) => {
@@ -186,6 +195,11 @@ export const patientEntries = {
 
   patientChanged: entryType<PatientChanged>({
     version: 2,
+    carries: fields<Pick<PatientChanged, 'patientId' | 'by' | 'seen'>>({
+      patientId: isText,
+      by: isText,
+      seen: maybe(isSeenVector),
+    }),
     needs: PATIENT_PERMISSION,
     settings: { kind: 'patient', id: ({ patientId }) => patientId },
     apply: async (trx, { payload }, position) => {

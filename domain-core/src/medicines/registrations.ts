@@ -11,6 +11,7 @@ import type { WriteEntries } from '../log/write-entries.ts'
 import { type RequireActor, type RequireOwner, worksHere } from '../people/actor.ts'
 import { readStaffMember } from '../people/staff-members.ts'
 import { entryType } from '../projections/entry-type.ts'
+import { fields, isText, orNone } from '../projections/payload-fields.ts'
 import { daysBetween, isCalendarDate } from '../vocabulary/calendar.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { REGISTRATION_NUMBER_MAX, REGISTRATION_WARNING_DAYS } from './medicine-rules.ts'
@@ -126,6 +127,12 @@ const refuseTakenNumber = async (
 export const registrationEntries = {
   pharmacistRegistrationSet: entryType<PharmacistRegistrationSet>({
     version: 1,
+    carries: fields<PharmacistRegistrationSet>({
+      staffMemberId: isText,
+      number: orNone(isText),
+      expiry: orNone(isText),
+      by: orNone(isText),
+    }),
     needs: 'owner',
     exception: ({ payload: { staffMemberId, by } }) =>
       by === null ? null : { kind: 'staffChange', staffMemberId, by },

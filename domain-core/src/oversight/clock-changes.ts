@@ -4,6 +4,7 @@
  */
 import type { WriteEntries } from '../log/write-entries.ts'
 import { appliesNothing, entryType } from '../projections/entry-type.ts'
+import { fields, isText, isWhole } from '../projections/payload-fields.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 
 const CHANGES = ['setBack', 'drift'] as const
@@ -23,6 +24,7 @@ const MINUTE_MS = 60_000
 export const clockChangeEntries = {
   clockChanged: entryType<ClockChanged>({
     version: 1,
+    carries: fields<{ by: number; source: string }>({ by: isWhole, source: isText }),
     needs: null,
     exception: ({ payload: { change, source, by, followed } }) =>
       followed && source === 'hub'

@@ -9,6 +9,7 @@ import type { Transaction } from '../database/tables.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
 import type { RequireActor } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
+import { fields, isText } from '../projections/payload-fields.ts'
 import { isWholeNumber, type Unchecked, unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 
@@ -120,6 +121,7 @@ const markSeen = prepared((db, row: Row<typeof exceptionsSeen>) =>
 export const seenMarkEntries = {
   exceptionSeen: entryType<ExceptionSeen>({
     version: 2,
+    carries: fields<Pick<ExceptionSeen, 'entryId' | 'by'>>({ entryId: isText, by: isText }),
     needs: ({ ownerApp }) => (ownerApp ? 'owner' : 'exportData'),
     apply: async (trx, { correctedTime, payload: { entryId, by, ownerApp } }, position) => {
       await markSeen(trx, {

@@ -12,7 +12,6 @@ import type { Entry, SeenVector } from '../log/entry.ts'
 import type { Step } from '../projections/engine.ts'
 import type { EntryType, SettingsOf, Subject } from '../projections/entry-type.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
-import { checkTexts, isWholeNumber } from '../vocabulary/checks.ts'
 import { flagDerived, unflagDerivedMany } from './exceptions.ts'
 import { hadSeen } from './made-order.ts'
 import { type SettingChange, settleChanges, standingLists } from './settled-changes.ts'
@@ -118,12 +117,11 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
     const { payload } = entry
     const id = settings.id(payload)
     const kind = kinds.get(settings.kind)!
-    const { by, seen, ...values } = payload as Record<string, unknown>
+    const { by, seen, ...values } = payload as { readonly seen?: SeenVector; readonly [field: string]: unknown }
     const previous = settings.previous?.(payload) ?? {}
     for (const field of kind.fields) {
       if (values[field] === undefined) continue
       const setting = { kindName: settings.kind, kind, id, field }
-      if (kind.list?.field === field) for (const list of [values[field], previous[field] ?? []]) checkTexts(list)
       const made: SettingChange = {
         entryId: entry.id,
         position,
@@ -133,7 +131,7 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
         value: JSON.stringify(values[field]),
         previous: previous[field] === undefined ? null : JSON.stringify(previous[field]),
         by: typeof by === 'string' ? by : null,
-        seen: seen === undefined ? null : checkSeen(seen),
+        seen: seen ?? null,
       }
       await addChange(trx, toRow(setting, made))
       for (const [device, sequence] of made.seen ?? []) {
@@ -187,13 +185,6 @@ export const lostId = (entryId: string, field: string): string => `lost:${entryI
 const knownAs = async (trx: Transaction, { known }: SettingKind, id: string) => {
   if (known.by === 'name') return { subject: await known.read(trx, id) }
   return known.by === 'nothing' ? {} : { [known.by]: id }
-}
-
-const checkSeen = (seen: unknown): SeenVector => {
-  const isPair = (pair: unknown): pair is SeenVector[number] =>
-    Array.isArray(pair) && pair.length === 2 && typeof pair[0] === 'string' && isWholeNumber(pair[1], 0)
-  if (!Array.isArray(seen) || !seen.every(isPair)) throw new Error("Not what a change's maker had seen.")
-  return seen
 }
 
 const toRow = (setting: OneSetting, change: SettingChange): Row<typeof settingChanges> => ({

@@ -7,11 +7,12 @@ import type { Scope } from '../core.ts'
 import { prepared } from '../database/prepared.ts'
 import { type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
-import type { SeenVector } from '../log/entry.ts'
+import { isSeenVector, type SeenVector } from '../log/entry.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
 import { isValidOn, readRegistration } from '../medicines/registrations.ts'
 import { mainPcOf } from '../oversight/retirements.ts'
 import { entryType } from '../projections/entry-type.ts'
+import { fields, isText, maybe } from '../projections/payload-fields.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { type RequireActor, type RequireOwner, worksHere } from './actor.ts'
@@ -168,6 +169,12 @@ export const pharmacySettingKind: SettingKind = {
 export const pharmacySettingsEntries = {
   pharmacySettingsSet: entryType<PharmacySettingsSet>({
     version: 9,
+    // The settings themselves are looked at when they are read: one that will not do takes none of the others with it.
+    carries: fields<Pick<PharmacySettingsSet, 'pharmacyId' | 'by' | 'seen'>>({
+      pharmacyId: isText,
+      by: isText,
+      seen: maybe(isSeenVector),
+    }),
     needs: ({ pharmacyId: _, by: __, seen: ___, ...set }) => {
       const names = Object.keys(set)
       return names.length > 0 && names.every(isManagerSetting) ? 'approveStockChanges' : 'owner'

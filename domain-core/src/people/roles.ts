@@ -8,12 +8,12 @@
 import { prepared } from '../database/prepared.ts'
 import { type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
-import type { SeenVector } from '../log/entry.ts'
+import { isSeenVector, type SeenVector } from '../log/entry.ts'
 import { asAdded, FIRST_CHANGE } from '../log/position.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
 import { entryType } from '../projections/entry-type.ts'
+import { fields, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
-import { checkTexts } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { type Actor, mayGive, type RequireActor, type RequireOwner, type Role } from './actor.ts'
 import { byName, cleanName, isSameName } from './names.ts'
@@ -47,7 +47,7 @@ export interface RoleDefined {
   roleId: string
   businessId: string
   name: string
-  permissions: Permission[]
+  permissions: string[]
   /** Nobody, for the roles that every business starts with. */
   by: string | null
 }
@@ -55,8 +55,8 @@ export interface RoleDefined {
 export interface RoleChanged {
   roleId: string
   name?: string
-  permissions?: Permission[]
-  previousPermissions?: Permission[]
+  permissions?: string[]
+  previousPermissions?: string[]
   by: string
   seen?: SeenVector
 }
@@ -164,12 +164,18 @@ export const readRoles = async (db: Db, businessId: string): Promise<Role[]> =>
 export const roleEntries = {
   roleDefined: entryType<RoleDefined>({
     version: 1,
+    carries: fields<RoleDefined>({
+      roleId: isText,
+      businessId: isText,
+      name: isText,
+      permissions: listOf(isText),
+      by: orNone(isText),
+    }),
     needs: 'owner',
     exception: ({ payload: { by } }) => (by === null ? null : { kind: 'roleChange', by }),
     introduces: ({ payload: { roleId } }) => [{ kind: 'role', id: roleId }],
     apply: async (trx, { payload }, position) => {
       const { roleId, businessId, name } = payload
-      checkTexts(payload.permissions)
       const permissions = JSON.stringify(payload.permissions)
       const at = asAdded(position)
       const row = { id: roleId, business_id: businessId, name, name_set_at: at, permissions, permissions_set_at: at }
@@ -182,6 +188,14 @@ export const roleEntries = {
 
   roleChanged: entryType<RoleChanged>({
     version: 2,
+    carries: fields<RoleChanged>({
+      roleId: isText,
+      name: maybe(isText),
+      permissions: maybe(listOf(isText)),
+      previousPermissions: maybe(listOf(isText)),
+      by: isText,
+      seen: maybe(isSeenVector),
+    }),
     needs: 'owner',
     exception: ({ payload: { by } }) => ({ kind: 'roleChange', by }),
     settings: {
@@ -191,9 +205,7 @@ export const roleEntries = {
     },
     apply: async (trx, { payload: { roleId, name, permissions } }, position) => {
       if (name !== undefined) await rename(trx, { id: roleId, name, at: position })
-      if (permissions === undefined) return
-      checkTexts(permissions)
-      await allow(trx, { id: roleId, permissions: JSON.stringify(permissions), at: position })
+      if (permissions) await allow(trx, { id: roleId, permissions: JSON.stringify(permissions), at: position })
     },
   }),
 }

@@ -16,6 +16,7 @@ import type { Entry } from '../log/entry.ts'
 import { deviceAt } from '../log/position.ts'
 import type { Add, WriteEntries } from '../log/write-entries.ts'
 import { entryType } from '../projections/entry-type.ts'
+import { fields, isFlag, isText, isWhole } from '../projections/payload-fields.ts'
 import { unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { type StaffMember, worksHere } from './actor.ts'
@@ -192,6 +193,7 @@ const isLocked = (until: number | null, now: number): until is number =>
 export const signInEntries = {
   staffSignedIn: entryType<StaffSignedIn>({
     version: 1,
+    carries: fields<StaffSignedIn>({ staffMemberId: isText }),
     needs: null,
     doer: ({ staffMemberId }) => staffMemberId,
     apply: (trx, entry, position) => startAfresh(trx, entry, position, entry.payload.staffMemberId),
@@ -199,6 +201,7 @@ export const signInEntries = {
 
   pinRefused: entryType<PinRefused>({
     version: 1,
+    carries: fields<PinRefused>({ staffMemberId: isText, failuresInARow: isWhole }),
     needs: null,
     apply: (trx, entry, position) => {
       const { staffMemberId, failuresInARow } = entry.payload
@@ -208,6 +211,12 @@ export const signInEntries = {
 
   staffLockedOut: entryType<StaffLockedOut>({
     version: 1,
+    carries: fields<StaffLockedOut>({
+      staffMemberId: isText,
+      lockedUntil: isWhole,
+      lockoutsInLastDay: isWhole,
+      repeated: isFlag,
+    }),
     needs: null,
     exception: ({ payload: { repeated, staffMemberId } }) =>
       repeated ? { kind: 'repeatedLockouts', staffMemberId } : null,

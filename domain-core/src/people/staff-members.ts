@@ -8,11 +8,11 @@ import type { Scope } from '../core.ts'
 import { prepared } from '../database/prepared.ts'
 import { integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
-import type { SeenVector } from '../log/entry.ts'
+import { isSeenVector, type SeenVector } from '../log/entry.ts'
 import { asAdded, FIRST_CHANGE } from '../log/position.ts'
 import { entryType } from '../projections/entry-type.ts'
+import { fields, isFlag, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
-import { checkTexts } from '../vocabulary/checks.ts'
 import { type StaffMember, worksHere } from './actor.ts'
 import { byName } from './names.ts'
 import { keepPin } from './standing-pin.ts'
@@ -95,6 +95,17 @@ export interface StaffMemberRemoved {
 export const staffMemberEntries = {
   staffMemberAdded: entryType<StaffMemberAdded>({
     version: 1,
+    carries: fields<StaffMemberAdded>({
+      staffMemberId: isText,
+      businessId: isText,
+      name: isText,
+      owner: isFlag,
+      pharmacyId: isText,
+      roleIds: listOf(isText),
+      pinHash: isText,
+      pinIsOneTime: isFlag,
+      by: orNone(isText),
+    }),
     needs: ({ owner }) => (owner ? 'owner' : 'manageStaff'),
     exception: ({ payload: { staffMemberId, by } }) =>
       by === null ? null : { kind: 'staffChange', staffMemberId, by },
@@ -103,7 +114,6 @@ export const staffMemberEntries = {
     ],
     apply: async (trx, { payload }, position) => {
       const { staffMemberId, businessId, name, owner, pharmacyId, pinHash } = payload
-      checkTexts(payload.roleIds)
       const removed = await removedAnywhere.first(trx, { id: staffMemberId })
       await addStaffMember(trx, {
         id: staffMemberId,
@@ -131,6 +141,14 @@ export const staffMemberEntries = {
 
   staffRolesSet: entryType<StaffRolesSet>({
     version: 2,
+    carries: fields<StaffRolesSet>({
+      staffMemberId: isText,
+      pharmacyId: isText,
+      roleIds: listOf(isText),
+      previousRoleIds: maybe(listOf(isText)),
+      by: isText,
+      seen: maybe(isSeenVector),
+    }),
     needs: 'manageStaff',
     exception: ({ payload: { staffMemberId, by } }) => ({ kind: 'staffChange', staffMemberId, by }),
     settings: {
@@ -139,7 +157,6 @@ export const staffMemberEntries = {
       previous: ({ previousRoleIds }) => ({ roleIds: previousRoleIds }),
     },
     apply: async (trx, { payload: { staffMemberId, pharmacyId, roleIds } }, position) => {
-      checkTexts(roleIds)
       await setRoles(trx, {
         staff_member_id: staffMemberId,
         pharmacy_id: pharmacyId,
@@ -153,6 +170,7 @@ export const staffMemberEntries = {
 
   staffMemberRemoved: entryType<StaffMemberRemoved>({
     version: 1,
+    carries: fields<StaffMemberRemoved>({ staffMemberId: isText, pharmacyId: isText, by: isText }),
     needs: 'manageStaff',
     exception: ({ payload: { staffMemberId, by } }) => ({ kind: 'staffChange', staffMemberId, by }),
     apply: async (trx, { payload: { staffMemberId, pharmacyId } }, position) => {

@@ -9,6 +9,7 @@ import { prepared } from '../database/prepared.ts'
 import { integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import { entryType } from '../projections/entry-type.ts'
+import { fields, isText, maybe } from '../projections/payload-fields.ts'
 
 export const pinHistory = table(
   'pin_history',
@@ -50,6 +51,7 @@ type PinRow = Row<typeof pinHistory>
 export const standingPinEntries = {
   pinReset: entryType<PinReset>({
     version: 1,
+    carries: fields<PinReset>({ staffMemberId: isText, pinHash: isText, replaces: maybe(isText), by: isText }),
     needs: 'manageStaff',
     exception: ({ payload: { staffMemberId, by } }) => ({ kind: 'pinReset', staffMemberId, by }),
     apply: (trx, { payload: { staffMemberId, pinHash, replaces = null } }, position) =>
@@ -65,6 +67,7 @@ export const standingPinEntries = {
 
   pinChanged: entryType<PinChanged>({
     version: 1,
+    carries: fields<PinChanged>({ staffMemberId: isText, pinHash: isText, replaces: maybe(isText) }),
     needs: null,
     apply: (trx, { payload: { staffMemberId, pinHash, replaces = null } }, position) =>
       keepPin(trx, {
@@ -79,6 +82,7 @@ export const standingPinEntries = {
 
   pinRehashed: entryType<PinRehashed>({
     version: 1,
+    carries: fields<PinRehashed>({ staffMemberId: isText, replaces: isText, pinHash: isText }),
     needs: null,
     apply: (trx, { payload: { staffMemberId, replaces, pinHash } }, position) =>
       keepPin(trx, {

@@ -91,8 +91,10 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
 
   const applyEntry = async (trx: Transaction, entry: Entry, deferred?: Deferred): Promise<void> => {
     const position = replayPosition(entry)
-    // The one place where an entry's payload meets its type: what is in the log was checked when it was written.
-    const takenOver = await types.get(entry.type)?.apply(trx, entry as Entry<never>, position)
+    // The one place where an entry's payload meets its type.
+    const type = types.get(entry.type)
+    if (type?.carries?.(entry.payload) === false) throw new Error(`No ${entry.type} has such a payload.`)
+    const takenOver = await type?.apply(trx, entry as Entry<never>, position)
     await rules.exceptions(trx, entry, position)
     await rules.tillCloses?.(trx, entry, position)
     await guardRule(trx, entry, position, 'merge', async () => {

@@ -10,6 +10,8 @@ import type { Permission } from '../people/permissions.ts'
 export interface EntryType<P> {
   /** The version written now, and the highest that can be projected. */
   readonly version: number
+  /** Whether a payload has the form of this type's. An entry without it is flagged, and nothing follows from it. */
+  readonly carries?: (payload: unknown) => boolean
   /** What the person who did it must have been allowed, wherever it was done. */
   readonly needs: Needs | ((payload: P) => Needs)
   /** Who did it, where that is neither who asked for its approval nor who stands in `by`. */

@@ -4,7 +4,8 @@
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
 import { entryType } from '../projections/entry-type.ts'
-import { type Approval, approvalFacts } from './approval.ts'
+import { fields, isText, isWhole } from '../projections/payload-fields.ts'
+import { type Approval, approvalFacts, isApproval } from './approval.ts'
 
 export const cashPayouts = table(
   'cash_payouts',
@@ -37,6 +38,7 @@ const insertPayout = prepared((db, row: Row<typeof cashPayouts>) => db.insertInt
 export const cashPayoutEntries = {
   cashPayout: entryType<CashPayout>({
     version: 1,
+    carries: fields<CashPayout>({ payoutId: isText, tillSessionId: isText, amount: isWhole, approval: isApproval }),
     needs: 'sell',
     exception: ({ payload: { approval, amount } }) => ({ kind: 'cashPayout', ...approvalFacts(approval), amount }),
     apply: async (

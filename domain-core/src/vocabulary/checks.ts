@@ -21,11 +21,6 @@ export const isWholeNumber = (value: unknown, minimum: number): value is number 
 
 export const trimmedOrNull = (text: string | null | undefined): string | null => text?.trim() || null
 
-/** Of the lists in another PC's entry nothing is known either: one that is no such list must not reach a table. */
-export const checkTexts = (list: unknown): void => {
-  if (!Array.isArray(list) || !list.every(item => typeof item === 'string')) throw new Error('Not a list of texts.')
-}
-
 /** Values from outside, of which nothing is known yet but the names of their fields. */
 export type Unchecked<T> = { readonly [Field in keyof T]?: unknown }
 

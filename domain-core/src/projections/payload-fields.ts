@@ -1,0 +1,50 @@
+import { isWholeNumber } from '../vocabulary/checks.ts'
+
+/**
+ * What the payload of an entry type must hold. An entry is signed, but its PC may be broken, or in a stranger's hands:
+ * whatever lacks this form reaches no table, on no PC.
+ *
+ *   carries: fields<PackLevelAdded>({ productId: isText, packLevel: isPackLevel, by: isText })
+ */
+export type Is<T> = (value: unknown) => value is T
+
+/** A field that entries of an earlier version, or some entries only, leave out. */
+export interface Maybe<T> {
+  readonly unlessAbsent: Is<T>
+}
+
+export type Fields<P> = {
+  readonly [Name in keyof P]-?: undefined extends P[Name] ? Maybe<Exclude<P[Name], undefined>> : Is<P[Name]>
+}
+
+export const isText: Is<string> = value => typeof value === 'string'
+
+export const isFlag: Is<boolean> = value => typeof value === 'boolean'
+
+export const isWhole: Is<number> = value => isWholeNumber(value, Number.MIN_SAFE_INTEGER)
+
+export const isCount: Is<number> = value => isWholeNumber(value, 1)
+
+export const maybe = <T>(is: Is<T>): Maybe<T> => ({ unlessAbsent: is })
+
+export const orNone =
+  <T>(is: Is<T>): Is<T | null> =>
+  (value): value is T | null =>
+    value === null || is(value)
+
+export const listOf =
+  <T>(is: Is<T>): Is<T[]> =>
+  (value): value is T[] =>
+    Array.isArray(value) && value.every(is)
+
+/** Fields besides these are let pass: a newer program may know them. */
+export const fields = <P extends object>(named: Fields<P>): Is<P> => {
+  const checks = Object.entries<Is<unknown> | Maybe<unknown>>(named)
+  return (value): value is P =>
+    typeof value === 'object' &&
+    value !== null &&
+    checks.every(([name, check]) => {
+      const held = (value as Readonly<Record<string, unknown>>)[name]
+      return typeof check === 'function' ? check(held) : held === undefined || check.unlessAbsent(held)
+    })
+}
