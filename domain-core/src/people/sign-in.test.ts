@@ -77,11 +77,13 @@ test('a lockout outlives a restart, and a new PIN ends it', async () => {
   })
 })
 
-test('a lockout from before the clock was put right keeps nobody waiting', async () => {
+test('a lockout from before the clock was put right by hours keeps nobody waiting', async () => {
   const [pc] = await openStaffedPcs('a')
   pc.clock.now += 480 * MINUTE
   await lockOut(pc)
-  pc.clock.now -= 480 * MINUTE
+  pc.clock.now -= MINUTE
+  expect(await wrong(pc)).toMatchObject({ outcome: 'lockedOut' })
+  pc.clock.now -= 479 * MINUTE
   expect((await pc.core.query({ type: 'staffMembers', filter: 'lockedOut' })).total).toBe(0)
   await pc.signIn('seller')
 })

@@ -186,9 +186,9 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
   }
 }
 
-/** One that seems to last longer than any began before the clock was put back: nobody waits out that difference. */
+/** When the clock was put back by hours since, nobody waits them out; a small correction ends no lockout. */
 const isLocked = (until: number | null, now: number): until is number =>
-  until !== null && until > now && until <= now + LOCKOUT_MS
+  until !== null && until > now && until <= now + 2 * LOCKOUT_MS
 
 export const signInEntries = {
   staffSignedIn: entryType<StaffSignedIn>({
