@@ -37,6 +37,7 @@ describe('what the log never takes in', () => {
     ],
     ['no proof of time', ([a]) => [changed(a!, { timeProof: '' })], 'malformedEntry', /not even "none"/],
     ['a control character', ([a]) => [changed(a!, { id: 'a\n1' })], 'malformedEntry', /^Entry a\?1 holds/],
+    ['a place between two others', ([a]) => [changed(a!, { order: 1.5 })], 'malformedEntry', /in whole numbers\.$/],
     ['an id of another place', ([a, b]) => [changed(a!, { id: b!.id })], 'wrongEntryId', /isn't the id of .* #1\./],
     [
       'another entry at a held place',

@@ -2,7 +2,7 @@ import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import type { Deferred, ProjectionEngine } from '../projections/engine.ts'
-import { attestedTimeOf, MAX_TIME_PROOF, malformedText, type TimeProofs } from '../vocabulary/checks.ts'
+import { attestedTimeOf, isWholeNumber, MAX_TIME_PROOF, malformedText, type TimeProofs } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { insertEntry } from './append.ts'
 import { type EntryRow, entryRow, loggedEntryOf } from './entries.ts'
@@ -100,13 +100,15 @@ export const openEntryLog = (deps: EntryLogDeps): EntryLog => {
   /** Takes the entry in, or parks it. Answers whether its chain has grown. */
   const take = async (trx: Transaction, entry: Entry): Promise<boolean> => {
     const { id, deviceId, sequence } = entry
-    const held = await hashAt.first(trx, { device: deviceId, sequence })
-    if (held?.hash === entry.hash) return false
-    if (held) refuse('entryConflict', `Entry ${id} differs from the one held at ${deviceId} #${sequence}.`)
     const before = await top(trx, deviceId)
     if (sequence > before.sequence + 1) {
       await park(trx, entryRow(entry))
       return false
+    }
+    if (sequence <= before.sequence) {
+      const held = await hashAt.first(trx, { device: deviceId, sequence })
+      if (held?.hash === entry.hash) return false
+      refuse('entryConflict', `Entry ${id} differs from the one held at ${deviceId} #${sequence}.`)
     }
     if (!follows(entry, before)) refuse('brokenChain', `Entry ${id} doesn't follow ${deviceId} #${before.sequence}.`)
     await join(trx, entry)
@@ -168,6 +170,8 @@ const checkBatch = (received: readonly Entry[], pharmacyId: string): void => {
   if (timeless) refuse('malformedEntry', `Entry ${timeless.id} carries no proof of the time, not even "none".`)
   const unsafe = received.find(malformedText)
   if (unsafe) refuse('malformedEntry', `Entry ${printable(unsafe.id)} holds a control character.`)
+  const unplaced = received.find(entry => !isPlaced(entry))
+  if (unplaced) refuse('malformedEntry', `Entry ${unplaced.id} has no place, or no time, in whole numbers.`)
   const misnamed = received.find(({ id, deviceId, sequence }) => id !== entryIdOf(deviceId, sequence))
   if (misnamed) {
     refuse('wrongEntryId', `Entry ${misnamed.id} isn't the id of ${misnamed.deviceId} #${misnamed.sequence}.`)
@@ -176,5 +180,9 @@ const checkBatch = (received: readonly Entry[], pharmacyId: string): void => {
 
 const isTimeProof = (proof: unknown): boolean =>
   typeof proof === 'string' && proof.length >= 1 && proof.length <= MAX_TIME_PROOF
+
+/** A position is made of whole numbers: one entry without would keep its PC's chain from ever being projected. */
+const isPlaced = ({ sequence, order, rawTime, correctedTime, version }: Entry): boolean =>
+  isWholeNumber(sequence, 1) && [order, rawTime, correctedTime, version].every(Number.isSafeInteger)
 
 const printable = (id: unknown): string => String(id).replaceAll(/[^!-~]/g, '?')

@@ -20,17 +20,26 @@ export interface EntriesRecovered {
   by: string
 }
 
-export const recoveryEntries = {
-  entriesRecovered: entryType<EntriesRecovered>({ version: 1, needs: 'owner', apply: appliesNothing }),
+const isRecovery = (value: unknown): boolean => {
+  const { source, deviceId, read, added, by }: Unchecked<EntriesRecovered> = value ?? {}
+  return (
+    isOneOf(SOURCES, source) &&
+    (deviceId === null || isPlainId(deviceId)) &&
+    isWholeNumber(read, 0) &&
+    isWholeNumber(added, 0) &&
+    added <= read &&
+    isPlainId(by)
+  )
 }
 
-const isRecovery = ({ source, deviceId, read, added, by }: Unchecked<EntriesRecovered>): boolean =>
-  isOneOf(SOURCES, source) &&
-  (deviceId === null || isPlainId(deviceId)) &&
-  isWholeNumber(read, 0) &&
-  isWholeNumber(added, 0) &&
-  added <= read &&
-  isPlainId(by)
+export const recoveryEntries = {
+  entriesRecovered: entryType<EntriesRecovered>({
+    version: 1,
+    carries: isRecovery,
+    needs: 'owner',
+    apply: appliesNothing,
+  }),
+}
 
 export const openRecoveries = (deps: {
   writeEntries: WriteEntries

@@ -12,7 +12,7 @@ import type { Entry } from '../log/entry.ts'
 import { replayPosition } from '../log/position.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
 import { entryType } from '../projections/entry-type.ts'
-import type { TimeProofs } from '../vocabulary/checks.ts'
+import type { TimeProofs, Unchecked } from '../vocabulary/checks.ts'
 import { flagDerived, unflagDerived } from './exceptions.ts'
 import { type DeviceRetirement, isRetirementStatement, retirementText } from './retirement-statement.ts'
 
@@ -107,7 +107,7 @@ export const openRetirements = (deps: { db: Db; pharmacyId: string; writeEntries
 }
 
 const isSigned = (payload: unknown, pharmacyId: string, timeProofs: TimeProofs | null): boolean => {
-  const { retirement } = payload as { retirement?: unknown }
+  const { retirement }: Unchecked<DeviceRetired> = payload ?? {}
   return (
     isRetirementStatement(retirement) &&
     retirement.pharmacyId === pharmacyId &&
