@@ -6,6 +6,7 @@
 import { prepared } from '../database/prepared.ts'
 import { bigint, type Row, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
+import { canonicalJson } from '../log/canonical-json.ts'
 import { type Entry, isSeenVector, type SeenVector } from '../log/entry.ts'
 import { replayPosition } from '../log/position.ts'
 import type { EntryType } from '../projections/entry-type.ts'
@@ -253,7 +254,7 @@ export const contributionOf = (entry: Entry): Contribution | null => {
 export const applyContribution = async (trx: Transaction, fact: Contribution): Promise<void> => {
   switch (fact.kind) {
     case 'localProduct':
-      await addProduct(trx, {
+      await keepProduct(trx, {
         id: fact.productId,
         business_id: fact.businessId,
         name: fact.name,
@@ -303,12 +304,20 @@ export const applyContribution = async (trx: Transaction, fact: Contribution): P
   }
 }
 
-const addProduct = prepared((db, row: Row<typeof products>) =>
+const heldProduct = prepared((db, p: { id: string }) => db.selectFrom('products').selectAll().where('id', '=', p.id))
+
+const putProduct = prepared((db, row: Row<typeof products>) =>
   db
     .insertInto('products')
     .values(row)
-    .onConflict(conflict => conflict.doNothing()),
+    .onConflict(conflict => conflict.column('id').doUpdateSet(row)),
 )
+
+/** Only a broken PC gives a product's id to another one: which of them stands matters less than that all PCs agree. */
+const keepProduct = async (trx: Transaction, row: Row<typeof products>): Promise<void> => {
+  const held = await heldProduct.first(trx, { id: row.id })
+  if (!held || canonicalJson(row) < canonicalJson(held)) await putProduct(trx, row)
+}
 
 const addWord = prepared((db, row: { product_id: string; word: string }) =>
   db

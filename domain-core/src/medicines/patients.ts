@@ -195,8 +195,9 @@ export const patientEntries = {
 
   patientChanged: entryType<PatientChanged>({
     version: 2,
-    carries: fields<Pick<PatientChanged, 'patientId' | 'by' | 'seen'>>({
+    carries: fields<Omit<PatientChanged, 'phone'>>({
       patientId: isText,
+      name: maybe(isText),
       by: isText,
       seen: maybe(isSeenVector),
     }),
@@ -214,11 +215,12 @@ export const patientEntries = {
   }),
 }
 
+/** Only a broken PC adds someone under an id that is taken: the first by position stands. */
 const insertPatient = prepared((db, row: Row<typeof patients>) =>
   db
     .insertInto('patients')
     .values(row)
-    .onConflict(conflict => conflict.doNothing()),
+    .onConflict(conflict => conflict.column('id').doUpdateSet(row).where('patients.position', '>', row.position)),
 )
 
 const setField = prepared((db, row: Row<typeof patientSettings>) =>
@@ -273,7 +275,7 @@ const setPhone = prepared((db, { id, at, ...columns }: Rung) =>
     .where('id', '=', id),
 )
 
-/** A change whose value makes no sense changes nothing, except that a phone that is no text is none. */
+/** A phone that is no text is none. */
 const putOnRow = async (trx: Transaction, id: string, field: string, { value, position: at }: Standing) => {
   const parsed: unknown = JSON.parse(value)
   if (field === 'phone') await setPhone(trx, { id, ...phoneColumns(typeof parsed === 'string' ? parsed : null), at })

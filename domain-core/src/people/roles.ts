@@ -183,6 +183,7 @@ export const roleEntries = {
       await nameAsAdded(trx, { id: roleId, name, at })
       await allowAsAdded(trx, { id: roleId, permissions, at })
       await noteHistory(trx, { role_id: roleId, position: at, permissions })
+      await belongAsAdded(trx, { id: roleId, business: businessId, at })
     },
   }),
 
@@ -236,6 +237,18 @@ const nameAsAdded = prepared((db, to: Renaming) =>
 
 const allowAsAdded = prepared((db, to: Allowing) =>
   setPermissions(db, to).where('permissions_set_at', '>', to.at).where('permissions_set_at', '<', FIRST_CHANGE),
+)
+
+const belongAsAdded = prepared((db, p: { id: string; business: string; at: string }) =>
+  db
+    .updateTable('roles')
+    .set({ business_id: p.business })
+    .where('id', '=', p.id)
+    .where(({ not, exists, selectFrom }) =>
+      not(
+        exists(selectFrom('role_history').select('position').where('role_id', '=', p.id).where('position', '<', p.at)),
+      ),
+    ),
 )
 
 const standName = prepared(setName)
