@@ -16,9 +16,14 @@ export const DATABASE_FAILURES = [
 /** The same on PostgreSQL: connection lost, transaction given up, no room, shut down, system error. */
 const POSTGRES_FAILURE = /^(08|40|53|57|58)[0-9A-Z]{3}$/
 
+const codeOf = (error: unknown): string =>
+  error instanceof Error && 'code' in error && typeof error.code === 'string' ? error.code : ''
+
 export const isDatabaseFailure = (error: unknown): boolean => {
-  const code = error instanceof Error && 'code' in error ? error.code : null
-  return (
-    typeof code === 'string' && (DATABASE_FAILURES.some(start => code.startsWith(start)) || POSTGRES_FAILURE.test(code))
-  )
+  const code = codeOf(error)
+  return DATABASE_FAILURES.some(start => code.startsWith(start)) || POSTGRES_FAILURE.test(code)
 }
+
+/** The row's key is another row's already. */
+export const isTakenKey = (error: unknown): boolean =>
+  ['SQLITE_CONSTRAINT_PRIMARYKEY', 'SQLITE_CONSTRAINT_UNIQUE', '23505'].includes(codeOf(error))

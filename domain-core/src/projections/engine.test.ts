@@ -48,7 +48,7 @@ const project = async (pc: PharmacyPc, entries: Entry[], rules: Partial<Projecti
   return engine
 }
 
-test('a received entry that cannot be projected is flagged, leaves no rows and stops nothing', async () => {
+test('of two things with one id one is flagged, and after the next start the same one on every PC', async () => {
   const [a, b, c] = [await open('a'), await open('b'), await open('c')]
   const approval = {
     approvalId: 'x',
@@ -58,12 +58,17 @@ test('a received entry that cannot be projected is flagged, leaves no rows and s
     reason: 'other',
     note: null,
   }
-  for (const pc of [a, b]) {
-    await pc.write((_, add) => add('cashPayout', { payoutId: 'same', tillSessionId: 'till', amount: 5, approval }))
+  for (const [pc, amount] of [[a, 5] as const, [b, 7] as const]) {
+    pc.clock.now += amount
+    await pc.write((_, add) => add('cashPayout', { payoutId: 'same', tillSessionId: 'till', amount, approval }))
   }
   await exchange(a, b, c)
-  expect(await c.db.selectFrom('cash_payouts').selectAll().execute()).toHaveLength(1)
   expect((await flags(c)).filter(flag => flag.kind === 'unprojectable')).toMatchObject([{ detail: 'cashPayout@1' }])
+  const shown = ({ db }: PharmacyPc) => db.selectFrom('cash_payouts').select('amount').execute()
+  expect(await shown(b)).toEqual([{ amount: 7 }])
+  for (const [name, { db }] of Object.entries({ a, b, c })) {
+    expect(await shown(await openPc(name, { db }))).toEqual([{ amount: 5 }])
+  }
 })
 
 test('entries of newer programs are held and told once for each PC and type, at the earliest', async () => {

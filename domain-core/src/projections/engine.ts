@@ -1,4 +1,4 @@
-import { isDatabaseFailure } from '../database/failure.ts'
+import { isDatabaseFailure, isTakenKey } from '../database/failure.ts'
 import { underSavepoint } from '../database/savepoint.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
@@ -6,6 +6,7 @@ import { byCodeUnits, replayPosition } from '../log/position.ts'
 import { flagDerived } from '../oversight/exceptions.ts'
 import type { EntryType, TakenOver } from './entry-type.ts'
 import { flagNewerVersion } from './newer-versions.ts'
+import { rebuildAtNextStart } from './rebuild.ts'
 import { guardRule } from './rule-guard.ts'
 
 /**
@@ -128,6 +129,9 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
         subject: entry.id,
         detail: `${entry.type}@${entry.version}`,
       })
+      // Of two things with one id, which only a broken PC makes, this PC shows the one that it heard of first. In the
+      // order of positions it may be the other, as on a PC that works everything out anew.
+      if (deferred && isTakenKey(error)) await rebuildAtNextStart(trx)
     }
   }
 

@@ -15,6 +15,9 @@ export const PROJECTIONS_VERSION = '58'
 const VERSION_META = 'projectionsVersion'
 export const TIME_ZONE_META = 'analyticsTimeZone'
 
+/** Has the next start work everything out anew. */
+export const rebuildAtNextStart = (trx: Transaction): Promise<void> => writeMeta(trx, VERSION_META, 'due')
+
 /** Drops every projection and fills it again, inside the caller's transaction. */
 export const replayLog = async (trx: Transaction, engine: ProjectionEngine): Promise<void> => {
   await dropProjections(trx)
