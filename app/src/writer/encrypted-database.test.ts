@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import SqliteFile from 'better-sqlite3-multiple-ciphers'
@@ -28,6 +28,21 @@ test('what was recorded is there for the key alone', () => {
 
   const database = openEncryptedDatabase(file, key)
   expect(database.prepare('select item from sales').pluck().all()).toEqual(['Paracetamol'])
+  database.close()
+})
+
+const openFiles = '/proc/self/fd'
+
+test.runIf(existsSync(openFiles))('a change that can be taken back leaves no readable copy on the disk', () => {
+  const database = recordSale()
+  database.exec(`with recursive n (i) as (select 1 union all select i + 1 from n where i < 20000)
+    insert into sales select 'Paracetamol ' || i from n;
+    begin; savepoint one; update sales set item = item || '!'`)
+  const temporary = readdirSync(openFiles)
+    .map(descriptor => join(openFiles, descriptor))
+    .filter(path => existsSync(path) && readlinkSync(path).includes('etilqs'))
+  expect(temporary.filter(path => readFileSync(path).includes('Paracetamol'))).toEqual([])
+  database.exec('rollback')
   database.close()
 })
 

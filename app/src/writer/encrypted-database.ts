@@ -18,6 +18,8 @@ export const openEncryptedDatabase = (path: string, hexKey: string): SqliteFile.
     // The driver's default for WAL leaves a commit unflushed, and a power cut would take the last sale with it.
     database.pragma('synchronous = FULL')
     database.pragma('foreign_keys = ON')
+    // Else a long change or sort goes into temporary files, which the cipher leaves as plain text.
+    database.pragma('temp_store = MEMORY')
     return database
   } catch (error) {
     database.close()
