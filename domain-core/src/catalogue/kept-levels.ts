@@ -80,7 +80,7 @@ export const keepLevels = async (
   const key = { pharmacy: item.pharmacyId, item: item.stockItemId }
   const held = await keptAt.first(trx, key)
   if (held && held.position >= position) return
-  await dropKept(trx, key)
+  if (held) await dropKept(trx, key)
   const kept = levels.map(level => ({ ...level, position }))
   for (const row of levelRows(item, kept)) await addKept(trx, row)
 }

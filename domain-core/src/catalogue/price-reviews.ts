@@ -182,7 +182,8 @@ const waiting = (db: Db, pharmacyId: string) =>
       join.onRef('item.id', '=', 'standing.stock_item_id').on('item.pharmacy_id', '=', pharmacyId),
     )
     .where('standing.pharmacy_id', '=', pharmacyId)
-    .where('standing.review', '=', 1)
+    // As written in the index of just these.
+    .where('standing.review', '=', sql.lit(1))
     .where(({ not, exists, selectFrom }) =>
       not(
         exists(

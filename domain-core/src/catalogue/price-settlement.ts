@@ -116,9 +116,12 @@ const addPrice = prepared((db, row: StandingPrice) => db.insertInto('pack_level_
 
 const keepPrices = async (trx: Transaction, item: string, standing: readonly StandingOffer[]): Promise<void> => {
   const held = new Map((await pricesOf(trx, { item })).map(row => [row.pack_level, row]))
+  // All prices of one entry were set alike.
+  const judged = new Map<string, number>()
   for (const { offer, state } of standing) {
     const { pharmacy_id, pack_level, price, base, staff_member_id, at, entry_position } = offer
-    const at_sale = Number(await setAtSale(trx, offer))
+    const at_sale = judged.get(entry_position) ?? Number(await setAtSale(trx, offer))
+    judged.set(entry_position, at_sale)
     const row: StandingPrice = {
       stock_item_id: item,
       pack_level,

@@ -40,17 +40,7 @@ export const packLevelOffers = table(
     level_word: text,
   },
   ['stock_item_id', 'pack_level', 'entry_position'],
-  {
-    indexes: [
-      index(
-        'pack_level_offers_sized',
-        ['stock_item_id', 'base', 'entry_position', 'pack_level'],
-        'base_units is not null',
-      ),
-      index('pack_level_offers_word', ['stock_item_id', 'level_word']),
-      index('pack_level_offers_maker', ['staff_member_id', 'pharmacy_id', 'entry_position']),
-    ],
-  },
+  { indexes: [index('pack_level_offers_maker', ['staff_member_id', 'pharmacy_id', 'entry_position'])] },
 )
 
 /** The standing price of each pack level that has one. */
@@ -72,7 +62,7 @@ export const packLevelPrices = table(
     review: integer,
   },
   ['stock_item_id', 'pack_level'],
-  { indexes: [index('pack_level_prices_review', ['pharmacy_id', 'review', 'at'])] },
+  { indexes: [index('pack_level_prices_review', ['pharmacy_id', 'at'], 'review = 1')] },
 )
 
 /** A price set at a sale for a pack that had none. */
