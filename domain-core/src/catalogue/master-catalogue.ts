@@ -84,8 +84,9 @@ export const newerCopy = async (db: Db, copy: Unchecked<MasterCatalogueCopy>): P
 
 /** How the rows of one table become those of the new copy, which `write` then does. */
 interface Changes<R> {
-  added: R[]
-  /** The rows as they were whose place another takes. */
+  /** The rows that the copy held lacks, or has otherwise. */
+  written: R[]
+  /** Those as they were whose place another takes. */
   replaced: R[]
   /** Those that the new copy no longer has: they go, unless their product is kept. */
   gone: R[]
@@ -99,11 +100,12 @@ const tableOfCopy = <N extends string, C extends Columns>(
   type R = Row<Table<N, C>>
   const name = sql.table(made.name)
   const columns = Object.keys(made.columns)
-  const insert = prepared((db, row: R) => {
+  const put = prepared((db, row: R) => {
     const values = sql.join(columns.map(column => row[column]))
-    return {
-      compile: () => sql<R>`insert into ${name} (${sql.join(columns.map(sql.ref))}) values (${values})`.compile(db),
-    }
+    const anew = sql.join(columns.map(column => sql`${sql.ref(column)} = ${sql.ref(`excluded.${column}`)}`))
+    const insert = sql<R>`insert into ${name} (${sql.join(columns.map(sql.ref))}) values (${values})
+      on conflict (${sql.join(made.key.map(sql.ref))}) do update set ${anew}`
+    return { compile: () => insert.compile(db) }
   })
   const drop = prepared((db, row: R) => {
     const key = made.key.map(column => sql`${sql.ref(column)} = ${row[column]}`)
@@ -113,27 +115,26 @@ const tableOfCopy = <N extends string, C extends Columns>(
 
   return async (db: Db, wanted: readonly R[]): Promise<Changes<R>> => {
     const { rows: held } = await sql<R>`select * from ${name}`.execute(db)
-    const put = new Map<string, R>()
-    await inStretches(wanted, row => void put.set(keyOf(row), row))
+    const differing = new Map<string, R>()
+    await inStretches(wanted, row => void differing.set(keyOf(row), row))
     const replaced: R[] = []
     const gone: R[] = []
     await inStretches(held, row => {
       const key = keyOf(row)
-      const next = put.get(key)
+      const next = differing.get(key)
       if (!next) gone.push(row)
-      else if (columns.every(column => row[column] === next[column])) put.delete(key)
+      else if (columns.every(column => row[column] === next[column])) differing.delete(key)
       else replaced.push(row)
     })
     // In the order of their keys they are written in half the time.
-    const added = [...put].sort(([a], [b]) => byCodeUnits(a, b)).map(([, row]) => row)
+    const written = [...differing].sort(([a], [b]) => byCodeUnits(a, b)).map(([, row]) => row)
     return {
-      added,
+      written,
       replaced,
       gone,
       write: async (trx, kept) => {
-        for (const row of replaced) await drop(trx, row)
         for (const row of gone) if (!kept.has(productOf(row))) await drop(trx, row)
-        for (const row of added) await insert(trx, row)
+        for (const row of written) await put(trx, row)
       },
     }
   }
@@ -165,9 +166,9 @@ const FACTS = {
   precursor: row => row.precursor,
 } satisfies Record<string, (row: ProductRow) => string | number | null>
 
-const changedFacts = ({ added, replaced }: CopyChanges['products']): ChangedProduct[] => {
+const changedFacts = ({ written, replaced }: CopyChanges['products']): ChangedProduct[] => {
   const before = new Map(replaced.map(row => [row.id, row]))
-  return added.flatMap(row => {
+  return written.flatMap(row => {
     const old = before.get(row.id)
     const fields = old ? Object.entries(FACTS).flatMap(([name, of]) => (of(old) === of(row) ? [] : [name])) : []
     return fields.length === 0 ? [] : [{ productId: row.id, name: row.name, strength: row.strength, fields }]
