@@ -168,6 +168,19 @@ test('a published copy is kept in parts until it is whole, loaded once, and refu
   await pc.close()
 })
 
+test('a control character in a copy keeps no product from being stocked, nor the copy from being loaded', async () => {
+  const [pc] = await openStaffedPcs('a')
+  const odd = (text: string) => {
+    const packLevels = [{ name: `${text}strip`, baseUnits: 10 }]
+    return [{ ...paracetamol, name: `Para${text}cetamol`, packLevels, barcodes: [] }]
+  }
+  expect(await publish(pc, { serial: 1, version: 'one', products: odd('\0') })).toBe(true)
+  const prices = [{ packLevel: 'strip', price: 600 }]
+  await pc.core.execute({ type: 'addStockItem', productId: paracetamol.productId, prices })
+  expect(await publish(pc, { serial: 2, version: 'two', products: odd('\u0001\u0002') })).toBe(true)
+  await pc.close()
+})
+
 test('a copy that changes what is stocked waits while this PC may record nothing', async () => {
   let stopped = false
   const check = () => {

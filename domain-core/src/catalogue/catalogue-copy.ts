@@ -4,7 +4,7 @@
  */
 import type { CatalogueProduct, MasterCatalogueCopy } from '@corvessa/country-pack-ghana'
 import type { Row } from '../database/table.ts'
-import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
+import { isWholeNumber, type Unchecked, unsafeText } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { normalizeGtin } from './gtin.ts'
 import type {
@@ -59,10 +59,13 @@ export const checkedRows = async ({ products }: Unchecked<MasterCatalogueCopy>):
 const refuseProduct = (id: string, problem: string): never =>
   refuse('invalidCatalogue', `Catalogue Product ${id} ${problem}.`)
 
-const asText = (value: unknown): string =>
-  typeof value === 'string' ? value : typeof value === 'number' ? String(value) : ''
+/** With a control character the product could never be stocked or sold, since no entry holds one. */
+const plain = (text: string): string => (unsafeText(text) ? text.replace(/\p{Cc}/gu, ' ') : text)
 
-const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null)
+const asText = (value: unknown): string =>
+  typeof value === 'string' ? plain(value) : typeof value === 'number' ? String(value) : ''
+
+const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? plain(value) : null)
 
 const isLevel = (level: unknown): level is PackLevel => {
   const { name, baseUnits }: Unchecked<PackLevel> = level ?? {}
@@ -81,7 +84,7 @@ export const catalogueRows = (
   if (!id || !name || !baseUnit) wrong('needs an id, a name and a Base Unit')
 
   const listed: unknown[] = Array.isArray(product.packLevels) ? product.packLevels : []
-  const packLevels = listed.filter(isLevel).map(level => ({ name: level.name, baseUnits: level.baseUnits }))
+  const packLevels = listed.filter(isLevel).map(({ name, baseUnits }) => ({ name: plain(name), baseUnits }))
   const levelNames = new Set(packLevels.map(level => level.name))
   if (listed.length === 0 || levelNames.size < listed.length) {
     wrong('needs distinct Pack Levels of whole Base Units above zero')
