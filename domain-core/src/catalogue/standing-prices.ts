@@ -11,7 +11,7 @@ import type { Row } from '../database/table.ts'
 import { byCodeUnits } from '../log/position.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
 import { LEVEL_NAME_MAX, LEVELS_MAX } from './kept-levels.ts'
-import { type AddedLevel, levelsRead, type PackLevel, packLevelNamed } from './pack-levels.ts'
+import { type AddedLevel, levelsRead, type PackLevel, packLevelNamed, samePackLevel } from './pack-levels.ts'
 import type { packLevelOffers } from './prices.ts'
 import type { LevelPrice } from './products.ts'
 import { standardWord } from './words.ts'
@@ -39,12 +39,16 @@ const OFFERS_READ = 200
 const byPosition = (a: Offer, b: Offer): number =>
   byCodeUnits(a.entry_position, b.entry_position) || a.idx - b.idx || byCodeUnits(a.pack_level, b.pack_level)
 
-/** Packs that are known only because they were priced with their size. */
+/**
+ * Packs that are known only because they were priced with their size. Another pharmacy may add a pack of that name that
+ * holds another number: what was priced here is still sold as it was.
+ */
 export const levelsPriced = (
   { pharmacyId, own, kept, keptAt, added }: KnownLevels,
   offers: readonly Offer[],
 ): PricedLevel[] => {
   if (own) return []
+  const addedHere = added.filter(level => level.pharmacyId === pharmacyId)
   const sized = offers
     .filter(offer => offer.base_units !== null && (keptAt === null || offer.entry_position > keptAt))
     .sort((a, b) => byCodeUnits(a.entry_position, b.entry_position) || byCodeUnits(a.pack_level, b.pack_level))
@@ -53,7 +57,8 @@ export const levelsPriced = (
   for (const { pack_level: name, base_units: baseUnits, entry_position: position, pharmacy_id } of inTurn) {
     if (priced.length === LEVELS_MAX) break
     if (pharmacy_id !== pharmacyId || name === '' || name.length > LEVEL_NAME_MAX) continue
-    if (!isWholeNumber(baseUnits, 1) || packLevelNamed([...kept, ...added, ...priced], name)) continue
+    if (!isWholeNumber(baseUnits, 1) || packLevelNamed([...kept, ...addedHere, ...priced], name)) continue
+    if (added.some(level => level.baseUnits === baseUnits && samePackLevel(level.name, name))) continue
     priced.push({ name, baseUnits, position })
   }
   return priced

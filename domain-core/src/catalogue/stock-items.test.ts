@@ -154,6 +154,19 @@ test('a pack that the pharmacy added keeps its size and price when the catalogue
   expect(await shown()).toEqual([])
 })
 
+test('a pack that was priced here keeps its size and price when another pharmacy adds one by that name', async () => {
+  const { stockItemId } = await stock([['box', 4500]])
+  await changePacks(1, { strip: 10, box: 100, carton: 1000 })
+  await price(stockItemId, 'carton', 40_000)
+  const packLevel = { name: 'Cartons', baseUnits: 500 }
+  const at = '09007199254740992|another pharmacy|000000000001'
+  const items = [{ kind: 'packLevel', at, productId, packLevel, pharmacyId: 'another' }]
+  await core.contributionPages.take({ after: 0, items, text: JSON.stringify({ items }), epoch: 'first', since: 1 })
+  expect(await pricesOf(stockItemId)).toEqual(['box 4500', 'carton 40000'])
+  const { packLevels } = await core.query({ type: 'product', productId })
+  expect(packLevels.at(-1)).toEqual({ name: 'carton', baseUnits: 1000 })
+})
+
 const shown = async (declined = false) => {
   const { rows } = await core.query({ type: 'packLevelChanges', declined })
   return rows.map(({ changes }) => changes)
