@@ -131,13 +131,21 @@ test('stocked products outlive a copy that drops them, and the owner hears once 
   expect(await a.core.query({ type: 'productByBarcode', gtin: dropped!.barcodes[1]!.gtin })).toMatchObject({
     product: { productId: dropped!.productId },
   })
+  // A new PC never held a copy with the product.
+  const late = await openPc('late')
+  for (const each of [{ ...copy, serial: 0, version: 'program' }, copy]) await late.core.loadMasterCatalogue(each)
+  expect(await late.core.query({ type: 'searchProducts', text: 'para' })).toEqual([])
+  await exchange(a, late)
+  expect(await late.core.query({ type: 'searchProducts', text: 'para' })).toEqual(
+    await a.core.query({ type: 'searchProducts', text: 'para' }),
+  )
   for (const { db } of [a, b]) {
     const changes = db.selectFrom('exceptions').select(['count', 'subject', 'detail', 'span_key'])
     expect(await changes.where('kind', '=', 'catalogueChange').execute()).toEqual([
       { count: 2, subject: 'Acetaminophen 120mg/5ml, Amoxicillin 500mg', detail: 'class', span_key: 'catalogue:1' },
     ])
   }
-  await Promise.all([a.close(), b.close()])
+  await Promise.all([a.close(), b.close(), late.close()])
 })
 
 test('a published copy is kept in parts until it is whole, loaded once, and refused for good when it is unfit', async () => {

@@ -15,13 +15,15 @@ import type { SettingKind } from '../projections/setting-kind.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
 import { isPackLevel, type PackLevel } from './pack-levels.ts'
 import { settleProductPrices } from './price-settlement.ts'
-import type {
-  addedPackLevels,
-  linkedBarcodes,
-  productSettings,
-  products,
-  RegulatoryAttributes,
-  suggestedClasses,
+import {
+  type addedPackLevels,
+  type linkedBarcodes,
+  type ProductFacts,
+  type productSettings,
+  type products,
+  type RegulatoryAttributes,
+  type suggestedClasses,
+  toProductRow,
 } from './products.ts'
 import { productWordsOf } from './words.ts'
 
@@ -84,13 +86,9 @@ export type Contribution = { at: string; productId: string } & (
   | ({
       kind: 'localProduct'
       businessId: string
-      name: string
-      strength: string | null
-      form: string | null
-      baseUnit: string
       packLevels: PackLevel[]
       productKind?: string
-    } & RegulatoryAttributes)
+    } & Omit<ProductFacts, 'kind'>)
   | ({ kind: 'attributes' } & Partial<RegulatoryAttributes>)
   | {
       kind: 'barcode'
@@ -255,18 +253,8 @@ export const applyContribution = async (trx: Transaction, fact: Contribution): P
   switch (fact.kind) {
     case 'localProduct':
       await keepProduct(trx, {
-        id: fact.productId,
+        ...toProductRow(fact.productId, { ...fact, kind: fact.productKind ?? null }, fact.packLevels),
         business_id: fact.businessId,
-        name: fact.name,
-        strength: fact.strength,
-        form: fact.form,
-        base_unit: fact.baseUnit,
-        pack_levels: JSON.stringify(fact.packLevels),
-        medicine_class: fact.medicineClass,
-        controlled: Number(fact.controlled),
-        precursor: Number(fact.precursor),
-        tax_category: fact.taxCategory,
-        kind: fact.productKind ?? null,
       })
       for (const word of productWordsOf(fact)) await addWord(trx, { product_id: fact.productId, word })
       await settleProductPrices(trx, fact.productId)

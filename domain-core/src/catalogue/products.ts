@@ -63,17 +63,21 @@ export interface RegulatoryAttributes {
   taxCategory: string | null
 }
 
-export interface ProductRecord extends RegulatoryAttributes {
-  productId: string
-  source: 'catalogue' | 'local'
+/** What is said of a product itself, whoever stocks it. */
+export interface ProductFacts extends RegulatoryAttributes {
   name: string
   strength: string | null
   form: string | null
   /** The unit that quantities count. */
   baseUnit: string
-  packLevels: PackLevel[]
   /** Null is the country pack's usual kind. */
   kind: string | null
+}
+
+export interface ProductRecord extends ProductFacts {
+  productId: string
+  source: 'catalogue' | 'local'
+  packLevels: PackLevel[]
 }
 
 /** What a pharmacy asks for a pack of each level that it priced. */
@@ -108,6 +112,20 @@ export const toProductRecord = (row: ProductRow, source: ProductRecord['source']
   precursor: Boolean(row.precursor),
   taxCategory: row.tax_category,
   kind: row.kind,
+})
+
+export const toProductRow = (productId: string, facts: ProductFacts, packLevels: readonly PackLevel[]): ProductRow => ({
+  id: productId,
+  name: facts.name,
+  strength: facts.strength,
+  form: facts.form,
+  base_unit: facts.baseUnit,
+  pack_levels: JSON.stringify(packLevels.map(({ name, baseUnits }) => ({ name, baseUnits }))),
+  medicine_class: facts.medicineClass,
+  controlled: Number(facts.controlled),
+  precursor: Number(facts.precursor),
+  tax_category: facts.taxCategory,
+  kind: facts.kind,
 })
 
 const catalogueRows = prepared((db, p: { ids: string }) =>

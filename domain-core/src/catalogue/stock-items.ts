@@ -13,12 +13,13 @@ import { asAdded } from '../log/position.ts'
 import type { Add, WriteEntries } from '../log/write-entries.ts'
 import type { Actor, RequireActor } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
-import { fields, isText, isWhole, listOf, maybe } from '../projections/payload-fields.ts'
+import { fields, isFlag, isText, isWhole, listOf, maybe, orNone } from '../projections/payload-fields.ts'
 import { reorderLevelOf } from '../stock/reorder-levels.ts'
 import { moveStock } from '../stock/stock-movements.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { mergedHere } from './followed-merges.ts'
 import { keepLevels, readLevels } from './kept-levels.ts'
+import { takeUpStocked } from './master-catalogue.ts'
 import { settleMergesOnto } from './merge-settlement.ts'
 import { type PackLevel, packLevelNamed } from './pack-levels.ts'
 import { applyBasePrices, type BasePrices } from './prices.ts'
@@ -29,10 +30,12 @@ import {
   catalogueLevelsOf,
   findProduct,
   type LevelPrice,
+  type ProductFacts,
   type ProductMatch,
   type ProductRecord,
   type StockItemHere,
   stockItemFor,
+  toProductRow,
 } from './products.ts'
 import { placementOf, type TilePlacement } from './tiles.ts'
 
@@ -81,6 +84,25 @@ export interface StockItemAdded extends BasePrices {
   productId: string
   /** What the Master Catalogue said of the product's packs when it was stocked. */
   levels?: PackLevel[]
+  /** What it said of the product, for PCs whose copy lacks it. */
+  listed?: ProductFacts
+}
+
+const isProductFacts = fields<ProductFacts>({
+  name: isText,
+  strength: orNone(isText),
+  form: orNone(isText),
+  baseUnit: isText,
+  kind: orNone(isText),
+  medicineClass: orNone(isText),
+  controlled: isFlag,
+  precursor: isFlag,
+  taxCategory: orNone(isText),
+})
+
+const factsOf = ({ name, strength, form, baseUnit, kind, ...product }: ProductRecord): ProductFacts => {
+  const { medicineClass, controlled, precursor, taxCategory } = product
+  return { name, strength, form, baseUnit, kind, medicineClass, controlled, precursor, taxCategory }
 }
 
 /** A stock item with all that a sale or a count asks of it. */
@@ -150,7 +172,7 @@ export const openStockItems = ({ db, scope, hasher, writeEntries, requireActor }
       prices: validatePrices(prices, product.packLevels),
       by: staff.staffMemberId,
       ...(atSale && { atSale }),
-      ...(levels && { levels }),
+      ...(levels && { levels, listed: factsOf(product) }),
     })
     return stockItemId
   }
@@ -238,7 +260,9 @@ export const stockItemEntries = {
     needs: null,
     apply: async (trx, entry, position) => {
       const { payload, pharmacyId } = entry
-      const { stockItemId, productId } = payload
+      const { stockItemId, productId, listed } = payload
+      const levels = readLevels(payload.levels)
+      if (isProductFacts(listed)) await takeUpStocked(trx, toProductRow(productId, listed, levels ?? []))
       // Another PC may have stocked it too, and a merge may have moved it since.
       if (!(await heldItem.first(trx, { id: stockItemId }))) {
         await settleMergesOnto(trx, pharmacyId, productId, { stocking: true })
@@ -246,7 +270,6 @@ export const stockItemEntries = {
         await addPharmacy(trx, { pharmacy_id: pharmacyId })
       }
       await moveStock(trx, { stockItemId, baseUnits: 0 })
-      const levels = readLevels(payload.levels)
       if (levels) await keepLevels(trx, { pharmacyId, stockItemId }, levels, asAdded(position))
       await applyBasePrices(trx, entry, position)
       await followMergeOf(trx, pharmacyId, stockItemId)
