@@ -13,9 +13,10 @@ import { asAdded } from '../log/position.ts'
 import type { Add, WriteEntries } from '../log/write-entries.ts'
 import type { Actor, RequireActor } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
-import { fields, isFlag, isText, isWhole, listOf, maybe, orNone } from '../projections/payload-fields.ts'
+import { fields, type Is, isFlag, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
 import { reorderLevelOf } from '../stock/reorder-levels.ts'
 import { moveStock } from '../stock/stock-movements.ts'
+import { isWholeNumber } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { mergedHere } from './followed-merges.ts'
 import { keepLevels, readLevels } from './kept-levels.ts'
@@ -87,6 +88,8 @@ export interface StockItemAdded extends BasePrices {
   /** What it said of the product, for PCs whose copy lacks it. */
   listed?: ProductFacts
 }
+
+const isPrice: Is<number> = value => isWholeNumber(value, 0)
 
 const isProductFacts = fields<ProductFacts>({
   name: isText,
@@ -254,7 +257,7 @@ export const stockItemEntries = {
     carries: fields<Pick<StockItemAdded, 'stockItemId' | 'productId' | 'prices' | 'by'>>({
       stockItemId: isText,
       productId: isText,
-      prices: listOf(fields<LevelPrice>({ packLevel: isText, price: isWhole })),
+      prices: listOf(fields<LevelPrice>({ packLevel: isText, price: isPrice })),
       by: maybe(isText),
     }),
     needs: null,

@@ -107,6 +107,14 @@ const cases: Record<string, Case> = {
     stands: { x: 'box 4500, strip 600' },
     waits: ['box 4500/4400'],
   },
+  'a broken PC gives nothing away': {
+    deeds: [
+      { pc: 'a', at: 1, does: stocks('x', { box: -4500 }, { box: 100 }) },
+      { pc: 'b', at: 2, does: stocks('x', { box: 4500 }, { box: 100 }) },
+      { pc: 'c', at: 3, does: prices('box', -1, 100) },
+    ],
+    stands: { x: 'box 4500' },
+  },
   'a price given when it was stocked goes before an earlier one set at a sale': {
     deeds: [
       { pc: 'b', at: 1, does: prices('box', 4000, 100) },
