@@ -94,14 +94,16 @@ export const standingOffers = (
   })
 }
 
-/** What the stock item is sold at: the packs priced when it was stocked as they were listed then, and those since. */
+/**
+ * What the stock item is sold at: the packs priced when it was stocked as they were listed then, and those since. Of two
+ * spellings of one pack the first counts.
+ */
 export const priceList = (standing: readonly StandingOffer[]): LevelPrice[] => {
-  const offers = standing.map(({ offer }) => offer).sort(byPosition)
-  const listed = new Set<string>()
-  const first = offers.filter(({ base, pack_level }) => {
-    const word = standardWord(pack_level)
-    return base === 1 && !listed.has(word) && listed.add(word)
-  })
-  const since = offers.filter(({ base }) => base === 0)
-  return [...first, ...since].map(({ pack_level: packLevel, price }) => ({ packLevel, price }))
+  const listed = new Map<string, LevelPrice>()
+  const offers = standing.map(({ offer }) => offer).sort((a, b) => b.base - a.base || byPosition(a, b))
+  for (const { pack_level: packLevel, price } of offers) {
+    const word = standardWord(packLevel)
+    if (!listed.has(word)) listed.set(word, { packLevel, price })
+  }
+  return [...listed.values()]
 }

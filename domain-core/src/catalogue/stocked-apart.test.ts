@@ -153,8 +153,10 @@ const cases: Record<string, Case> = {
     deeds: [
       { pc: 'b', at: 1, does: stocks('x', { Boxes: 4500 }, { Boxes: 100 }) },
       { pc: 'a', at: 2, does: stocks('x', { box: 4400 }, { box: 100 }) },
+      { pc: 'c', at: 1, does: prices('BOX', 4300, 100) },
     ],
     stands: { x: 'Boxes 4500' },
+    waits: ['BOX 4300'],
   },
   'prices of who was given the right elsewhere need no review': {
     deeds: [
