@@ -31,10 +31,10 @@ const start = async (): Promise<RunningProgram> => {
   return program
 }
 
-/** The page once it can ask. */
+/** The page once it can ask: it is told what this PC is when the records are open. */
 const pageOf = async (program: RunningProgram): Promise<Page> => {
   const page = await program.page()
-  await page.waitForFunction(() => 'corvessaWriter' in window)
+  await page.waitForFunction(async () => 'corvessaDevice' in window && (await corvessaDevice.call({ kind: 'status' })))
   return page
 }
 

@@ -39,19 +39,21 @@ const hidden = windowMode(argv) === 'hidden'
 const demoMode = demoModeOf(argv)
 
 let status: DeviceStatus = { kind: 'unregistered', codes: !argv.includes('--no-pairing-codes') }
+/** Until then the page is not told what this PC is, and shows nothing. */
+let opened: Promise<void> = Promise.resolve()
 let writer: WriterProcess | null = null
 let window: DesktopWindow | null = null
 /** While it ends, nothing that ends with it is a failure. */
 let ending: 'quitting' | 'failing' | null = null
 
-/** Says why the program can't go on, and ends it. */
-const fail = async (message: string): Promise<void> => {
-  if (ending) return
+/** Says why the program can't go on, and ends it. Nothing that waits for this goes on either. */
+const fail = async (message: string): Promise<never> => {
+  if (ending) return new Promise(() => {})
   ending = 'failing'
   const title = t('startup.title')
   if (hidden) console.error(`${title}: ${message}`)
   else await desktop.errorBox(title, message)
-  desktop.exit(1)
+  return desktop.exit(1)
 }
 
 /** The writer closes the records itself: the program waits for that, but not for ever. */
@@ -71,8 +73,9 @@ const start = async (): Promise<void> => {
   if (desktop.sealer.available() === 'none') return fail(t('startup.noDpapi'))
   if (desktop.packaged) logUpdateConfig(desktop.paths.resources)
   const secrets = findDevice()
-  if (secrets && !(await openDevice(secrets))) return
-  await openCounterWindow()
+  // The browser takes as long to start as the writer to open the records, so both begin now.
+  if (secrets) opened = openDevice(secrets)
+  await Promise.all([opened, openCounterWindow()])
 }
 
 /** None on a PC that is not set up, or not to its end. A run on made-up data makes its own. */
@@ -83,8 +86,8 @@ const findDevice = (): DeviceSecrets | null => {
   return demoMode === 'none' ? null : loadOrCreateDeviceSecrets(file, desktop.sealer)
 }
 
-/** Answers once the writer has opened the records; false when it could not, and the program then ends. */
-const openDevice = async (secrets: DeviceSecrets): Promise<boolean> => {
+/** Resolves once the writer has opened the records. */
+const openDevice = async (secrets: DeviceSecrets): Promise<void> => {
   const { userData } = desktop.paths
   const { identity, registered } = secrets
   const open = {
@@ -106,17 +109,13 @@ const openDevice = async (secrets: DeviceSecrets): Promise<boolean> => {
     },
   })
   const answer = await writer.firstAnswer
-  if (answer.type === 'failed') {
-    await fail(t('startup.noDatabase', { reason: answer.message }))
-    return false
-  }
+  if (answer.type === 'failed') return fail(t('startup.noDatabase', { reason: answer.message }))
   const owner = answer.firstSetup === 'ownerPin' ? registered?.setup?.owner : undefined
   status = {
     kind: 'ready',
     registered: registered !== undefined,
     ownerToSetUp: owner ? { name: owner.name, signInFirst: true } : null,
   }
-  return true
 }
 
 const openCounterWindow = async (): Promise<void> => {
@@ -139,10 +138,12 @@ const openCounterWindow = async (): Promise<void> => {
 }
 
 /** Only the program's own page gets here: the shell gives no other the bridge. */
-const answerSetup = (call: unknown): DeviceAnswer =>
-  typeof call === 'object' && call !== null && 'kind' in call && call.kind === 'status'
+const answerSetup = async (call: unknown): Promise<DeviceAnswer> => {
+  await opened
+  return typeof call === 'object' && call !== null && 'kind' in call && call.kind === 'status'
     ? { ok: true, status }
     : { ok: false, failure: { code: 'refused' } }
+}
 
 /** Another start of the program, while this one runs, only brings its window forward. */
 const comeForward = () => {
