@@ -16,6 +16,13 @@ const mergesOnto = prepared((db, p: { pharmacy: string; product: string }) =>
     .select(['item.id', 'item.product_id as standsOn', 'merge.local_product_id as stockedFor'])
     .where('merge.pharmacy_id', '=', p.pharmacy)
     .where('merge.product_id', '=', p.product)
+    // A merge of something else than the stock item was stocked for, which only a broken PC makes, would lose it.
+    .where(({ eb, or, ref }) =>
+      or([
+        eb('item.product_id', '=', ref('merge.local_product_id')),
+        eb('item.product_id', '=', ref('merge.product_id')),
+      ]),
+    )
     .orderBy('merge.position')
     .orderBy('item.id'),
 )
@@ -24,8 +31,9 @@ const stockItemOn = prepared((db, p: { pharmacy: string; product: string }) =>
   db.selectFrom('stock_items').select('id').where('pharmacy_id', '=', p.pharmacy).where('product_id', '=', p.product),
 )
 
-export const standOn = prepared((db, p: { item: string; product: string }) =>
-  db.updateTable('stock_items').set({ product_id: p.product }).where('id', '=', p.item),
+/** Unless it stands elsewhere. */
+export const moveItem = prepared((db, p: { item: string; from: string; to: string }) =>
+  db.updateTable('stock_items').set({ product_id: p.to }).where('id', '=', p.item).where('product_id', '=', p.from),
 )
 
 export const settleMergesOnto = async (
@@ -38,11 +46,9 @@ export const settleMergesOnto = async (
   const [first] = merges
   if (!first) return
   // All leave the product before one is put there: a pharmacy stocks a product once at every moment.
-  for (const { id, standsOn, stockedFor } of merges) {
-    if (standsOn !== stockedFor) await standOn(trx, { item: id, product: stockedFor })
-  }
+  for (const { id, stockedFor } of merges) await moveItem(trx, { item: id, from: product, to: stockedFor })
   const isFollowed = !stocking && !(await stockItemOn.first(trx, { pharmacy, product }))
-  if (isFollowed) await standOn(trx, { item: first.id, product })
+  if (isFollowed) await moveItem(trx, { item: first.id, from: first.stockedFor, to: product })
   for (const merge of merges) {
     const standsOn = isFollowed && merge === first ? product : merge.stockedFor
     if (standsOn !== merge.standsOn) await settleItem(trx, merge.id)

@@ -17,7 +17,7 @@ import { type ListPage, optionalText, pageSize } from '../vocabulary/lists.ts'
 import { offsetPage, readOffset } from '../vocabulary/paging.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { keepLevels, readLevels } from './kept-levels.ts'
-import { settleMergesOnto, standOn } from './merge-settlement.ts'
+import { moveItem, settleMergesOnto } from './merge-settlement.ts'
 import { type PackLevel, packLevelNamed } from './pack-levels.ts'
 import { settleItem } from './price-settlement.ts'
 import { findProduct, type ProductRecord, readProducts } from './products.ts'
@@ -184,11 +184,7 @@ const quantitiesOf = prepared((db, p: { items: string }) =>
 )
 
 const mergeOf = prepared((db, p: { pharmacy: string; item: string }) =>
-  db
-    .selectFrom('product_merges')
-    .select(['product_id', 'position'])
-    .where('pharmacy_id', '=', p.pharmacy)
-    .where('stock_item_id', '=', p.item),
+  db.selectFrom('product_merges').selectAll().where('pharmacy_id', '=', p.pharmacy).where('stock_item_id', '=', p.item),
 )
 
 const putMerge = prepared((db, row: Row<typeof productMerges>) =>
@@ -242,7 +238,7 @@ export const productMergeEntries = {
         })
         if (held && held.product_id !== product) {
           // It leaves the other product, which may have been another's all along.
-          await standOn(trx, { item, product: local })
+          await moveItem(trx, { item, from: held.product_id, to: held.local_product_id })
           await settleMergesOnto(trx, pharmacy, held.product_id)
         }
         await settleMergesOnto(trx, pharmacy, product)

@@ -55,10 +55,10 @@ const addsProduct = (productId: string, packs: Packs) => ({
     packLevels: levelsOf(packs),
   },
 })
-const merges = (stockItemId: string, productId: string, packs: Packs = { box: 10 }) => ({
+const merges = (stockItemId: string, productId: string, localProductId = `product of ${stockItemId}`) => ({
   type: 'productMerged',
   version: 1,
-  payload: { stockItemId, localProductId: `product of ${stockItemId}`, productId, levels: levelsOf(packs) },
+  payload: { stockItemId, localProductId, productId, levels: levelsOf({ box: 10 }) },
 })
 const hires = (staffMemberId: string, roleIds: string[], owner = false) => ({
   type: 'staffMemberAdded',
@@ -199,6 +199,14 @@ const cases: Record<string, Case> = {
     deeds: [
       { pc: 'a', at: 1, does: stocks('x', { box: 100 }, { box: 10 }) },
       { pc: 'b', at: 2, does: merges('x', 'listed') },
+      { pc: 'c', at: 3, does: stocks('z', { box: 300 }, { box: 10 }, { productId: 'listed' }) },
+    ],
+    stands: { x: 'box 100', 'z on listed': 'box 300' },
+  },
+  'a merge of another product than was stocked moves nothing, and stands in no way': {
+    deeds: [
+      { pc: 'a', at: 2, does: stocks('x', { box: 100 }, { box: 10 }) },
+      { pc: 'b', at: 1, does: merges('x', 'listed', 'unheard of') },
       { pc: 'c', at: 3, does: stocks('z', { box: 300 }, { box: 10 }, { productId: 'listed' }) },
     ],
     stands: { x: 'box 100', 'z on listed': 'box 300' },
