@@ -22,7 +22,7 @@ import { type PackLevel, packLevelNamed } from './pack-levels.ts'
 import { settleItem } from './price-settlement.ts'
 import { findProduct, type ProductRecord, readProducts } from './products.ts'
 import { type Twin, waitingTwins, waitingTwinsOf } from './waiting-twins.ts'
-import { searchWords } from './words.ts'
+import { hasWords, searchWords } from './words.ts'
 
 /** The earliest merge of a stock item by position stands. */
 export const productMerges = table(
@@ -130,15 +130,17 @@ export const openProductMerges = ({ db, scope, writeEntries, requireActor }: Pro
         await requireActor(db, 'editStockItems')
         const offset = readOffset(question.after)
         const limit = pageSize(question.limit)
-        const words = new Set(searchWords(optionalText(question.text, 'Words to find')))
-        const twins = await waitingTwins(db, scope, [...words])
-        const names = await namesOf(db, { ids: JSON.stringify(twins.map(({ localProductId }) => localProductId)) })
-        const nameOf = new Map(names.map(({ id, name, strength }) => [id, `${name.toLowerCase()}\n${strength ?? ''}`]))
-        const byLocalName = (a: Twin, b: Twin): number =>
-          byCodeUnits(nameOf.get(a.localProductId) ?? '', nameOf.get(b.localProductId) ?? '')
+        const words = searchWords(optionalText(question.text, 'Words to find'))
+        const all = await waitingTwins(db, scope)
+        const locals = await namesOf(db, { ids: JSON.stringify(all.map(({ localProductId }) => localProductId)) })
+        const found = locals.filter(local => hasWords(local, words))
+        const nameOf = new Map(found.map(({ id, name, strength }) => [id, `${name.toLowerCase()}\n${strength ?? ''}`]))
         // Those of one name stay in the order of their ids.
-        const found = twins.sort(byLocalName).slice(offset, offset + limit + 1)
-        const { rows, ...page } = offsetPage(found, offset, limit, twins.length)
+        const twins = all
+          .filter(({ localProductId }) => nameOf.has(localProductId))
+          .sort((a, b) => byCodeUnits(nameOf.get(a.localProductId)!, nameOf.get(b.localProductId)!))
+        const shown = twins.slice(offset, offset + limit + 1)
+        const { rows, ...page } = offsetPage(shown, offset, limit, twins.length)
 
         const ids = rows.flatMap(({ localProductId, productId }) => [localProductId, productId])
         const products = await readProducts(db, scope, ids)

@@ -14,7 +14,7 @@ import { byName, catalogueNames, type Named } from './catalogue-names.ts'
 import { mergedHere } from './followed-merges.ts'
 import { type ProductMatch, readProducts } from './products.ts'
 import { hiddenTwinsAmong } from './waiting-twins.ts'
-import { productWordsOf, searchWords } from './words.ts'
+import { hasWords, searchWords } from './words.ts'
 
 export const MAX_SEARCH_RESULTS = 50
 
@@ -66,11 +66,7 @@ const localsBeginning = prepared((db, p: { business: string; word: string }) =>
 const searchLocals = async (db: Db, { businessId }: Scope, words: readonly string[]): Promise<Named[]> => {
   const [longest = '', ...others] = words.toSorted((a, b) => b.length - a.length)
   const found = await localsBeginning(db, { business: businessId, word: longest })
-  const hasOthers = (product: Named) => {
-    const own = productWordsOf(product)
-    return others.every(word => own.some(one => one.startsWith(word)))
-  }
-  return (others.length === 0 ? found : found.filter(hasOthers)).sort(byName)
+  return found.filter(product => hasWords(product, others)).sort(byName)
 }
 
 const stockItemsOf = prepared((db, p: { pharmacy: string; products: string }) =>

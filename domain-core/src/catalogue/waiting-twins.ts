@@ -10,7 +10,6 @@ import type { Scope } from '../core.ts'
 import { textsIn } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import type { Db } from '../database/tables.ts'
-import { matchingIds } from '../database/words.ts'
 import { byCodeUnits } from '../log/position.ts'
 import { catalogueNames } from './catalogue-names.ts'
 import type { ProductRecord } from './products.ts'
@@ -31,32 +30,23 @@ type StockedLocal = Identified & { stockItemId: string }
 const identityOf = ({ name, strength, form, baseUnit }: Identified): string =>
   [name, strength ?? '', form ?? '', baseUnit].map(comparableText).join('\n')
 
-const stockedLocals = (db: Db, scope: Scope) =>
-  db
-    .selectFrom('stock_items as item')
-    .innerJoin('products as local', 'local.id', 'item.product_id')
-    .where('item.pharmacy_id', '=', scope.pharmacyId)
-    .where('local.business_id', '=', scope.businessId)
-
-const localColumns = [
-  'item.id as stockItemId',
-  'local.id as productId',
-  'local.name',
-  'local.strength',
-  'local.form',
-  'local.base_unit as baseUnit',
-] as const
-
 // Cross joins, since SQLite keeps to their order: these begin with the fewest products.
 
 const allStockedLocals = prepared((db, scope: Scope) =>
   db
     .selectFrom('products as local')
     .crossJoin('stock_items as item')
-    .select(localColumns)
+    .select(['local.name', 'local.strength'])
     .where('local.business_id', '=', scope.businessId)
     .whereRef('item.product_id', '=', 'local.id')
     .where('item.pharmacy_id', '=', scope.pharmacyId),
+)
+
+const listedWithLink = prepared((db, _: object) =>
+  db
+    .selectFrom('linked_barcodes as link')
+    .innerJoin('catalogue_barcodes as printed', 'printed.gtin', 'link.gtin')
+    .select('printed.product_id'),
 )
 
 const stockedLocalsWithWord = prepared((db, p: Scope & { words: string }) =>
@@ -64,7 +54,8 @@ const stockedLocalsWithWord = prepared((db, p: Scope & { words: string }) =>
     .selectFrom('product_words as word')
     .crossJoin('products as local')
     .crossJoin('stock_items as item')
-    .select(localColumns)
+    .select(['item.id as stockItemId', 'local.id as productId'])
+    .select(['local.name', 'local.strength', 'local.form', 'local.base_unit as baseUnit'])
     .distinct()
     .where('word.word', 'in', textsIn(db, p.words))
     .whereRef('local.id', '=', 'word.product_id')
@@ -80,32 +71,7 @@ const catalogueProducts = prepared((db, p: { ids: string }) =>
     .where('id', 'in', textsIn(db, p.ids)),
 )
 
-const barcodeColumns = [
-  'item.id as stockItemId',
-  'local.id as localProductId',
-  'listed.id as productId',
-  'local.base_unit as localUnit',
-  'listed.base_unit as listedUnit',
-] as const
-
-const barcodesOfLocals = prepared((db, p: Scope & { ids: string }) =>
-  db
-    .selectFrom('linked_barcodes as link')
-    .crossJoin('catalogue_barcodes as printed')
-    .crossJoin('catalogue_products as listed')
-    .crossJoin('products as local')
-    .crossJoin('stock_items as item')
-    .select(barcodeColumns)
-    .distinct()
-    .where('link.product_id', 'in', textsIn(db, p.ids))
-    .whereRef('printed.gtin', '=', 'link.gtin')
-    .whereRef('listed.id', '=', 'printed.product_id')
-    .whereRef('local.id', '=', 'link.product_id')
-    .where('local.business_id', '=', p.businessId)
-    .whereRef('item.product_id', '=', 'local.id')
-    .where('item.pharmacy_id', '=', p.pharmacyId),
-)
-
+/** Each barcode that a listed product shares with one of the stocked local products. */
 const barcodesOfListed = prepared((db, p: Scope & { ids: string }) =>
   db
     .selectFrom('catalogue_barcodes as printed')
@@ -113,7 +79,8 @@ const barcodesOfListed = prepared((db, p: Scope & { ids: string }) =>
     .crossJoin('catalogue_products as listed')
     .crossJoin('products as local')
     .crossJoin('stock_items as item')
-    .select(barcodeColumns)
+    .select(['item.id as stockItemId', 'local.id as localProductId', 'listed.id as productId'])
+    .select(['local.base_unit as localUnit', 'listed.base_unit as listedUnit'])
     .distinct()
     .where('printed.product_id', 'in', textsIn(db, p.ids))
     .whereRef('link.gtin', '=', 'printed.gtin')
@@ -124,7 +91,7 @@ const barcodesOfListed = prepared((db, p: Scope & { ids: string }) =>
     .where('item.pharmacy_id', '=', p.pharmacyId),
 )
 
-type SharedBarcode = Awaited<ReturnType<typeof barcodesOfLocals>>[number]
+type SharedBarcode = Awaited<ReturnType<typeof barcodesOfListed>>[number]
 
 const twinsBetween = (
   locals: readonly StockedLocal[],
@@ -193,21 +160,23 @@ const undecided = async (db: Db, pharmacy: string, twins: readonly Twin[]): Prom
     .sort((a, b) => byCodeUnits(a.stockItemId, b.stockItemId) || byCodeUnits(a.productId, b.productId))
 }
 
-/** Every twin that waits for a choice here, or those whose local product is found by the words. */
-export const waitingTwins = async (db: Db, scope: Scope, words: string[] = []): Promise<Twin[]> => {
-  const locals =
-    words.length === 0
-      ? await allStockedLocals(db, scope)
-      : await stockedLocals(db, scope)
-          .select(localColumns)
-          .where('local.id', 'in', matchingIds(db, 'product_words', words))
-          .execute()
-  if (locals.length === 0) return []
+/** The twins of these catalogue products that wait for a choice here. */
+export const waitingTwinsOf = async (db: Db, scope: Scope, productIds: readonly string[]): Promise<Twin[]> => {
+  const ids = JSON.stringify(productIds)
+  const listed = await catalogueProducts(db, { ids })
+  if (listed.length === 0) return []
+  const words = new Set(listed.map(({ name }) => searchWords(name)[0] ?? ''))
+  const locals = await stockedLocalsWithWord(db, { ...scope, words: JSON.stringify([...words]) })
+  const barcodes = await barcodesOfListed(db, { ...scope, ids })
+  return undecided(db, scope.pharmacyId, twinsBetween(locals, listed, barcodes))
+}
+
+/** Every twin that waits for a choice here. */
+export const waitingTwins = async (db: Db, scope: Scope): Promise<Twin[]> => {
   const names = await catalogueNames(db)
-  const sameName = new Set(locals.flatMap(local => names.named(local)))
-  const listed = await catalogueProducts(db, { ids: JSON.stringify([...sameName]) })
-  const ids = JSON.stringify(locals.map(({ productId }) => productId))
-  return undecided(db, scope.pharmacyId, twinsBetween(locals, listed, await barcodesOfLocals(db, { ...scope, ids })))
+  const sameName = (await allStockedLocals(db, scope)).flatMap(local => names.named(local))
+  const sameBarcode = (await listedWithLink(db, {})).map(row => row.product_id)
+  return waitingTwinsOf(db, scope, [...new Set([...sameName, ...sameBarcode])])
 }
 
 const localByListed = (twins: readonly Twin[]): Map<string, string> => {
@@ -222,17 +191,6 @@ const localByListed = (twins: readonly Twin[]): Map<string, string> => {
 /** Each catalogue product that stays out of this pharmacy's lists, with the local product that stands for it. */
 export const hiddenTwins = async (db: Db, scope: Scope): Promise<Map<string, string>> =>
   localByListed(await waitingTwins(db, scope))
-
-/** The twins that wait for a choice, of a few catalogue products only. */
-export const waitingTwinsOf = async (db: Db, scope: Scope, productIds: readonly string[]): Promise<Twin[]> => {
-  const ids = JSON.stringify(productIds)
-  const listed = await catalogueProducts(db, { ids })
-  if (listed.length === 0) return []
-  const words = new Set(listed.map(({ name }) => searchWords(name)[0] ?? ''))
-  const locals = await stockedLocalsWithWord(db, { ...scope, words: JSON.stringify([...words]) })
-  const barcodes = await barcodesOfListed(db, { ...scope, ids })
-  return undecided(db, scope.pharmacyId, twinsBetween(locals, listed, barcodes))
-}
 
 export const hiddenTwinsAmong = async (
   db: Db,

@@ -142,6 +142,13 @@ export const productWordsOf = ({ name, strength }: { name: string; strength: str
   ...new Set(searchWords(`${name} ${strength ?? ''}`)),
 ]
 
+/** Whether the product has, for every one of the words, one that begins with it. */
+export const hasWords = (product: { name: string; strength: string | null }, words: readonly string[]): boolean => {
+  if (words.length === 0) return true
+  const own = productWordsOf(product)
+  return words.every(word => own.some(one => one.startsWith(word)))
+}
+
 /** Standard words by how often they are used, the most used first. */
 export const rankedWords = (uses: Iterable<readonly [word: string, count: number]>, limit = 300): string[] => {
   const counts = new Map<string, number>()
