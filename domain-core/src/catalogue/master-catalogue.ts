@@ -18,7 +18,7 @@ import { byCodeUnits } from '../log/position.ts'
 import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { type CopyRows, checkedRows, inStretches } from './catalogue-copy.ts'
-import { productColumns } from './product-columns.ts'
+import { productColumns } from './products.ts'
 import { productWordsOf } from './words.ts'
 
 export const catalogueProducts = table('catalogue_products', productColumns, ['id'])

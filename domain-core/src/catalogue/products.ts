@@ -6,11 +6,27 @@
 import type { Scope } from '../core.ts'
 import { textsIn } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
-import { bigint, index, integer, orNull, type Row, table, text } from '../database/table.ts'
+import { bigint, type Columns, index, integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 import { wordTable } from '../database/words.ts'
 import { type PackLevel, withAddedLevels } from './pack-levels.ts'
-import { productColumns } from './product-columns.ts'
+
+/** What a product is, whether it comes from the Master Catalogue or from the pharmacy itself. */
+export const productColumns = {
+  id: text,
+  name: text,
+  strength: orNull(text),
+  form: orNull(text),
+  base_unit: text,
+  /** JSON list of `{name, baseUnits}`, in its given order. */
+  pack_levels: text,
+  medicine_class: orNull(text),
+  controlled: integer,
+  precursor: integer,
+  tax_category: orNull(text),
+  /** Null is the country pack's usual kind. */
+  kind: orNull(text),
+} satisfies Columns
 
 /** Products that the Master Catalogue lacks. The first addition of an id stands. */
 export const products = table('products', { ...productColumns, business_id: text }, ['id'])
