@@ -7,9 +7,10 @@ import { asOfOneMoment } from '../database/one-moment.ts'
 import { prepared } from '../database/prepared.ts'
 import type { Db } from '../database/tables.ts'
 import { byCodeUnits, orderAt } from '../log/position.ts'
-import { mergedHere } from './followed-merges.ts'
 import { normalizeGtin } from './gtin.ts'
-import { packLevelNamed } from './pack-levels.ts'
+import { mergedHere } from './merges/followed-merges.ts'
+import { hiddenTwinsAmong } from './merges/waiting-twins.ts'
+import { packLevelNamed } from './pack-levels/pack-levels.ts'
 import {
   catalogueLevelsOf,
   findProduct,
@@ -18,7 +19,6 @@ import {
   readProducts,
   stockItemFor,
 } from './products.ts'
-import { hiddenTwinsAmong } from './waiting-twins.ts'
 
 export interface BarcodePack {
   product: ProductRecord

@@ -14,7 +14,7 @@ import { readLog } from '../log/reads.ts'
 import { isWholeNumber, unsafeText } from '../vocabulary/checks.ts'
 import { applyContribution, CONTRIBUTION_TYPES, type Contribution, contributionOf } from './contributions.ts'
 import { normalizeGtin } from './gtin.ts'
-import type { PackLevel } from './pack-levels.ts'
+import type { PackLevel } from './pack-levels/pack-levels.ts'
 
 const CONTRIBUTION_TEXT_MAX = 1000
 const PACK_LEVELS_MAX = 50

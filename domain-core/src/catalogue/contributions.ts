@@ -13,8 +13,8 @@ import type { EntryType } from '../projections/entry-type.ts'
 import { fields, isFlag, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
-import { isPackLevel, type PackLevel } from './pack-levels.ts'
-import { settleProductPrices } from './price-settlement.ts'
+import { isPackLevel, type PackLevel } from './pack-levels/pack-levels.ts'
+import { settleProductPrices } from './prices/price-settlement.ts'
 import {
   type addedPackLevels,
   type linkedBarcodes,

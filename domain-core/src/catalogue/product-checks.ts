@@ -5,7 +5,7 @@
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
-import { type PackLevel, packLevelNamed } from './pack-levels.ts'
+import { type PackLevel, packLevelNamed } from './pack-levels/pack-levels.ts'
 import { productKindOf } from './product-kind.ts'
 import type { LevelPrice, RegulatoryAttributes } from './products.ts'
 import { standardWord } from './words.ts'

@@ -13,7 +13,7 @@ import { refuse } from '../vocabulary/refusal.ts'
 import { type BarcodePack, packOfBarcode } from './barcodes.ts'
 import type { LocalProductAdded } from './contributions.ts'
 import { normalizeGtin } from './gtin.ts'
-import { type PackLevel, packLevelNamed, samePackLevel } from './pack-levels.ts'
+import { type PackLevel, packLevelNamed, samePackLevel } from './pack-levels/pack-levels.ts'
 import {
   listedOrNull,
   refuseClassOnKind,

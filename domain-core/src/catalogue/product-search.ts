@@ -10,10 +10,10 @@ import type { Db } from '../database/tables.ts'
 import { matchingIds } from '../database/words.ts'
 import { pageSize } from '../vocabulary/lists.ts'
 import { productByBarcode } from './barcodes.ts'
-import { byName, catalogueNames, type Named } from './catalogue-names.ts'
-import { mergedHere } from './followed-merges.ts'
+import { byName, catalogueNames, type Named } from './master-catalogue/catalogue-names.ts'
+import { mergedHere } from './merges/followed-merges.ts'
+import { hiddenTwinsAmong } from './merges/waiting-twins.ts'
 import { type ProductMatch, readProducts } from './products.ts'
-import { hiddenTwinsAmong } from './waiting-twins.ts'
 import { hasWords, searchWords } from './words.ts'
 
 export const MAX_SEARCH_RESULTS = 50

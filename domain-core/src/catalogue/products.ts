@@ -9,7 +9,7 @@ import { prepared } from '../database/prepared.ts'
 import { bigint, type Columns, index, integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 import { wordTable } from '../database/words.ts'
-import { type PackLevel, withAddedLevels } from './pack-levels.ts'
+import { type PackLevel, withAddedLevels } from './pack-levels/pack-levels.ts'
 
 /** What a product is, whether it comes from the Master Catalogue or from the pharmacy itself. */
 export const productColumns = {

@@ -1,7 +1,7 @@
 import { ghanaCatalogueFixture, type MasterCatalogueCopy } from '@corvessa/country-pack-ghana'
 import { exchange, openPc, openPostgres, openSqlite, openStaffedPcs, type StaffedPc, staffPcs } from '@corvessa/testing'
 import { beforeEach, expect, test } from 'vitest'
-import type { SeenPrice } from './price-reviews.ts'
+import type { SeenPrice } from './prices/price-reviews.ts'
 
 let pc: StaffedPc
 let core: StaffedPc['core']

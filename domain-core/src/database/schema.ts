@@ -1,5 +1,5 @@
 import { sql } from 'kysely'
-import { catalogueProducts } from '../catalogue/master-catalogue.ts'
+import { catalogueProducts } from '../catalogue/master-catalogue/master-catalogue.ts'
 import { dialectOf, tableColumns } from './dialect.ts'
 import { ddlOf, type Table } from './table.ts'
 import { catalogueRelations, type Db, keptTables, logTables, projectionTables } from './tables.ts'

@@ -9,12 +9,12 @@ import {
   catalogueProducts,
   catalogueStarterGroups,
   catalogueWords,
-} from '../catalogue/master-catalogue.ts'
-import { packLevelDeclines } from '../catalogue/pack-level-changes.ts'
-import { priceReviews } from '../catalogue/price-reviews.ts'
-import { packLevelOffers, packLevelPrices } from '../catalogue/prices.ts'
+} from '../catalogue/master-catalogue/master-catalogue.ts'
+import { productMergeDeclines, productMerges } from '../catalogue/merges/product-merges.ts'
+import { packLevelDeclines } from '../catalogue/pack-levels/pack-level-changes.ts'
+import { priceReviews } from '../catalogue/prices/price-reviews.ts'
+import { packLevelOffers, packLevelPrices } from '../catalogue/prices/prices.ts'
 import { productGroupMembers, productGroupOrders, productGroups } from '../catalogue/product-groups.ts'
-import { productMergeDeclines, productMerges } from '../catalogue/product-merges.ts'
 import {
   addedPackLevels,
   linkedBarcodes,

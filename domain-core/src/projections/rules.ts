@@ -1,4 +1,4 @@
-import { settleFirstPricesBy } from '../catalogue/price-settlement.ts'
+import { settleFirstPricesBy } from '../catalogue/prices/price-settlement.ts'
 import { noteClock } from '../oversight/clock-skew.ts'
 import { exceptionsStep } from '../oversight/exceptions.ts'
 import { openRemovalRules } from '../oversight/removal-rules.ts'

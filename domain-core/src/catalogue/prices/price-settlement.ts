@@ -3,12 +3,12 @@
  * what whoever gave a price was allowed then.
  */
 import { sql } from 'kysely'
-import { prepared } from '../database/prepared.ts'
-import type { Row } from '../database/table.ts'
-import type { Transaction } from '../database/tables.ts'
-import { END, type Holder, type JudgedByRights, spansOf } from '../oversight/removal-rules.ts'
-import type { RightsSpan } from '../oversight/staff-rights.ts'
-import { type LevelRow, levelRows } from './kept-levels.ts'
+import { prepared } from '../../database/prepared.ts'
+import type { Row } from '../../database/table.ts'
+import type { Transaction } from '../../database/tables.ts'
+import { END, type Holder, type JudgedByRights, spansOf } from '../../oversight/removal-rules.ts'
+import type { RightsSpan } from '../../oversight/staff-rights.ts'
+import { type LevelRow, levelRows } from '../pack-levels/kept-levels.ts'
 import type { packLevelPrices } from './prices.ts'
 import {
   type KnownLevels,

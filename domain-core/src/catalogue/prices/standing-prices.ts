@@ -7,14 +7,20 @@
  * 2. A price given when the product was stocked goes before one set at a sale; of each kind the earliest stands.
  * 3. Whatever else stands at another price is its rival, and someone looks at it.
  */
-import type { Row } from '../database/table.ts'
-import { byCodeUnits } from '../log/position.ts'
-import { isWholeNumber } from '../vocabulary/checks.ts'
-import { LEVEL_NAME_MAX, LEVELS_MAX } from './kept-levels.ts'
-import { type AddedLevel, levelsRead, type PackLevel, packLevelNamed, samePackLevel } from './pack-levels.ts'
+import type { Row } from '../../database/table.ts'
+import { byCodeUnits } from '../../log/position.ts'
+import { isWholeNumber } from '../../vocabulary/checks.ts'
+import { LEVEL_NAME_MAX, LEVELS_MAX } from '../pack-levels/kept-levels.ts'
+import {
+  type AddedLevel,
+  levelsRead,
+  type PackLevel,
+  packLevelNamed,
+  samePackLevel,
+} from '../pack-levels/pack-levels.ts'
+import type { LevelPrice } from '../products.ts'
+import { standardWord } from '../words.ts'
 import type { packLevelOffers } from './prices.ts'
-import type { LevelPrice } from './products.ts'
-import { standardWord } from './words.ts'
 
 export type Offer = Row<typeof packLevelOffers>
 

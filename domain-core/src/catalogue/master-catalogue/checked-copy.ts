@@ -3,18 +3,18 @@
  * copy: half a catalogue would sell the other half under wrong rules.
  */
 import type { CatalogueProduct, MasterCatalogueCopy } from '@corvessa/country-pack-ghana'
-import type { Row } from '../database/table.ts'
-import { isWholeNumber, type Unchecked, unsafeText } from '../vocabulary/checks.ts'
-import { refuse } from '../vocabulary/refusal.ts'
-import { normalizeGtin } from './gtin.ts'
+import type { Row } from '../../database/table.ts'
+import { isWholeNumber, type Unchecked, unsafeText } from '../../vocabulary/checks.ts'
+import { refuse } from '../../vocabulary/refusal.ts'
+import { normalizeGtin } from '../gtin.ts'
+import type { PackLevel } from '../pack-levels/pack-levels.ts'
+import { productWordsOf } from '../words.ts'
 import type {
   catalogueBarcodes,
   catalogueProducts,
   catalogueStarterGroups,
   catalogueWords,
 } from './master-catalogue.ts'
-import type { PackLevel } from './pack-levels.ts'
-import { productWordsOf } from './words.ts'
 
 /** The rows of a copy, or of one product of it, by their tables. */
 export interface CopyRows {

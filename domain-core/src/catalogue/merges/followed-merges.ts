@@ -6,10 +6,10 @@
  * there, whatever the positions; otherwise that of the earliest merge does. Every other stays on the product that it was
  * stocked for. A merge is followed as long as its stock item stands on the catalogue's product.
  */
-import { textsIn } from '../database/dialect.ts'
-import { prepared } from '../database/prepared.ts'
-import type { Db, Transaction } from '../database/tables.ts'
-import { settleItem } from './price-settlement.ts'
+import { textsIn } from '../../database/dialect.ts'
+import { prepared } from '../../database/prepared.ts'
+import type { Db, Transaction } from '../../database/tables.ts'
+import { settleItem } from '../prices/price-settlement.ts'
 
 const mergesOnto = prepared((db, p: { pharmacy: string; product: string }) =>
   db

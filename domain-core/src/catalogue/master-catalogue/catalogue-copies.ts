@@ -4,16 +4,16 @@
  * Whoever hands in a part has checked it against the cloud's signed manifest.
  */
 import type { CatalogueProduct, MasterCatalogueCopy } from '@corvessa/country-pack-ghana'
-import { prepared } from '../database/prepared.ts'
-import type { Db, Transaction } from '../database/tables.ts'
-import { readMeta, writeMeta } from '../log/core-meta.ts'
-import type { WriteEntries } from '../log/write-entries.ts'
-import { appliesNothing, entryType } from '../projections/entry-type.ts'
-import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
-import { DomainError, refuse } from '../vocabulary/refusal.ts'
-import { inStretches } from './catalogue-copy.ts'
+import { prepared } from '../../database/prepared.ts'
+import type { Db, Transaction } from '../../database/tables.ts'
+import { readMeta, writeMeta } from '../../log/core-meta.ts'
+import type { WriteEntries } from '../../log/write-entries.ts'
+import { appliesNothing, entryType } from '../../projections/entry-type.ts'
+import { isWholeNumber, type Unchecked } from '../../vocabulary/checks.ts'
+import { DomainError, refuse } from '../../vocabulary/refusal.ts'
+import { trimmedText } from '../product-checks.ts'
+import { inStretches } from './checked-copy.ts'
 import { type ChangedProduct, changesForCopy, loadedSerial, newerCopy, replaceCopy } from './master-catalogue.ts'
-import { trimmedText } from './product-checks.ts'
 
 /** A published copy changed products that are stocked here. Every PC that loads the copy says so. */
 export interface CatalogueChanged {

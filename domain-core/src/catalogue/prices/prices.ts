@@ -2,22 +2,22 @@
  * What a pack costs the customer. PCs that are apart may each price the same pack level: one price stands everywhere,
  * and the others are shown for review.
  */
-import type { Scope } from '../core.ts'
-import { prepared } from '../database/prepared.ts'
-import { bigint, index, integer, orNull, table, text } from '../database/table.ts'
-import type { Transaction } from '../database/tables.ts'
-import type { Entry } from '../log/entry.ts'
-import type { WriteEntries } from '../log/write-entries.ts'
-import type { RequireActor } from '../people/actor.ts'
-import { entryType } from '../projections/entry-type.ts'
-import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
-import { refuse } from '../vocabulary/refusal.ts'
-import { LEVEL_NAME_MAX } from './kept-levels.ts'
-import { packLevelNamed, samePackLevel } from './pack-levels.ts'
+import type { Scope } from '../../core.ts'
+import { prepared } from '../../database/prepared.ts'
+import { bigint, index, integer, orNull, table, text } from '../../database/table.ts'
+import type { Transaction } from '../../database/tables.ts'
+import type { Entry } from '../../log/entry.ts'
+import type { WriteEntries } from '../../log/write-entries.ts'
+import type { RequireActor } from '../../people/actor.ts'
+import { entryType } from '../../projections/entry-type.ts'
+import { isWholeNumber, type Unchecked } from '../../vocabulary/checks.ts'
+import { refuse } from '../../vocabulary/refusal.ts'
+import { LEVEL_NAME_MAX } from '../pack-levels/kept-levels.ts'
+import { packLevelNamed, samePackLevel } from '../pack-levels/pack-levels.ts'
+import { findProduct, type LevelPrice } from '../products.ts'
+import { standardWord } from '../words.ts'
 import { settleItem } from './price-settlement.ts'
-import { findProduct, type LevelPrice } from './products.ts'
 import type { Offer } from './standing-prices.ts'
-import { standardWord } from './words.ts'
 
 /** Every price ever given. The first at a key stands. */
 export const packLevelOffers = table(

@@ -3,11 +3,11 @@
  * third of them, and the database would have to look at each and sort them all at every key that is pressed.
  */
 import type { DialectAdapter } from 'kysely'
-import { prepared } from '../database/prepared.ts'
-import type { Db } from '../database/tables.ts'
-import { byCodeUnits } from '../log/position.ts'
+import { prepared } from '../../database/prepared.ts'
+import type { Db } from '../../database/tables.ts'
+import { byCodeUnits } from '../../log/position.ts'
+import { comparableText, productWordsOf } from '../words.ts'
 import { loadedCopy } from './master-catalogue.ts'
-import { comparableText, productWordsOf } from './words.ts'
 
 export interface Named {
   id: string

@@ -7,13 +7,13 @@
  * before the catalogue, and this pharmacy's additions before another's.
  */
 import { sql } from 'kysely'
-import { textsIn } from '../database/dialect.ts'
-import { prepared } from '../database/prepared.ts'
-import type { Row } from '../database/table.ts'
-import type { Db } from '../database/tables.ts'
-import { fields, isCount, isText } from '../projections/payload-fields.ts'
-import type { stockItemLevels } from './stock-items.ts'
-import { standardWord } from './words.ts'
+import { textsIn } from '../../database/dialect.ts'
+import { prepared } from '../../database/prepared.ts'
+import type { Row } from '../../database/table.ts'
+import type { Db } from '../../database/tables.ts'
+import { fields, isCount, isText } from '../../projections/payload-fields.ts'
+import type { stockItemLevels } from '../stock-items.ts'
+import { standardWord } from '../words.ts'
 
 export interface PackLevel {
   name: string

@@ -2,13 +2,13 @@
  * The pack levels that a stock item keeps, whatever the Master Catalogue says of its product since. A list is kept whole,
  * and of several lists the latest by position. What it was stocked with counts before every list that someone chose since.
  */
-import { prepared } from '../database/prepared.ts'
-import type { Row } from '../database/table.ts'
-import type { Transaction } from '../database/tables.ts'
-import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
+import { prepared } from '../../database/prepared.ts'
+import type { Row } from '../../database/table.ts'
+import type { Transaction } from '../../database/tables.ts'
+import { isWholeNumber, type Unchecked } from '../../vocabulary/checks.ts'
+import type { stockItemLevels } from '../stock-items.ts'
+import { standardLevelNames } from '../words.ts'
 import type { PackLevel } from './pack-levels.ts'
-import type { stockItemLevels } from './stock-items.ts'
-import { standardLevelNames } from './words.ts'
 
 export const LEVELS_MAX = 50
 export const LEVEL_NAME_MAX = 200
