@@ -11,7 +11,8 @@ import { underSavepoint } from '../database/savepoint.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import { readMeta, writeMeta } from '../log/core-meta.ts'
 import { readLog } from '../log/reads.ts'
-import { isWholeNumber, unsafeText } from '../vocabulary/checks.ts'
+import { fields, isCount, isFlag, listOf, orNone } from '../projections/payload-fields.ts'
+import { isRecord, isWholeNumber, unsafeText } from '../vocabulary/checks.ts'
 import { applyContribution, CONTRIBUTION_TYPES, type Contribution, contributionOf } from './contributions.ts'
 import { normalizeGtin } from './gtin.ts'
 import type { PackLevel } from './pack-levels/pack-levels.ts'
@@ -22,34 +23,22 @@ const POSITION = /^\d{17}\|[^|\p{Cc}]{1,200}\|\d{12}$/u
 
 type Item = Readonly<Record<string, unknown>>
 
-const isRecord = (value: unknown): value is Item => typeof value === 'object' && value !== null && !Array.isArray(value)
-
 const isText = (value: unknown): value is string =>
   typeof value === 'string' && value.length >= 1 && value.length <= CONTRIBUTION_TEXT_MAX && !unsafeText(value)
 
-const isTextOrNull = (value: unknown): value is string | null => value === null || isText(value)
-const isYesOrNo = (value: unknown): value is boolean => typeof value === 'boolean'
+const isTextOrNull = orNone(isText)
 const isPosition = (value: unknown): value is string => typeof value === 'string' && POSITION.test(value)
-
-const levelOf = (value: unknown): PackLevel | null =>
-  isRecord(value) && isText(value.name) && isWholeNumber(value.baseUnits, 1)
-    ? { name: value.name, baseUnits: value.baseUnits }
-    : null
-
-const levelsOf = (value: unknown): PackLevel[] | null => {
-  if (!Array.isArray(value) || value.length === 0 || value.length > PACK_LEVELS_MAX) return null
-  const levels = value.map(levelOf).filter(level => level !== null)
-  return levels.length === value.length ? levels : null
-}
+const isLevel = fields<PackLevel>({ name: isText, baseUnits: isCount })
+const isLevelList = listOf(isLevel)
 
 const localProductOf = (item: Item) => {
   const { businessId, name, strength, form, baseUnit, medicineClass, taxCategory, controlled, precursor } = item
-  const { productKind } = item
-  const packLevels = levelsOf(item.packLevels)
-  if (!isText(businessId) || !isText(name) || !isText(baseUnit) || !packLevels) return null
+  const { packLevels, productKind } = item
+  if (!isText(businessId) || !isText(name) || !isText(baseUnit)) return null
+  if (!isLevelList(packLevels) || packLevels.length === 0 || packLevels.length > PACK_LEVELS_MAX) return null
   if (!isTextOrNull(strength) || !isTextOrNull(form)) return null
   if (!isTextOrNull(medicineClass) || !isTextOrNull(taxCategory)) return null
-  if (!isYesOrNo(controlled) || !isYesOrNo(precursor)) return null
+  if (!isFlag(controlled) || !isFlag(precursor)) return null
   if (productKind !== undefined && !isText(productKind)) return null
   const product = { businessId, name, strength, form, baseUnit, packLevels }
   const attributes = { medicineClass, taxCategory, controlled, precursor }
@@ -59,8 +48,8 @@ const localProductOf = (item: Item) => {
 const attributesOf = ({ medicineClass, taxCategory, controlled, precursor }: Item) => {
   if (medicineClass !== undefined && !isTextOrNull(medicineClass)) return null
   if (taxCategory !== undefined && !isTextOrNull(taxCategory)) return null
-  if (controlled !== undefined && !isYesOrNo(controlled)) return null
-  if (precursor !== undefined && !isYesOrNo(precursor)) return null
+  if (controlled !== undefined && !isFlag(controlled)) return null
+  if (precursor !== undefined && !isFlag(precursor)) return null
   return {
     kind: 'attributes' as const,
     ...(medicineClass !== undefined && { medicineClass }),
@@ -94,10 +83,9 @@ const factOf = (item: Item) => {
     case 'barcode':
       return barcodeOf(item)
     case 'packLevel': {
-      const packLevel = levelOf(item.packLevel)
-      return packLevel && isText(item.pharmacyId)
-        ? { kind: 'packLevel' as const, packLevel, pharmacyId: item.pharmacyId }
-        : null
+      const { packLevel, pharmacyId } = item
+      if (!isLevel(packLevel) || !isText(pharmacyId)) return null
+      return { kind: 'packLevel' as const, packLevel, pharmacyId }
     }
     case 'suggestedClass':
       return isText(item.medicineClass) ? { kind: 'suggestedClass' as const, medicineClass: item.medicineClass } : null

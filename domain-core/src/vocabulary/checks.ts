@@ -24,6 +24,9 @@ export const trimmedOrNull = (text: string | null | undefined): string | null =>
 /** Values from outside, of which nothing is known yet but the names of their fields. */
 export type Unchecked<T> = { readonly [Field in keyof T]?: unknown }
 
+export const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
 export const unchecked = <T>(value: T): Unchecked<T> => value
 
 const TAB = 9

@@ -9,7 +9,7 @@ import type { Db, Transaction } from '../../database/tables.ts'
 import { readMeta, writeMeta } from '../../log/core-meta.ts'
 import type { WriteEntries } from '../../log/write-entries.ts'
 import { appliesNothing, entryType } from '../../projections/entry-type.ts'
-import { isWholeNumber, type Unchecked } from '../../vocabulary/checks.ts'
+import { isRecord, isWholeNumber, type Unchecked } from '../../vocabulary/checks.ts'
 import { DomainError, refuse } from '../../vocabulary/refusal.ts'
 import { trimmedText } from '../product-checks.ts'
 import { inStretches } from './checked-copy.ts'
@@ -129,9 +129,6 @@ const parsed = (text: string): unknown => {
     return null
   }
 }
-
-const isRecord = (value: unknown): value is object =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 export const openMasterCatalogue = ({ db, writeEntries }: { db: Db; writeEntries: WriteEntries }): MasterCatalogue => {
   // Each copy is compared with the one held before its transaction begins, so no other may come between.
