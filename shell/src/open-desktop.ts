@@ -90,7 +90,12 @@ export const openDesktop = ({ name, id, folder, userData, dialogAnswer }: Deskto
     openWindow: async options => {
       const opened = await openWindow(
         { ...options, debugPort: options.debugPort && !packaged },
-        { channels, profile: path.join(paths.userData, 'window'), log: line => console.error(line) },
+        {
+          channels,
+          profile: path.join(paths.userData, 'window'),
+          log: line => console.error(line),
+          closing: () => onlyCopy?.leave(),
+        },
       )
       window = opened
       void opened.closed.then(why => {

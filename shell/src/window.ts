@@ -22,6 +22,8 @@ export interface WindowPlace {
   /** The browser's own folder, which no other program uses. */
   profile: string
   log(line: string): void
+  /** The user has closed the window; the browser is about to end. */
+  closing(): void
 }
 
 /** Resolves when the page has loaded, or when the user closed the window before that. */
@@ -76,9 +78,10 @@ const switchesFor = ({ title, background, hidden, debugPort }: WindowOptions): s
   ]
 }
 
-const drive = async (browser: Browser, options: WindowOptions, { channels, log }: WindowPlace): Promise<OpenWindow> => {
+const drive = async (browser: Browser, options: WindowOptions, place: WindowPlace): Promise<OpenWindow> => {
+  const { channels, log, closing } = place
   const { cdp } = browser
-  const target = await findTarget(cdp)
+  const target = await findTarget(cdp, closing)
   const { sessionId } = await cdp.send('Target.attachToTarget', { targetId: target.id, flatten: true })
   const page = cdp.to(sessionId)
   const frame = target.id
@@ -137,7 +140,7 @@ const drive = async (browser: Browser, options: WindowOptions, { channels, log }
 }
 
 /** The window's own page. Any other that appears is closed, and its end is that of the browser. */
-const findTarget = async (cdp: Cdp) => {
+const findTarget = async (cdp: Cdp, closing: () => void) => {
   const found = Promise.withResolvers<string>()
   let own = ''
   let closed = false
@@ -150,6 +153,7 @@ const findTarget = async (cdp: Cdp) => {
   cdp.on('Target.targetDestroyed', ({ targetId }) => {
     if (targetId !== own) return
     closed = true
+    closing()
     void cdp.send('Browser.close').catch(() => {})
   })
   await cdp.send('Target.setDiscoverTargets', { discover: true })
