@@ -1,4 +1,5 @@
-import { readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { type RunningProgram, startProgram } from '@corvessa/testing/program'
 import { chromium, type Page } from 'playwright-core'
@@ -147,6 +148,15 @@ test('a program that is to start again does so once it has ended, with the same 
   await again?.locator('body[data-ready]').waitFor()
   expect(await again?.evaluate(() => window.echo('again'))).toEqual({ port: 1, received: 'again' })
   await again?.close()
+})
+
+test.runIf(process.platform === 'linux')('a browser folder on which no browser starts is made anew', async () => {
+  const userData = await mkdtemp(path.join(tmpdir(), 'browser-'))
+  await mkdir(path.join(userData, 'window'))
+  await symlink('another-computer-1', path.join(userData, 'window/SingletonLock'))
+  await ready(await start([], userData))
+  await running.pop()?.stop()
+  await rm(userData, { recursive: true, maxRetries: 20, retryDelay: 100 })
 })
 
 test('a window that cannot open says why', async () => {

@@ -1,5 +1,6 @@
 /** The program's one window: a Chromium-family browser in app style, driven over a pipe that only main holds. */
 import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type Browser, startBrowser } from './browser.ts'
@@ -47,10 +48,11 @@ export const openWindow = async (options: WindowOptions, place: WindowPlace): Pr
 
 /**
  * A browser that still runs on the profile, as for a moment after main was killed, takes the new one's place, and that
- * one ends at once with code 0. The old one ends by itself soon.
+ * one ends at once with code 0. The old one ends by itself soon. A profile on which no browser starts is made anew:
+ * nothing in it is the program's.
  */
 const startAnswering = async (options: WindowOptions, profile: string, late: AbortSignal): Promise<Browser> => {
-  for (;;) {
+  for (let fresh = false; ; ) {
     const browser = startBrowser(profile, switchesFor(options))
     const answered = browser.cdp.send('Browser.getVersion').then(
       () => null,
@@ -58,8 +60,13 @@ const startAnswering = async (options: WindowOptions, profile: string, late: Abo
     )
     const ended = await Promise.race([answered, browser.ended])
     if (ended === null) return browser
-    if (ended !== 0 || late.aborted) throw new Error(`${browser.process.spawnfile} ended at its start (${ended})`)
-    await wait(200)
+    if (late.aborted || (ended !== 0 && fresh))
+      throw new Error(`${browser.process.spawnfile} ended at its start (${ended})`)
+    if (ended === 0) await wait(200)
+    else {
+      await rm(profile, { recursive: true, force: true })
+      fresh = true
+    }
   }
 }
 
