@@ -75,7 +75,9 @@ const start = async (): Promise<void> => {
   const secrets = findDevice()
   // The browser takes as long to start as the writer to open the records, so both begin now.
   if (secrets) opened = openDevice(secrets)
-  await Promise.all([opened, openCounterWindow()])
+  for (const part of await Promise.allSettled([opened, openCounterWindow()])) {
+    if (part.status === 'rejected') throw part.reason
+  }
 }
 
 /** None on a PC that is not set up, or not to its end. A run on made-up data makes its own. */
