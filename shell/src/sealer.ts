@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Sealer } from './desktop.ts'
 
@@ -18,11 +18,10 @@ export const openSealer = ({ packaged, userData }: { packaged: boolean; userData
   const key = () => {
     if (packaged) throw new Error('This system has no store for secrets')
     const file = path.join(userData, 'development-key')
-    mkdirSync(userData, { recursive: true })
-    try {
-      writeFileSync(file, randomBytes(32), { mode: 0o600, flag: 'wx' })
-    } catch {
-      // It was made before.
+    if (!existsSync(file)) {
+      mkdirSync(userData, { recursive: true })
+      writeFileSync(`${file}.partial`, randomBytes(32), { mode: 0o600 })
+      renameSync(`${file}.partial`, file)
     }
     return readFileSync(file)
   }
