@@ -4,6 +4,7 @@
  */
 import { spawn } from 'node:child_process'
 import { existsSync, realpathSync } from 'node:fs'
+import module from 'node:module'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 
@@ -11,8 +12,9 @@ const [script, ...args] = process.argv.slice(2)
 const [system, file] = process.platform === 'win32' ? ['win', 'node.exe'] : [process.platform, 'node']
 const pinned = path.join(import.meta.dirname, `../node_modules/node-${system}-${process.arch}/bin/${file}`)
 
-// Node.js keeps what it has made of the TypeScript files: the program starts in three quarters of the time.
+// Node.js keeps what it has made of the TypeScript files, here and in the processes that are started from here.
 process.env.NODE_COMPILE_CACHE ??= path.join(import.meta.dirname, '../node_modules/.cache/compiled')
+module.enableCompileCache?.(process.env.NODE_COMPILE_CACHE) // Node.js 20 has none yet
 
 if (!existsSync(pinned) || realpathSync(process.execPath) === realpathSync(pinned)) {
   process.argv.splice(1, 2, path.resolve(script))

@@ -25,7 +25,6 @@ for (let run = 0; run < 5; run++) {
   await page.keyboard.press('4')
   await page.locator('input:focus').and(page.getByLabel('PIN for Ama Mensah')).waitFor()
   times.push(Date.now() - begun)
-  await page.close() // as its user closes it: a signal would end `npm start` alone
   await program.stop()
 
   const rawBegun = Date.now()
