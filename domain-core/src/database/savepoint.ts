@@ -1,6 +1,7 @@
 import { sql } from 'kysely'
 import { isDatabaseFailure } from './failure.ts'
-import { OneConnectionAdapter } from './sqlite.ts'
+import { prepared } from './prepared.ts'
+import { partTakenBack } from './remembered.ts'
 import type { Transaction } from './tables.ts'
 
 /**
@@ -8,15 +9,17 @@ import type { Transaction } from './tables.ts'
  * Names repeat and nest: a rollback concerns the innermost savepoint of its name.
  */
 export const underSavepoint = async <T>(trx: Transaction, name: string, work: () => Promise<T>): Promise<T> => {
-  await say(trx, `savepoint "${name}"`)
+  const { open, release, rollBack } = savepointOf(name)
+  await open(trx, {})
   try {
     const done = await work()
-    await say(trx, `release savepoint "${name}"`)
+    await release(trx, {})
     return done
   } catch (error) {
+    partTakenBack(trx)
     try {
-      await say(trx, `rollback to savepoint "${name}"`)
-      await say(trx, `release savepoint "${name}"`)
+      await rollBack(trx, {})
+      await release(trx, {})
     } catch (rollbackError) {
       // A full disk has already ended the whole transaction, savepoints included: that is what to tell.
       throw isDatabaseFailure(error) ? error : rollbackError
@@ -25,8 +28,16 @@ export const underSavepoint = async <T>(trx: Transaction, name: string, work: ()
   }
 }
 
-const say = async (trx: Transaction, statement: string): Promise<void> => {
-  const { adapter } = trx.getExecutor()
-  if (adapter instanceof OneConnectionAdapter) adapter.connection.prepare(statement).run([])
-  else await sql.raw(statement).execute(trx)
+const makeSavepoint = (name: string) => {
+  const say = (statement: string) =>
+    prepared((db, _: object) => ({ compile: () => sql.raw(`${statement} "${name}"`).compile(db) }))
+  return { open: say('savepoint'), release: say('release savepoint'), rollBack: say('rollback to savepoint') }
+}
+
+const savepoints = new Map<string, ReturnType<typeof makeSavepoint>>()
+
+const savepointOf = (name: string) => {
+  const savepoint = savepoints.get(name) ?? makeSavepoint(name)
+  savepoints.set(name, savepoint)
+  return savepoint
 }

@@ -8,6 +8,7 @@
 import { sql } from 'kysely'
 import { holdsText, textsIn } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
+import { remembered } from '../database/remembered.ts'
 import { bigint, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
@@ -53,6 +54,7 @@ export interface RemovalRulesDeps {
 export const openRemovalRules = ({ types, judgedByRights }: RemovalRulesDeps) => {
   /** Judges anew all that the person did from the position on. */
   const staffChanged = async (trx: Transaction, holder: Holder, from: string): Promise<void> => {
+    spansOf.forget(trx)
     await judgeFrom(trx, holder, from)
     for (const judge of judgedByRights) await judge(trx, holder, from)
   }
@@ -111,14 +113,17 @@ const addAction = prepared((db, row: Action) =>
 )
 
 /** The spans of someone's rights at a pharmacy, as this PC knows them. */
-export const spansOf = async (trx: Transaction, holder: Holder): Promise<RightsSpan[]> => {
-  const staff = await staffHistoryOf(trx, holder)
-  const roles: RoleRow[] = []
-  for (const role of new Set(staff.flatMap(({ role_ids }): string[] => JSON.parse(role_ids)))) {
-    roles.push(...(await roleHistoryOf(trx, { role })))
-  }
-  return rightsSpans({ staff, roles, removedAt: staff[0]?.removed_at ?? null })
-}
+export const spansOf = remembered(
+  ({ staff, pharmacy }: Holder) => JSON.stringify([staff, pharmacy]),
+  async (trx, holder): Promise<readonly RightsSpan[]> => {
+    const staff = await staffHistoryOf(trx, holder)
+    const roles: RoleRow[] = []
+    for (const role of new Set(staff.flatMap(({ role_ids }): string[] => JSON.parse(role_ids)))) {
+      roles.push(...(await roleHistoryOf(trx, { role })))
+    }
+    return rightsSpans({ staff, roles, removedAt: staff[0]?.removed_at ?? null })
+  },
+)
 
 const staffHistoryOf = prepared((db, p: Holder) =>
   db

@@ -90,7 +90,7 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     await guardRule(trx, entry, position, 'returns', () => dueReceipts(trx, due))
   }
 
-  const applyEntry = async (trx: Transaction, entry: Entry, deferred?: Deferred): Promise<void> => {
+  const applyEntry = async (trx: Transaction, entry: Entry, deferred?: Deferred, guard = guardRule): Promise<void> => {
     const position = replayPosition(entry)
     // The one place where an entry's payload meets its type.
     const type = types.get(entry.type)
@@ -98,7 +98,7 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     const takenOver = await type?.apply(trx, entry as Entry<never>, position)
     await rules.exceptions(trx, entry, position)
     await rules.tillCloses?.(trx, entry, position)
-    await guardRule(trx, entry, position, 'merge', async () => {
+    await guard(trx, entry, position, 'merge', async () => {
       await merge.settings?.(trx, entry, position)
       await merge.credit?.(trx, entry, position)
       for (const creditAccountId of takenOver?.creditAccountIds ?? []) {
@@ -108,7 +108,7 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
       await merge.newSubjects?.(trx, entry, position)
     })
     const { receipts } = rules
-    if (receipts) await guardRule(trx, entry, position, 'returns', () => receipts(trx, entry, position))
+    if (receipts) await guard(trx, entry, position, 'returns', () => receipts(trx, entry, position))
     if (stock) await applyStock(stock, trx, entry, position, takenOver ?? undefined, deferred)
     for (const keepFirst of rules.replacedExceptions) await keepFirst(trx, entry, position)
     await rules.activity?.(trx, entry, position)
@@ -120,8 +120,10 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     const position = replayPosition(entry)
     if (known === null || entry.version > known) await flagNewerVersion(trx, entry, position)
     if (known !== null && entry.version > known) return
+    const project = (guard: typeof guardRule) =>
+      underSavepoint(trx, 'project_entry', () => applyEntry(trx, entry, deferred, guard))
     try {
-      await underSavepoint(trx, 'project_entry', () => applyEntry(trx, entry, deferred))
+      await project(unguarded).catch(error => (isDatabaseFailure(error) ? Promise.reject(error) : project(guardRule)))
     } catch (error) {
       if (isDatabaseFailure(error)) throw error
       await flagDerived(trx, `unprojectable:${entry.deviceId}:${entry.sequence}`, entry, position, {
@@ -155,6 +157,8 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
 
   return { projectLogged, noteLogged, applyEntry, recomputeDeferred, knownVersion }
 }
+
+const unguarded: typeof guardRule = (_trx, _entry, _position, _rule, work) => work()
 
 const applyStock = async (
   stock: StockRules,

@@ -1,0 +1,46 @@
+import type { Transaction } from './tables.ts'
+
+/**
+ * What every entry asks anew and few change: read once in a transaction, of which a replay is one and a received batch
+ * another. Whoever changes it says `forget`; what was read before a part of the transaction was taken back is forgotten
+ * by itself.
+ */
+export interface Remembered<K, V> {
+  (trx: Transaction, key: K): Promise<V>
+  forget(trx: Transaction): void
+}
+
+/** Another one whenever a part of the transaction has been taken back. */
+const stretches = new WeakMap<Transaction, symbol>()
+
+export const partTakenBack = (trx: Transaction): void => {
+  stretches.set(trx, Symbol())
+}
+
+export const remembered = <K, V>(
+  nameOf: (key: K) => string,
+  read: (trx: Transaction, key: K) => Promise<V>,
+): Remembered<K, V> => {
+  const memories = new WeakMap<Transaction, { stretch: symbol | undefined; known: Map<string, V> }>()
+
+  const knownIn = (trx: Transaction): Map<string, V> => {
+    const stretch = stretches.get(trx)
+    const memory = memories.get(trx)
+    if (memory && memory.stretch === stretch) return memory.known
+    const known = new Map<string, V>()
+    memories.set(trx, { stretch, known })
+    return known
+  }
+
+  const recall = async (trx: Transaction, key: K): Promise<V> => {
+    const known = knownIn(trx)
+    const name = nameOf(key)
+    const held = known.get(name)
+    if (held !== undefined) return held
+    const value = await read(trx, key)
+    known.set(name, value)
+    return value
+  }
+
+  return Object.assign(recall, { forget: (trx: Transaction) => void memories.delete(trx) })
+}
