@@ -123,6 +123,7 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     const project = (guard: typeof guardRule) =>
       underSavepoint(trx, 'project_entry', () => applyEntry(trx, entry, deferred, guard))
     try {
+      // Nearly always every rule works out: only an entry that fails is projected again, with a guard around each.
       await project(unguarded).catch(error => (isDatabaseFailure(error) ? Promise.reject(error) : project(guardRule)))
     } catch (error) {
       if (isDatabaseFailure(error)) throw error
@@ -175,5 +176,6 @@ const applyStock = async (
     if (!deferred) await stock.recompute(trx, stockItemId, position)
     else if (!noted || position < noted.from) deferred.set(stockItemId, { from: position, entry })
   }
+  if (entry.type !== 'saleReturned') return
   await guardRule(trx, entry, position, 'returns', () => stock.returned(trx, entry, position))
 }
