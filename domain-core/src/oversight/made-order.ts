@@ -17,20 +17,40 @@ export interface Made {
 export const hadSeen = (seen: SeenVector, deviceId: string, sequence: number): boolean =>
   seen.some(([device, upTo]) => device === deviceId && upTo >= sequence)
 
-const saw = (change: Made, other: Made): boolean =>
-  change !== other && change.seen !== null && hadSeen(change.seen, other.deviceId, other.sequence)
-
 /** The changes, given by position, in the order in which they were made. */
 export const madeOrder = <T extends Made>(changes: readonly T[]): readonly T[] => {
   if (!anySawLater(changes)) return changes
-  const left = [...changes]
-  const made: T[] = []
-  while (left.length > 0) {
-    const next = left.findIndex(change => !left.some(other => saw(change, other)))
-    // Only forged entries can each have seen the other.
-    made.push(...left.splice(Math.max(next, 0), 1))
+  /** Those of each PC that are still to be placed. */
+  const left = Map.groupBy(changes, ({ deviceId }) => deviceId)
+  const lastLeftThat = (change: T): T | undefined => {
+    for (const [device, upTo] of change.seen ?? []) {
+      const seen = left.get(device)?.findLast(other => other.sequence <= upTo && other !== change)
+      if (seen) return seen
+    }
+    return undefined
   }
-  return made
+  /** For each change those that wait for it, since their makers had seen it. */
+  const waiting = new Map<T, T[]>()
+  /** Those that wait for none, the first by position at the end. */
+  const free: T[] = []
+  const wait = (change: T): void => {
+    const seen = lastLeftThat(change)
+    if (!seen) free.splice(free.findLastIndex(({ position }) => position > change.position) + 1, 0, change)
+    else if (!waiting.get(seen)?.push(change)) waiting.set(seen, [change])
+  }
+  for (const change of changes) wait(change)
+
+  const made = new Set<T>()
+  while (made.size < changes.length) {
+    // Only forged entries can each have seen the other: then position decides.
+    const next = free.pop() ?? changes.find(change => !made.has(change))!
+    if (made.has(next)) continue
+    made.add(next)
+    const others = left.get(next.deviceId)!
+    others.splice(others.indexOf(next), 1)
+    for (const change of waiting.get(next) ?? []) wait(change)
+  }
+  return [...made]
 }
 
 /** Walks backwards with the first place of each PC among the later changes: one pass for the usual answer, no. */

@@ -12,9 +12,8 @@ import type { Entry, SeenVector } from '../log/entry.ts'
 import type { Step } from '../projections/engine.ts'
 import type { EntryType, SettingsOf, Subject } from '../projections/entry-type.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
-import { flagDerived, unflagDerivedMany } from './exceptions.ts'
-import { hadSeen } from './made-order.ts'
-import { type SettingChange, settleChanges, standingLists } from './settled-changes.ts'
+import { flagDerived, flagPosition, unflagDerivedMany } from './exceptions.ts'
+import { madeApart, type SettingChange, settleChanges, standingLists } from './settled-changes.ts'
 
 /** Every change of every setting. Whose setting it is stands in `subject`, as its kind, ":" and its id. */
 export const settingChanges = table(
@@ -62,17 +61,13 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
     if (settings && !kinds.has(settings.kind)) throw new Error(`${name} sets what no setting kind tells of.`)
   }
 
-  const settle = async (trx: Transaction, setting: OneSetting, { anew }: { anew: boolean }): Promise<void> => {
-    const { kind, id, field } = setting
-    const changes = (await changesOf(trx, keyOf(setting))).map(toChange)
-    if (changes.length === 0) return
-    const { last, reordered, inForce, lost } = settleChanges(changes)
-
-    await unflagDerivedMany(
-      trx,
-      changes.map(change => lostId(change.entryId, field)),
-    )
-    const subject = lost.size > 0 ? await knownAs(trx, kind, id) : {}
+  const flagLost = async (
+    trx: Transaction,
+    { kindName, kind, id, field }: OneSetting,
+    lost: ReadonlyMap<SettingChange, SettingChange>,
+  ): Promise<void> => {
+    if (lost.size === 0) return
+    const subject = await knownAs(trx, kind, id)
     for (const [change, winner] of lost) {
       const raiser = { correctedTime: winner.at, deviceId: winner.deviceId }
       await flagDerived(trx, lostId(change.entryId, field), raiser, winner.position, {
@@ -80,12 +75,29 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
         staffMemberId: change.by,
         by: winner.by,
         ...subject,
-        detail: `${setting.kindName}.${field}`,
+        detail: `${kindName}.${field}`,
       })
     }
+  }
 
-    await clearFrontier(trx, keyOf(setting))
-    for (const { position } of inForce) await addToFrontier(trx, { ...keyOf(setting), position })
+  /** Works the setting out from all its changes. */
+  const settle = async (trx: Transaction, setting: OneSetting, { anew }: { anew: boolean }): Promise<void> => {
+    const { kind, id, field } = setting
+    const changes = (await changesOf(trx, keyOf(setting))).map(toChange)
+    if (changes.length === 0) return
+    const { last, reordered, inForce, lost } = settleChanges(changes)
+
+    const standingFlags = new Map((await lostFlags(trx, keyOf(setting))).map(flag => [flag.entry_id, flag.position]))
+    const toFlag = new Map(lost)
+    for (const [change, winner] of lost) {
+      const flag = lostId(change.entryId, field)
+      if (standingFlags.get(flag) !== flagPosition(winner.position, flag)) continue
+      standingFlags.delete(flag)
+      toFlag.delete(change)
+    }
+    await unflagDerivedMany(trx, [...standingFlags.keys()])
+    await flagLost(trx, setting, toFlag)
+    await putInForce(trx, setting, inForce)
 
     const { list } = kind
     const standing = { value: last.value, position: last.position, latest: changes.at(-1)!.position }
@@ -103,13 +115,21 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
     }
   }
 
-  /** The usual change, made in sight of all others and heard of after them: nothing else needs to be looked at again. */
+  /** The usual change, after all others and seen by none of their makers: only those in force need to be looked at. */
   const follow = async (trx: Transaction, setting: OneSetting, change: SettingChange): Promise<void> => {
     const { kind, id, field } = setting
-    await clearFrontier(trx, keyOf(setting))
-    await addToFrontier(trx, { ...keyOf(setting), position: change.position })
-    if (kind.list?.field !== field) return
-    await kind.list.keep(trx, id, [change])
+    const unseen = (await changesInForce(trx, keyOf(setting))).map(toChange).filter(other => madeApart(change, other))
+    const isList = kind.list?.field === field
+    if (isList && unseen.length > 0) return settle(trx, setting, { anew: false })
+    // Who was lost before keeps the flag that says to whom.
+    await flagLost(
+      trx,
+      setting,
+      new Map(unseen.filter(({ value }) => value !== change.value).map(lost => [lost, change])),
+    )
+    await putInForce(trx, setting, [...unseen, change])
+    if (!isList) return
+    await kind.list?.keep(trx, id, [change])
     await rightsChanged(trx, { kind: setting.kindName, id }, change.position)
   }
 
@@ -137,7 +157,7 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
       for (const [device, sequence] of made.seen ?? []) {
         await raiseSeen(trx, { ...keyOf(setting), device_id: device, sequence })
       }
-      if (await followsAll(trx, setting, made)) await follow(trx, setting, made)
+      if (await comesLast(trx, setting, made)) await follow(trx, setting, made)
       else await settle(trx, setting, { anew: false })
     }
     await renameFlags(trx, kind, { kind: settings.kind, id })
@@ -212,19 +232,18 @@ const toChange = (row: Row<typeof settingChanges>): SettingChange => ({
   seen: row.seen === null ? null : JSON.parse(row.seen),
 })
 
-/**
- * Whether the change comes after all others of the setting, was made in sight of whatever was in force, and nobody who
- * changed the setting had seen it already.
- */
-const followsAll = async (trx: Transaction, setting: OneSetting, change: SettingChange): Promise<boolean> => {
-  const { seen, position, deviceId, sequence } = change
-  if (!seen) return false
+/** Whether the change comes after all others of the setting, and nobody who changed the setting had seen it already. */
+const comesLast = async (trx: Transaction, setting: OneSetting, change: SettingChange): Promise<boolean> => {
+  const { position, deviceId, sequence } = change
   const key = keyOf(setting)
   if (await laterChange.first(trx, { ...key, position })) return false
-  const seenOfThisPc = await seenUpTo.first(trx, { ...key, device: deviceId })
-  if (seenOfThisPc && seenOfThisPc.sequence >= sequence) return false
-  const inForce = await changesInForce(trx, key)
-  return inForce.every(other => other.device_id === deviceId || hadSeen(seen, other.device_id, other.sequence))
+  const seen = await seenUpTo.first(trx, { ...key, device: deviceId })
+  return !seen || seen.sequence < sequence
+}
+
+const putInForce = async (trx: Transaction, setting: OneSetting, inForce: readonly SettingChange[]): Promise<void> => {
+  await clearFrontier(trx, keyOf(setting))
+  for (const { position } of inForce) await addToFrontier(trx, { ...keyOf(setting), position })
 }
 
 interface Key {
@@ -281,17 +300,28 @@ const raiseSeen = prepared((db, row: Row<typeof settingSeen>) =>
 
 const changesInForce = prepared((db, p: Key) =>
   db
-    .selectFrom('setting_changes')
-    .select(['device_id', 'sequence'])
-    .where('subject', '=', p.subject)
-    .where('field', '=', p.field)
-    .where('position', 'in', eb =>
-      eb
-        .selectFrom('setting_frontier')
-        .select('position')
-        .where('subject', '=', p.subject)
-        .where('field', '=', p.field),
-    ),
+    .selectFrom('setting_frontier as frontier')
+    .innerJoin('setting_changes as change', join =>
+      join
+        .onRef('change.subject', '=', 'frontier.subject')
+        .onRef('change.field', '=', 'frontier.field')
+        .onRef('change.position', '=', 'frontier.position'),
+    )
+    .selectAll('change')
+    .where('frontier.subject', '=', p.subject)
+    .where('frontier.field', '=', p.field)
+    .orderBy('frontier.position'),
+)
+
+const lostFlags = prepared((db, p: Key) =>
+  db
+    .selectFrom('setting_changes as change')
+    .innerJoin('exceptions as flag', join =>
+      join.on('flag.entry_id', '=', sql<string>`'lost:' || change.entry_id || ':' || change.field`),
+    )
+    .select(['flag.entry_id', 'flag.position'])
+    .where('change.subject', '=', p.subject)
+    .where('change.field', '=', p.field),
 )
 
 const clearFrontier = prepared((db, p: Key) =>

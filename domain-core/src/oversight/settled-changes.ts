@@ -25,7 +25,7 @@ export interface SettledChanges {
   readonly last: SettingChange
   /** Whether the order in which they were made is another than by position. */
   readonly reordered: boolean
-  /** None of these was made with knowledge of another. */
+  /** None of these was made with knowledge of another: there is at most one of each PC. */
   readonly inForce: readonly SettingChange[]
   /** Each change that was lost, with the one that overruled it first. */
   readonly lost: ReadonlyMap<SettingChange, SettingChange>
@@ -45,8 +45,15 @@ export const settleChanges = (changes: readonly SettingChange[]): SettledChanges
 }
 
 /** A change by an old program, which did not tell what it had seen, counts as made with everything in sight. */
-const madeApart = ({ seen, deviceId }: Made, other: Made): boolean =>
+export const madeApart = ({ seen, deviceId }: Made, other: Made): boolean =>
   seen !== null && other.deviceId !== deviceId && !hadSeen(seen, other.deviceId, other.sequence)
+
+/** Of each PC one of its changes, by its sequence. */
+type OfEachPc = Map<string, number>
+
+const raise = (reached: OfEachPc, pc: string, sequence: number): void => {
+  reached.set(pc, Math.max(sequence, reached.get(pc) ?? sequence))
+}
 
 /**
  * What a list held from the position of each change on: what the change gave, without what others had taken away and its
@@ -54,28 +61,39 @@ const madeApart = ({ seen, deviceId }: Made, other: Made): boolean =>
  */
 export const standingLists = (changes: readonly SettingChange[]): Standing[] => {
   const made = madeOrder(changes)
-  const rank = new Map(made.map((change, place) => [change, place]))
-  /** For each change, the earlier ones that its maker had not heard of, not even by way of another change. */
-  const unheard = new Map<SettingChange, SettingChange[]>()
+  const reached: OfEachPc = new Map()
+  /** How far the maker of each change knew the others', also by way of changes that they had seen. */
+  const knowledge = new Map<string, { sequence: number; knew: OfEachPc }[]>()
+  const knewOf = ({ deviceId, sequence, seen }: SettingChange): OfEachPc => {
+    const knew: OfEachPc = new Map([[deviceId, sequence]])
+    for (const [pc, upTo] of seen ?? reached) raise(knew, pc, upTo)
+    for (const [pc, upTo] of [...knew]) {
+      const latest = knowledge.get(pc)?.findLast(other => other.sequence <= upTo)
+      for (const [other, reach] of latest?.knew ?? []) raise(knew, other, reach)
+    }
+    return knew
+  }
+  /** For each item who took it away, and when last, until someone who knew of that gave it back. */
+  const taken = new Map<string, OfEachPc>()
 
-  const knows = (one: SettingChange, other: SettingChange) =>
-    rank.get(one)! > rank.get(other)! && !unheard.get(one)!.includes(other)
-
-  const lists = made.map((change, place) => {
-    const earlier = made.slice(0, place)
-    const unseen = earlier.filter(other => madeApart(change, other))
-    const seen = unseen.length === 0 ? [] : earlier.filter(other => !unseen.includes(other))
-    const apart = unseen.filter(other => !seen.some(between => knows(between, other)))
-    unheard.set(change, apart)
-    const taken = apart.flatMap(other => {
-      const left = listOf(other.value)
-      const givenBack = (item: string) =>
-        earlier.some(later => knows(later, other) && listOf(later.value).includes(item))
-      return listOf(other.previous).filter(item => !left.includes(item) && !givenBack(item))
-    })
-    return JSON.stringify(listOf(change.value).filter(item => !taken.includes(item)))
+  const lists = made.map(change => {
+    const { deviceId, sequence } = change
+    const knew = knewOf(change)
+    raise(reached, deviceId, sequence)
+    if (!knowledge.get(deviceId)?.push({ sequence, knew })) knowledge.set(deviceId, [{ sequence, knew }])
+    const given = listOf(change.value)
+    for (const item of given) {
+      for (const [pc, at] of taken.get(item) ?? []) if ((knew.get(pc) ?? 0) >= at) taken.get(item)?.delete(pc)
+    }
+    const standing = given.filter(item => !taken.get(item)?.size)
+    for (const item of listOf(change.previous)) {
+      if (given.includes(item)) continue
+      taken.set(item, (taken.get(item) ?? new Map()).set(deviceId, sequence))
+    }
+    return JSON.stringify(standing)
   })
 
+  const rank = new Map(made.map((change, place) => [change, place]))
   let latest = -1
   return changes.map(change => {
     latest = Math.max(latest, rank.get(change)!)
