@@ -31,8 +31,6 @@ const desktop = openDesktop({
   userData: switchValue(process.argv, 'user-data-dir'),
   dialogAnswer: switchValue(process.argv, 'dialog-answer'),
 })
-// The writer's code is compiled once, not at each start: that takes longer than opening the records.
-process.env.NODE_COMPILE_CACHE ??= path.join(desktop.paths.userData, 'compiled')
 const flags = runFlags(desktop.packaged, desktop.args, process.env.CORVESSA_CLOUD_URL)
 const { argv } = flags
 const hidden = windowMode(argv) === 'hidden'
@@ -75,6 +73,7 @@ const start = async (): Promise<void> => {
   const secrets = findDevice()
   // The browser takes as long to start as the writer to open the records, so both begin now.
   if (secrets) opened = openDevice(secrets)
+  // A failing disk stops both, and the writer, which reports by itself, knows more of why.
   for (const part of await Promise.allSettled([opened, openCounterWindow()])) {
     if (part.status === 'rejected') throw part.reason
   }
