@@ -45,6 +45,7 @@ export const exceptions = table(
       index('exceptions_position', ['position']),
       // By size, whichever way the money went; those without an amount come before all others.
       index('exceptions_amount', ['(coalesce(abs("amount"), -1))', 'position']),
+      index('exceptions_span', ['span_key'], 'span_key is not null'),
       // What someone did without the right is looked through whenever their rights turn out to be others.
       index('exceptions_after_removal', ['staff_member_id', 'position'], "kind = 'actionAfterRemoval'"),
     ],

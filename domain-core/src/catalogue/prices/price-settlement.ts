@@ -146,11 +146,10 @@ const keepPrices = async (trx: Transaction, item: string, standing: readonly Sta
 
 const itemsOfProduct = prepared((db, p: { product: string }) =>
   db
-    .selectFrom('stock_item_pharmacies as stocking')
-    .innerJoin('stock_items as item', join =>
-      join.onRef('item.pharmacy_id', '=', 'stocking.pharmacy_id').on('item.product_id', '=', p.product),
-    )
-    .select('item.id'),
+    .selectFrom('stock_items')
+    .select('id')
+    .where('pharmacy_id', 'in', eb => eb.selectFrom('stock_item_pharmacies').select('pharmacy_id'))
+    .where('product_id', '=', p.product),
 )
 
 /** For whoever changes a product's own or added levels. */
