@@ -20,8 +20,8 @@ export const MAX_SEARCH_RESULTS = 50
 
 /** How many names are looked up at first: most pharmacies stock enough of them to fill the answer. */
 const FIRST_LOOKED_UP = 120
-/** Of more names than these, all that the pharmacy stocks is read instead. */
-const MOST_LOOKED_UP = 1000
+/** Among more names than these, a pharmacy that stocked next to none of the first ones has little stock in all. */
+const MANY = 1000
 
 interface Found extends Named {
   stockItemId: string | null
@@ -85,12 +85,13 @@ const allStockItems = prepared((db, p: { pharmacy: string }) =>
 const stockedFirst = async (db: Db, { pharmacyId: pharmacy }: Scope, named: readonly Named[], limit: number) => {
   const stocked: Found[] = []
   const others: Found[] = []
-  for (const some of [named.slice(0, FIRST_LOOKED_UP), named.slice(FIRST_LOOKED_UP)]) {
-    if (some.length === 0 || stocked.length >= limit) break
-    const rows =
-      some.length > MOST_LOOKED_UP
-        ? await allStockItems(db, { pharmacy })
-        : await stockItemsOf(db, { pharmacy, products: JSON.stringify(some.map(({ id }) => id)) })
+  for (let from = 0, to = FIRST_LOOKED_UP; from < named.length && stocked.length < limit; from = to, to *= 4) {
+    const stocksLittle = named.length - from > MANY && stocked.length < from / 20
+    if (stocksLittle) to = named.length
+    const some = named.slice(from, to)
+    const rows = stocksLittle
+      ? await allStockItems(db, { pharmacy })
+      : await stockItemsOf(db, { pharmacy, products: JSON.stringify(some.map(({ id }) => id)) })
     const items = new Map(rows.map(row => [row.product_id, row.id]))
     for (const product of some) {
       const stockItemId = items.get(product.id) ?? null
