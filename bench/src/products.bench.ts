@@ -89,6 +89,14 @@ const loadBesideScans = async (name: string, serial: number, changed: (at: numbe
 await loadBesideScans('one-in-a-hundred-changed', 2, at => at % 100 === 0)
 await loadBesideScans('all-changed', 3, () => true)
 
+const entries = (await core.query({ type: 'entries' })).length
+const rebuilding = await medianTime(3, core.rebuildProjections)
+measure('rebuild-an-entry', {
+  value: (rebuilding * 1000) / entries,
+  unit: 'us',
+  raw: (rawWrite * 1000) / copy.products.length,
+})
+
 bare.close()
 await records.close()
 await rm(folder, { recursive: true, force: true })
