@@ -8,6 +8,7 @@
  */
 import { isDatabaseFailure } from '../database/failure.ts'
 import { underSavepoint } from '../database/savepoint.ts'
+import { bigint, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import { readMeta, writeMeta } from '../log/core-meta.ts'
 import { readLog } from '../log/reads.ts'
@@ -16,6 +17,19 @@ import { isRecord, isWholeNumber, unsafeText } from '../vocabulary/checks.ts'
 import { applyContribution, CONTRIBUTION_TYPES, type Contribution, contributionOf } from './contributions.ts'
 import { normalizeGtin } from './gtin.ts'
 import type { PackLevel } from './pack-levels/pack-levels.ts'
+
+/** The business's contributions as the cloud sent them, to be applied again after every rebuild. */
+export const contributionPages = table(
+  'contribution_pages',
+  {
+    /** How many contributions came before the page. */
+    after_seq: bigint,
+    last_seq: bigint,
+    business_id: text,
+    text,
+  },
+  ['after_seq'],
+)
 
 const CONTRIBUTION_TEXT_MAX = 1000
 const PACK_LEVELS_MAX = 50

@@ -4,7 +4,7 @@
  * rows, and a repeat changes nothing.
  */
 import { prepared } from '../database/prepared.ts'
-import { bigint, type Row, table, text } from '../database/table.ts'
+import type { Row } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import { canonicalJson } from '../log/canonical-json.ts'
 import { type Entry, isSeenVector, type SeenVector } from '../log/entry.ts'
@@ -26,19 +26,6 @@ import {
   toProductRow,
 } from './products.ts'
 import { productWordsOf } from './words.ts'
-
-/** The business's contributions as the cloud sent them, to be applied again after every rebuild. */
-export const contributionPages = table(
-  'contribution_pages',
-  {
-    /** How many contributions came before the page. */
-    after_seq: bigint,
-    last_seq: bigint,
-    business_id: text,
-    text,
-  },
-  ['after_seq'],
-)
 
 /** Entries written before the attributes or the kind existed lack them. */
 export interface LocalProductAdded extends Partial<RegulatoryAttributes> {

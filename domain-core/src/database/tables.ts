@@ -2,7 +2,7 @@ import type { Kysely, Transaction as KyselyTransaction } from 'kysely'
 import { factReturnLines, factSaleLines } from '../analytics/sale-facts.ts'
 import { factStockItemDays, factStockMovements } from '../analytics/stock-facts.ts'
 import { askedNotStocked } from '../catalogue/asked-not-stocked.ts'
-import { contributionPages } from '../catalogue/contributions.ts'
+import { contributionPages } from '../catalogue/contribution-pages.ts'
 import {
   catalogueBarcodes,
   catalogueParts,
