@@ -175,25 +175,3 @@ export const withAddedLevels = async <P extends Levelled>(
     ),
   }))
 }
-
-/** The levels that this pharmacy reads for one product, of which only the lists are at hand. */
-export const packLevelsWithAdded = async (
-  db: Db,
-  pharmacyId: string,
-  productId: string,
-  own: readonly PackLevel[],
-  copy: readonly PackLevel[] | null,
-): Promise<PackLevel[]> => {
-  const { kept, priced } = await keptLevels(db, pharmacyId, [productId])
-  const added = await addedTo(db, { products: JSON.stringify([productId]) })
-  return levelsRead(
-    {
-      kept: kept.get(productId) ?? [],
-      priced: priced.get(productId) ?? [],
-      own,
-      copy: copy ?? [],
-      added: added.map(row => ({ ...packLevelOf(row), pharmacyId: row.pharmacy_id })),
-    },
-    pharmacyId,
-  )
-}
