@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { reusingStatements } from '@corvessa/domain-core'
 import SqliteFile from 'better-sqlite3-multiple-ciphers'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { openEncryptedDatabase } from './encrypted-database.ts'
@@ -66,4 +67,34 @@ test('no other connection gets at the open file', () => {
 test.each([key.toUpperCase(), key.slice(1), `${key}a`, `${key.slice(1)}'`])('the key %j makes no file', badKey => {
   expect(() => openEncryptedDatabase(file, badKey)).toThrow('The database key must be 32 bytes of hex.')
   expect(existsSync(file)).toBe(false)
+})
+
+test('a statement is prepared once, has a twin while its rows are being read, and makes room when it was used longest ago', () => {
+  const database = new SqliteFile(':memory:')
+  const prepared: SqliteFile.Statement[] = []
+  const { prepare } = reusingStatements(
+    {
+      inTransaction: false,
+      close: () => {},
+      prepare: sql => {
+        const statement = database.prepare(sql)
+        prepared.push(statement)
+        return statement
+      },
+    },
+    2,
+  )
+  const madeFor = (sql: string) => {
+    const before = prepared.length
+    prepare(sql)
+    return prepared.length - before
+  }
+  expect(['select 1', 'select 1', 'select  1'].map(madeFor)).toEqual([1, 0, 1])
+
+  const rows = prepared[0]!.iterate()
+  rows.next()
+  expect(madeFor('select 1')).toBe(1)
+  rows.return?.()
+  expect(['select 1', 'select 2', 'select 1', 'select  1'].map(madeFor)).toEqual([0, 1, 0, 1])
+  database.close()
 })
