@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -55,6 +55,12 @@ test.each([
   writeFileSync(file, sealer.seal(JSON.stringify(held)))
   expect(() => readSealedDevice(file, sealer)).toThrow(`${file} ${why}`)
   expect(readFileSync(file)).toEqual(sealer.seal(JSON.stringify(held)))
+})
+
+test('a file that is there and cannot be read is not taken for none', () => {
+  mkdirSync(path.dirname(file))
+  symlinkSync(file, file)
+  expect(() => loadOrCreateDeviceSecrets(file, sealer)).toThrow('ELOOP')
 })
 
 test('a run on made-up data makes its own secrets once, and never over a registration', () => {

@@ -4,7 +4,7 @@
  * moved or deleted: losing it would lose the key of the pharmacy's records.
  */
 import { generateKeyPairSync, randomBytes, randomInt, randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Sealer } from '@corvessa/shell'
 import type { DeviceSecrets } from '../shared/device-secrets.ts'
@@ -26,8 +26,9 @@ export type SealedDevice = { device: DeviceSecrets } | { pending: PendingRegistr
 type TextSealer = Pick<Sealer, 'seal' | 'unseal'>
 
 export const readSealedDevice = (file: string, sealer: TextSealer): SealedDevice | null => {
-  if (!existsSync(file)) return null
-  const value = unsealed(file, sealer)
+  const bytes = bytesOf(file)
+  if (!bytes) return null
+  const value = unsealed(file, bytes, sealer)
   if (isRecord(value) && 'pending' in value) {
     if (isPendingRegistration(value.pending)) return { pending: value.pending }
     throw new Error(`${file} isn't a Device being registered.`)
@@ -40,8 +41,17 @@ export const readSealedDevice = (file: string, sealer: TextSealer): SealedDevice
   throw new Error(`${file} isn't a Device's secrets.`)
 }
 
-const unsealed = (file: string, sealer: TextSealer): unknown => {
-  const bytes = readFileSync(file)
+/** None only when there is no such file: one that can't be read now is not to be replaced by a new PC's. */
+const bytesOf = (file: string): Buffer | null => {
+  try {
+    return readFileSync(file)
+  } catch (error) {
+    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return null
+    throw error
+  }
+}
+
+const unsealed = (file: string, bytes: Buffer, sealer: TextSealer): unknown => {
   try {
     return JSON.parse(sealer.unseal(bytes))
   } catch (cause) {
