@@ -64,7 +64,7 @@ const startAnswering = async (options: WindowOptions, profile: string, late: Abo
       throw new Error(`${browser.process.spawnfile} ended at its start (${ended})`)
     if (ended === 0) await wait(200)
     else {
-      await rm(profile, { recursive: true, force: true })
+      await rm(profile, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }).catch(() => {})
       fresh = true
     }
   }
