@@ -26,7 +26,8 @@ const record = (pc: PharmacyPc, entries: number, from: number) =>
     for (let at = from; at < from + entries; at++) {
       pc.clock.now += 1000
       const productId = `product ${at % 500}`
-      if (at % 4 === 0) await add('packLevelAdded', { productId, packLevel: { name: 'box', baseUnits: at + 1 }, by: 'ama' })
+      if (at % 4 === 0)
+        await add('packLevelAdded', { productId, packLevel: { name: 'box', baseUnits: at + 1 }, by: 'ama' })
       else if (at % 4 === 1) await add('regulatoryAttributesSet', { productId, controlled: at % 8 === 1, by: 'ama' })
       else await add('cashPayout', { payoutId: `payout ${at}`, tillSessionId: 'till', amount: at, approval })
     }
