@@ -7,13 +7,11 @@ const built = path.join(root, 'app/dist/page/index.html')
 /** Folders are among them: their times tell of files that have gone. */
 const madeOf = ['*/src/**', 'app/vite.config.ts', 'node_modules/.package-lock.json', 'scripts/build-page.ts']
 
-/** None when the file has gone. */
-const changedAt = (file: string) => statSync(file, { throwIfNoEntry: false })?.mtimeMs
-
 export default async () => {
   const { NODE_ENV = 'test', CORVESSA_WHATSAPP } = process.env
-  const last = changedAt(built) ?? 0
-  const isOlder = (file: string) => (changedAt(path.join(root, file)) ?? last) < last
+  const last = statSync(built, { throwIfNoEntry: false })?.mtimeMs ?? 0
+  // By the time of the last change to the file on this disk: a copy may bring an older time of its own.
+  const isOlder = (file: string) => (statSync(path.join(root, file), { throwIfNoEntry: false })?.ctimeMs ?? last) < last
   if (!CORVESSA_WHATSAPP && globSync(madeOf, { cwd: root }).every(isOlder)) return
 
   const begun = CORVESSA_WHATSAPP ? 0 : Date.now() / 1000 // a page with another number is not taken for the usual one
