@@ -21,7 +21,7 @@ await pc.write(async (_, add) => {
   await add('roleDefined', { roleId: 'cashier', businessId, name: 'Cashier', permissions: held, by: null })
   for (let person = 0; person < PEOPLE; person++) {
     await add('staffMemberAdded', {
-      staffMemberId: `person ${person}`,
+      staffMemberId: `person-${person}`,
       businessId,
       name: `Person ${person}`,
       owner: false,
@@ -39,7 +39,7 @@ for (let at = 0; at < ENTRIES; at += 1000) {
   await pc.write(async (_, add) => {
     for (let payout = at; payout < at + 1000; payout++) {
       pc.clock.now += 1000
-      const requestedBy = `person ${payout % PEOPLE}`
+      const requestedBy = `person-${payout % PEOPLE}`
       const approval = { approvalId: '', requestedBy, approvedBy: '', approvedAt: 0, reason: 'other', note: null }
       await add('cashPayout', { payoutId: `${payout}`, tillSessionId: 'till', amount: 100, approval })
     }

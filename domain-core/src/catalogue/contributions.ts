@@ -291,8 +291,16 @@ const putProduct = prepared((db, row: Row<typeof products>) =>
 /** Only a broken PC gives a product's id to another one: which of them stands matters less than that all PCs agree. */
 const keepProduct = async (trx: Transaction, row: Row<typeof products>): Promise<void> => {
   const held = await heldProduct.first(trx, { id: row.id })
-  if (!held || canonicalJson(row) < canonicalJson(held)) await putProduct(trx, row)
+  if (!held || textOf(row) < textOf(held)) await putProduct(trx, row)
 }
+
+/** The database gives texts back without what is no Unicode. */
+const textOf = (row: Row<typeof products>): string =>
+  canonicalJson(
+    Object.fromEntries(
+      Object.entries(row).map(([name, value]) => [name, typeof value === 'string' ? value.toWellFormed() : value]),
+    ),
+  )
 
 const addWord = prepared((db, row: { product_id: string; word: string }) =>
   db

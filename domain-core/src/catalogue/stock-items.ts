@@ -140,12 +140,13 @@ export type StockItemMatch = StockItemHere &
 export interface StockItemsDeps {
   db: Db
   scope: Scope
+  ids: { next(): string }
   hasher: { hash(text: string): string }
   writeEntries: WriteEntries
   requireActor: RequireActor
 }
 
-export const openStockItems = ({ db, scope, hasher, writeEntries, requireActor }: StockItemsDeps) => {
+export const openStockItems = ({ db, scope, ids, hasher, writeEntries, requireActor }: StockItemsDeps) => {
   const { pharmacyId } = scope
 
   const findStockItem: FindStockItem = async (db, stockItemId) => {
@@ -162,7 +163,9 @@ export const openStockItems = ({ db, scope, hasher, writeEntries, requireActor }
     if ((await stockItemFor(trx, scope, productId)) || (await mergedHere(trx, pharmacyId, [productId])).size > 0) {
       refuse('stockItemAlreadyExists', 'This Pharmacy already has a Stock Item for that Product.')
     }
-    const stockItemId = stockItemIdOf(hasher, pharmacyId, productId)
+    // PCs apart give it the same id, unless a broken one has given that to another product's.
+    const usual = stockItemIdOf(hasher, pharmacyId, productId)
+    const stockItemId = (await itemWithQuantity.first(trx, { id: usual, pharmacy: pharmacyId })) ? ids.next() : usual
     // Without those in whose place a pharmacy's own addition is read, and may have been priced just now.
     const listed = await catalogueLevelsOf(trx, productId)
     const levels = listed?.filter(
@@ -239,7 +242,15 @@ const itemWithQuantity = prepared((db, p: { id: string; pharmacy: string }) =>
 const itemHere = async (db: Db, pharmacy: string, id: unknown) =>
   (typeof id === 'string' && (await itemWithQuantity.first(db, { id, pharmacy }))) || noSuchItem(id)
 
-const heldItem = prepared((db, p: { id: string }) => db.selectFrom('stock_items').select('id').where('id', '=', p.id))
+/** Finds it wherever a merge has moved it since. */
+const itemStockedFor = prepared((db, p: { id: string; product: string }) =>
+  db
+    .selectFrom('stock_items as item')
+    .leftJoin('product_merges as merge', 'merge.stock_item_id', 'item.id')
+    .select('item.id')
+    .where('item.id', '=', p.id)
+    .where(({ or, eb }) => or([eb('item.product_id', '=', p.product), eb('merge.local_product_id', '=', p.product)])),
+)
 
 const addItem = prepared((db, row: Row<typeof stockItems>) => db.insertInto('stock_items').values(row))
 
@@ -265,8 +276,8 @@ export const stockItemEntries = {
       const { stockItemId, productId, listed } = payload
       const levels = readLevels(payload.levels)
       if (isProductFacts(listed)) await takeUpStocked(trx, toProductRow(productId, listed, levels ?? []))
-      // Another PC may have stocked it too, and a merge may have moved it since.
-      if (!(await heldItem.first(trx, { id: stockItemId }))) {
+      // Another PC may have stocked it too. With an id that is another product's, which only a broken PC gives, it fails.
+      if (!(await itemStockedFor.first(trx, { id: stockItemId, product: productId }))) {
         await settleMergesOnto(trx, pharmacyId, productId, { stocking: true })
         await addItem(trx, { id: stockItemId, pharmacy_id: pharmacyId, product_id: productId, prices: '[]' })
         await addPharmacy(trx, { pharmacy_id: pharmacyId })

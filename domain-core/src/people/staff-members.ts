@@ -13,6 +13,7 @@ import { asAdded, FIRST_CHANGE } from '../log/position.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isFlag, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
+import { isPlainId } from '../vocabulary/checks.ts'
 import { type StaffMember, worksHere } from './actor.ts'
 import { byName } from './names.ts'
 import { keepPin } from './standing-pin.ts'
@@ -96,7 +97,7 @@ export const staffMemberEntries = {
   staffMemberAdded: entryType<StaffMemberAdded>({
     version: 1,
     carries: fields<StaffMemberAdded>({
-      staffMemberId: isText,
+      staffMemberId: isPlainId,
       businessId: isText,
       name: isText,
       owner: isFlag,
