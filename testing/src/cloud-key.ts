@@ -20,10 +20,10 @@ export const openCloudKey = (kid = 'cloud-1') => {
 export type CloudKey = ReturnType<typeof openCloudKey>
 
 /** Checks statements with the keys held at the moment. The time of no entry is proven. */
-export const checkedWith = (held: readonly CloudKey[]): NonNullable<CoreDeps['timeProofs']> => ({
+export const checkedWith = (held: Iterable<CloudKey>): NonNullable<CoreDeps['timeProofs']> => ({
   provenTime: () => null,
   signedByCloud: (kid, text, signature) =>
-    held.some(
+    [...held].some(
       key => key.kid === kid && verify(null, Buffer.from(text), key.publicKey, Buffer.from(signature, 'base64')),
     ),
 })

@@ -1,12 +1,15 @@
 import { projectionTables } from '@corvessa/domain-core/testing'
+import { openBrokenPc } from './broken-pc.ts'
 import { type Chance, chanceOf } from './chance.ts'
+import { type CloudKey, checkedWith, openCloudKey } from './cloud-key.ts'
 import type { Deed } from './deed.ts'
 import { bring, openPc, type PharmacyPc } from './pharmacy-pc.ts'
 
 /**
  * Several PCs of one pharmacy do random things while apart, meet now and then, and hear of each other in any order, in
- * parts, and some of it twice. In the end every PC must hold the same rows in every projection table, and the same rows
- * again when it works them out anew from the log.
+ * parts, with gaps, and some of it twice. Some are cut off for long, start again, are retired or learn late which PCs
+ * were. In the end every PC must hold the same rows in every projection table, and the same rows again when it works them
+ * out anew from the log.
  */
 export interface RandomPharmacy {
   seed: number
@@ -16,31 +19,84 @@ export interface RandomPharmacy {
   steps?: number
   /** What stands before the PCs part. */
   start?: (pcs: readonly PharmacyPc[]) => Promise<void>
+  /** One more PC records well-signed nonsense, which all others hear of. */
+  withBrokenPc?: boolean
 }
 
-export const runRandomPharmacy = async ({ seed, deeds, pcs = 3, steps = 120, start }: RandomPharmacy) => {
+export const runRandomPharmacy = async (run: RandomPharmacy): Promise<void> => {
+  const { seed, deeds, pcs: count = 3, steps = 120, start, withBrokenPc = false } = run
   const chance = chanceOf(seed)
-  const all = await Promise.all(Array.from({ length: pcs }, (_, at) => openPc('abcdefgh'[at])))
+  const cloud = openCloudKey()
+  const pcs = await Promise.all([...'abcdefgh'].slice(0, count).map(openRandomPc))
+  const brokenPc = openBrokenPc(chance)
+
+  /** What happens at a PC besides what people do there, and how often in a hundred times. */
+  const besides: readonly [often: number, happens: (pc: RandomPc) => Promise<unknown>][] = [
+    [12, pc => hearPart(chance.pick(pcs), pc, chance)],
+    [2, pc => pc.cutOffOrNot()],
+    [1, pc => pc.core.rebuildProjections()],
+    [1, pc => pc.startAgain()],
+    [1, pc => pc.learn(cloud)],
+    [1, async pc => pc.trusts(cloud) && retire(pc, chance.pick(pcs), cloud, chance)],
+    [withBrokenPc ? 8 : 0, brokenPc.meet],
+  ]
+  const happenings = besides.flatMap(([often, happens]) => Array.from({ length: often }, () => happens))
+  const deed = (pc: RandomPc) => chance.pick(deeds)(pc, chance).catch(passRefusal)
+
   try {
-    await start?.(all)
+    await start?.(pcs)
     for (let step = 0; step < steps; step++) {
-      const pc = chance.pick(all)
+      const pc = chance.pick(pcs)
       // Mostly forward; sometimes put back or far off, as clocks at counters are.
       pc.clock.now += chance.below(50) === 0 ? chance.below(2_400_000) - 1_200_000 : chance.below(60_000)
-      if (chance.below(8) === 0) await hearPart(chance.pick(all), pc, chance)
-      else await chance.pick(deeds)(pc, chance).catch(passRefusal)
+      await (happenings[chance.below(100)] ?? deed)(pc)
     }
-    await meet(all, chance)
-    const [first, ...others] = await Promise.all(all.map(pc => projectedRows(pc)))
+    await brokenPc.tellAll(pcs[0]!)
+    await meet(pcs, chance)
+    for (const pc of pcs) {
+      await pc.learn(cloud)
+      await pc.startAgain()
+    }
+    const [first, ...others] = await Promise.all(pcs.map(projectedRows))
     const problem = first!.get('exceptions')?.find(row => row.includes('"mergeProblem"'))
     if (problem) throw new Error(`Seed ${seed}: a rule for changes made apart has failed: ${problem}`)
     for (const [at, rows] of others.entries()) compareRows(`Seed ${seed}: PC ${at + 1} and PC 0`, rows, first!)
-    for (const [at, pc] of all.entries()) {
+    for (const [at, pc] of pcs.entries()) {
       await pc.core.rebuildProjections()
       compareRows(`Seed ${seed}: PC ${at} before and after a rebuild`, await projectedRows(pc), first!)
     }
   } finally {
-    await Promise.all(all.map(pc => pc.close()))
+    await Promise.all(pcs.map(pc => pc.close()))
+  }
+}
+
+interface RandomPc extends PharmacyPc {
+  /** Whether it hears only of others who are cut off too. */
+  isCutOff(): boolean
+  cutOffOrNot(): Promise<void>
+  trusts(cloud: CloudKey): boolean
+  learn(cloud: CloudKey): Promise<unknown>
+  /** All that a start does to the records; whoever is signed in stays. */
+  startAgain(): Promise<unknown>
+}
+
+const openRandomPc = async (name: string): Promise<RandomPc> => {
+  let cutOff = false
+  const keys = new Set<CloudKey>()
+  const timeProofs = checkedWith(keys)
+  const pc = await openPc(name, { timeProofs })
+  return {
+    ...pc,
+    isCutOff: () => cutOff,
+    cutOffOrNot: async () => {
+      cutOff = !cutOff
+    },
+    trusts: cloud => keys.has(cloud),
+    learn: cloud => {
+      keys.add(cloud)
+      return pc.core.reattest()
+    },
+    startAgain: () => openPc(name, { db: pc.db, timeProofs }),
   }
 }
 
@@ -48,12 +104,20 @@ const passRefusal = (error: unknown) => {
   if (!(error instanceof Error && error.name === 'DomainError')) throw error
 }
 
-/** A few chains, each a part of the way, some entries heard again. */
-const hearPart = async (from: PharmacyPc, to: PharmacyPc, chance: Chance): Promise<void> => {
-  if (from === to) return
+const retire = async (by: PharmacyPc, { core, clock }: PharmacyPc, cloud: CloudKey, chance: Chance) => {
+  const { id: deviceId, pharmacyId } = core.device
+  const retiredAt = clock.now - chance.below(600_000)
+  const statement = { pharmacyId, deviceId, retiredAt, replacedBy: null, held: null, by: null }
+  const reason = chance.pick(['lost', 'stolen', 'unused'] as const)
+  await by.core.recordRetirements([cloud.retirement({ ...statement, reason, dataLoss: chance.below(2) === 0 })])
+}
+
+/** A few chains, each a part of the way, some entries heard again, and some before those that they follow. */
+const hearPart = async (from: RandomPc, to: RandomPc, chance: Chance): Promise<void> => {
+  if (from === to || from.isCutOff() !== to.isCutOff()) return
   const held = new Map((await to.core.log.heads()).map(({ deviceId, sequence }) => [deviceId, sequence]))
   for (const { deviceId } of chance.shuffled(await from.core.log.heads())) {
-    const after = Math.max(0, (held.get(deviceId) ?? 0) - chance.below(3))
+    const after = Math.max(0, (held.get(deviceId) ?? 0) - 2 + chance.below(5))
     await to.core.log.receive(chance.shuffled(await from.core.log.read(deviceId, after, 1 + chance.below(20))))
   }
 }

@@ -10,6 +10,6 @@ const seeds =
 
 for (const [at, seed] of seeds.entries()) {
   process.stdout.write(`\r${at + 1} of ${seeds.length}, seed ${seed}  `)
-  await runRandomPharmacy({ seed, deeds: allDeeds, pcs: 2 + (seed % 3) })
+  await runRandomPharmacy({ seed, deeds: allDeeds, pcs: 2 + (seed % 4), steps: 200, withBrokenPc: seed % 2 === 0 })
 }
 process.stdout.write('\nEvery PC ended with the same rows.\n')

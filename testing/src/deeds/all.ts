@@ -1,6 +1,7 @@
 import type { Deed } from '../deed.ts'
+import { oversightDeeds } from './oversight.ts'
 import { peopleDeeds } from './people.ts'
 import { productDeeds } from './products.ts'
 
 /** Everything that can be done at a PC so far. */
-export const allDeeds: readonly Deed[] = [...peopleDeeds, ...productDeeds]
+export const allDeeds: readonly Deed[] = [...peopleDeeds, ...productDeeds, ...oversightDeeds]

@@ -118,8 +118,9 @@ const somePermissions = (chance: Chance) => {
   return chance.pick(sets)
 }
 
-const someone = async ({ core }: PharmacyPc, chance: Chance): Promise<string> =>
-  chance.pick(await core.query({ type: 'staff' })).staffMemberId
+/** A broken PC may have removed everybody. */
+export const someone = async ({ core }: PharmacyPc, chance: Chance): Promise<string> =>
+  chance.pick([...(await core.query({ type: 'staff' })), { staffMemberId: 'nobody' }]).staffMemberId
 
 const someRole = async ({ core }: PharmacyPc, chance: Chance): Promise<string> =>
-  chance.pick(await core.query({ type: 'roles' })).roleId
+  chance.pick([...(await core.query({ type: 'roles' })), { roleId: 'none' }]).roleId

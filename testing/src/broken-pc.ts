@@ -1,0 +1,85 @@
+import type { Entry } from '@corvessa/domain-core'
+import { type Chance, chanceOf } from './chance.ts'
+import { PHARMACY, type PharmacyPc } from './pharmacy-pc.ts'
+
+/**
+ * A PC of the pharmacy that is broken, or in a stranger's hands: its entries are chained as they should be, and say
+ * anything. Each is like one that was truly recorded, with odd values here and there, or what other entries say.
+ */
+export const openBrokenPc = (chance: Chance) => {
+  const deviceId = chance.id()
+  const chain: Entry[] = []
+
+  const record = (like: Entry, others: readonly unknown[], now: number): void => {
+    const last = chain.at(-1)
+    const sequence = chain.length + 1
+    const time = chance.below(6) > 0 ? now + chance.below(1_000_000) - 500_000 : chance.pick(ODD_TIMES)
+    let payload = like.payload
+    for (let changes = chance.below(4); changes > 0; changes--) payload = changed(payload, chance, others)
+    chain.push({
+      id: `${deviceId}-${sequence}`,
+      pharmacyId: PHARMACY.pharmacyId,
+      deviceId,
+      sequence,
+      rawTime: time,
+      correctedTime: time,
+      // Every PC refuses an order that goes back, so one at the end of all time would be the last.
+      order: Math.max(last?.order ?? chance.pick([0, now]), Math.min(time, now + 1_000_000)),
+      timeProof: 'none',
+      type: chance.below(15) === 0 ? chance.pick(ODD_TYPES) : like.type,
+      version: chance.below(12) === 0 ? chance.pick([0, 99, Number.MAX_SAFE_INTEGER]) : like.version,
+      payload,
+      previousHash: last?.hash ?? null,
+      hash: `${deviceId} ${sequence}`,
+      signature: 'signed',
+    })
+  }
+
+  const tellAll = ({ core }: PharmacyPc): Promise<void> => core.log.receive(chain)
+
+  return {
+    tellAll,
+    /** Records a few entries, and lets a PC hear of these or of all. */
+    meet: async (pc: PharmacyPc): Promise<void> => {
+      const held = await pc.core.query({ type: 'entries' })
+      if (held.length === 0) return
+      const before = chain.length
+      for (let entries = 1 + chance.below(5); entries > 0; entries--) {
+        record(chance.pick(held), valuesIn(chance.pick(held).payload), pc.clock.now)
+      }
+      await (chance.below(3) > 0 ? tellAll(pc) : pc.core.log.receive(chain.slice(before)))
+    },
+  }
+}
+
+const ODD_TIMES = [0, -5, Number.MAX_SAFE_INTEGER, Number.MIN_SAFE_INTEGER]
+
+const ODD_TYPES = [
+  ...['__proto__', 'toString', 'somethingNew'],
+  ...['deviceRetired', 'chainSplit', 'pcNamed', 'exceptionSeen', 'clockChanged', 'entriesRecovered', 'cashPayout'],
+]
+
+const ODD_VALUES: readonly unknown[] = [
+  ...[null, true, false, -1, 0, 1.5, 1e300, Number.MAX_SAFE_INTEGER, '', 'null', '%_:"\'\\', '__proto__', '\ud800'],
+  ...['x'.repeat(5000), {}, [], [[]], [null], [1], JSON.parse('{"__proto__": {"a": 1}}')],
+  // As what a change's maker had seen.
+  ...[[[chanceOf(1).id(), Number.MAX_SAFE_INTEGER]], [['a']]],
+]
+
+const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null
+
+/** The value with one odd thing somewhere in it, or without one of its fields. */
+const changed = (value: unknown, chance: Chance, others: readonly unknown[]): unknown => {
+  const names = isObject(value) ? Object.keys(value) : []
+  if (!isObject(value) || names.length === 0 || chance.below(30) === 0) {
+    return chance.pick(chance.below(3) === 0 && others.length > 0 ? others : ODD_VALUES)
+  }
+  const name = chance.pick(names)
+  const fields = Object.entries(value).flatMap(([field, held]): [string, unknown][] => {
+    if (field !== name) return [[field, held]]
+    return chance.below(8) === 0 ? [] : [[field, changed(held, chance, others)]]
+  })
+  return Array.isArray(value) ? fields.map(([, held]) => held) : Object.fromEntries(fields)
+}
+
+const valuesIn = (value: unknown): unknown[] => (isObject(value) ? Object.values(value).flatMap(valuesIn) : [value])
