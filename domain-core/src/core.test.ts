@@ -1,4 +1,4 @@
-import { openPc, openSqlite, type PharmacyPc } from '@corvessa/testing'
+import { openPc, openSqlite, openStaffedPcs, type PharmacyPc } from '@corvessa/testing'
 import { afterEach, describe, expect, test } from 'vitest'
 import type { Transaction } from './database/tables.ts'
 import { flagDerived } from './oversight/exceptions.ts'
@@ -177,6 +177,17 @@ test('proofs of the time that become checkable attest their entries and replay t
   expect(await core.reattest()).toBe(1)
   expect(await core.reattest()).toBe(0)
   expect(await db.selectFrom('entries').select('attested_time').execute()).toEqual([{ attested_time: 1_600_000 }])
+})
+
+test('an owner outside the program reads who works here', async () => {
+  const [{ core, people, close }] = await openStaffedPcs('a')
+  await core.execute({ type: 'removeStaffMember', staffMemberId: people.seller.staffMemberId })
+  expect((await core.ownerReads.staffNames()).map(({ name }) => name)).toEqual([
+    'Ama Mensah',
+    'Kofi Boateng',
+    'Yaw Asante',
+  ])
+  await close()
 })
 
 test('what stands on this PC alone is counted from where its chain is backed up', async () => {

@@ -35,7 +35,7 @@ import { openUnsent } from './oversight/unsent.ts'
 import { openPharmacySettings } from './people/pharmacy-settings.ts'
 import type { PinHasher } from './people/pins.ts'
 import { openStaff } from './people/staff.ts'
-import { readStaffMember } from './people/staff-members.ts'
+import { readStaffHere, readStaffMember } from './people/staff-members.ts'
 import { openProjectionEngine } from './projections/engine.ts'
 import { openProjections, rebuildProjections } from './projections/rebuild.ts'
 import { projectionRules } from './projections/rules.ts'
@@ -161,6 +161,10 @@ export const openDomainCore = async (deps: CoreDeps) => {
       isOwner: (staffMemberId: string) => isOwner(db, staffMemberId),
       pcNames: pcNames.pcNames,
       setupProgress: () => readSetupProgress(db, scope),
+      staffNames: async () => {
+        const staff = await readStaffHere(db, scope)
+        return staff.map(({ staffMemberId, name }) => ({ staffMemberId, name }))
+      },
       newestEntryAt: async () => {
         const tops = await readTops(db)
         return tops.length === 0 ? null : Math.max(...tops.map(top => top.correctedTime))
