@@ -7,6 +7,7 @@ import { canonicalJson, utf8Length } from './canonical-json.ts'
 import { readMeta } from './core-meta.ts'
 import { entryRow } from './entries.ts'
 import { type Entry, entryIdOf } from './entry.ts'
+import { topOf } from './reads.ts'
 
 /**
  * Adds one change of this PC to its chain.
@@ -42,15 +43,6 @@ export interface AppendDeps {
   timeProofs?: TimeProofs
 }
 
-const topEntry = prepared((db, p: { device: string }) =>
-  db
-    .selectFrom('entries')
-    .select(['sequence', 'hash', 'order_key'])
-    .where('device_id', '=', p.device)
-    .orderBy('sequence', 'desc')
-    .limit(sql.lit(1)),
-)
-
 const lastInOrder = prepared((db, _: object) =>
   db
     .selectFrom('entries')
@@ -73,7 +65,7 @@ export const appendEntry = async (
   { type, version, payload }: Pick<Entry, 'type' | 'version' | 'payload'>,
 ): Promise<Entry> => {
   refuseControlCharacters(payload)
-  const previous = await topEntry.first(trx, { device: device.id })
+  const previous = await topOf.first(trx, { device: device.id })
   const last = await lastInOrder.first(trx, {})
   const reportedUpTo = await reportedUpToOf(trx, device.id)
   const now = clock.correctedNow()

@@ -8,7 +8,7 @@ import { insertEntry } from './append.ts'
 import { type EntryRow, entryRow, loggedEntryOf } from './entries.ts'
 import { type Entry, entryIdOf } from './entry.ts'
 import { byCodeUnits } from './position.ts'
-import { type Head, readTops } from './reads.ts'
+import { type Head, readTops, topOf } from './reads.ts'
 import { openSignedReports, type Report } from './signed-reports.ts'
 import { type Evidence, type EvidenceRow, openSyncEvidence } from './sync-evidence.ts'
 
@@ -52,15 +52,6 @@ const chainAfter = prepared((db, p: { device: string; after: number; limit: numb
 
 const hashAt = prepared((db, p: { device: string; sequence: number }) =>
   db.selectFrom('entries').select('hash').where('device_id', '=', p.device).where('sequence', '=', p.sequence),
-)
-
-const topOf = prepared((db, p: { device: string }) =>
-  db
-    .selectFrom('entries')
-    .select(['sequence', 'hash', 'order_key'])
-    .where('device_id', '=', p.device)
-    .orderBy('sequence', 'desc')
-    .limit(sql.lit(1)),
 )
 
 const firstWaiting = prepared((db, p: { device: string }) =>

@@ -17,7 +17,8 @@ const nextDevice = prepared((db, p: { after: string }) =>
   db.selectFrom('entries').select('device_id').where('device_id', '>', p.after).orderBy('device_id').limit(sql.lit(1)),
 )
 
-const topOf = prepared((db, p: { device: string }) =>
+/** The newest entry held of a PC. */
+export const topOf = prepared((db, p: { device: string }) =>
   db
     .selectFrom('entries')
     .select(['sequence', 'hash', 'order_key', 'corrected_time'])
