@@ -20,6 +20,19 @@ const approval = {
   note: null,
 }
 
+/** Whatever is recorded is judged by what these people were allowed. */
+const staff = async (pc: PharmacyPc) => {
+  const { pharmacyId, businessId } = pc.core.device
+  const role = { roleId: 'all', businessId, name: 'All', permissions: ['sell', 'editStockItems'], by: null }
+  const person = { businessId, pharmacyId, owner: false, roleIds: ['all'], pinHash: '', pinIsOneTime: false, by: null }
+  await pc.write(async (_, add) => {
+    await add('roleDefined', role)
+    for (const staffMemberId of ['ama', 'kofi']) {
+      await add('staffMemberAdded', { ...person, staffMemberId, name: staffMemberId })
+    }
+  })
+}
+
 /** A day's mix of what can be recorded so far. */
 const record = (pc: PharmacyPc, entries: number, from: number) =>
   pc.write(async (_, add) => {
@@ -73,6 +86,7 @@ const rawCost = async (pc: PharmacyPc, entries: number, entriesATransaction: num
 for (const size of SIZES) {
   const pc = await openPc('a')
   const other = await openPc('b')
+  await staff(pc)
   for (let at = 0; at < size; at += 500) await record(pc, 500, at)
 
   const appends: number[] = []
