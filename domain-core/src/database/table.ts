@@ -58,10 +58,17 @@ export type Row<T extends Table> = { [K in keyof T['columns']]: ValueOf<T['colum
 /** The query builder's view of a union of tables. */
 export type SchemaOf<T extends Table> = { [E in T as E['name']]: Row<E> }
 
+/** So that a host on PostgreSQL holds what the pharmacy's PCs do, and sorts it alike. */
+const ON_POSTGRES: { readonly [Type in SqlType]?: string } = {
+  // By its characters, whatever language the host was set up for.
+  text: 'text collate "C"',
+  // SQLite's is as wide: a PC whose clock is wildly off makes numbers that no small one holds.
+  integer: 'bigint',
+}
+
 /** The statements that make a table and its indexes where they are missing, in order. */
 export const ddlOf = (made: Table, dialect: Dialect): string[] => {
-  // Positions and names sort by their characters everywhere, whatever language a PostgreSQL host was set up for.
-  const typeOf = ({ sql }: Column<unknown>) => (sql === 'text' && dialect === 'postgres' ? 'text collate "C"' : sql)
+  const typeOf = ({ sql }: Column<unknown>) => (dialect === 'postgres' ? (ON_POSTGRES[sql] ?? sql) : sql)
   const columns = Object.entries(made.columns).map(
     ([name, column]) =>
       `"${name}" ${typeOf(column)}${column.nullable ? '' : ' not null'}${made.key.length === 1 && made.key[0] === name ? ' primary key' : ''}`,
