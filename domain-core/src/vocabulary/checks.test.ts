@@ -38,7 +38,8 @@ test.each([
   ['delete', '\x7f', true],
   ['one of the second set', '\x85', false],
   ['a key', { name: 'x', 'a\x01': 1 }, true],
-  ['deep inside a list', deeplyNested('\x01'), true],
+  ['deep inside a list', [[{ a: [[['\x01']]] }]], true],
+  ['lists in lists without end', deeplyNested('a'), true],
   ['numbers, yes or no and nothing', [1, true, null, { a: 2 }], false],
 ])('control characters: %s', (_what, value, expected) => {
   expect(holdsUnsafe(value)).toBe(expected)

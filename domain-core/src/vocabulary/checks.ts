@@ -42,23 +42,15 @@ export const unsafeText = (text: string): boolean => {
   return false
 }
 
-/** Walks without recursion: another PC's payload may be nested deeper than the stack reaches. */
-export const holdsUnsafe = (value: unknown): boolean => {
-  const waiting = [value]
-  while (waiting.length > 0) {
-    const next = waiting.pop()
-    if (typeof next === 'string') {
-      if (unsafeText(next)) return true
-    } else if (Array.isArray(next)) {
-      for (const element of next) waiting.push(element)
-    } else if (typeof next === 'object' && next !== null) {
-      for (const [key, member] of Object.entries(next)) {
-        if (unsafeText(key)) return true
-        waiting.push(member)
-      }
-    }
-  }
-  return false
+/** Far deeper than anything that is recorded: what works on another PC's payload must not reach the end of its stack. */
+const DEEPEST = 100
+
+export const holdsUnsafe = (value: unknown, depth = 0): boolean => {
+  if (typeof value === 'string') return unsafeText(value)
+  if (typeof value !== 'object' || value === null) return false
+  if (depth === DEEPEST) return true
+  if (Array.isArray(value)) return value.some(element => holdsUnsafe(element, depth + 1))
+  return Object.entries(value).some(([key, member]) => unsafeText(key) || holdsUnsafe(member, depth + 1))
 }
 
 export const refuseControlCharacters = (payload: unknown): void => {
