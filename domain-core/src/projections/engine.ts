@@ -1,4 +1,5 @@
 import { isDatabaseFailure, isTakenKey } from '../database/failure.ts'
+import { prepared } from '../database/prepared.ts'
 import { underSavepoint } from '../database/savepoint.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
@@ -81,12 +82,8 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     await rules.noteRetiredDevice?.(trx, entry)
     const { dueReceipts } = rules
     if (!dueReceipts) return
-    const held = await trx
-      .selectFrom('entries')
-      .select('attested_time')
-      .where('id', '=', entry.id)
-      .executeTakeFirstOrThrow()
-    const due = { pharmacyId: entry.pharmacyId, attestedTime: held.attested_time, position, clockBehind }
+    const attestedTime = (await attestedTimeOf.first(trx, { id: entry.id }))?.attested_time ?? null
+    const due = { pharmacyId: entry.pharmacyId, attestedTime, position, clockBehind }
     await guardRule(trx, entry, position, 'returns', () => dueReceipts(trx, due))
   }
 
@@ -158,6 +155,10 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
 
   return { projectLogged, noteLogged, applyEntry, recomputeDeferred, knownVersion }
 }
+
+const attestedTimeOf = prepared((db, p: { id: string }) =>
+  db.selectFrom('entries').select('attested_time').where('id', '=', p.id),
+)
 
 const unguarded: typeof guardRule = (_trx, _entry, _position, _rule, work) => work()
 

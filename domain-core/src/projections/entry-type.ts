@@ -10,7 +10,10 @@ import type { Permission } from '../people/permissions.ts'
 export interface EntryType<P> {
   /** The version written now, and the highest that can be projected. */
   readonly version: number
-  /** Whether a payload has the form of this type's. An entry without it is flagged, and nothing follows from it. */
+  /**
+   * Whether a payload has the form of this type's. An entry without it is flagged, and nothing follows from it. Left out
+   * where `apply` decides itself what makes sense.
+   */
   readonly carries?: (payload: unknown) => boolean
   /** What the person who did it must have been allowed, wherever it was done. */
   readonly needs: Needs | ((payload: P) => Needs)
