@@ -13,7 +13,7 @@ import type { Step } from '../projections/engine.ts'
 import type { EntryType, SettingsOf, Subject } from '../projections/entry-type.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
 import { flagDerived, flagPosition, unflagDerivedMany } from './exceptions.ts'
-import { madeApart, type SettingChange, settleChanges, standingLists } from './settled-changes.ts'
+import { madeApart, type SettingChange, type SettledChanges, settleChanges, standingLists } from './settled-changes.ts'
 
 /** Every change of every setting. Whose setting it is stands in `subject`, as its kind, ":" and its id. */
 export const settingChanges = table(
@@ -64,7 +64,7 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
   const flagLost = async (
     trx: Transaction,
     { kindName, kind, id, field }: OneSetting,
-    lost: ReadonlyMap<SettingChange, SettingChange>,
+    lost: SettledChanges['lost'],
   ): Promise<void> => {
     if (lost.size === 0) return
     const subject = await knownAs(trx, kind, id)
@@ -80,6 +80,20 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
     }
   }
 
+  /** Writes only what is another than before. */
+  const flagOnly = async (trx: Transaction, setting: OneSetting, lost: SettledChanges['lost']) => {
+    const others = new Map((await lostFlags(trx, keyOf(setting))).map(flag => [flag.entry_id, flag.position]))
+    const toFlag = new Map(lost)
+    for (const [change, winner] of lost) {
+      const id = lostId(change.entryId, setting.field)
+      if (others.get(id) !== flagPosition(winner.position, id)) continue
+      others.delete(id)
+      toFlag.delete(change)
+    }
+    await unflagDerivedMany(trx, [...others.keys()])
+    await flagLost(trx, setting, toFlag)
+  }
+
   /** Works the setting out from all its changes. */
   const settle = async (trx: Transaction, setting: OneSetting, { anew }: { anew: boolean }): Promise<void> => {
     const { kind, id, field } = setting
@@ -87,16 +101,7 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
     if (changes.length === 0) return
     const { last, reordered, inForce, lost } = settleChanges(changes)
 
-    const standingFlags = new Map((await lostFlags(trx, keyOf(setting))).map(flag => [flag.entry_id, flag.position]))
-    const toFlag = new Map(lost)
-    for (const [change, winner] of lost) {
-      const flag = lostId(change.entryId, field)
-      if (standingFlags.get(flag) !== flagPosition(winner.position, flag)) continue
-      standingFlags.delete(flag)
-      toFlag.delete(change)
-    }
-    await unflagDerivedMany(trx, [...standingFlags.keys()])
-    await flagLost(trx, setting, toFlag)
+    await flagOnly(trx, setting, lost)
     await putInForce(trx, setting, inForce)
 
     const { list } = kind
