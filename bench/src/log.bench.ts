@@ -8,7 +8,7 @@ import { sql } from 'kysely'
 import { measure, median } from './measure.ts'
 
 const SIZES = [1000, 10_000, 100_000]
-const APPENDED = 500
+const APPENDED = 1000
 const RECEIVED = 200
 
 const approval = {
@@ -95,9 +95,12 @@ for (const size of SIZES) {
 
   const { id } = pc.core.device
   for (let at = 0; at < size; at += RECEIVED) await other.core.log.receive(await pc.core.log.read(id, at, RECEIVED))
-  const batch = await pc.core.log.read(id, size, RECEIVED)
-  const receiving = await perEntry(RECEIVED, () => other.core.log.receive(batch))
-  measure(`receive_${size}`, { value: receiving, unit: 'us', raw: await rawCost(pc, RECEIVED, RECEIVED) })
+  const receipts: number[] = []
+  for (let at = size; at < size + APPENDED; at += RECEIVED) {
+    const batch = await pc.core.log.read(id, at, RECEIVED)
+    receipts.push(await perEntry(RECEIVED, () => other.core.log.receive(batch)))
+  }
+  measure(`receive_${size}`, { value: median(receipts), unit: 'us', raw: await rawCost(pc, RECEIVED, RECEIVED) })
 
   const replaying = await perEntry(size + APPENDED, () => pc.core.rebuildProjections())
   measure(`replay_${size}`, { value: replaying, unit: 'us', raw: await rawCost(pc, size, size) })
