@@ -3,12 +3,12 @@ import { execFileSync } from 'node:child_process'
 import { mkdir, mkdtemp, readFile, rm, symlink, truncate, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import type { Entry } from '@corvessa/domain-core'
 import { chanceOf, verifyChain } from '@corvessa/testing'
 import { type RunningProgram, startProgram } from '@corvessa/testing/program'
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { WriterAnswer, WriterRequest } from '../src/shared/page-requests.ts'
+import { openRecords } from '../src/testing.ts'
 import '../src/page/clients/bridges.ts'
 
 let folder: string
@@ -57,7 +57,15 @@ const namePc = async (page: Page, name: string) => {
   const { pcs } = await result<{ pcs: { deviceId: string }[] }>(page, { kind: 'pcs' })
   return ask(page, { kind: 'execute', command: { type: 'namePc', deviceId: pcs[0]?.deviceId, name } })
 }
-const entries = (page: Page) => result<Entry<{ name?: string }>[]>(page, { kind: 'query', query: { type: 'entries' } })
+const staff = (page: Page) => result<{ staffMemberId: string }[]>(page, { kind: 'query', query: { type: 'staff' } })
+
+/** The records, once no program runs on them. */
+const recorded = async () => {
+  const { core, close } = await openRecords(userData)
+  const log = await core.query({ type: 'entries' })
+  await close()
+  return log
+}
 
 const refused = (code: string, message: string) => ({ ok: false, error: { code, message } })
 
@@ -95,6 +103,9 @@ test('the page is answered, refused, and told nothing of a fault', async () => {
   )
   const unknown: WriterRequest = JSON.parse('{"kind":"toString"}')
   expect(await ask(page, unknown)).toEqual(refused('internal', "The writer doesn't understand this request."))
+  expect(await ask(page, { kind: 'query', query: { type: 'entries' } })).toEqual(
+    refused('unknownQuery', 'There is no query "entries".'),
+  )
   const faulty: WriterRequest = JSON.parse('{"kind":"draft","request":{"type":"read","draft":"sale"}}')
   expect(await ask(page, faulty)).toEqual(refused('internal', 'Something went wrong.'))
   await program.said('writer: request failed Error: Not a draft this PC keeps.')
@@ -139,19 +150,18 @@ test('the writer killed while it records loses nothing that it confirmed, and ma
   const chance = chanceOf(Date.now())
   const confirmed: string[] = []
 
-  const checkRecords = async (page: Page) => {
-    const log = await entries(page)
+  const checkRecords = async () => {
+    const log = await recorded()
     verifyChain(log)
-    const names = new Set(log.map(entry => entry.payload.name))
+    const names = new Set(log.map(({ payload }) => (payload as { name?: string }).name))
     expect(confirmed.filter(name => !names.has(name))).toEqual([])
   }
   const killWhileRecording = async (round: number) => {
     const program = await start()
     const page = await pageOf(program)
-    const [owner] = await result<{ staffMemberId: string }[]>(page, { kind: 'query', query: { type: 'staff' } })
+    const [owner] = await staff(page)
     if (owner) await ask(page, { kind: 'execute', command: { type: 'signIn', ...owner, pin } })
     else await setUpOwner(page)
-    await checkRecords(page)
 
     const writer = await writerPid(program)
     const { pcs } = await result<{ pcs: { deviceId: string }[] }>(page, { kind: 'pcs' })
@@ -175,12 +185,11 @@ test('the writer killed while it records loses nothing that it confirmed, and ma
     expect(program.output()).toContain(
       "Corvessa can't start: The part of Corvessa that saves Sales stopped unexpectedly (code 1).",
     )
+    await checkRecords()
   }
 
   for (let round = 0; round < 4; round++) await killWhileRecording(round)
-  const page = await pageOf(await start())
   expect(confirmed.length).toBeGreaterThanOrEqual(4)
-  await checkRecords(page)
 }, 180_000)
 
 const databaseFile = () => path.join(userData, 'pharmacy.db')
@@ -214,7 +223,7 @@ test('a start that finds its files spoiled says which, and changes nothing of th
 
   await writeFile(sealedFile, sealed)
   const second = await start()
-  expect(await entries(await pageOf(second))).not.toEqual([])
+  expect(await staff(await pageOf(second))).toHaveLength(1)
   await second.stop()
   await truncate(databaseFile(), 100 * 4096)
   await endsSaying("The database couldn't be opened: It is damaged: database disk image is malformed")
@@ -234,15 +243,14 @@ test.runIf(process.getuid?.() === 0)('on a full disk nothing is recorded, and no
     const program = await start()
     const page = await pageOf(program)
     await setUpOwner(page)
-    const before = await entries(page)
     await fill()
     expect(await namePc(page, 'Front')).toEqual(refused('internal', 'Something went wrong.'))
     await program.said('database or disk is full')
-    expect(await entries(page)).toEqual(before)
+    expect(await result(page, { kind: 'pcs' })).toMatchObject({ pcs: [{ name: null }] })
     await rm(path.join(disk, 'other'))
     expect(await namePc(page, 'Front')).toMatchObject({ ok: true })
-    verifyChain(await entries(page))
     await program.stop()
+    verifyChain(await recorded())
 
     await fill()
     await endsSaying("The database couldn't be opened: The disk is full: ")
@@ -258,5 +266,5 @@ test('a second start brings the first forward and opens nothing', async () => {
   const second = await start()
   expect(await second.ended).toBe(0)
   expect([first.output(), second.output()]).toEqual(['', ''])
-  expect(await entries(await pageOf(first))).toEqual([])
+  expect(await staff(await pageOf(first))).toEqual([])
 })

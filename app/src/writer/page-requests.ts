@@ -21,8 +21,8 @@ type Operations = { [Kind in RequestKind]?: (request: RequestOf<Kind>) => Promis
 export const openPageRequests = ({ core, registered, drafts, firstSetup, pcList }: PageRequestsDeps) => {
   /** The core checks all that the page sends. What it can't know of this PC is checked before. */
   const execute = async (command: object): Promise<unknown> => {
-    if (isCommand(command, 'setUpFirstOwner')) return firstSetup.setUpFirstOwner(command as never)
-    if (isCommand(command, 'namePc')) {
+    if (isOfType(command, 'setUpFirstOwner')) return firstSetup.setUpFirstOwner(command as never)
+    if (isOfType(command, 'namePc')) {
       const { pcs } = await pcList()
       if (!pcs.some(pc => 'deviceId' in command && pc.deviceId === command.deviceId)) {
         throw new DomainError('unknownPc', "That PC isn't one in use here.")
@@ -31,9 +31,15 @@ export const openPageRequests = ({ core, registered, drafts, firstSetup, pcList 
     return core.execute(command as never)
   }
 
+  const query = async (question: object): Promise<unknown> => {
+    // The whole log answers anyone and holds the hashes of all PINs: it is for the writer alone.
+    if (isOfType(question, 'entries')) throw new DomainError('unknownQuery', 'There is no query "entries".')
+    return core.query(question as never)
+  }
+
   const operations: Operations = {
     execute: ({ command }) => execute(command),
-    query: ({ query }) => core.query(query as never),
+    query: request => query(request.query),
     draft: ({ request }) => drafts.handle(request),
     pcs: pcList,
     ...(registered ? {} : aloneOperations),
@@ -76,4 +82,4 @@ const aloneOperations: Operations = {
 
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
 
-const isCommand = (command: unknown, type: string): boolean => isRecord(command) && command.type === type
+const isOfType = (asked: unknown, type: string): boolean => isRecord(asked) && asked.type === type
