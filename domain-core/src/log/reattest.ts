@@ -1,8 +1,10 @@
+import { sql } from 'kysely'
+import { least } from '../database/dialect.ts'
 import type { Db } from '../database/tables.ts'
 import { markRetirementsSigned, newlySignedRetirements } from '../oversight/retirements.ts'
 import type { ProjectionEngine } from '../projections/engine.ts'
 import { replayLog } from '../projections/rebuild.ts'
-import { attestedTime, NO_TIME_PROOF, type TimeProofs } from '../vocabulary/checks.ts'
+import { ATTEST_TOLERANCE_MS, NO_TIME_PROOF, type TimeProofs } from '../vocabulary/checks.ts'
 
 /**
  * Entries carry proofs of the time that this PC may only learn to check later, when it holds more of the cloud's keys.
@@ -35,17 +37,14 @@ export const openReattest = (deps: { db: Db; timeProofs: TimeProofs | null; engi
     return db.transaction().execute(async trx => {
       let attested = 0
       for (const { proof, at } of proven) {
-        const rows = await trx
-          .selectFrom('entries')
-          .select(['id', 'corrected_time'])
+        const latest = sql.val(at + ATTEST_TOLERANCE_MS)
+        const { numUpdatedRows } = await trx
+          .updateTable('entries')
+          .set({ attested_time: least(trx, sql.ref('corrected_time'), latest) })
           .where('time_proof', '=', proof)
           .where('attested_time', 'is', null)
-          .execute()
-        for (const row of rows) {
-          const attested_time = attestedTime(row.corrected_time, at)
-          await trx.updateTable('entries').set({ attested_time }).where('id', '=', row.id).execute()
-        }
-        attested += rows.length
+          .executeTakeFirst()
+        attested += Number(numUpdatedRows)
       }
       if (attested > 0) await replayLog(trx, engine)
       return attested
