@@ -93,3 +93,11 @@ test('a twin is hidden by a barcode in common too, unless the two were kept apar
   await pc.core.execute({ type: 'declineProductMerge', stockItemId, productId: twin })
   expect(await found('ibu')).toEqual(['Ibuprofen 400mg'])
 })
+
+test.each(['searchProducts', 'pricesToReview', 'packLevelChanges', 'productMerges', 'patients'] as const)(
+  '%s finds nothing by a whole page of text, and does not fail',
+  async type => {
+    const text = Array.from({ length: 5000 }, (_, nth) => `w${nth}`).join(' ')
+    expect(await pc.core.query({ type, text })).toSatisfy(found => (found.rows ?? found).length === 0)
+  },
+)

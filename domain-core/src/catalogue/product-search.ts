@@ -8,7 +8,7 @@ import { asOfOneMoment } from '../database/one-moment.ts'
 import { prepared } from '../database/prepared.ts'
 import type { Db } from '../database/tables.ts'
 import { matchingIds } from '../database/words.ts'
-import { pageSize } from '../vocabulary/lists.ts'
+import { pageSize, wordsToFind } from '../vocabulary/lists.ts'
 import { productByBarcode } from './barcodes.ts'
 import { byName, catalogueNames, type Named } from './master-catalogue/catalogue-names.ts'
 import { mergedHere } from './merges/followed-merges.ts'
@@ -41,7 +41,7 @@ export const searchProducts = (
   text: unknown,
   { limit: asked, stockedOnly = false }: SearchOptions = {},
 ): Promise<ProductMatch[]> => {
-  const words = [...new Set(searchWords(text))]
+  const words = wordsToFind(searchWords(text))
   if (words.length === 0) return Promise.resolve([])
   const limit = pageSize(asked, MAX_SEARCH_RESULTS, MAX_SEARCH_RESULTS)
   return asOfOneMoment(db, async db => {

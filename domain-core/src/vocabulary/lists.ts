@@ -132,3 +132,9 @@ export const dayRange = (
 /** The words to find in what someone typed: its runs of letters and digits, in any script. */
 export const searchWords = (text: unknown): string[] =>
   typeof text === 'string' ? (text.toLowerCase().match(/[\p{L}\p{Nd}]+/gu) ?? []) : []
+
+/** More than anyone types; a database takes only so many conditions in one question. */
+const WORDS_TO_FIND_MAX = 50
+
+/** Each of the words that a search goes by once. What is stored to be found keeps all of its words. */
+export const wordsToFind = (words: readonly string[]): string[] => [...new Set(words)].slice(0, WORDS_TO_FIND_MAX)

@@ -16,7 +16,7 @@ import type { WriteEntries } from '../../log/write-entries.ts'
 import type { RequireActor } from '../../people/actor.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import type { Unchecked } from '../../vocabulary/checks.ts'
-import { type ListPage, optionalText, pageSize } from '../../vocabulary/lists.ts'
+import { type ListPage, optionalText, pageSize, wordsToFind } from '../../vocabulary/lists.ts'
 import { offsetPage, readOffset } from '../../vocabulary/paging.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import { settleItem } from '../prices/price-settlement.ts'
@@ -120,7 +120,7 @@ export const openPackLevelChanges = ({ db, scope, writeEntries, requireActor }: 
         const declined = question.declined === true
         const offset = readOffset(question.after)
         const limit = pageSize(question.limit)
-        const words = [...new Set(searchWords(optionalText(question.text, 'Words to find')))]
+        const words = wordsToFind(searchWords(optionalText(question.text, 'Words to find')))
         const all = declined ? keptOurs(db, pharmacyId) : waiting(db, pharmacyId)
         const matching =
           words.length === 0 ? all : all.where('listed.id', 'in', matchingIds(db, 'catalogue_words', words))

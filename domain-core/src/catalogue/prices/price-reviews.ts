@@ -13,7 +13,14 @@ import type { WriteEntries } from '../../log/write-entries.ts'
 import type { RequireActor } from '../../people/actor.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import type { Unchecked } from '../../vocabulary/checks.ts'
-import { type ListPage, optionalText, PRICE_REVIEW_SORTS, pageSize, readChoice } from '../../vocabulary/lists.ts'
+import {
+  type ListPage,
+  optionalText,
+  PRICE_REVIEW_SORTS,
+  pageSize,
+  readChoice,
+  wordsToFind,
+} from '../../vocabulary/lists.ts'
 import { countRows, offsetPage, readOffset } from '../../vocabulary/paging.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import { packLevelNamed } from '../pack-levels/pack-levels.ts'
@@ -117,7 +124,7 @@ export const openPriceReviews = ({ db, scope, writeEntries, requireActor }: Pric
         const sort = readChoice(PRICE_REVIEW_SORTS, question.sort, 'newest', 'order of prices to review')
         const offset = readOffset(question.after)
         const limit = pageSize(question.limit)
-        const words = [...new Set(searchWords(optionalText(question.text, 'Words to find')))]
+        const words = wordsToFind(searchWords(optionalText(question.text, 'Words to find')))
 
         const all = waiting(db, pharmacyId)
         const matching =
