@@ -1,4 +1,4 @@
-/** `npm start`: builds the page and starts the program from its sources, on demonstration data unless told otherwise. */
+/** `npm start`: builds the page and starts the program from its sources, on a PC that needs no registration. */
 import path from 'node:path'
 import { ensureBrowser } from './browser.ts'
 import buildPage from './build-page.ts'
