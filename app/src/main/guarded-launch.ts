@@ -7,7 +7,8 @@ const WATCHING_VARIABLES = ['NODE_OPTIONS', 'NODE_EXTRA_CA_CERTS', 'NODE_USE_ENV
 
 export const refuseWatchedLaunch = (switches: readonly string[], environment: NodeJS.ProcessEnv): void => {
   const watching =
-    switches.find(given => WATCHING_SWITCHES.test(given)) ?? WATCHING_VARIABLES.find(name => environment[name])
+    switches.find(given => WATCHING_SWITCHES.test(given.replaceAll('_', '-'))) ?? // Node.js takes either
+    WATCHING_VARIABLES.find(name => environment[name])
   if (watching) throw new Error(`It doesn't run with ${watching}, by which others could watch it.`)
   delete environment.NODE_TLS_REJECT_UNAUTHORIZED // it would let anybody pass for the cloud
 }
