@@ -42,6 +42,11 @@ const wanted = process.argv.slice(2)
 const walks = globSync('src/page/**/*.walk.ts', { cwd: app }).filter(
   file => wanted.length === 0 || wanted.includes(path.basename(file, '.walk.ts')),
 )
+const unknown = wanted.filter(name => !walks.some(file => path.basename(file, '.walk.ts') === name))
+if (unknown.length > 0) {
+  console.error(`There is no walk ${unknown.join(', ')}.`)
+  process.exit(1)
+}
 if (wanted.length === 0) await rm(pictures, { recursive: true, force: true })
 await mkdir(pictures, { recursive: true })
 for (const file of walks.toSorted()) await takePictures(file)
