@@ -37,7 +37,6 @@ export const startChild = <ToProgram, FromProgram>(
   })
 
   return {
-    pid: child.pid,
     post: (message, end) => {
       if (end) channels.give(end, holder, port => send({ kind: 'main', message, port }))
       else send({ kind: 'main', message, port: null })

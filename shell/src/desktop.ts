@@ -91,7 +91,6 @@ export interface ChildOptions<FromChild> {
 }
 
 export interface Child<ToChild> {
-  readonly pid: number | undefined
   /** A message, and with it one end of a channel for the child to keep. */
   post(message: ToChild, end?: ChannelEnd): void
   kill(): void

@@ -41,7 +41,7 @@ const reasonOf = async (work: Promise<void>): Promise<string | null> => {
 }
 
 /** A chat to a number, or to whomever the user picks there, with its text. Nothing else opens from the counter. */
-export const isWhatsAppLink = (url: string): boolean => /^https:\/\/wa\.me\/\d*\?text=\S*$/.test(url)
+const isWhatsAppLink = (url: string): boolean => /^https:\/\/wa\.me\/\d*\?text=\S*$/.test(url)
 
 /** A save dialog for a file that is only ever opened has the words of a workbook's, and so the other way round. */
 const fileDialogs: Record<FileKind, { kind: string; extension: string; open: string; save: string }> = {

@@ -26,7 +26,7 @@ export const demoModeOf = (argv: readonly string[]): DemoMode =>
 export const windowMode = (argv: readonly string[]): 'shown' | 'hidden' =>
   argv.includes('--e2e-hidden') ? 'hidden' : 'shown'
 
-export const DEFAULT_CLOUD_URL = 'https://cloud.corvessa.com'
+const DEFAULT_CLOUD_URL = 'https://cloud.corvessa.com'
 const LOCAL_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 
 /** The origin with which a new PC registers. An empty value was given too, and is no address. */

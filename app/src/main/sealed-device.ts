@@ -10,7 +10,7 @@ import type { Sealer } from '@corvessa/shell'
 import type { DeviceSecrets } from '../shared/device-secrets.ts'
 
 /** A registration sent to the cloud whose answer is not kept yet: with the same key it can be fetched again. */
-export interface PendingRegistration {
+interface PendingRegistration {
   cloudUrl: string
   deviceId: string
   pharmacyId: string
@@ -18,7 +18,7 @@ export interface PendingRegistration {
 }
 
 /** A PC that waits for the Owner to approve its code; until then it has no pharmacy. */
-export type PendingPairing = Omit<PendingRegistration, 'pharmacyId'>
+type PendingPairing = Omit<PendingRegistration, 'pharmacyId'>
 
 /** What the file holds: a device's secrets stand there by themselves, the other two under their name. */
 export type SealedDevice = { device: DeviceSecrets } | { pending: PendingRegistration } | { pairing: PendingPairing }

@@ -5,7 +5,7 @@
  */
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 
-export const DRAFT_KINDS = ['delivery', 'purchaseOrder'] as const
+const DRAFT_KINDS = ['delivery', 'purchaseOrder'] as const
 export type DraftKind = (typeof DRAFT_KINDS)[number]
 
 /** In UTF-16 units of the body's JSON text. */

@@ -5,7 +5,7 @@
 import type { FileKind, FromWriter, ToWriter } from '../shared/writer-messages.ts'
 
 /** The printer did not take what it was sent. */
-export class PrinterUnreachable extends Error {
+class PrinterUnreachable extends Error {
   override readonly name = 'PrinterUnreachable'
 }
 
