@@ -39,9 +39,12 @@ export const packLevelDeclines = table(
 )
 
 /** The catalogue's packs as they were shown to whoever chose. */
-export interface PackLevelsDecided {
+interface Decision {
   stockItemId: string
   levels: PackLevel[]
+}
+
+export interface PackLevelsDecided extends Decision {
   by: string
 }
 
@@ -74,20 +77,18 @@ export interface PackLevelChangeView {
   declined: boolean
 }
 
-interface Decision {
-  stockItemId: string
-  levels: PackLevel[]
+/** What someone decided, or null when it names no stock item or no list of levels. */
+const readDecision = ({ stockItemId, levels: given }: Unchecked<Decision>): Decision | null => {
+  const levels = readLevels(given)
+  return typeof stockItemId === 'string' && levels ? { stockItemId, levels } : null
 }
 
 export const openPackLevelChanges = ({ db, scope, writeEntries, requireActor }: PackLevelChangesDeps) => {
   const { pharmacyId } = scope
 
   const decide = (type: 'packLevelsAccepted' | 'packLevelsDeclined') => async (decision: Decision) => {
-    const { stockItemId }: Unchecked<Decision> = decision
-    const levels = readLevels(decision.levels)
-    if (typeof stockItemId !== 'string' || !levels) {
-      return refuse('packLevelsChanged', 'Name a Stock Item and the Pack Levels that were shown.')
-    }
+    const { stockItemId, levels } =
+      readDecision(decision) ?? refuse('packLevelsChanged', 'Name a Stock Item and the Pack Levels that were shown.')
     await writeEntries(async (trx, add) => {
       const { staff } = await requireActor(trx, 'editStockItems')
       const changes = type === 'packLevelsAccepted' ? differing(trx, pharmacyId) : waiting(trx, pharmacyId)
@@ -196,11 +197,10 @@ export const packLevelChangeEntries = {
     version: 1,
     needs: 'editStockItems',
     apply: async (trx, { payload, pharmacyId }, position) => {
-      const { stockItemId }: Unchecked<PackLevelsDecided> = payload
-      const levels = readLevels(payload.levels)
-      if (typeof stockItemId !== 'string' || !levels) return
-      await keepLevels(trx, { pharmacyId, stockItemId }, levels, position)
-      await settleItem(trx, stockItemId)
+      const decision = readDecision(payload)
+      if (!decision) return
+      await keepLevels(trx, { pharmacyId, stockItemId: decision.stockItemId }, decision.levels, position)
+      await settleItem(trx, decision.stockItemId)
     },
   }),
 
@@ -208,11 +208,14 @@ export const packLevelChangeEntries = {
     version: 1,
     needs: 'editStockItems',
     apply: async (trx, { payload, pharmacyId }, position) => {
-      const { stockItemId }: Unchecked<PackLevelsDecided> = payload
-      const levels = readLevels(payload.levels)
-      if (typeof stockItemId !== 'string' || !levels) return
-      const declined = levelsText(levels)
-      await putDecline(trx, { pharmacy_id: pharmacyId, stock_item_id: stockItemId, levels: declined, position })
+      const decision = readDecision(payload)
+      if (!decision) return
+      await putDecline(trx, {
+        pharmacy_id: pharmacyId,
+        stock_item_id: decision.stockItemId,
+        levels: levelsText(decision.levels),
+        position,
+      })
     },
   }),
 }
