@@ -28,7 +28,7 @@ export const productColumns = {
   kind: orNull(text),
 } satisfies Columns
 
-/** Products that the Master Catalogue lacks. The first addition of an id stands. */
+/** Products that the Master Catalogue lacks. */
 export const products = table('products', { ...productColumns, business_id: text }, ['id'])
 
 export const productWords = wordTable('product_words')
