@@ -28,7 +28,7 @@ const CHANGES_LISTED = 50
 const NAMES_SHOWN = 3
 const FIELDS_OF_CLASS = ['kind', 'medicineClass', 'controlled', 'precursor']
 
-const catalogueNames = (products: readonly Unchecked<ChangedProduct>[]): string | null =>
+const firstNames = (products: readonly Unchecked<ChangedProduct>[]): string | null =>
   products
     .slice(0, NAMES_SHOWN)
     .flatMap(({ name, strength }) => (typeof name === 'string' ? [`${name} ${trimmedText(strength)}`.trim()] : []))
@@ -47,7 +47,7 @@ export const catalogueCopyEntries = {
       return {
         kind: 'catalogueChange',
         count: Number.isSafeInteger(count) ? count : null,
-        subject: catalogueNames(listed),
+        subject: firstNames(listed),
         spanKey: `catalogue:${serial}`,
         detail: listed.some(reachesClass) ? 'class' : 'details',
       }
