@@ -57,7 +57,7 @@ const factsOf = ({ name, strength, form, baseUnit }: TypedProduct): string =>
     normalised(name).split(' ').filter(isNumber).join(' '),
   ].join('\n')
 
-export const lookAlikesAmong = <P extends TypedProduct & { productId: string }>(
+const lookAlikesAmong = <P extends TypedProduct & { productId: string }>(
   typed: TypedProduct,
   candidates: readonly P[],
   limit: number,
@@ -87,7 +87,7 @@ const leadingPrefix = (name: string): string => {
   return longest.slice(0, PREFIX_LENGTH)
 }
 
-export const lookAlikeProducts = (db: Db, scope: Scope, typed: TypedProduct): Promise<ProductMatch[]> => {
+const lookAlikeProducts = (db: Db, scope: Scope, typed: TypedProduct): Promise<ProductMatch[]> => {
   const prefix = leadingPrefix(typed.name)
   if (prefix.length < SHORTEST_PREFIX) return Promise.resolve([])
   const strength = normalised(typed.strength ?? '')
@@ -120,7 +120,7 @@ export interface ProductWords {
 }
 
 /** The words for forms, units and packs that the catalogue and the business use, the most used first. */
-export const productWords = async (db: Db, { businessId }: Scope): Promise<ProductWords> => {
+const productWords = async (db: Db, { businessId }: Scope): Promise<ProductWords> => {
   const columns = ['form', 'base_unit', 'pack_levels'] as const
   const listed = await db
     .selectFrom('catalogue_products')

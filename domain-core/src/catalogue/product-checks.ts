@@ -30,7 +30,7 @@ interface NameRefusals {
 }
 
 /** The name trimmed. It must not be blank, nor one of those seen, to which it is added. */
-export const claimUniqueName = (value: unknown, seen: Set<string>, { code, blank, twice }: NameRefusals): string => {
+const claimUniqueName = (value: unknown, seen: Set<string>, { code, blank, twice }: NameRefusals): string => {
   const name = trimmedText(value)
   if (name === '') refuse(code, blank)
   if (seen.has(name)) refuse(code, twice(name))

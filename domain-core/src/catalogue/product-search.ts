@@ -16,7 +16,7 @@ import { hiddenTwinsAmong } from './merges/waiting-twins.ts'
 import { type ProductMatch, readProducts } from './products.ts'
 import { hasWords, searchWords } from './words.ts'
 
-export const MAX_SEARCH_RESULTS = 50
+const MAX_SEARCH_RESULTS = 50
 
 /** How many names are looked up at first: most pharmacies stock enough of them to fill the answer. */
 const FIRST_LOOKED_UP = 120

@@ -115,7 +115,7 @@ export interface ProductMatch extends ProductRecord {
 export type ProductRow = Omit<Row<typeof products>, 'business_id'>
 
 /** With the row's own pack levels: who shows them reads them with `withAddedLevels`. */
-export const toProductRecord = (row: ProductRow, source: ProductRecord['source']): ProductRecord => ({
+const toProductRecord = (row: ProductRow, source: ProductRecord['source']): ProductRecord => ({
   productId: row.id,
   source,
   name: row.name,
@@ -173,7 +173,7 @@ const settingsOf = prepared((db, p: { ids: string }) =>
 )
 
 /** Local products with their regulatory attributes as they were set last. */
-export const withSettings = async <R extends ProductRow>(db: Db, rows: readonly R[]): Promise<R[]> => {
+const withSettings = async <R extends ProductRow>(db: Db, rows: readonly R[]): Promise<R[]> => {
   if (rows.length === 0) return []
   const settings = Map.groupBy(
     await settingsOf(db, { ids: JSON.stringify(rows.map(({ id }) => id)) }),

@@ -223,7 +223,7 @@ export const openStockItems = ({ db, scope, ids, hasher, writeEntries, requireAc
 }
 
 /** Written as a UUID, as all ids are. */
-export const stockItemIdOf = (hasher: StockItemsDeps['hasher'], pharmacyId: string, productId: string): string =>
+const stockItemIdOf = (hasher: StockItemsDeps['hasher'], pharmacyId: string, productId: string): string =>
   hasher
     .hash(`stock-item|${pharmacyId}|${productId}`)
     .replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*$/, '$1-$2-8$3-8$4-$5')

@@ -72,7 +72,7 @@ const isLevel = (level: unknown): level is PackLevel => {
   return typeof name === 'string' && name !== '' && isWholeNumber(baseUnits, 1)
 }
 
-export const catalogueRows = (
+const catalogueRows = (
   given: Unchecked<CatalogueProduct> | null,
 ): CopyRows & { products: [CopyRows['products'][number]] } => {
   const product: Unchecked<CatalogueProduct> = given ?? {}

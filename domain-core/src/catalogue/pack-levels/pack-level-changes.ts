@@ -151,7 +151,7 @@ export const openPackLevelChanges = ({ db, scope, writeEntries, requireActor }: 
   }
 }
 
-export const differences = (kept: readonly PackLevel[], proposed: readonly PackLevel[]): LevelChange[] =>
+const differences = (kept: readonly PackLevel[], proposed: readonly PackLevel[]): LevelChange[] =>
   kept.flatMap(({ name, baseUnits: from }) => {
     const to = packLevelNamed(proposed, name)?.baseUnits ?? null
     return to === from ? [] : [{ name, from, to }]

@@ -49,13 +49,13 @@ const lackedBy = (levels: readonly PackLevel[], others: readonly PackLevel[]): P
   others.filter(({ name }) => !packLevelNamed(levels, name))
 
 /** A local product's levels under what the stock item keeps. */
-export const withLevelsKept = (kept: readonly PackLevel[], own: readonly PackLevel[]): PackLevel[] => [
+const withLevelsKept = (kept: readonly PackLevel[], own: readonly PackLevel[]): PackLevel[] => [
   ...kept,
   ...lackedBy(kept, own),
 ]
 
 /** The levels followed by those added that they lack, this pharmacy's first. */
-export const withLevelsAdded = (
+const withLevelsAdded = (
   levels: readonly PackLevel[],
   added: readonly AddedLevel[],
   pharmacyId: string,
