@@ -74,6 +74,7 @@ describe.each([
     expect(await found('%', 'a_b')).toEqual(['p2'])
     expect(await found('%', 'k\\s')).toEqual(['p4'])
     expect(await found('', ' zinc')).toEqual(['p0', 'p1'])
+    expect(await found('%', 'x'.repeat(60_000))).toEqual([])
   })
 })
 

@@ -109,9 +109,12 @@ export const countRows = async <DB, TB extends keyof DB, Row>(
   return Number(total)
 }
 
+/** Longer than any text that is searched; SQLite fails on a pattern of more than 50,000 bytes. */
+const PATTERN_TEXT_MAX = 5000
+
 /**
  * What stands to the right of `like`: `before`, then the text as it was typed, then anything. Before a word of
  * a search column goes "% ", to find the text anywhere "%", and nothing to find what starts with it.
  */
 export const likePattern = (before: string, text: string): RawBuilder<string> =>
-  sql`${`${before}${text.replace(/[\\%_]/g, '\\$&')}%`} escape '\\'`
+  sql`${`${before}${text.slice(0, PATTERN_TEXT_MAX).replace(/[\\%_]/g, '\\$&')}%`} escape '\\'`
