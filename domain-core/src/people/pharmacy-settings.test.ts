@@ -1,4 +1,4 @@
-import { openStaffedPcs } from '@corvessa/testing'
+import { exchange, openStaffedPcs } from '@corvessa/testing'
 import { expect, test } from 'vitest'
 import type { PharmacySettings } from './setting-values.ts'
 
@@ -36,6 +36,19 @@ test('the expiry check is never due earlier than the list looks ahead', async ()
   expect(await set({ expiringSoonDays: 30, expiryCheckLeadDays: 20 })).toEqual({
     expiringSoonDays: 30,
     expiryCheckLeadDays: 20,
+  })
+})
+
+test('a lead time and a window that PCs apart set against each other hold up no other setting', async () => {
+  const [a, b] = await openStaffedPcs('a', 'b')
+  await a.core.execute({ type: 'setPharmacySettings', expiryCheckLeadDays: 80 })
+  await b.core.execute({ type: 'setPharmacySettings', expiringSoonDays: 30 })
+  await exchange(a, b)
+  await a.core.execute({ type: 'setPharmacySettings', pharmacyName: 'Mensah Pharmacy' })
+  expect(await a.core.query({ type: 'pharmacySettings' })).toMatchObject({
+    pharmacyName: 'Mensah Pharmacy',
+    expiringSoonDays: 30,
+    expiryCheckLeadDays: 30,
   })
 })
 

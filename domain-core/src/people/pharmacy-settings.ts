@@ -86,11 +86,13 @@ export const openPharmacySettings = (deps: PharmacySettingsDeps) => {
   }
 }
 
+/** PCs apart may have set the two against each other: that is no reason to refuse what concerns neither. */
 const refuseLongLead = (
   given: Partial<PharmacySettings>,
   settings: PharmacySettings,
   storedLead: number | null,
 ): void => {
+  if (given.expiringSoonDays === undefined && given.expiryCheckLeadDays === undefined) return
   const window = given.expiringSoonDays ?? settings.expiringSoonDays
   const lead = given.expiryCheckLeadDays ?? storedLead
   if (lead === null || lead <= window) return
