@@ -101,10 +101,10 @@ const anyTwoOfStaff = prepared((db, p: { business: string }) =>
     .limit(sql.lit(2)),
 )
 
-const PLAIN_ID = /^[A-Za-z0-9_-]{1,64}$/
+const STAFF_ID = /^[A-Za-z0-9_-]{1,64}$/
 
 const checkStaffMemberId = (id: unknown): string =>
-  typeof id === 'string' && PLAIN_ID.test(id) ? id : refuse('invalidStaffMember', "That isn't a staff id.")
+  typeof id === 'string' && STAFF_ID.test(id) ? id : refuse('invalidStaffMember', "That isn't a staff id.")
 
 /** What was typed when the pharmacy signed up: it only fills what is still empty, so a set-up that runs again overwrites nothing. */
 interface SignupDetails {
