@@ -8,8 +8,8 @@ import { prepared } from '../database/prepared.ts'
 import { orNull, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
-import { type RequireActor, type RequireOwner, worksHere } from '../people/actor.ts'
-import { readStaffMember } from '../people/staff-members.ts'
+import type { RequireActor, RequireOwner } from '../people/actor.ts'
+import { findStaffHere } from '../people/staff-members.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isText, orNone } from '../projections/payload-fields.ts'
 import { daysBetween, isCalendarDate } from '../vocabulary/calendar.ts'
@@ -72,8 +72,7 @@ export const openRegistrations = ({ scope, writeEntries, requireActor, requireOw
       await writeEntries(async (trx, add) => {
         const actor = await requireActor(trx)
         requireOwner(actor)
-        const staff = typeof staffMemberId === 'string' ? await readStaffMember(trx, scope, staffMemberId) : null
-        if (!staff || !worksHere(staff)) refuse('unknownStaffMember', `No Staff Member ${staffMemberId} here.`)
+        await findStaffHere(trx, scope, staffMemberId)
         const held = await readRegistration(trx, staffMemberId)
         if ((held?.number ?? null) === number && (held?.expiry ?? null) === expiry) return
         if (number !== null) await refuseTakenNumber(trx, scope.businessId, staffMemberId, number)

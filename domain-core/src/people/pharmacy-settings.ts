@@ -15,7 +15,7 @@ import { entryType } from '../projections/entry-type.ts'
 import { fields, isText, maybe } from '../projections/payload-fields.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
 import { refuse } from '../vocabulary/refusal.ts'
-import { type RequireActor, type RequireOwner, worksHere } from './actor.ts'
+import type { RequireActor, RequireOwner } from './actor.ts'
 import {
   checkSettings,
   DEFAULT_PHARMACY_SETTINGS,
@@ -24,7 +24,7 @@ import {
   settingNames,
   storedSetting,
 } from './setting-values.ts'
-import { readStaffMember } from './staff-members.ts'
+import { findStaffHere } from './staff-members.ts'
 
 /** Only fields that were ever set have a row, with the latest value by position; all others take their defaults. */
 export const pharmacySettings = table(
@@ -110,8 +110,7 @@ const checkSuperintendent = async (
   staffMemberId: string,
   today: string,
 ): Promise<void> => {
-  const staff = await readStaffMember(trx, scope, staffMemberId)
-  if (!staff || !worksHere(staff)) return refuse('unknownStaffMember', `No Staff Member ${staffMemberId} here.`)
+  const staff = await findStaffHere(trx, scope, staffMemberId)
   const registration = await readRegistration(trx, staffMemberId)
   if (!registration) return refuse('notAPharmacist', `${staff.name} holds no Pharmacist Registration.`)
   if (!isValidOn(registration, today)) {

@@ -19,10 +19,10 @@ import { entryType } from '../projections/entry-type.ts'
 import { fields, isFlag, isText, isWhole } from '../projections/payload-fields.ts'
 import { unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
-import { type StaffMember, worksHere } from './actor.ts'
+import type { StaffMember } from './actor.ts'
 import { checkNewPin, type PinHasher } from './pins.ts'
 import type { Session } from './session.ts'
-import { readStaffMember } from './staff-members.ts'
+import { findStaffHere, readStaffMember } from './staff-members.ts'
 
 export const signInAttempts = table(
   'sign_in_attempts',
@@ -135,8 +135,7 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
             ? { replaces: checked.pinHash, pinHash: await pins.hash(pin) }
             : null
         const outcome = await writeEntries(async (trx, add) => {
-          const staff = typeof staffMemberId === 'string' ? await readStaffMember(trx, scope, staffMemberId) : null
-          if (!staff || !worksHere(staff)) return refuse('unknownStaffMember', `No Staff Member ${staffMemberId} here.`)
+          const staff = await findStaffHere(trx, scope, staffMemberId)
           const refusal = await checkPin(trx, add, staff, attempt)
           if (refusal) return refusal
           const replaces = staff.pinHash

@@ -14,6 +14,7 @@ import { entryType } from '../projections/entry-type.ts'
 import { fields, isFlag, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
 import { isPlainId } from '../vocabulary/checks.ts'
+import { refuse } from '../vocabulary/refusal.ts'
 import { type StaffMember, worksHere } from './actor.ts'
 import { byName } from './names.ts'
 import { keepPin } from './standing-pin.ts'
@@ -358,6 +359,12 @@ export const readStaffMember = async (db: Db, here: Scope, staffMemberId: string
   const { businessId, pharmacyId } = here
   const row = await oneOfStaff.first(db, { businessId, pharmacyId, id: staffMemberId })
   return row ? toStaffMember(row) : null
+}
+
+/** Someone who works here, as a command names them. */
+export const findStaffHere = async (db: Db, here: Scope, staffMemberId: unknown): Promise<StaffMember> => {
+  const staff = typeof staffMemberId === 'string' ? await readStaffMember(db, here, staffMemberId) : null
+  return staff && worksHere(staff) ? staff : refuse('unknownStaffMember', `No Staff Member ${staffMemberId} here.`)
 }
 
 /** Everyone who works here, in the order of their names. */
