@@ -7,6 +7,7 @@ import { chanceOf, verifyChain } from '@corvessa/testing'
 import { type RunningProgram, startProgram } from '@corvessa/testing/program'
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { DeviceCall } from '../src/shared/device-setup.ts'
 import type { WriterAnswer, WriterRequest } from '../src/shared/page-requests.ts'
 import { openRecords } from '../src/testing.ts'
 import '../src/page/clients/bridges.ts'
@@ -135,7 +136,8 @@ test('each load of the page is answered by itself, and only it can ask main', as
     ok: true,
     status: { kind: 'ready', registered: false, ownerToSetUp: null },
   })
-  expect(await page.evaluate(() => corvessaDevice.call({ kind: 'signIn' }))).toEqual({
+  const unheardOf: DeviceCall = JSON.parse('{"kind":"signIn"}')
+  expect(await page.evaluate(call => corvessaDevice.call(call), unheardOf)).toEqual({
     ok: false,
     failure: { code: 'refused' },
   })

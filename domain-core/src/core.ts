@@ -71,7 +71,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
   await createCatalogue(db, { provided: deps.catalogue === 'provided' })
 
   const engine = openProjectionEngine(projectionRules)
-  await openProjections(db, engine, countryPack.timeZone)
+  await openProjections(db, engine, countryPack.timeZone, deps.hasher.hash)
   await writeMeta(db, DEVICE_ID_META, device.id)
 
   const noteJoined = (trx: Transaction, entry: Entry) => checkRetirement(trx, entry, timeProofs ?? null)
@@ -90,14 +90,14 @@ export const openDomainCore = async (deps: CoreDeps) => {
   /** What a sign-up says of taxes joins with the pharmacy's registration for them. */
   const addSignupTax = async () => {}
   const staff = openStaff({ ...deps, scope, writeEntries, today, addSignupTax })
-  const { requireActor, requireOwner, mayReadDispensing } = staff
-  const registrations = openRegistrations({ scope, writeEntries, requireActor, requireOwner })
+  const { requireActor, requireOwner, writeAs, mayReadDispensing } = staff
+  const registrations = openRegistrations({ scope, writeAs })
   const pharmacists = openPharmacists({ db, scope, requireActor, staffHere: staff.queries.staff })
-  const settings = openPharmacySettings({ db, scope, writeEntries, requireActor, requireOwner, today })
-  const patients = openPatients({ scope, ids: deps.ids, writeEntries, requireActor })
+  const settings = openPharmacySettings({ db, scope, writeAs, requireOwner, today })
+  const patients = openPatients({ scope, ids: deps.ids, writeAs })
   const patientLists = openPatientLists({ db, pharmacyId: scope.pharmacyId, requireActor, mayReadDispensing })
 
-  const acting = { db, scope, writeEntries, requireActor }
+  const acting = { db, scope, writeAs, requireActor }
   const products = openProductCommands({ ...deps, ...acting })
   const stockItems = openStockItems({ ...deps, ...acting })
   const prices = openPrices(acting)

@@ -69,7 +69,7 @@ const ODD_VALUES: readonly unknown[] = [
 const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null
 
 /** The value with one odd thing somewhere in it, or without one of its fields. */
-const changed = (value: unknown, chance: Chance, others: readonly unknown[]): unknown => {
+export const changed = (value: unknown, chance: Chance, others: readonly unknown[] = []): unknown => {
   const names = isObject(value) ? Object.keys(value) : []
   if (!isObject(value) || names.length === 0 || chance.below(30) === 0) {
     return chance.pick(chance.below(3) === 0 && others.length > 0 ? others : ODD_VALUES)

@@ -1,5 +1,5 @@
 import { projectionTables } from '@corvessa/domain-core/testing'
-import { openBrokenPc } from './broken-pc.ts'
+import { changed, openBrokenPc } from './broken-pc.ts'
 import { type Chance, chanceOf } from './chance.ts'
 import { type CloudKey, checkedWith, openCloudKey } from './cloud-key.ts'
 import type { Deed } from './deed.ts'
@@ -41,7 +41,10 @@ export const runRandomPharmacy = async (run: RandomPharmacy): Promise<void> => {
     [withBrokenPc ? 8 : 0, brokenPc.meet],
   ]
   const happenings = besides.flatMap(([often, happens]) => Array.from({ length: often }, () => happens))
-  const deed = (pc: RandomPc) => chance.pick(deeds)(pc, chance).catch(passRefusal)
+  const deed = (pc: RandomPc) =>
+    chance
+      .pick(deeds)(chance.below(3) === 0 ? withBrokenPage(pc, chance) : pc, chance)
+      .catch(passRefusal)
 
   try {
     await start?.(pcs)
@@ -98,6 +101,13 @@ const openRandomPc = async (name: string): Promise<RandomPc> => {
     },
     startAgain: () => openPc(name, { db: pc.db, timeProofs }),
   }
+}
+
+/** What its page sends may hold anything: it is refused, or done, and never a fault. */
+const withBrokenPage = (pc: RandomPc, chance: Chance): RandomPc => {
+  const execute = ({ type, ...command }: { type: string }) =>
+    pc.core.execute({ ...Object(changed(command, chance)), type } as never)
+  return { ...pc, core: { ...pc.core, execute: execute as PharmacyPc['core']['execute'] } }
 }
 
 const passRefusal = (error: unknown) => {

@@ -3,6 +3,7 @@ import type { DeviceStatus } from '../shared/device-setup.ts'
 import { t } from '../shared/texts/index.ts'
 import { callDevice } from './clients/device-client.ts'
 import { SessionGate } from './gate/session-gate.tsx'
+import { useNewestRead } from './reads/newest-read.ts'
 import { ComingPlace } from './shell/coming-place.tsx'
 import { TopBar } from './shell/top-bar.tsx'
 
@@ -12,16 +13,13 @@ import { TopBar } from './shell/top-bar.tsx'
  */
 export const App = () => {
   const [status, setStatus] = useState<DeviceStatus | { kind: 'unknown' } | null>(null)
+  const newest = useNewestRead()
 
   useEffect(() => {
-    let shown = true
-    void callDevice({ kind: 'status' }).then(answer => {
-      if (shown) setStatus(answer.ok ? answer.status : { kind: 'unknown' })
-    })
-    return () => {
-      shown = false
-    }
-  }, [])
+    void newest.take(callDevice({ kind: 'status' }), answer =>
+      setStatus(answer.ok ? answer.status : { kind: 'unknown' }),
+    )
+  }, [newest])
 
   switch (status?.kind) {
     case undefined:

@@ -1,8 +1,13 @@
 /** What the page asks of the main process about setting this PC up. It is answered with or without a writer. */
 export interface DeviceBridge {
   /** `corvessaDevice`, the other of the page's two objects. Rejects only when the main process itself failed. */
-  call(call: { kind: string }): Promise<DeviceAnswer>
+  call(call: DeviceCall): Promise<DeviceAnswer>
 }
+
+export type DeviceCall =
+  | { kind: 'status' }
+  /** Whoever is about to choose the Owner's PIN proves that they are the Owner. */
+  | { kind: 'verifyOwner'; email: string; password: string }
 
 export type DeviceAnswer = { ok: true; status: DeviceStatus } | { ok: false; failure: { code: string } }
 

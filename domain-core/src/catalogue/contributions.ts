@@ -4,6 +4,7 @@
  * rows, and a repeat changes nothing.
  */
 import { prepared } from '../database/prepared.ts'
+import { latestStands } from '../database/standing.ts'
 import type { Row } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import { canonicalJson } from '../log/canonical-json.ts'
@@ -19,7 +20,7 @@ import {
   type addedPackLevels,
   type linkedBarcodes,
   type ProductFacts,
-  type productSettings,
+  productSettings,
   type products,
   type RegulatoryAttributes,
   type suggestedClasses,
@@ -309,17 +310,7 @@ const addWord = prepared((db, row: { product_id: string; word: string }) =>
     .onConflict(conflict => conflict.doNothing()),
 )
 
-const setAttribute = prepared((db, row: { product_id: string; field: string; value: string; set_at: string }) =>
-  db
-    .insertInto('product_settings')
-    .values(row)
-    .onConflict(conflict =>
-      conflict
-        .columns(['product_id', 'field'])
-        .doUpdateSet(({ ref }) => ({ value: ref('excluded.value'), set_at: ref('excluded.set_at') }))
-        .whereRef('product_settings.set_at', '<', 'excluded.set_at'),
-    ),
-)
+const setAttribute = latestStands(productSettings, 'set_at')
 
 const standAttribute = prepared((db, p: Row<typeof productSettings>) =>
   db

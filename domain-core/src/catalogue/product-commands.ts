@@ -6,8 +6,8 @@ import type { CountryPack } from '@corvessa/country-pack-ghana'
 import type { Scope } from '../core.ts'
 import { prepared } from '../database/prepared.ts'
 import type { Db, Transaction } from '../database/tables.ts'
-import type { Add, WriteEntries } from '../log/write-entries.ts'
-import type { Actor, RequireActor } from '../people/actor.ts'
+import type { Add } from '../log/write-entries.ts'
+import type { Actor, WriteAs } from '../people/actor.ts'
 import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { type BarcodePack, packOfBarcode } from './barcodes.ts'
@@ -31,8 +31,7 @@ export interface ProductCommandsDeps {
   scope: Scope
   ids: { next(): string }
   countryPack: CountryPack
-  writeEntries: WriteEntries
-  requireActor: RequireActor
+  writeAs: WriteAs
 }
 
 export interface NewProduct extends Partial<RegulatoryAttributes> {
@@ -54,7 +53,7 @@ export type AddLocalProductIn = (
 const PACK_LEVEL_NAME_MAX = 100
 
 export const openProductCommands = (deps: ProductCommandsDeps) => {
-  const { scope, ids, countryPack, writeEntries, requireActor } = deps
+  const { scope, ids, countryPack, writeAs } = deps
 
   const productHere = async (trx: Db, productId: unknown): Promise<ProductRecord> =>
     (await findProduct(trx, scope, productId)) ?? refuse('unknownProduct', `No Product ${productId}.`)
@@ -85,8 +84,7 @@ export const openProductCommands = (deps: ProductCommandsDeps) => {
         const kind = validateKind(product.kind, countryPack)
         refuseClassOnKind(kind, attributes, countryPack)
         const productId = ids.next()
-        await writeEntries(async (trx, add) => {
-          const { staff } = await requireActor(trx, 'editStockItems')
+        await writeAs('editStockItems', async (_trx, add, { staff }) => {
           await add('localProductAdded', {
             ...NOTHING_SAID,
             productId,
@@ -107,8 +105,7 @@ export const openProductCommands = (deps: ProductCommandsDeps) => {
       /** Only of the business's own products: the Master Catalogue tells its own. */
       setRegulatoryAttributes: async (set: { productId: string } & Partial<RegulatoryAttributes>) => {
         const attributes = validateRegulatoryAttributes(set, countryPack)
-        await writeEntries(async (trx, add) => {
-          const { staff } = await requireActor(trx, 'editStockItems')
+        await writeAs('editStockItems', async (trx, add, { staff }) => {
           const { productId, source, kind } = await productHere(trx, set.productId)
           if (source === 'catalogue') {
             refuse(
@@ -128,8 +125,7 @@ export const openProductCommands = (deps: ProductCommandsDeps) => {
           normalizeGtin(trimmedText(link.gtin)) ??
           refuse('invalidBarcode', "A Barcode is a pack's GTIN: 8, 12, 13 or 14 digits.")
         const asked = trimmedText(link.packLevel)
-        const linked = await writeEntries(async (trx, add) => {
-          const { staff } = await requireActor(trx, 'editStockItems')
+        const linked = await writeAs('editStockItems', async (trx, add, { staff }) => {
           const { productId, packLevels } = await productHere(trx, link.productId)
           const level =
             packLevelNamed(packLevels, asked) ?? refuse('unknownPackLevel', `The Product has no Pack Level "${asked}".`)
@@ -171,8 +167,7 @@ export const openProductCommands = (deps: ProductCommandsDeps) => {
         if (!isWholeNumber(baseUnits, 1)) {
           return refuse('invalidProduct', `Pack Level "${name}" must hold a whole number of Base Units above zero.`)
         }
-        await writeEntries(async (trx, add) => {
-          const { staff } = await requireActor(trx, 'editStockItems')
+        await writeAs('editStockItems', async (trx, add, { staff }) => {
           const product = await productHere(trx, productId)
           if (packLevelNamed(product.packLevels, name)) {
             refuse('packLevelTaken', `The Product has a Pack Level "${name}" already.`)
@@ -188,8 +183,7 @@ export const openProductCommands = (deps: ProductCommandsDeps) => {
         const medicineClass =
           listedOrNull(suggestion.medicineClass ?? null, countryPack.medicineClasses, 'Medicine Class') ??
           refuse('invalidProduct', 'Suggest one of the Medicine Classes.')
-        const suggested = await writeEntries(async (trx, add) => {
-          const { staff } = await requireActor(trx, 'editStockItems')
+        const suggested = await writeAs('editStockItems', async (trx, add, { staff }) => {
           const { productId, source, kind, medicineClass: held } = await productHere(trx, suggestion.productId)
           if (source === 'local') refuse('invalidProduct', "A Local Product's Medicine Class is set, not suggested.")
           refuseClassOnKind(kind, { medicineClass }, countryPack)

@@ -10,8 +10,8 @@ import { prepared } from '../database/prepared.ts'
 import { type Columns, index, integer, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import { asAdded } from '../log/position.ts'
-import type { Add, WriteEntries } from '../log/write-entries.ts'
-import type { Actor, RequireActor } from '../people/actor.ts'
+import type { Add } from '../log/write-entries.ts'
+import type { Actor, WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, type Is, isFlag, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
 import { reorderLevelOf } from '../stock/reorder-levels.ts'
@@ -142,11 +142,10 @@ export interface StockItemsDeps {
   scope: Scope
   ids: { next(): string }
   hasher: { hash(text: string): string }
-  writeEntries: WriteEntries
-  requireActor: RequireActor
+  writeAs: WriteAs
 }
 
-export const openStockItems = ({ db, scope, ids, hasher, writeEntries, requireActor }: StockItemsDeps) => {
+export const openStockItems = ({ db, scope, ids, hasher, writeAs }: StockItemsDeps) => {
   const { pharmacyId } = scope
 
   const findStockItem: FindStockItem = async (db, stockItemId) => {
@@ -188,8 +187,7 @@ export const openStockItems = ({ db, scope, ids, hasher, writeEntries, requireAc
     commands: {
       /** Prices of whoever may not edit stock items are looked over by someone who may. */
       addStockItem: async (item: { productId: string; prices: LevelPrice[]; atSale?: boolean }) => {
-        const stockItemId = await writeEntries(async (trx, add) => {
-          const actor = await requireActor(trx, 'sell')
+        const stockItemId = await writeAs('sell', async (trx, add, actor) => {
           const atSale = item.atSale === true || !actor.permissions.has('editStockItems')
           return stockProduct(trx, add, actor, { productId: item.productId, prices: item.prices, atSale })
         })

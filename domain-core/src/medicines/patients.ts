@@ -7,12 +7,12 @@
 import { sql } from 'kysely'
 import type { Scope } from '../core.ts'
 import { prepared } from '../database/prepared.ts'
+import { latestStands } from '../database/standing.ts'
 import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import { isSeenVector, type SeenVector } from '../log/entry.ts'
 import { asAdded } from '../log/position.ts'
-import type { WriteEntries } from '../log/write-entries.ts'
-import type { RequireActor } from '../people/actor.ts'
+import type { WriteAs } from '../people/actor.ts'
 import { cleanName } from '../people/names.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isText, maybe, orNone } from '../projections/payload-fields.ts'
@@ -78,11 +78,10 @@ export const PATIENT_PERMISSION = 'sellOnCredit'
 export interface PatientsDeps {
   scope: Scope
   ids: { next(): string }
-  writeEntries: WriteEntries
-  requireActor: RequireActor
+  writeAs: WriteAs
 }
 
-export const openPatients = ({ scope, ids, writeEntries, requireActor }: PatientsDeps) => {
+export const openPatients = ({ scope, ids, writeAs }: PatientsDeps) => {
   const { businessId, pharmacyId } = scope
 
   return {
@@ -91,8 +90,7 @@ export const openPatients = ({ scope, ids, writeEntries, requireActor }: Patient
         const name = patientName(patient.name)
         const phone = patientPhone(patient.phone)
         const patientId = ids.next()
-        await writeEntries(async (trx, add) => {
-          const { staff } = await requireActor(trx, PATIENT_PERMISSION)
+        await writeAs(PATIENT_PERMISSION, async (_trx, add, { staff }) => {
           const by = staff.staffMemberId
           await add('patientAdded', { patientId, businessId, homePharmacyId: pharmacyId, name, phone, by })
         })
@@ -103,8 +101,7 @@ export const openPatients = ({ scope, ids, writeEntries, requireActor }: Patient
       changePatient: async (change: { patientId: string; name?: string | null; phone?: string | null }) => {
         const name = change.name === undefined || change.name === null ? undefined : patientName(change.name)
         const phone = change.phone === undefined ? undefined : patientPhone(change.phone)
-        await writeEntries(async (trx, add) => {
-          const { staff } = await requireActor(trx, PATIENT_PERMISSION)
+        await writeAs(PATIENT_PERMISSION, async (trx, add, { staff }) => {
           const held = await findPatient(trx, pharmacyId, change.patientId)
           const renamed = name !== undefined && name !== held.name
           const rung = phone !== undefined && phone !== held.phone
@@ -223,17 +220,7 @@ const insertPatient = prepared((db, row: Row<typeof patients>) =>
     .onConflict(conflict => conflict.column('id').doUpdateSet(row).where('patients.position', '>', row.position)),
 )
 
-const setField = prepared((db, row: Row<typeof patientSettings>) =>
-  db
-    .insertInto('patient_settings')
-    .values(row)
-    .onConflict(conflict =>
-      conflict
-        .columns(['patient_id', 'field'])
-        .doUpdateSet(({ ref }) => ({ value: ref('excluded.value'), set_at: ref('excluded.set_at') }))
-        .whereRef('patient_settings.set_at', '<', 'excluded.set_at'),
-    ),
-)
+const setField = latestStands(patientSettings, 'set_at')
 
 const settingsNotYetOn = prepared((db, p: { id: string }) =>
   db

@@ -5,10 +5,10 @@ import { sql } from 'kysely'
 import type { Scope } from '../core.ts'
 import { textsIn } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
-import { orNull, type Row, table, text } from '../database/table.ts'
+import { latestStands } from '../database/standing.ts'
+import { orNull, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
-import type { WriteEntries } from '../log/write-entries.ts'
-import type { RequireActor, RequireOwner } from '../people/actor.ts'
+import type { WriteAs } from '../people/actor.ts'
 import { findStaffHere } from '../people/staff-members.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isText, orNone } from '../projections/payload-fields.ts'
@@ -46,12 +46,10 @@ export interface RegistrationView extends Registration {
 
 export interface RegistrationsDeps {
   scope: Scope
-  writeEntries: WriteEntries
-  requireActor: RequireActor
-  requireOwner: RequireOwner
+  writeAs: WriteAs
 }
 
-export const openRegistrations = ({ scope, writeEntries, requireActor, requireOwner }: RegistrationsDeps) => ({
+export const openRegistrations = ({ scope, writeAs }: RegistrationsDeps) => ({
   commands: {
     /** A number that is null clears the registration, and only that does. */
     setPharmacistRegistration: async (set: {
@@ -69,9 +67,7 @@ export const openRegistrations = ({ scope, writeEntries, requireActor, requireOw
       if (expiry !== null && !isCalendarDate(expiry)) {
         refuse('invalidRegistration', 'An expiry is a real date, written YYYY-MM-DD.')
       }
-      await writeEntries(async (trx, add) => {
-        const actor = await requireActor(trx)
-        requireOwner(actor)
+      await writeAs('owner', async (trx, add, actor) => {
         await findStaffHere(trx, scope, staffMemberId)
         const held = await readRegistration(trx, staffMemberId)
         if ((held?.number ?? null) === number && (held?.expiry ?? null) === expiry) return
@@ -141,21 +137,7 @@ export const registrationEntries = {
   }),
 }
 
-const setRegistration = prepared((db, row: Row<typeof pharmacistRegistrations>) =>
-  db
-    .insertInto('pharmacist_registrations')
-    .values(row)
-    .onConflict(conflict =>
-      conflict
-        .column('staff_member_id')
-        .doUpdateSet(({ ref }) => ({
-          number: ref('excluded.number'),
-          expiry: ref('excluded.expiry'),
-          set_at: ref('excluded.set_at'),
-        }))
-        .whereRef('pharmacist_registrations.set_at', '<', 'excluded.set_at'),
-    ),
-)
+const setRegistration = latestStands(pharmacistRegistrations, 'set_at')
 
 const registrationOf = prepared((db, p: { id: string }) =>
   db.selectFrom('pharmacist_registrations').select(['number', 'expiry']).where('staff_member_id', '=', p.id),

@@ -7,7 +7,7 @@ import { prepared } from '../database/prepared.ts'
 import { orNull, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
-import type { RequireActor, RequireOwner } from '../people/actor.ts'
+import type { WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { isPlainId, type Unchecked, unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
@@ -40,19 +40,16 @@ export interface PcNamesDeps {
   pharmacyId: string
   thisPc: string
   writeEntries: WriteEntries
-  requireActor: RequireActor
-  requireOwner: RequireOwner
+  writeAs: WriteAs
 }
 
-export const openPcNames = ({ db, pharmacyId, thisPc, writeEntries, requireActor, requireOwner }: PcNamesDeps) => ({
+export const openPcNames = ({ db, pharmacyId, thisPc, writeEntries, writeAs }: PcNamesDeps) => ({
   commands: {
     namePc: async (naming: { deviceId: string; name: string }) => {
       const name = checkPcName(naming.name)
       const { deviceId } = naming
       if (!isPlainId(deviceId)) refuse('unknownPc', 'No such PC here.')
-      await writeEntries(async (trx, add) => {
-        const actor = await requireActor(trx)
-        requireOwner(actor)
+      await writeAs('owner', async (trx, add, actor) => {
         const held = await namesOf.first(trx, { device: deviceId })
         if (held?.chosen_name === name) return
         await add('pcNamed', { pharmacyId, deviceId, name, by: actor.staff.staffMemberId })

@@ -4,10 +4,11 @@
  * row goes and comes again. It is never taken back, and of several the earliest by position stands.
  */
 import { prepared } from '../database/prepared.ts'
-import { bigint, orNull, type Row, table, text } from '../database/table.ts'
+import { earliestStands } from '../database/standing.ts'
+import { bigint, orNull, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
-import type { RequireActor } from '../people/actor.ts'
+import type { WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isText } from '../projections/payload-fields.ts'
 import { isWholeNumber, type Unchecked, unchecked } from '../vocabulary/checks.ts'
@@ -62,15 +63,14 @@ const heldException = prepared((db, p: { id: string }) =>
 
 export interface SeenMarksDeps {
   writeEntries: WriteEntries
-  requireActor: RequireActor
+  writeAs: WriteAs
   isOwner: (trx: Transaction, staffMemberId: string) => Promise<boolean>
 }
 
-export const openSeenMarks = ({ writeEntries, requireActor, isOwner }: SeenMarksDeps) => ({
+export const openSeenMarks = ({ writeEntries, writeAs, isOwner }: SeenMarksDeps) => ({
   commands: {
     markExceptionSeen: async (command: { entryId: string }) => {
-      await writeEntries(async (trx, add) => {
-        const { staff } = await requireActor(trx, 'exportData')
+      await writeAs('exportData', async (trx, add, { staff }) => {
         const given: unknown = unchecked(command).entryId
         const entryId = typeof given === 'string' ? given : ''
         const exception = await heldException.first(trx, { id: entryId })
@@ -101,22 +101,7 @@ export const openSeenMarks = ({ writeEntries, requireActor, isOwner }: SeenMarks
   },
 })
 
-const markSeen = prepared((db, row: Row<typeof exceptionsSeen>) =>
-  db
-    .insertInto('exceptions_seen')
-    .values(row)
-    .onConflict(conflict =>
-      conflict
-        .column('entry_id')
-        .doUpdateSet(({ ref }) => ({
-          seen_by: ref('excluded.seen_by'),
-          seen_at: ref('excluded.seen_at'),
-          position: ref('excluded.position'),
-          owner_app_marked_at: ref('excluded.owner_app_marked_at'),
-        }))
-        .whereRef('exceptions_seen.position', '>', 'excluded.position'),
-    ),
-)
+const markSeen = earliestStands(exceptionsSeen, 'position')
 
 export const seenMarkEntries = {
   exceptionSeen: entryType<ExceptionSeen>({

@@ -1,4 +1,6 @@
-import type { Db } from '../database/tables.ts'
+import type { Db, Transaction } from '../database/tables.ts'
+import type { Add } from '../log/write-entries.ts'
+import type { Needs } from '../projections/entry-type.ts'
 import { inTableOrder, PERMISSIONS, type Permission } from './permissions.ts'
 
 /** A staff member as every rule reads them. They work here when they are an owner or hold a role here. */
@@ -36,6 +38,9 @@ export type RequireActor = (
 export type ActorFor = (db: Db, staffMemberId: string, roles?: readonly Role[]) => Promise<Actor | null>
 
 export type RequireOwner = (actor: Actor) => void
+
+/** How a person's command records: nothing is written before it is said whose right it takes. */
+export type WriteAs = <T>(needs: Needs, work: (trx: Transaction, add: Add, actor: Actor) => Promise<T>) => Promise<T>
 
 export const worksHere = ({ owner, roleIds }: StaffMember): boolean => owner || roleIds.length > 0
 

@@ -4,14 +4,13 @@
  */
 import type { Scope } from '../core.ts'
 import type { Db, Transaction } from '../database/tables.ts'
-import type { WriteEntries } from '../log/write-entries.ts'
+import type { WriteAs } from '../people/actor.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import {
   type Actor,
   type ActorFor,
   mayGive,
   mayManage,
-  type RequireActor,
   type RequireOwner,
   type Role,
   type StaffMember,
@@ -25,14 +24,13 @@ export interface ManagingStaffDeps {
   scope: Scope
   ids: { next(): string }
   pins: PinHasher
-  writeEntries: WriteEntries
-  requireActor: RequireActor
+  writeAs: WriteAs
   requireOwner: RequireOwner
   actorFor: ActorFor
 }
 
 export const openManagingStaff = (deps: ManagingStaffDeps) => {
-  const { scope, ids, pins, writeEntries, requireActor, requireOwner, actorFor } = deps
+  const { scope, ids, pins, writeAs, requireOwner, actorFor } = deps
   const { businessId, pharmacyId } = scope
 
   const manageableStaff = async (trx: Db, actor: Actor, staffMemberId: string): Promise<StaffMember> => {
@@ -63,8 +61,7 @@ export const openManagingStaff = (deps: ManagingStaffDeps) => {
         if (!owner && roleIds.length === 0) refuse('invalidStaffMember', 'Give them at least one Role.')
         const pinHash = await pins.hash(checkNewPin(person.oneTimePin))
         const staffMemberId = ids.next()
-        await writeEntries(async (trx, add) => {
-          const actor = await requireActor(trx, 'manageStaff')
+        await writeAs('manageStaff', async (trx, add, actor) => {
           if (owner) requireOwner(actor)
           refuseOverGrant(actor, roleIds, await readRoles(trx, businessId))
           await refuseTakenName(trx, name)
@@ -85,8 +82,7 @@ export const openManagingStaff = (deps: ManagingStaffDeps) => {
 
       setStaffRoles: async (set: { staffMemberId: string; roleIds: readonly string[] }) => {
         const roleIds = roleIdList(set.roleIds)
-        await writeEntries(async (trx, add) => {
-          const actor = await requireActor(trx, 'manageStaff')
+        await writeAs('manageStaff', async (trx, add, actor) => {
           const target = await manageableStaff(trx, actor, set.staffMemberId)
           if (!target.owner && roleIds.length === 0) {
             refuse('invalidStaffMember', 'Give them at least one Role, or remove them.')
@@ -104,8 +100,7 @@ export const openManagingStaff = (deps: ManagingStaffDeps) => {
       },
 
       removeStaffMember: async ({ staffMemberId }: { staffMemberId: string }) => {
-        await writeEntries(async (trx, add) => {
-          const actor = await requireActor(trx, 'manageStaff')
+        await writeAs('manageStaff', async (trx, add, actor) => {
           const by = actor.staff.staffMemberId
           await manageableStaff(trx, actor, staffMemberId)
           if (staffMemberId === by) refuse('cannotRemoveSelf', "You can't remove yourself.")
@@ -116,8 +111,7 @@ export const openManagingStaff = (deps: ManagingStaffDeps) => {
 
       resetPin: async ({ staffMemberId, oneTimePin }: { staffMemberId: string; oneTimePin: string }) => {
         const pinHash = await pins.hash(checkNewPin(oneTimePin))
-        await writeEntries(async (trx, add) => {
-          const actor = await requireActor(trx, 'manageStaff')
+        await writeAs('manageStaff', async (trx, add, actor) => {
           const { pinHash: replaces } = await manageableStaff(trx, actor, staffMemberId)
           await add('pinReset', { staffMemberId, pinHash, replaces, by: actor.staff.staffMemberId })
         })

@@ -5,17 +5,18 @@
  */
 import type { Scope } from '../core.ts'
 import { prepared } from '../database/prepared.ts'
+import { latestStands } from '../database/standing.ts'
 import { type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import { isSeenVector, type SeenVector } from '../log/entry.ts'
-import type { WriteEntries } from '../log/write-entries.ts'
 import { isValidOn, readRegistration } from '../medicines/registrations.ts'
 import { mainPcOf } from '../oversight/retirements.ts'
+import type { WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isText, maybe } from '../projections/payload-fields.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
 import { refuse } from '../vocabulary/refusal.ts'
-import type { RequireActor, RequireOwner } from './actor.ts'
+import type { RequireOwner } from './actor.ts'
 import {
   checkSettings,
   DEFAULT_PHARMACY_SETTINGS,
@@ -43,14 +44,13 @@ export interface PharmacySettingsSet extends Partial<PharmacySettings> {
 export interface PharmacySettingsDeps {
   db: Db
   scope: Scope
-  writeEntries: WriteEntries
-  requireActor: RequireActor
+  writeAs: WriteAs
   requireOwner: RequireOwner
   today: () => string
 }
 
 export const openPharmacySettings = (deps: PharmacySettingsDeps) => {
-  const { db, scope, writeEntries, requireActor, requireOwner, today } = deps
+  const { db, scope, writeAs, requireOwner, today } = deps
   const { pharmacyId } = scope
 
   return {
@@ -58,8 +58,7 @@ export const openPharmacySettings = (deps: PharmacySettingsDeps) => {
       /** What is left out stays as it is. */
       setPharmacySettings: async (command: Partial<PharmacySettings>) => {
         const given = checkSettings(command)
-        await writeEntries(async (trx, add) => {
-          const actor = await requireActor(trx)
+        await writeAs(null, async (trx, add, actor) => {
           const isManagers = settingNames(given).every(isManagerSetting)
           if (!isManagers || !actor.permissions.has('approveStockChanges')) requireOwner(actor)
           const { settings, leadDays } = await readStored(trx, pharmacyId)
@@ -139,17 +138,7 @@ const readStored = async (
 export const readPharmacySettings = async (db: Db, pharmacyId: string): Promise<PharmacySettings> =>
   (await readStored(db, pharmacyId)).settings
 
-const setField = prepared((db, row: Row<typeof pharmacySettings>) =>
-  db
-    .insertInto('pharmacy_settings')
-    .values(row)
-    .onConflict(conflict =>
-      conflict
-        .columns(['pharmacy_id', 'field'])
-        .doUpdateSet(({ ref }) => ({ value: ref('excluded.value'), set_at: ref('excluded.set_at') }))
-        .whereRef('pharmacy_settings.set_at', '<', 'excluded.set_at'),
-    ),
-)
+const setField = latestStands(pharmacySettings, 'set_at')
 
 const standField = prepared((db, p: Row<typeof pharmacySettings>) =>
   db

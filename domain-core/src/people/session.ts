@@ -6,6 +6,7 @@
  */
 import type { Scope } from '../core.ts'
 import type { Db } from '../database/tables.ts'
+import type { WriteEntries } from '../log/write-entries.ts'
 import { isValidOn, readRegistration } from '../medicines/registrations.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import {
@@ -15,6 +16,7 @@ import {
   type RequireActor,
   type RequireOwner,
   type Role,
+  type WriteAs,
   worksHere,
 } from './actor.ts'
 import { inTableOrder } from './permissions.ts'
@@ -31,11 +33,12 @@ export interface SessionDeps {
   db: Db
   scope: Scope
   today: () => string
+  writeEntries: WriteEntries
 }
 
 export type Session = ReturnType<typeof openSession>
 
-export const openSession = ({ db, scope, today }: SessionDeps) => {
+export const openSession = ({ db, scope, today, writeEntries }: SessionDeps) => {
   let person: SignedInPerson | null = null
   let number = 0
 
@@ -87,6 +90,13 @@ export const openSession = ({ db, scope, today }: SessionDeps) => {
     if (!staff.owner) refuse('notPermitted', 'Only an Owner can do that.')
   }
 
+  const writeAs: WriteAs = (needs, work) =>
+    writeEntries(async (trx, add) => {
+      const actor = await requireActor(trx, needs === 'owner' ? null : needs)
+      if (needs === 'owner') requireOwner(actor)
+      return work(trx, add, actor)
+    })
+
   /** For what merely depends on who looks: null also while a one-time PIN is still to be changed. */
   const signedIn = async (trx: Db, roles?: readonly Role[]): Promise<Actor | null> => {
     const here = await present(trx, roles)
@@ -116,6 +126,7 @@ export const openSession = ({ db, scope, today }: SessionDeps) => {
     actorFor,
     requireActor,
     requireOwner,
+    writeAs,
     signedIn,
     mayReadDispensing,
     requireDispensingReader,

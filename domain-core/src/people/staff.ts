@@ -30,16 +30,17 @@ export interface StaffDeps {
 export const openStaff = (deps: StaffDeps) => {
   const { scope } = deps
   const session = openSession(deps)
-  const { requireActor, requireOwner, actorFor, signedIn } = session
+  const { requireActor, requireOwner, writeAs, actorFor, signedIn } = session
   const signIn = openSignIn({ ...deps, session })
   const roles = openRoles({ ...deps, businessId: scope.businessId, requireActor, requireOwner, signedIn })
-  const managing = openManagingStaff({ ...deps, requireActor, requireOwner, actorFor })
+  const managing = openManagingStaff({ ...deps, writeAs, requireOwner, actorFor })
   const signup = openSignup({ ...deps, session })
   const lists = openStaffLists({ ...deps, signedIn })
 
   return {
     requireActor,
     requireOwner,
+    writeAs,
     requireDispensingReader: session.requireDispensingReader,
     mayReadDispensing: session.mayReadDispensing,
     actorFor,

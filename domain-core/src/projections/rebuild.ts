@@ -1,6 +1,7 @@
 import { reapplyContributionPages } from '../catalogue/contribution-pages.ts'
 import { createProjections, dropProjections } from '../database/schema.ts'
-import type { Db, Transaction } from '../database/tables.ts'
+import { ddlOf } from '../database/table.ts'
+import { type Db, projectionTables, type Transaction } from '../database/tables.ts'
 import { readMeta, writeMeta } from '../log/core-meta.ts'
 import { entriesInOrder } from '../log/reads.ts'
 import type { ProjectionEngine } from './engine.ts'
@@ -30,9 +31,15 @@ export const rebuildProjections = (db: Db, engine: ProjectionEngine): Promise<vo
   db.transaction().execute(trx => replayLog(trx, engine))
 
 /** At the core's opening: rebuilds what an earlier program, another time zone or a newer entry left behind. */
-export const openProjections = async (db: Db, engine: ProjectionEngine, timeZone: string): Promise<void> => {
-  const upToDate =
-    (await readMeta(db, VERSION_META)) === PROJECTIONS_VERSION && (await readMeta(db, TIME_ZONE_META)) === timeZone
+export const openProjections = async (
+  db: Db,
+  engine: ProjectionEngine,
+  timeZone: string,
+  hash: (text: string) => string,
+): Promise<void> => {
+  const shapes = projectionTables.flatMap(made => ('of' in made ? [] : ddlOf(made, 'sqlite')))
+  const version = `${PROJECTIONS_VERSION} ${hash(shapes.join())}`
+  const upToDate = (await readMeta(db, VERSION_META)) === version && (await readMeta(db, TIME_ZONE_META)) === timeZone
   if (upToDate) {
     await createProjections(db)
     if (!(await holdsNewlyKnownEntries(db, engine.knownVersion))) return
@@ -41,6 +48,6 @@ export const openProjections = async (db: Db, engine: ProjectionEngine, timeZone
   await db.transaction().execute(async trx => {
     await writeMeta(trx, TIME_ZONE_META, timeZone)
     await replayLog(trx, engine)
-    await writeMeta(trx, VERSION_META, PROJECTIONS_VERSION)
+    await writeMeta(trx, VERSION_META, version)
   })
 }

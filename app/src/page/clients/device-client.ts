@@ -1,11 +1,5 @@
-import type { DeviceAnswer } from '../../shared/device-setup.ts'
+import type { DeviceAnswer, DeviceCall } from '../../shared/device-setup.ts'
 import './bridges.ts'
-
-/** `kind` names what is asked; the other fields are that call's own. */
-interface DeviceCall {
-  kind: string
-  [field: string]: unknown
-}
 
 /** Asks the main process about setting this PC up. Never throws: a failed bridge is a failure as any other. */
 export const callDevice = async (call: DeviceCall): Promise<DeviceAnswer> => {

@@ -1,7 +1,8 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { OwnerToSetUp } from '../../shared/device-setup.ts'
 import type { OwnChainView } from '../../shared/page-requests.ts'
 import { writerClient } from '../clients/writer-client.ts'
+import { useNewestRead } from '../reads/newest-read.ts'
 import { usePoll } from '../reads/use-poll.ts'
 import { FirstOwnerSetup } from '../setup/first-owner-setup.tsx'
 import { WaitingForStaffScreen } from '../setup/waiting-for-staff-screen.tsx'
@@ -34,30 +35,23 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
   const [state, setState] = useState<GateState>({ kind: 'loading' })
   const [signIns, setSignIns] = useState(0)
   const ownChain = useOwnChain()
-  const newestRead = useRef(0)
+  const newest = useNewestRead()
 
-  const read = async ({ afterSignIn = false } = {}) => {
-    const thisRead = ++newestRead.current
-    const next = await readSessionGate()
-    if (thisRead !== newestRead.current) return
-    setState(next)
-    if (afterSignIn) setSignIns(count => count + 1)
-  }
+  const read = ({ afterSignIn = false } = {}) =>
+    newest.take(readSessionGate(), next => {
+      setState(next)
+      if (afterSignIn) setSignIns(count => count + 1)
+    })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: read once, and then whenever something happened
-  useEffect(() => {
-    void read()
-    return () => {
-      newestRead.current++
-    }
-  }, [])
+  useEffect(() => void read(), [])
 
   const signedIn = () => void read({ afterSignIn: true })
 
   // The writer hears requests in their order, so nothing that is asked next finds this person still signed in.
   const switchStaff = () => {
     writerClient.execute({ type: 'signOut' }).catch(() => {})
-    newestRead.current++
+    newest.drop()
     setState({ kind: 'signIn', pendingChange: null })
   }
 

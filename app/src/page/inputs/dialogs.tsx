@@ -1,5 +1,5 @@
 import { type ReactNode, type RefObject, useId, useLayoutEffect, useRef } from 'react'
-import { useWindowKeys } from '../keys/use-window-keys.ts'
+import { DialogAround, useWindowKeys } from '../keys/use-window-keys.ts'
 import { keepFocusOnMouseDown } from './focus.ts'
 import { Icon } from './icon.tsx'
 import { KeyCap } from './key-cap.tsx'
@@ -8,9 +8,6 @@ import './dialogs.css'
 
 /** Whether a dialog keeps the rest of the page out of reach now. */
 export const modalDialogOpen = (): boolean => document.querySelector('dialog:modal') !== null
-
-const isTopmost = (dialog: HTMLDialogElement | null): boolean =>
-  dialog !== null && [...document.querySelectorAll('dialog:modal')].at(-1) === dialog
 
 /**
  * The key that opened a dialog is still down, and what it types would go to whatever has the focus now: an Enter would
@@ -68,13 +65,6 @@ export const ModalDialog = ({
     }
   }, [initialFocus])
 
-  useWindowKeys(event => {
-    if (event.defaultPrevented || !isTopmost(ref.current)) return
-    // Left to the browser, Escape would close the dialog without asking who opened it.
-    if (event.key === 'Escape') event.preventDefault()
-    onKey(event)
-  })
-
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: Escape does by keyboard what a click beside the dialog does
     <dialog
@@ -89,9 +79,22 @@ export const ModalDialog = ({
       }}
       onCancel={event => event.preventDefault()}
     >
-      <div className="dialog-body">{children}</div>
+      <DialogAround value={ref}>
+        <div className="dialog-body">{children}</div>
+        <DialogKeys onKey={onKey} />
+      </DialogAround>
     </dialog>
   )
+}
+
+const DialogKeys = ({ onKey }: Pick<ModalDialogProps, 'onKey'>) => {
+  useWindowKeys(event => {
+    if (event.defaultPrevented) return
+    // Left to the browser, Escape would close the dialog without asking who opened it.
+    if (event.key === 'Escape') event.preventDefault()
+    onKey(event)
+  })
+  return null
 }
 
 interface ConfirmDrawerProps {

@@ -1,9 +1,16 @@
-import { useEffectEvent, useLayoutEffect } from 'react'
+import { createContext, type RefObject, use, useEffectEvent, useLayoutEffect } from 'react'
+
+/** The modal dialog that a part of the screen stands in; null for the screen itself. */
+export const DialogAround = createContext<RefObject<HTMLDialogElement | null> | null>(null)
+
+const topmostDialog = () => [...document.querySelectorAll('dialog:modal')].at(-1) ?? null
 
 interface WindowKeysOptions {
   active?: boolean
   /** Before every other handler of the page. */
   first?: boolean
+  /** Also while a dialog stands above the part. */
+  underDialogs?: boolean
 }
 
 /**
@@ -13,16 +20,17 @@ interface WindowKeysOptions {
  */
 export const useWindowKeys = (
   onKey: (event: KeyboardEvent) => void,
-  { active = true, first = false }: WindowKeysOptions = {},
+  { active = true, first = false, underDialogs = false }: WindowKeysOptions = {},
 ): void => {
   const hear = useEffectEvent(onKey)
+  const around = use(DialogAround)
   useLayoutEffect(() => {
     if (!active) return
     const opening = window.event
     const listener = (event: KeyboardEvent) => {
-      if (event !== opening) hear(event)
+      if (event !== opening && (underDialogs || topmostDialog() === (around?.current ?? null))) hear(event)
     }
     window.addEventListener('keydown', listener, first)
     return () => window.removeEventListener('keydown', listener, first)
-  }, [active, first])
+  }, [active, first, around, underDialogs])
 }

@@ -1,24 +1,18 @@
-import { useEffect, useEffectEvent } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import { writerClient } from '../clients/writer-client.ts'
+import { usePoll } from '../reads/use-poll.ts'
 
 const STAFF_WAIT_POLL_MS = 2000
 
 /** This PC joined a pharmacy whose people are still on their way from its other PCs. */
 export const WaitingForStaffScreen = ({ onStaffArrived }: { onStaffArrived: () => void }) => {
-  const arrived = useEffectEvent(onStaffArrived)
-
-  useEffect(() => {
-    let shown = true
-    const timer = setInterval(async () => {
-      const staff = await writerClient.query({ type: 'staff' }).catch(() => [])
-      if (shown && staff.length > 0) arrived()
-    }, STAFF_WAIT_POLL_MS)
-    return () => {
-      shown = false
-      clearInterval(timer)
-    }
-  }, [])
+  usePoll(
+    () => writerClient.query({ type: 'staff' }),
+    staff => {
+      if (staff.length > 0) onStaffArrived()
+    },
+    STAFF_WAIT_POLL_MS,
+  )
 
   return (
     <main className="centred">

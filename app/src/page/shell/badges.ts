@@ -1,6 +1,7 @@
 /** What waits to be looked at, counted for the badges on the tabs. */
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { writerClient } from '../clients/writer-client.ts'
+import { useNewestRead } from '../reads/newest-read.ts'
 import { type BadgeCounts, mayOpenScreen, NOTHING_TO_LOOK_AT, type ScreenId } from './navigation.ts'
 import type { Session } from './session.ts'
 
@@ -51,13 +52,9 @@ const readBadges = async (session: Session): Promise<Partial<BadgeCounts>> => {
 /** The counts, and how to read them again: after every change of screen, and whenever a screen has changed something. */
 export const useBadgeCounts = (session: Session): { counts: BadgeCounts; refresh: () => void } => {
   const [counts, setCounts] = useState(NOTHING_TO_LOOK_AT)
-  const newest = useRef(0)
+  const newest = useNewestRead()
 
-  const refresh = async () => {
-    const thisRefresh = ++newest.current
-    const read = await readBadges(session)
-    if (thisRefresh === newest.current) setCounts(before => ({ ...before, ...read }))
-  }
+  const refresh = () => newest.take(readBadges(session), read => setCounts(before => ({ ...before, ...read })))
   const firstRefresh = useEffectEvent(refresh)
   useEffect(() => void firstRefresh(), [])
 

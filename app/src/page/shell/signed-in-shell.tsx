@@ -59,7 +59,7 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
       event.preventDefault()
       if (!modalDialogOpen()) pickTab(tab)
     },
-    { first: true },
+    { first: true, underDialogs: true },
   )
 
   const screenItem = (id: ScreenId): TabItem<ScreenId> => ({

@@ -1,5 +1,6 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { useNewestRead } from '../reads/newest-read.ts'
 import { loadStaffAndRoles, type StaffAndRoles } from './staff-and-roles.ts'
 
 const TRY_AGAIN_MS = 2000
@@ -10,14 +11,15 @@ const TRY_AGAIN_MS = 2000
  */
 export const useStaffAndRoles = (onListed: () => void) => {
   const [staff, setStaff] = useState<StaffAndRoles | null>(null)
-  const newestRead = useRef(0)
+  const newest = useNewestRead()
   const listed = useEffectEvent(onListed)
 
   const readAgain = async (): Promise<boolean> => {
-    const read = ++newestRead.current
-    const answer = await loadStaffAndRoles().catch(() => null)
-    if (answer && read === newestRead.current) flushSync(() => setStaff(answer))
-    return answer !== null
+    const reading = loadStaffAndRoles().catch(() => null)
+    await newest.take(reading, answer => {
+      if (answer) flushSync(() => setStaff(answer))
+    })
+    return (await reading) !== null
   }
   const firstRead = useEffectEvent(readAgain)
 

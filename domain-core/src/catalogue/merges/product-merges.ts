@@ -6,11 +6,11 @@
 import type { Scope } from '../../core.ts'
 import { textsIn } from '../../database/dialect.ts'
 import { prepared } from '../../database/prepared.ts'
+import { earliestStands } from '../../database/standing.ts'
 import { index, type Row, table, text } from '../../database/table.ts'
 import type { Db, Transaction } from '../../database/tables.ts'
 import { byCodeUnits } from '../../log/position.ts'
-import type { WriteEntries } from '../../log/write-entries.ts'
-import type { RequireActor } from '../../people/actor.ts'
+import type { RequireActor, WriteAs } from '../../people/actor.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import type { Unchecked } from '../../vocabulary/checks.ts'
 import { type ListPage, optionalText, pageSize } from '../../vocabulary/lists.ts'
@@ -69,7 +69,7 @@ export interface ProductMergeDeclined {
 export interface ProductMergesDeps {
   db: Db
   scope: Scope
-  writeEntries: WriteEntries
+  writeAs: WriteAs
   requireActor: RequireActor
 }
 
@@ -92,7 +92,7 @@ export interface ProductMergeView {
   keptLevels: (PackLevel & { catalogueBaseUnits: number | null })[]
 }
 
-export const openProductMerges = ({ db, scope, writeEntries, requireActor }: ProductMergesDeps) => {
+export const openProductMerges = ({ db, scope, writeAs, requireActor }: ProductMergesDeps) => {
   const waitingPair = async (trx: Db, { stockItemId, productId }: MergePair): Promise<Twin> =>
     (await waitingTwinsOf(trx, scope, [productId])).find(twin => twin.stockItemId === stockItemId) ??
     refuse('mergeNotSuggested', "That merge isn't suggested now: it was decided, or the Products no longer match.")
@@ -100,8 +100,7 @@ export const openProductMerges = ({ db, scope, writeEntries, requireActor }: Pro
   return {
     commands: {
       mergeProduct: async (pair: MergePair) => {
-        await writeEntries(async (trx, add) => {
-          const { staff } = await requireActor(trx, 'editStockItems')
+        await writeAs('editStockItems', async (trx, add, { staff }) => {
           const { stockItemId, localProductId, productId } = await waitingPair(trx, pair)
           const local = await findProduct(trx, scope, localProductId)
           if (!local) return refuse('mergeNotSuggested', "The Local Product isn't known here.")
@@ -112,8 +111,7 @@ export const openProductMerges = ({ db, scope, writeEntries, requireActor }: Pro
       },
 
       declineProductMerge: async (pair: MergePair) => {
-        await writeEntries(async (trx, add) => {
-          const { staff } = await requireActor(trx, 'editStockItems')
+        await writeAs('editStockItems', async (trx, add, { staff }) => {
           const { localProductId, productId } = await waitingPair(trx, pair)
           await add('productMergeDeclined', { localProductId, productId, by: staff.staffMemberId })
         })
@@ -208,17 +206,7 @@ export const followMergeOf = async (trx: Transaction, pharmacy: string, item: st
   if (merge) await settleMergesOnto(trx, pharmacy, merge.product_id)
 }
 
-const putDecline = prepared((db, row: Row<typeof productMergeDeclines>) =>
-  db
-    .insertInto('product_merge_declines')
-    .values(row)
-    .onConflict(conflict =>
-      conflict
-        .columns(['pharmacy_id', 'local_product_id', 'product_id'])
-        .doUpdateSet(({ ref }) => ({ position: ref('excluded.position') }))
-        .whereRef('product_merge_declines.position', '>', 'excluded.position'),
-    ),
-)
+const putDecline = earliestStands(productMergeDeclines, 'position')
 
 export const productMergeEntries = {
   productMerged: entryType<ProductMerged>({

@@ -8,12 +8,11 @@
 import { sql } from 'kysely'
 import type { Scope } from '../../core.ts'
 import { holdsText } from '../../database/dialect.ts'
-import { prepared } from '../../database/prepared.ts'
-import { type Row, table, text } from '../../database/table.ts'
+import { latestStands } from '../../database/standing.ts'
+import { table, text } from '../../database/table.ts'
 import type { Db } from '../../database/tables.ts'
 import { matchingIds } from '../../database/words.ts'
-import type { WriteEntries } from '../../log/write-entries.ts'
-import type { RequireActor } from '../../people/actor.ts'
+import type { RequireActor, WriteAs } from '../../people/actor.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import type { Unchecked } from '../../vocabulary/checks.ts'
 import { type ListPage, optionalText, pageSize, wordsToFind } from '../../vocabulary/lists.ts'
@@ -51,7 +50,7 @@ export interface PackLevelsDecided extends Decision {
 export interface PackLevelChangesDeps {
   db: Db
   scope: Scope
-  writeEntries: WriteEntries
+  writeAs: WriteAs
   requireActor: RequireActor
 }
 
@@ -83,14 +82,13 @@ const readDecision = ({ stockItemId, levels: given }: Unchecked<Decision>): Deci
   return typeof stockItemId === 'string' && levels ? { stockItemId, levels } : null
 }
 
-export const openPackLevelChanges = ({ db, scope, writeEntries, requireActor }: PackLevelChangesDeps) => {
+export const openPackLevelChanges = ({ db, scope, writeAs, requireActor }: PackLevelChangesDeps) => {
   const { pharmacyId } = scope
 
   const decide = (type: 'packLevelsAccepted' | 'packLevelsDeclined') => async (decision: Decision) => {
     const { stockItemId, levels } =
       readDecision(decision) ?? refuse('packLevelsChanged', 'Name a Stock Item and the Pack Levels that were shown.')
-    await writeEntries(async (trx, add) => {
-      const { staff } = await requireActor(trx, 'editStockItems')
+    await writeAs('editStockItems', async (trx, add, { staff }) => {
       const changes = type === 'packLevelsAccepted' ? differing(trx, pharmacyId) : waiting(trx, pharmacyId)
       const change = await changes.where('item.id', '=', stockItemId).select('listed.pack_levels').executeTakeFirst()
       if (change?.pack_levels !== levelsText(levels)) {
@@ -180,17 +178,7 @@ const waiting = (db: Db, pharmacyId: string) => differing(db, pharmacyId).where(
 
 const keptOurs = (db: Db, pharmacyId: string) => differing(db, pharmacyId).where(isDeclined)
 
-const putDecline = prepared((db, row: Row<typeof packLevelDeclines>) =>
-  db
-    .insertInto('pack_level_declines')
-    .values(row)
-    .onConflict(conflict =>
-      conflict
-        .columns(['pharmacy_id', 'stock_item_id'])
-        .doUpdateSet(({ ref }) => ({ levels: ref('excluded.levels'), position: ref('excluded.position') }))
-        .whereRef('pack_level_declines.position', '<', 'excluded.position'),
-    ),
-)
+const putDecline = latestStands(packLevelDeclines, 'position')
 
 export const packLevelChangeEntries = {
   packLevelsAccepted: entryType<PackLevelsDecided>({

@@ -6,11 +6,11 @@ import type { Scope } from '../../core.ts'
 import { textsIn, textsOf } from '../../database/dialect.ts'
 import { asOfOneMoment } from '../../database/one-moment.ts'
 import { prepared } from '../../database/prepared.ts'
-import { bigint, type Row, table, text } from '../../database/table.ts'
+import { earliestStands } from '../../database/standing.ts'
+import { bigint, table, text } from '../../database/table.ts'
 import type { Db } from '../../database/tables.ts'
 import { matchingIds } from '../../database/words.ts'
-import type { WriteEntries } from '../../log/write-entries.ts'
-import type { RequireActor } from '../../people/actor.ts'
+import type { RequireActor, WriteAs } from '../../people/actor.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import type { Unchecked } from '../../vocabulary/checks.ts'
 import {
@@ -50,7 +50,7 @@ export interface PricesReviewed {
 export interface PriceReviewsDeps {
   db: Db
   scope: Scope
-  writeEntries: WriteEntries
+  writeAs: WriteAs
   requireActor: RequireActor
 }
 
@@ -80,7 +80,7 @@ const isSeenPrice = (value: unknown): value is SeenPrice => {
 
 const keyOf = ({ stockItemId, packLevel, state }: SeenPrice): string => JSON.stringify([stockItemId, packLevel, state])
 
-export const openPriceReviews = ({ db, scope, writeEntries, requireActor }: PriceReviewsDeps) => {
+export const openPriceReviews = ({ db, scope, writeAs, requireActor }: PriceReviewsDeps) => {
   const { businessId, pharmacyId } = scope
 
   return {
@@ -95,8 +95,7 @@ export const openPriceReviews = ({ db, scope, writeEntries, requireActor }: Pric
         ) {
           return refuse('invalidSetting', 'Name 1 to 500 prices to mark looked over, as they were seen.')
         }
-        const reviewed = await writeEntries(async (trx, add) => {
-          const { staff } = await requireActor(trx, 'editStockItems')
+        const reviewed = await writeAs('editStockItems', async (trx, add, { staff }) => {
           const items = seen.map(({ stockItemId }) => stockItemId)
           const waitingHere = await waiting(trx, pharmacyId)
             .where('item.id', 'in', textsOf(trx, items))
@@ -231,21 +230,7 @@ export const readSetupProgress = (db: Db, { pharmacyId }: Scope) =>
     }
   })
 
-const putReview = prepared((db, row: Row<typeof priceReviews>) =>
-  db
-    .insertInto('price_reviews')
-    .values(row)
-    .onConflict(conflict =>
-      conflict
-        .columns(['stock_item_id', 'pack_level', 'state'])
-        .doUpdateSet(({ ref }) => ({
-          position: ref('excluded.position'),
-          staff_member_id: ref('excluded.staff_member_id'),
-          at: ref('excluded.at'),
-        }))
-        .whereRef('price_reviews.position', '>', 'excluded.position'),
-    ),
-)
+const putReview = earliestStands(priceReviews, 'position')
 
 export const priceReviewEntries = {
   pricesReviewed: entryType<PricesReviewed>({

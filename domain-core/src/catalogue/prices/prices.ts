@@ -7,8 +7,7 @@ import { prepared } from '../../database/prepared.ts'
 import { bigint, index, integer, orNull, table, text } from '../../database/table.ts'
 import type { Transaction } from '../../database/tables.ts'
 import type { Entry } from '../../log/entry.ts'
-import type { WriteEntries } from '../../log/write-entries.ts'
-import type { RequireActor } from '../../people/actor.ts'
+import type { WriteAs } from '../../people/actor.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import { isWholeNumber, type Unchecked } from '../../vocabulary/checks.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
@@ -78,11 +77,10 @@ export interface PackLevelPriced {
 
 export interface PricesDeps {
   scope: Scope
-  writeEntries: WriteEntries
-  requireActor: RequireActor
+  writeAs: WriteAs
 }
 
-export const openPrices = ({ scope, writeEntries, requireActor }: PricesDeps) => ({
+export const openPrices = ({ scope, writeAs }: PricesDeps) => ({
   commands: {
     /** The first price of a pack. To change one takes a manager's approval at the sale. */
     priceStockItemLevel: async (priced: { stockItemId: string; packLevel: string; price: number }) => {
@@ -90,8 +88,7 @@ export const openPrices = ({ scope, writeEntries, requireActor }: PricesDeps) =>
       if (typeof stockItemId !== 'string' || typeof packLevel !== 'string' || !isWholeNumber(price, 0)) {
         return refuse('invalidPrice', 'Name a Stock Item, one of its Pack Levels and a price in whole minor units.')
       }
-      await writeEntries(async (trx, add) => {
-        const { staff } = await requireActor(trx, 'sell')
+      await writeAs('sell', async (trx, add, { staff }) => {
         const item = await itemHere.first(trx, { id: stockItemId, pharmacy: scope.pharmacyId })
         if (!item) return refuse('unknownStockItem', `No Stock Item ${stockItemId} here.`)
         const product = await findProduct(trx, scope, item.product_id)
