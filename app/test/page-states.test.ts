@@ -2,7 +2,7 @@ import { PERMISSIONS } from '@corvessa/domain-core/rules'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DeviceStatus } from '../src/shared/device-setup.ts'
-import type { OwnChainView, WriterRequest } from '../src/shared/page-requests.ts'
+import type { OwnChainView, WriterRequest } from '../src/shared/writer-requests.ts'
 import { expectUsable, press } from './counter.ts'
 import { openBrowser, openCounterPage } from './plain-page.ts'
 

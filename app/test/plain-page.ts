@@ -7,7 +7,7 @@ import path from 'node:path'
 import { findBrowser } from '@corvessa/shell'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import type { DeviceStatus } from '../src/shared/device-setup.ts'
-import type { WriterRequest } from '../src/shared/page-requests.ts'
+import type { WriterRequest } from '../src/shared/writer-requests.ts'
 
 const ADDRESS = 'https://corvessa.invalid'
 const TYPES: Record<string, string> = {

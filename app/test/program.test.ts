@@ -8,7 +8,7 @@ import { type RunningProgram, startProgram } from '@corvessa/testing/program'
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { DeviceCall } from '../src/shared/device-setup.ts'
-import type { WriterAnswer, WriterRequest } from '../src/shared/page-requests.ts'
+import type { WriterAnswer, WriterRequest } from '../src/shared/writer-requests.ts'
 import { openRecords } from '../src/testing.ts'
 import '../src/page/clients/bridges.ts'
 

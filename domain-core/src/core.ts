@@ -37,10 +37,11 @@ import type { PinHasher } from './people/pins.ts'
 import { openStaff } from './people/staff.ts'
 import { readStaffHere, readStaffMember } from './people/staff-members.ts'
 import { openProjectionEngine } from './projections/engine.ts'
+import { projectionRules } from './projections/projection-rules.ts'
 import { openProjections, rebuildProjections } from './projections/rebuild.ts'
-import { projectionRules } from './projections/rules.ts'
 import { calendarDateAt } from './vocabulary/calendar.ts'
 import { refuse } from './vocabulary/refusal.ts'
+import type { Scope } from './vocabulary/scope.ts'
 
 /**
  * The one object through which everything reaches the pharmacy's records. Each capability is opened here with what it
@@ -54,12 +55,6 @@ export interface CoreDeps extends AppendDeps {
   ownEntries?: OwnEntriesWatch
   /** The host holds the Master Catalogue itself. */
   catalogue?: 'provided'
-}
-
-/** Whose records these are: people and roles belong to the business, most else to one pharmacy. */
-export interface Scope {
-  businessId: string
-  pharmacyId: string
 }
 
 export type Core = Awaited<ReturnType<typeof openDomainCore>>

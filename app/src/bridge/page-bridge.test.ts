@@ -1,6 +1,6 @@
 import type { PageShell, Port } from '@corvessa/shell/page'
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { NumberedAnswer, WriterBridge } from '../shared/page-requests.ts'
+import type { NumberedAnswer, WriterBridge } from '../shared/writer-requests.ts'
 import { pageBridge } from './page-bridge.ts'
 
 /** The writer's end of the port, and what arrived there. */

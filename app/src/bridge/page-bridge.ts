@@ -1,7 +1,7 @@
 import type { PageShell } from '@corvessa/shell/page'
 import type { DEVICE_SETUP, WRITER_PORT } from '../shared/channels.ts'
 import type { DeviceAnswer, DeviceBridge } from '../shared/device-setup.ts'
-import type { NumberedAnswer, WriterAnswer, WriterBridge, WriterRequest } from '../shared/page-requests.ts'
+import type { NumberedAnswer, WriterAnswer, WriterBridge, WriterRequest } from '../shared/writer-requests.ts'
 
 /**
  * Gives the page its two objects, `corvessaWriter` and `corvessaDevice`, at every load and before its own scripts. It is

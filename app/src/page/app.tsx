@@ -4,8 +4,8 @@ import { t } from '../shared/texts/index.ts'
 import { callDevice } from './clients/device-client.ts'
 import { SessionGate } from './gate/session-gate.tsx'
 import { useNewestRead } from './reads/newest-read.ts'
-import { ComingPlace } from './shell/coming-place.tsx'
-import { TopBar } from './shell/top-bar.tsx'
+import { ComingPlace } from './signed-in/coming-place.tsx'
+import { TopBar } from './signed-in/top-bar.tsx'
 
 /**
  * Asks once what this PC is, and shows one thing for the whole life of the page. When setting the PC up changes what it

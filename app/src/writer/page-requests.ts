@@ -3,7 +3,7 @@
  * with a word that tells the page nothing of it. No request waits for another.
  */
 import { type Core, DomainError } from '@corvessa/domain-core'
-import type { NumberedAnswer, PcList, RequestKind, RequestOf, WriterResult } from '../shared/page-requests.ts'
+import type { NumberedAnswer, PcList, RequestKind, RequestOf, WriterResult } from '../shared/writer-requests.ts'
 import type { openDrafts } from './drafts.ts'
 import type { openFirstSetup } from './first-setup.ts'
 

@@ -1,5 +1,5 @@
 import type { Core } from '@corvessa/domain-core'
-import type { NamedPc, PcList } from '../shared/page-requests.ts'
+import type { NamedPc, PcList } from '../shared/writer-requests.ts'
 
 export interface PcListDeps {
   core: Core

@@ -3,8 +3,8 @@
  * a port of its own.
  */
 import { joinMain, type Port } from '@corvessa/shell/child'
-import type { NumberedAnswer } from '../shared/page-requests.ts'
 import type { FromWriter, OpenMessage, ToWriter } from '../shared/writer-messages.ts'
+import type { NumberedAnswer } from '../shared/writer-requests.ts'
 import { openMainServices } from './main-services.ts'
 import { openWallClock, openWriter, type Writer } from './open-writer.ts'
 import { fault, refusal } from './page-requests.ts'

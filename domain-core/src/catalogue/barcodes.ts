@@ -2,11 +2,12 @@
  * What a scanned pack is. The Master Catalogue's barcodes go before those that pharmacies linked themselves; of several
  * links of one barcode the latest stands that was not put right by another.
  */
-import type { Scope } from '../core.ts'
+
 import { asOfOneMoment } from '../database/one-moment.ts'
 import { prepared } from '../database/prepared.ts'
 import type { Db } from '../database/tables.ts'
 import { byCodeUnits, orderAt } from '../log/position.ts'
+import type { Scope } from '../vocabulary/scope.ts'
 import { normalizeGtin } from './gtin.ts'
 import { mergedHere } from './merges/followed-merges.ts'
 import { hiddenTwinsAmong } from './merges/waiting-twins.ts'

@@ -3,10 +3,11 @@
  * makes a second "Paracetamoll". A look-alike agrees on strength, form, base unit and every number in the name, and
  * differs only in the letters of the name.
  */
-import type { Scope } from '../core.ts'
+
 import { asOfOneMoment } from '../database/one-moment.ts'
 import type { Db } from '../database/tables.ts'
 import { byCodeUnits } from '../log/position.ts'
+import type { Scope } from '../vocabulary/scope.ts'
 import { catalogueNames } from './master-catalogue/catalogue-names.ts'
 import { hiddenTwinsAmong } from './merges/waiting-twins.ts'
 import { readLevels } from './pack-levels/kept-levels.ts'

@@ -3,13 +3,13 @@
  * of packs, barcodes and medicine classes. All of it is shared with every pharmacy of the business.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
-import type { Scope } from '../core.ts'
 import { prepared } from '../database/prepared.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import type { Add } from '../log/write-entries.ts'
 import type { Actor, WriteAs } from '../people/actor.ts'
 import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
+import type { Scope } from '../vocabulary/scope.ts'
 import { type BarcodePack, packOfBarcode } from './barcodes.ts'
 import type { LocalProductAdded } from './contributions.ts'
 import { normalizeGtin } from './gtin.ts'

@@ -2,13 +2,14 @@
  * The way from a few typed letters to a product. The Master Catalogue and the business's own products are searched
  * together, as this pharmacy sees them after its merges, and what it stocks comes first.
  */
-import type { Scope } from '../core.ts'
+
 import { textsIn } from '../database/dialect.ts'
 import { asOfOneMoment } from '../database/one-moment.ts'
 import { prepared } from '../database/prepared.ts'
 import type { Db } from '../database/tables.ts'
 import { matchingIds } from '../database/words.ts'
 import { pageSize, wordsToFind } from '../vocabulary/lists.ts'
+import type { Scope } from '../vocabulary/scope.ts'
 import { productByBarcode } from './barcodes.ts'
 import { byName, catalogueNames, type Named } from './master-catalogue/catalogue-names.ts'
 import { mergedHere } from './merges/followed-merges.ts'

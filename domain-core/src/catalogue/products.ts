@@ -3,12 +3,13 @@
  * for itself: then every pharmacy of that business sees it. Everyone reads products here, as this pharmacy sees them:
  * with the regulatory attributes that were set later on a local product, and with the pack levels that are sold here.
  */
-import type { Scope } from '../core.ts'
+
 import { textsIn } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import { bigint, type Columns, index, integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 import { wordTable } from '../database/words.ts'
+import type { Scope } from '../vocabulary/scope.ts'
 import { type PackLevel, withAddedLevels } from './pack-levels/pack-levels.ts'
 
 /** What a product is, whether it comes from the Master Catalogue or from the pharmacy itself. */

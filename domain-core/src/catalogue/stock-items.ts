@@ -4,7 +4,7 @@
  * Its id is made from the pharmacy's and the product's. PCs that are apart and both stock a product so hold one stock
  * item, with the stock of both.
  */
-import type { Scope } from '../core.ts'
+
 import { asOfOneMoment } from '../database/one-moment.ts'
 import { prepared } from '../database/prepared.ts'
 import { type Columns, index, integer, type Row, table, text } from '../database/table.ts'
@@ -18,6 +18,7 @@ import { reorderLevelOf } from '../stock/reorder-levels.ts'
 import { moveStock } from '../stock/stock-movements.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
+import type { Scope } from '../vocabulary/scope.ts'
 import { takeUpStocked } from './master-catalogue/master-catalogue.ts'
 import { mergedHere, settleMergesOnto } from './merges/followed-merges.ts'
 import { followMergeOf } from './merges/product-merges.ts'

@@ -1,11 +1,12 @@
 /**
  * Tiles are the products that a pharmacy's sale screen offers at a touch: its best sellers, and those it pinned.
  */
-import type { Scope } from '../core.ts'
+
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, integer, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 import { isOneOf } from '../vocabulary/lists.ts'
+import type { Scope } from '../vocabulary/scope.ts'
 
 /** How many sales of a day held the stock item, however many of their lines did. */
 export const tileSaleDays = table(

@@ -12,7 +12,7 @@ import {
   PATIENT_SORTS,
   pageSize,
   readChoice,
-  searchWords,
+  textWords,
   wordsToFind,
 } from '../vocabulary/lists.ts'
 import { countRows, likePattern, offsetPage, readOffset } from '../vocabulary/paging.ts'
@@ -94,7 +94,7 @@ const lastDispensedAt = ofTheirRecords(sql<number | null>`max(dispensings.at)`)
 /** What is typed may hold part of a name, of a phone number, or both. */
 const matchingPatients = (db: Db, pharmacyId: string, typed: unknown, filter: (typeof PATIENT_FILTERS)[number]) => {
   let found = db.selectFrom('patients').select('id').where('home_pharmacy_id', '=', pharmacyId)
-  for (const word of wordsToFind(searchWords(typed))) {
+  for (const word of wordsToFind(textWords(typed))) {
     if (/\D/.test(word)) found = found.where('search', 'like', likePattern('% ', word))
   }
   const digits = digitsOf(typeof typed === 'string' ? typed : null)

@@ -5,7 +5,6 @@
  * position holds, also when it is heard of before the patient.
  */
 import { sql } from 'kysely'
-import type { Scope } from '../core.ts'
 import { prepared } from '../database/prepared.ts'
 import { latestStands } from '../database/standing.ts'
 import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
@@ -17,8 +16,9 @@ import { cleanName } from '../people/names.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isText, maybe, orNone } from '../projections/payload-fields.ts'
 import type { SettingKind, Standing } from '../projections/setting-kind.ts'
-import { searchWords } from '../vocabulary/lists.ts'
+import { textWords } from '../vocabulary/lists.ts'
 import { refuse } from '../vocabulary/refusal.ts'
+import type { Scope } from '../vocabulary/scope.ts'
 import { PATIENT_NAME_MAX, PATIENT_PHONE_MAX } from './medicine-rules.ts'
 
 export const patients = table(
@@ -155,7 +155,7 @@ export const digitsOf = (phone: string | null): string => phone?.replace(/\D/g, 
 const nameColumns = (name: string) => ({
   name,
   sort_name: name.toLocaleLowerCase('en'),
-  search: ` ${searchWords(name).join(' ')}`,
+  search: ` ${textWords(name).join(' ')}`,
 })
 
 const phoneColumns = (phone: string | null) => ({ phone, phone_digits: digitsOf(phone) })

@@ -2,13 +2,13 @@
  * The pharmacists of a pharmacy, and when one was on duty to supervise the sale of medicines.
  */
 import { sql } from 'kysely'
-import type { Scope } from '../core.ts'
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, orNull, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 import type { RequireActor } from '../people/actor.ts'
 import { readPharmacySettings } from '../people/pharmacy-settings.ts'
 import type { StaffView } from '../people/staff-lists.ts'
+import type { Scope } from '../vocabulary/scope.ts'
 
 /** A period's start, confirmations and end may be heard in any order: each fills its own columns and leaves the rest. */
 export const dutyPeriods = table(

@@ -2,7 +2,6 @@
  * A pharmacist is a staff member who holds a registration: a number and, usually, the last day on which it holds.
  */
 import { sql } from 'kysely'
-import type { Scope } from '../core.ts'
 import { textsIn } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import { latestStands } from '../database/standing.ts'
@@ -14,6 +13,7 @@ import { entryType } from '../projections/entry-type.ts'
 import { fields, isText, orNone } from '../projections/payload-fields.ts'
 import { daysBetween, isCalendarDate } from '../vocabulary/calendar.ts'
 import { refuse } from '../vocabulary/refusal.ts'
+import type { Scope } from '../vocabulary/scope.ts'
 import { REGISTRATION_NUMBER_MAX, REGISTRATION_WARNING_DAYS } from './medicine-rules.ts'
 
 /** The latest by position stands; a cleared registration keeps its row without a number. */

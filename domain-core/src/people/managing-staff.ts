@@ -2,10 +2,11 @@
  * Who manages staff adds people, gives them roles, removes them and resets their PINs: each only for a person who may
  * do no more than they, and with roles that hold no more than theirs.
  */
-import type { Scope } from '../core.ts'
+
 import type { Db, Transaction } from '../database/tables.ts'
-import type { WriteAs } from '../people/actor.ts'
 import { refuse } from '../vocabulary/refusal.ts'
+import type { Scope } from '../vocabulary/scope.ts'
+import type { WriteAs } from './actor.ts'
 import {
   type Actor,
   type ActorFor,

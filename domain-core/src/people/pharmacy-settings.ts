@@ -3,7 +3,7 @@
  *
  * Owners change every setting; who approves stock changes may change the three that stock is managed by.
  */
-import type { Scope } from '../core.ts'
+
 import { prepared } from '../database/prepared.ts'
 import { latestStands } from '../database/standing.ts'
 import { type Row, table, text } from '../database/table.ts'
@@ -11,12 +11,12 @@ import type { Db, Transaction } from '../database/tables.ts'
 import { isSeenVector, type SeenVector } from '../log/entry.ts'
 import { isValidOn, readRegistration } from '../medicines/registrations.ts'
 import { mainPcOf } from '../oversight/retirements.ts'
-import type { WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isText, maybe } from '../projections/payload-fields.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
 import { refuse } from '../vocabulary/refusal.ts'
-import type { RequireOwner } from './actor.ts'
+import type { Scope } from '../vocabulary/scope.ts'
+import type { RequireOwner, WriteAs } from './actor.ts'
 import {
   checkSettings,
   DEFAULT_PHARMACY_SETTINGS,

@@ -4,11 +4,12 @@
  * It is never stored: each start begins with nobody signed in. Rights are read afresh each time, so a role that was
  * changed on another PC counts from the next command on, and whoever was removed there is signed out by it.
  */
-import type { Scope } from '../core.ts'
+
 import type { Db } from '../database/tables.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
 import { isValidOn, readRegistration } from '../medicines/registrations.ts'
 import { refuse } from '../vocabulary/refusal.ts'
+import type { Scope } from '../vocabulary/scope.ts'
 import {
   type Actor,
   type ActorFor,
@@ -36,7 +37,7 @@ export interface SessionDeps {
   writeEntries: WriteEntries
 }
 
-export type Session = ReturnType<typeof openSession>
+export type ActingSession = ReturnType<typeof openSession>
 
 export const openSession = ({ db, scope, today, writeEntries }: SessionDeps) => {
   let person: SignedInPerson | null = null

@@ -6,7 +6,6 @@
  * the person's PIN is still the one it was checked against.
  */
 import { sql } from 'kysely'
-import type { Scope } from '../core.ts'
 import { unindexed } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import { bigint, integer, orNull, type Row, table, text } from '../database/table.ts'
@@ -19,9 +18,10 @@ import { entryType } from '../projections/entry-type.ts'
 import { fields, isFlag, isText, isWhole } from '../projections/payload-fields.ts'
 import { unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
+import type { Scope } from '../vocabulary/scope.ts'
 import type { StaffMember } from './actor.ts'
 import { checkNewPin, type PinHasher } from './pins.ts'
-import type { Session } from './session.ts'
+import type { ActingSession } from './session.ts'
 import { findStaffHere, readStaffMember } from './staff-members.ts'
 
 export const signInAttempts = table(
@@ -77,7 +77,7 @@ export interface SignInDeps {
   clock: { correctedNow(): number }
   pins: PinHasher
   writeEntries: WriteEntries
-  session: Session
+  session: ActingSession
 }
 
 export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, session }: SignInDeps) => {

@@ -4,18 +4,18 @@
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { sql } from 'kysely'
-import type { Scope } from '../core.ts'
 import { prepared } from '../database/prepared.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Add, WriteEntries } from '../log/write-entries.ts'
 import { readRegistration, refuseLongNumber, registrationNumber } from '../medicines/registrations.ts'
 import { refuse } from '../vocabulary/refusal.ts'
+import type { Scope } from '../vocabulary/scope.ts'
 import { checkStaffName } from './managing-staff.ts'
 import { inTableOrder } from './permissions.ts'
 import { readPharmacySettings } from './pharmacy-settings.ts'
 import { checkNewPin, checkPinHash, type PinHasher } from './pins.ts'
 import { readRoles } from './roles.ts'
-import type { Session } from './session.ts'
+import type { ActingSession } from './session.ts'
 import {
   PHARMACY_ADDRESS_MAX,
   PHARMACY_NAME_MAX,
@@ -30,7 +30,7 @@ export interface SignupDeps {
   pins: PinHasher
   countryPack: CountryPack
   writeEntries: WriteEntries
-  session: Session
+  session: ActingSession
   addSignupTax: AddSignupTax
 }
 

@@ -2,7 +2,7 @@
  * Who works here, as the sign-in screen and the staff list show them. Anyone may ask, signed in or not: the people are
  * shown to choose from, and each row tells whether the viewer may manage them.
  */
-import type { Scope } from '../core.ts'
+
 import type { Db } from '../database/tables.ts'
 import { byCodeUnits } from '../log/position.ts'
 import { type RegistrationView, readRegistrations, registrationView } from '../medicines/registrations.ts'
@@ -13,9 +13,10 @@ import {
   readChoice,
   STAFF_FILTERS,
   STAFF_SORTS,
-  searchWords,
+  textWords,
 } from '../vocabulary/lists.ts'
 import { offsetPage, readOffset } from '../vocabulary/paging.ts'
+import type { Scope } from '../vocabulary/scope.ts'
 import { type Actor, mayManage, permissionsOf, type Role } from './actor.ts'
 import { readRoles } from './roles.ts'
 import { readLockouts } from './sign-in.ts'
@@ -89,7 +90,7 @@ export const openStaffLists = ({ db, scope, device, clock, today, signedIn }: St
       staffMembers: async (question: StaffQuestion): Promise<ListPage<StaffView>> => {
         const offset = readOffset(question.after)
         const limit = pageSize(question.limit)
-        const words = searchWords(question.text)
+        const words = textWords(question.text)
         const isMeant = FILTERS[readChoice(STAFF_FILTERS, question.filter, 'all', 'filter of staff')]
         const roleId = optionalText(question.roleId, 'A Role')
         const sort = readChoice(STAFF_SORTS, question.sort, 'name', 'order of staff')
@@ -115,7 +116,7 @@ const FILTERS: Record<(typeof STAFF_FILTERS)[number], (person: StaffView) => boo
 
 /** The name is cut into words as what was typed is, so that Osei-Bonsu is found by both its parts. */
 const isFoundBy = (typed: readonly string[], { name }: StaffView): boolean => {
-  const words = searchWords(name)
+  const words = textWords(name)
   return typed.every(start => words.some(word => word.startsWith(start)))
 }
 

@@ -4,7 +4,7 @@
  * The earliest adding by position stands, and what it says of roles only until they are set. A removal is final: roles
  * set later do not undo it, and an owner who was removed is never an owner again, even when the removal is heard first.
  */
-import type { Scope } from '../core.ts'
+
 import { prepared } from '../database/prepared.ts'
 import { integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
@@ -15,6 +15,7 @@ import { fields, isFlag, isText, listOf, maybe, orNone } from '../projections/pa
 import type { SettingKind } from '../projections/setting-kind.ts'
 import { isPlainId } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
+import type { Scope } from '../vocabulary/scope.ts'
 import { type StaffMember, worksHere } from './actor.ts'
 import { byName } from './names.ts'
 import { keepPin } from './standing-pin.ts'

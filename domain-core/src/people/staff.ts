@@ -3,9 +3,9 @@
  * handed its members.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
-import type { Scope } from '../core.ts'
 import type { Db } from '../database/tables.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
+import type { Scope } from '../vocabulary/scope.ts'
 import { openManagingStaff } from './managing-staff.ts'
 import type { PinHasher } from './pins.ts'
 import { openRoles } from './roles.ts'

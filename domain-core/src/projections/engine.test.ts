@@ -4,7 +4,7 @@ import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
 import { replayPosition } from '../log/position.ts'
 import { type Deferred, openProjectionEngine, type ProjectionRules } from './engine.ts'
-import { projectionRules } from './rules.ts'
+import { projectionRules } from './projection-rules.ts'
 
 const opened: PharmacyPc[] = []
 const open = async (name: string) => {

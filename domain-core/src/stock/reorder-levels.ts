@@ -2,12 +2,13 @@
  * A stock item's reorder level: the quantity below which it is suggested for ordering again.
  * It is a setting: of changes made on PCs that were apart, the one later by position stands.
  */
-import type { Scope } from '../core.ts'
+
 import { prepared } from '../database/prepared.ts'
 import { bigint, orNull, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
 import { REORDER_LEVEL_MAX, REORDER_LEVEL_MIN } from '../vocabulary/lists.ts'
+import type { Scope } from '../vocabulary/scope.ts'
 
 export const reorderLevels = table(
   'reorder_levels',

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { dayRange, optionalText, pageSize, readChoice, searchWords, TILL_SESSION_RESULTS } from './lists.ts'
+import { dayRange, optionalText, pageSize, readChoice, TILL_SESSION_RESULTS, textWords } from './lists.ts'
 
 const refusal = (sentence: string) => expect.objectContaining({ code: 'invalidFilter', message: sentence })
 
@@ -40,5 +40,5 @@ test.each([
   ['Ɛkɔm 80/480', ['ɛkɔm', '80', '480']],
   [500, []],
 ])('the words of %j', (text, words) => {
-  expect(searchWords(text)).toEqual(words)
+  expect(textWords(text)).toEqual(words)
 })

@@ -130,7 +130,7 @@ export const dayRange = (
 }
 
 /** The words to find in what someone typed: its runs of letters and digits, in any script. */
-export const searchWords = (text: unknown): string[] =>
+export const textWords = (text: unknown): string[] =>
   typeof text === 'string' ? (text.toLowerCase().match(/[\p{L}\p{Nd}]+/gu) ?? []) : []
 
 /** More than anyone types; a database takes only so many conditions in one question. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Pc, RetiredPc } from '../../shared/page-requests.ts'
+import type { Pc, RetiredPc } from '../../shared/writer-requests.ts'
 import { pcLookup, pcNameWithPrefix } from './pc-labels.ts'
 
 test.each([

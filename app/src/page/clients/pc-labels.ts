@@ -1,7 +1,7 @@
 /** What people call a PC. */
 
-import type { NamedPc, PcList } from '../../shared/page-requests.ts'
 import { t } from '../../shared/texts/index.ts'
+import type { NamedPc, PcList } from '../../shared/writer-requests.ts'
 
 export const pcFallbackName = ({ prefix, deviceId }: NamedPc): string =>
   t('settings.mainPc.pc', { name: prefix ?? deviceId.slice(0, 8) })

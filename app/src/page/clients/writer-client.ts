@@ -1,5 +1,5 @@
 import type { Core } from '@corvessa/domain-core'
-import type { RequestKind, RequestOf, WriterRequest, WriterResult } from '../../shared/page-requests.ts'
+import type { RequestKind, RequestOf, WriterRequest, WriterResult } from '../../shared/writer-requests.ts'
 import './bridges.ts'
 
 /** The writer refused. The code says why to the program, the message to a developer; people get `errorMessage`. */

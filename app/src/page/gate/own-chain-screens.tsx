@@ -1,7 +1,7 @@
 /** What the page says while this PC lacks records of its own, and so records nothing. */
 import { useEffect, useState } from 'react'
-import type { OwnChainView } from '../../shared/page-requests.ts'
 import { t } from '../../shared/texts/index.ts'
+import type { OwnChainView } from '../../shared/writer-requests.ts'
 import { writerClient } from '../clients/writer-client.ts'
 import { formatCount } from '../formats/days.ts'
 import { Icon } from '../inputs/icon.tsx'

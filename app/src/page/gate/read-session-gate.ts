@@ -1,5 +1,5 @@
 import { writerClient } from '../clients/writer-client.ts'
-import type { Session } from '../shell/session.ts'
+import type { Session } from '../signed-in/session.ts'
 
 export type GateState =
   | { kind: 'loading' }

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { Pc, PcList } from '../../shared/page-requests.ts'
+import type { Pc, PcList } from '../../shared/writer-requests.ts'
 import { writerClient } from '../clients/writer-client.ts'
 import { useAsyncValue } from './async-load.ts'
 import { usePoll } from './use-poll.ts'

@@ -3,7 +3,7 @@
  * apart for good. A merge moves the stock item to the catalogue's product: its stock, batches, prices and history are the
  * stock item's, and go with it. The packs that it was sold by are kept too.
  */
-import type { Scope } from '../../core.ts'
+
 import { textsIn } from '../../database/dialect.ts'
 import { prepared } from '../../database/prepared.ts'
 import { earliestStands } from '../../database/standing.ts'
@@ -16,6 +16,7 @@ import type { Unchecked } from '../../vocabulary/checks.ts'
 import { type ListPage, optionalText, pageSize } from '../../vocabulary/lists.ts'
 import { offsetPage, readOffset } from '../../vocabulary/paging.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
+import type { Scope } from '../../vocabulary/scope.ts'
 import { keepLevels, readLevels } from '../pack-levels/kept-levels.ts'
 import { type PackLevel, packLevelNamed } from '../pack-levels/pack-levels.ts'
 import { settleItem } from '../prices/price-settlement.ts'

@@ -6,11 +6,12 @@
  * Twins are worked out whenever they are asked for. A search and a scan ask for those of a few products only, which
  * costs the same however many products the business has added.
  */
-import type { Scope } from '../../core.ts'
+
 import { textsIn } from '../../database/dialect.ts'
 import { prepared } from '../../database/prepared.ts'
 import type { Db } from '../../database/tables.ts'
 import { byCodeUnits } from '../../log/position.ts'
+import type { Scope } from '../../vocabulary/scope.ts'
 import { catalogueNames } from '../master-catalogue/catalogue-names.ts'
 import type { ProductRecord } from '../products.ts'
 import { comparableText, searchWords } from '../words.ts'

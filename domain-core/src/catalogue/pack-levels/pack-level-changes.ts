@@ -6,7 +6,6 @@
  * list's text: nothing is stored for it, and a pack that the catalogue only gained is none.
  */
 import { sql } from 'kysely'
-import type { Scope } from '../../core.ts'
 import { holdsText } from '../../database/dialect.ts'
 import { latestStands } from '../../database/standing.ts'
 import { table, text } from '../../database/table.ts'
@@ -18,6 +17,7 @@ import type { Unchecked } from '../../vocabulary/checks.ts'
 import { type ListPage, optionalText, pageSize, wordsToFind } from '../../vocabulary/lists.ts'
 import { offsetPage, readOffset } from '../../vocabulary/paging.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
+import type { Scope } from '../../vocabulary/scope.ts'
 import { settleItem } from '../prices/price-settlement.ts'
 import { readProducts } from '../products.ts'
 import { searchWords } from '../words.ts'

@@ -2,7 +2,6 @@
  * Prices given at the counter, or differently on two PCs, are looked at once by someone who may set prices.
  */
 import { sql } from 'kysely'
-import type { Scope } from '../../core.ts'
 import { textsIn, textsOf } from '../../database/dialect.ts'
 import { asOfOneMoment } from '../../database/one-moment.ts'
 import { prepared } from '../../database/prepared.ts'
@@ -23,6 +22,7 @@ import {
 } from '../../vocabulary/lists.ts'
 import { countRows, offsetPage, readOffset } from '../../vocabulary/paging.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
+import type { Scope } from '../../vocabulary/scope.ts'
 import { packLevelNamed } from '../pack-levels/pack-levels.ts'
 import { readProducts } from '../products.ts'
 import { searchWords } from '../words.ts'

@@ -2,7 +2,7 @@
  * What a pack costs the customer. PCs that are apart may each price the same pack level: one price stands everywhere,
  * and the others are shown for review.
  */
-import type { Scope } from '../../core.ts'
+
 import { prepared } from '../../database/prepared.ts'
 import { bigint, index, integer, orNull, table, text } from '../../database/table.ts'
 import type { Transaction } from '../../database/tables.ts'
@@ -11,6 +11,7 @@ import type { WriteAs } from '../../people/actor.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import { isWholeNumber, type Unchecked } from '../../vocabulary/checks.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
+import type { Scope } from '../../vocabulary/scope.ts'
 import { LEVEL_NAME_MAX } from '../pack-levels/kept-levels.ts'
 import { packLevelNamed, samePackLevel } from '../pack-levels/pack-levels.ts'
 import { findProduct, type LevelPrice } from '../products.ts'
