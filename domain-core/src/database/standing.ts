@@ -8,14 +8,26 @@ import type { Db } from './tables.ts'
  *
  *   const setLevel = latestStands(reorderLevels, 'set_at')
  *   await setLevel(trx, { pharmacy_id, stock_item_id, level, set_at: position })
+ *
+ * By position alone, a change of what came from a PC with a fast clock changes nothing. What people change is therefore a
+ * setting, whose rules have the last word, or one of the `changes` of standing-changes.ts, which write by `put`.
  */
 export const latestStands = <T extends Table>(made: T, by: keyof T['columns'] & string): Prepared<Row<T>, unknown> =>
-  put(made, by, '<')
+  putWhere(made, by, '<')
 
 export const earliestStands = <T extends Table>(made: T, by: keyof T['columns'] & string): Prepared<Row<T>, unknown> =>
-  put(made, by, '>')
+  putWhere(made, by, '>')
 
-const put = <T extends Table>({ name, key }: T, by: string, held: '<' | '>'): Prepared<Row<T>, unknown> =>
+/** Writes the row over whatever has its key. */
+export const put = <T extends Table>({ name, key }: T): Prepared<Row<T>, unknown> =>
+  prepared((db: Db, row: Row<T>) =>
+    db
+      .insertInto(name as never)
+      .values(row as never)
+      .onConflict(conflict => conflict.columns(key as never).doUpdateSet(row as never)),
+  )
+
+const putWhere = <T extends Table>({ name, key }: T, by: string, held: '<' | '>'): Prepared<Row<T>, unknown> =>
   prepared((db: Db, row: Row<T>) =>
     db
       .insertInto(name as never)

@@ -47,6 +47,7 @@ import { roleHistory, roles } from '../people/roles.ts'
 import { signInAttempts } from '../people/sign-in.ts'
 import { staffHistory, staffMembers, staffRoles } from '../people/staff-members.ts'
 import { pinHistory } from '../people/standing-pin.ts'
+import { subjectChanges } from '../projections/standing-changes.ts'
 import { cashPayouts } from '../selling/cash-payouts.ts'
 import { creditAccountSettings, creditAccounts, creditMovements } from '../selling/credit-accounts.ts'
 import { momoClosePayments, momoReferenceAdditions, momoReferences, salePayments } from '../selling/payments.ts'
@@ -198,6 +199,7 @@ export const projectionTables = [
   settingChanges,
   settingFrontier,
   settingSeen,
+  subjectChanges,
   factSaleLines,
   factReturnLines,
   factStockMovements,

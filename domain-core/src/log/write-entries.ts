@@ -1,6 +1,7 @@
 import type { Db, Transaction } from '../database/tables.ts'
 import type { ProjectionEngine } from '../projections/engine.ts'
 import { type EntryTypeName, entryTypesByName, type PayloadOf } from '../projections/entry-types.ts'
+import { replacedNow } from '../projections/standing-changes.ts'
 import { type AppendDeps, appendEntry } from './append.ts'
 import type { Entry } from './entry.ts'
 import { heldHeads } from './reads.ts'
@@ -41,9 +42,15 @@ export const openWriteEntries = (deps: WriteEntriesDeps) => {
     const done = await db.transaction().execute(trx =>
       work(trx, async (type, payload) => {
         ownEntries?.check()
-        const { version, settings } = entryTypesByName.get(type)!
-        // A change of a setting tells what its maker had seen, the same command's earlier entries included.
-        const complete = settings ? Object.assign({}, payload, { seen: await heldHeads(trx) }) : payload
+        const { version, settings, changes } = entryTypesByName.get(type)!
+        const subject = changes?.subject(payload as never)
+        // A change tells what its maker had seen or what it replaces, the same command's earlier entries included.
+        const complete = Object.assign(
+          {},
+          payload,
+          settings && { seen: await heldHeads(trx) },
+          subject && { replaces: await replacedNow(trx, subject) },
+        )
         const entry = await appendEntry(trx, deps, { type, version, payload: complete })
         await noteJoined(trx, entry)
         await engine.noteLogged(trx, entry)

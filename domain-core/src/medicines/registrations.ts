@@ -4,19 +4,19 @@
 import { sql } from 'kysely'
 import { textsIn } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
-import { latestStands } from '../database/standing.ts'
+import { put } from '../database/standing.ts'
 import { orNull, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import type { WriteAs } from '../people/actor.ts'
 import { findStaffHere } from '../people/staff-members.ts'
-import { entryType } from '../projections/entry-type.ts'
+import { appliesNothing, entryType } from '../projections/entry-type.ts'
 import { fields, isText, orNone } from '../projections/payload-fields.ts'
 import { daysBetween, isCalendarDate } from '../vocabulary/calendar.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { REGISTRATION_NUMBER_MAX, REGISTRATION_WARNING_DAYS } from './medicine-rules.ts'
 
-/** The latest by position stands; a cleared registration keeps its row without a number. */
+/** What stands now; a cleared registration keeps its row without a number. */
 export const pharmacistRegistrations = table(
   'pharmacist_registrations',
   { staff_member_id: text, number: orNull(text), expiry: orNull(text), set_at: text },
@@ -131,13 +131,17 @@ export const registrationEntries = {
     needs: 'owner',
     exception: ({ payload: { staffMemberId, by } }) =>
       by === null ? null : { kind: 'staffChange', staffMemberId, by },
-    apply: async (trx, { payload: { staffMemberId, number, expiry } }, position) => {
-      await setRegistration(trx, { staff_member_id: staffMemberId, number, expiry, set_at: position })
+    changes: {
+      subject: ({ staffMemberId }) => ({ kind: 'registration', id: staffMemberId }),
+      stand: async (trx, { payload: { staffMemberId, number, expiry } }, position) => {
+        await putRegistration(trx, { staff_member_id: staffMemberId, number, expiry, set_at: position })
+      },
     },
+    apply: appliesNothing,
   }),
 }
 
-const setRegistration = latestStands(pharmacistRegistrations, 'set_at')
+const putRegistration = put(pharmacistRegistrations)
 
 const registrationOf = prepared((db, p: { id: string }) =>
   db.selectFrom('pharmacist_registrations').select(['number', 'expiry']).where('staff_member_id', '=', p.id),

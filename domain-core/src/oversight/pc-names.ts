@@ -88,12 +88,7 @@ const choose = prepared((db, { device, name, position }: Naming) =>
   db
     .insertInto('pc_names')
     .values({ device_id: device, chosen_name: name, chosen_at: position, given_name: null, given_at: null })
-    .onConflict(conflict =>
-      conflict
-        .column('device_id')
-        .doUpdateSet({ chosen_name: name, chosen_at: position })
-        .where(({ eb, or }) => or([eb('pc_names.chosen_at', 'is', null), eb('pc_names.chosen_at', '<', position)])),
-    ),
+    .onConflict(conflict => conflict.column('device_id').doUpdateSet({ chosen_name: name, chosen_at: position })),
 )
 
 const give = prepared((db, { device, name, position }: Naming) =>
@@ -112,12 +107,17 @@ export const pcNameEntries = {
   pcNamed: entryType<PcNamed>({
     version: 1,
     needs: 'owner',
+    changes: {
+      subject: ({ deviceId, by }) => (by === null ? null : { kind: 'pcName', id: deviceId }),
+      stand: async (trx, { payload: { deviceId, name } }, position) => {
+        await choose(trx, { device: deviceId, name, position })
+      },
+    },
     apply: async (trx, { payload, ...entry }, position) => {
       if (!isPcNamed(unchecked(payload)) || payload.pharmacyId !== entry.pharmacyId) throw new Error("Not a PC's name.")
-      const naming = { device: payload.deviceId, name: payload.name, position }
-      if (payload.by !== null) await choose(trx, naming)
-      else if (payload.deviceId === entry.deviceId) await give(trx, naming)
-      else throw new Error('A name given names only the PC that records it.')
+      if (payload.by !== null) return
+      if (payload.deviceId !== entry.deviceId) throw new Error('A name given names only the PC that records it.')
+      await give(trx, { device: payload.deviceId, name: payload.name, position })
     },
   }),
 }

@@ -9,6 +9,7 @@ import type { EntryType, TakenOver } from './entry-type.ts'
 import { flagNewerVersion } from './newer-versions.ts'
 import { rebuildAtNextStart } from './rebuild.ts'
 import { guardRule } from './rule-guard.ts'
+import { settleChange } from './standing-changes.ts'
 
 /**
  * Turns entries into rows. Every entry passes here once: when this PC writes it, when it comes from another PC, and
@@ -93,6 +94,7 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     const type = types.get(entry.type)
     if (type?.carries?.(entry.payload) === false) throw new Error(`No ${entry.type} has such a payload.`)
     const takenOver = await type?.apply(trx, entry as Entry<never>, position)
+    await settleChange(trx, types, entry, position)
     await rules.exceptions(trx, entry, position)
     await rules.tillCloses?.(trx, entry, position)
     await guard(trx, entry, position, 'merge', async () => {

@@ -23,6 +23,8 @@ export interface EntryType<P> {
   readonly exception?: (entry: Entry<P>) => ExceptionFacts | null
   /** What it sets of what any PC may change; it then also carries what was held when it was made. */
   readonly settings?: SettingsOf<P>
+  /** What else it changes that any PC may change: see standing-changes.ts. */
+  readonly changes?: ChangesOf<P>
   /** The subjects it introduces by name, for changes that were heard of before them. */
   readonly introduces?: (entry: Entry<P>) => readonly Subject[]
   /** Writes the rows that follow from it. */
@@ -43,6 +45,16 @@ export interface SettingsOf<P> {
   readonly id: (payload: P) => string
   /** For settings that are lists: what each held before, so that what was taken away stays away. */
   readonly previous?: (payload: P) => Readonly<Record<string, readonly string[] | undefined>>
+}
+
+export interface ChangesOf<P> {
+  /** Whatever changes the same thing names the same subject; null when this entry changes nothing of the kind. */
+  readonly subject: (payload: P) => Subject | null
+  /**
+   * Writes what it changes over whatever is there, once it stands. That may be at a later entry, so it fails at nothing
+   * that `carries` and `apply` let pass.
+   */
+  readonly stand: (trx: Transaction, entry: Entry<P>, position: string) => Promise<void>
 }
 
 export type Apply<P> = (trx: Transaction, entry: Entry<P>, position: string) => Promise<TakenOver> | Promise<void>

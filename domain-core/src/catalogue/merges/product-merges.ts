@@ -17,7 +17,7 @@ import { type ListPage, optionalText, pageSize } from '../../vocabulary/lists.ts
 import { offsetPage, readOffset } from '../../vocabulary/paging.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
-import { keepLevels, readLevels } from '../pack-levels/kept-levels.ts'
+import { choosesLevels } from '../pack-levels/pack-level-changes.ts'
 import { type PackLevel, packLevelNamed } from '../pack-levels/pack-levels.ts'
 import { settleItem } from '../prices/price-settlement.ts'
 import { findProduct, type ProductRecord, readProducts } from '../products.ts'
@@ -213,11 +213,10 @@ export const productMergeEntries = {
   productMerged: entryType<ProductMerged>({
     version: 1,
     needs: 'editStockItems',
+    changes: choosesLevels,
     apply: async (trx, { payload, pharmacyId: pharmacy }, position) => {
       const { stockItemId: item, localProductId: local, productId: product }: Unchecked<ProductMerged> = payload
       if (typeof item !== 'string' || typeof local !== 'string' || typeof product !== 'string') return
-      const levels = readLevels(payload.levels)
-      if (levels) await keepLevels(trx, { pharmacyId: pharmacy, stockItemId: item }, levels, position)
       const held = await mergeOf.first(trx, { pharmacy, item })
       if (!held || position < held.position) {
         await putMerge(trx, {

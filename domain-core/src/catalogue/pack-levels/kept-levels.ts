@@ -1,6 +1,6 @@
 /**
- * The pack levels that a stock item keeps, whatever the Master Catalogue says of its product since. A list is kept whole,
- * and of several lists the latest by position. What it was stocked with counts before every list that someone chose since.
+ * The pack levels that a stock item keeps, whatever the Master Catalogue says of its product since. A list is kept whole.
+ * What it was stocked with counts until someone chooses another, by a merge or by taking the catalogue's new packs.
  */
 import { prepared } from '../../database/prepared.ts'
 import type { Row } from '../../database/table.ts'
@@ -22,7 +22,8 @@ export const readLevels = (value: unknown): PackLevel[] | null => {
     const { name, baseUnits }: Unchecked<PackLevel> = level ?? {}
     if (typeof name !== 'string' || name === '' || name.length > LEVEL_NAME_MAX) return null
     if (!isWholeNumber(baseUnits, 1)) return null
-    names.add(name.toLowerCase())
+    // As the database keeps them, which knows no half characters.
+    names.add(name.toWellFormed().toLowerCase())
     levels.push({ name, baseUnits })
   }
   return names.size === levels.length ? levels : null
@@ -71,16 +72,25 @@ const dropKept = prepared((db, p: { pharmacy: string; item: string }) =>
 
 const addKept = prepared((db, row: LevelRow) => db.insertInto('stock_item_levels').values(row))
 
+/** Of several such lists the latest by position is kept. */
 export const keepLevels = async (
   trx: Transaction,
   item: ItemHere,
   levels: readonly PackLevel[],
   position: string,
 ): Promise<void> => {
-  const key = { pharmacy: item.pharmacyId, item: item.stockItemId }
-  const held = await keptAt.first(trx, key)
-  if (held && held.position >= position) return
-  if (held) await dropKept(trx, key)
+  const held = await keptAt.first(trx, { pharmacy: item.pharmacyId, item: item.stockItemId })
+  if (!held || held.position < position) await putLevels(trx, item, levels, position)
+}
+
+/** Over whatever is kept. */
+export const putLevels = async (
+  trx: Transaction,
+  item: ItemHere,
+  levels: readonly PackLevel[],
+  position: string,
+): Promise<void> => {
+  await dropKept(trx, { pharmacy: item.pharmacyId, item: item.stockItemId })
   const kept = levels.map(level => ({ ...level, position }))
   for (const row of levelRows(item, kept)) await addKept(trx, row)
 }

@@ -7,12 +7,12 @@
  */
 import { sql } from 'kysely'
 import { holdsText } from '../../database/dialect.ts'
-import { latestStands } from '../../database/standing.ts'
+import { put } from '../../database/standing.ts'
 import { table, text } from '../../database/table.ts'
 import type { Db } from '../../database/tables.ts'
 import { matchingIds } from '../../database/words.ts'
 import type { RequireActor, WriteAs } from '../../people/actor.ts'
-import { entryType } from '../../projections/entry-type.ts'
+import { appliesNothing, type ChangesOf, entryType, type Subject } from '../../projections/entry-type.ts'
 import type { Unchecked } from '../../vocabulary/checks.ts'
 import { type ListPage, optionalText, pageSize, wordsToFind } from '../../vocabulary/lists.ts'
 import { offsetPage, readOffset } from '../../vocabulary/paging.ts'
@@ -21,7 +21,7 @@ import type { Scope } from '../../vocabulary/scope.ts'
 import { settleItem } from '../prices/price-settlement.ts'
 import { readProducts } from '../products.ts'
 import { searchWords } from '../words.ts'
-import { keepLevels, levelsText, readLevels } from './kept-levels.ts'
+import { levelsText, putLevels, readLevels } from './kept-levels.ts'
 import { keptLevels, type PackLevel, packLevelNamed } from './pack-levels.ts'
 
 /** A declined change is not offered again until the catalogue's pack levels are others than these. */
@@ -178,32 +178,44 @@ const waiting = (db: Db, pharmacyId: string) => differing(db, pharmacyId).where(
 
 const keptOurs = (db: Db, pharmacyId: string) => differing(db, pharmacyId).where(isDeclined)
 
-const putDecline = latestStands(packLevelDeclines, 'position')
+const putDecline = put(packLevelDeclines)
+
+/** For every type of entry by which somebody chooses what a stock item is sold by. */
+export const choosesLevels: ChangesOf<Decision> = {
+  subject: payload => subjectOf('keptLevels', payload),
+  stand: async (trx, { payload: { stockItemId, levels }, pharmacyId }, position) => {
+    await putLevels(trx, { pharmacyId, stockItemId }, levels, position)
+    await settleItem(trx, stockItemId)
+  },
+}
+
+const subjectOf = (kind: string, payload: Decision): Subject | null => {
+  const decision = readDecision(payload)
+  return decision && { kind, id: decision.stockItemId }
+}
 
 export const packLevelChangeEntries = {
   packLevelsAccepted: entryType<PackLevelsDecided>({
     version: 1,
     needs: 'editStockItems',
-    apply: async (trx, { payload, pharmacyId }, position) => {
-      const decision = readDecision(payload)
-      if (!decision) return
-      await keepLevels(trx, { pharmacyId, stockItemId: decision.stockItemId }, decision.levels, position)
-      await settleItem(trx, decision.stockItemId)
-    },
+    changes: choosesLevels,
+    apply: appliesNothing,
   }),
 
   packLevelsDeclined: entryType<PackLevelsDecided>({
     version: 1,
     needs: 'editStockItems',
-    apply: async (trx, { payload, pharmacyId }, position) => {
-      const decision = readDecision(payload)
-      if (!decision) return
-      await putDecline(trx, {
-        pharmacy_id: pharmacyId,
-        stock_item_id: decision.stockItemId,
-        levels: levelsText(decision.levels),
-        position,
-      })
+    changes: {
+      subject: payload => subjectOf('declinedLevels', payload),
+      stand: async (trx, { payload: { stockItemId, levels }, pharmacyId }, position) => {
+        await putDecline(trx, {
+          pharmacy_id: pharmacyId,
+          stock_item_id: stockItemId,
+          levels: levelsText(levels),
+          position,
+        })
+      },
     },
+    apply: appliesNothing,
   }),
 }

@@ -1,0 +1,134 @@
+/**
+ * Which change stands of a thing that every PC may change: a pharmacist's registration, a PC's name, the packs of a stock
+ * item.
+ *
+ * 1. A change stands until another replaces it: a later one of the same PC, or one whose maker held it.
+ * 2. Of those that nothing has replaced, which were made apart, the latest by position stands.
+ *
+ * So whoever changes what they see does change it, even what a PC with its clock a year ahead said. Each entry names what
+ * it replaces by the hashes of those entries: nobody can name what is yet to be made, nor can two name each other. The
+ * outcome follows from the changes alone, in whatever order they were heard of.
+ *
+ * An entry type takes part by saying what it changes, and what to write once it stands:
+ *
+ *   changes: {
+ *     subject: ({ staffMemberId }) => ({ kind: 'registration', id: staffMemberId }),
+ *     stand: async (trx, { payload: { staffMemberId, number } }, position) => {
+ *       await putRegistration(trx, { staff_member_id: staffMemberId, number, set_at: position })
+ *     },
+ *   },
+ *
+ * The writer of entries adds what is replaced, and `stand` is called for the change that stands now, be it this one or an
+ * older one: it overwrites whatever is there. Types that change the same thing name the same subject.
+ */
+import { sql } from 'kysely'
+import { prepared } from '../database/prepared.ts'
+import { index, integer, type Row, table, text } from '../database/table.ts'
+import type { Transaction } from '../database/tables.ts'
+import { loggedEntryOf } from '../log/entries.ts'
+import { type Entry, MOST_PCS } from '../log/entry.ts'
+import type { EntryType, Subject } from './entry-type.ts'
+import { isText, listOf } from './payload-fields.ts'
+
+/** Every change that was heard of, or named as replaced by one that was. */
+export const subjectChanges = table(
+  'subject_changes',
+  {
+    /** Its kind, ":" and its id. */
+    subject: text,
+    /** The entry's. */
+    hash: text,
+    /** 0 once something has replaced it. */
+    in_force: integer,
+    /** Empty, as what follows, while the entry itself is still on its way. */
+    position: text,
+    entry_id: text,
+    device_id: text,
+  },
+  ['subject', 'hash'],
+  { indexes: [index('subject_changes_in_force', ['subject', 'in_force', 'position'])] },
+)
+
+const keyOf = ({ kind, id }: Subject): string => `${kind}:${id}`
+
+const hashesInForce = prepared((db, p: { subject: string }) =>
+  db
+    .selectFrom('subject_changes')
+    .select('hash')
+    .where('subject', '=', p.subject)
+    .where('in_force', '=', 1)
+    .orderBy('position'),
+)
+
+/** What a change made now replaces, as its entry carries it: at most one change of each PC. */
+export const replacedNow = async (trx: Transaction, subject: Subject): Promise<string[]> =>
+  (await hashesInForce(trx, { subject: keyOf(subject) })).map(({ hash }) => hash)
+
+/** Changes that were replaced come last, for hashes that were made up and name each other. */
+const standingOf = prepared((db, p: { subject: string }) =>
+  db
+    .selectFrom('subject_changes')
+    .select(['hash', 'position', 'entry_id'])
+    .where('subject', '=', p.subject)
+    .orderBy('in_force', 'desc')
+    .orderBy('position', 'desc')
+    .limit(sql.lit(1)),
+)
+
+const replaceEarlierOf = prepared((db, p: { subject: string; device: string }) =>
+  db
+    .updateTable('subject_changes')
+    .set({ in_force: 0 })
+    .where('subject', '=', p.subject)
+    .where('in_force', '=', 1)
+    .where('device_id', '=', p.device),
+)
+
+/** One that was named before stays replaced. */
+const addChange = prepared((db, { in_force, ...row }: Row<typeof subjectChanges>) =>
+  db
+    .insertInto('subject_changes')
+    .values({ ...row, in_force })
+    .onConflict(conflict => conflict.columns(['subject', 'hash']).doUpdateSet(row)),
+)
+
+const replace = prepared((db, row: Row<typeof subjectChanges>) =>
+  db
+    .insertInto('subject_changes')
+    .values(row)
+    .onConflict(conflict => conflict.columns(['subject', 'hash']).doUpdateSet({ in_force: 0 })),
+)
+
+const entryWithId = prepared((db, p: { id: string }) => db.selectFrom('entries').selectAll().where('id', '=', p.id))
+
+/** Each PC's changes come in the order of its chain. */
+export const settleChange = async (
+  trx: Transaction,
+  types: ReadonlyMap<string, EntryType<never>>,
+  entry: Entry,
+  position: string,
+): Promise<void> => {
+  const named = types.get(entry.type)?.changes?.subject(entry.payload as never)
+  if (!named) return
+  const subject = keyOf(named)
+  const before = await standingOf.first(trx, { subject })
+  await replaceEarlierOf(trx, { subject, device: entry.deviceId })
+  const { id: entry_id, deviceId: device_id, hash } = entry
+  await addChange(trx, { subject, hash, in_force: 1, position, entry_id, device_id })
+  for (const hash of replacedBy(entry.payload)) {
+    await replace(trx, { subject, hash, in_force: 0, position: '', entry_id: '', device_id: '' })
+  }
+  const now = (await standingOf.first(trx, { subject }))!
+  if (now.hash === before?.hash) return
+  const standing = now.hash === hash ? entry : loggedEntryOf((await entryWithId.first(trx, { id: now.entry_id }))!)
+  await types.get(standing.type)?.changes?.stand(trx, standing as Entry<never>, now.position)
+}
+
+const isHashes = listOf(isText)
+
+/** Nothing, for an entry that an old program made. */
+const replacedBy = (payload: unknown): readonly string[] => {
+  const { replaces = [] } = payload as { readonly replaces?: unknown }
+  if (!isHashes(replaces) || replaces.length > MOST_PCS) throw new Error('What it replaces is no list of hashes.')
+  return replaces
+}
