@@ -1,6 +1,6 @@
 import type { Entry } from '@corvessa/domain-core'
 import { type Chance, chanceOf } from './chance.ts'
-import { PHARMACY, type PharmacyPc } from './pharmacy-pc.ts'
+import { ANY_SIGNATURE, PHARMACY, type PharmacyPc } from './pharmacy-pc.ts'
 
 /**
  * A PC of the pharmacy that is broken, or in a stranger's hands: its entries are chained as they should be, and say
@@ -31,7 +31,7 @@ export const openBrokenPc = (chance: Chance) => {
       payload,
       previousHash: last?.hash ?? null,
       hash: `${deviceId} ${sequence}`,
-      signature: 'signed',
+      signature: ANY_SIGNATURE,
     })
   }
 

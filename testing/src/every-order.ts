@@ -1,6 +1,6 @@
 import type { Entry } from '@corvessa/domain-core'
 import { projectionTables } from '@corvessa/domain-core/testing'
-import type { PharmacyPc } from './pharmacy-pc.ts'
+import { ANY_SIGNATURE, type PharmacyPc } from './pharmacy-pc.ts'
 import { compareRows, projectedRows } from './random-pharmacy.ts'
 
 /** Something done at one of three PCs, by that PC's clock and with no more in sight than it says. */
@@ -59,7 +59,7 @@ const entriesOf = (happenings: readonly Happening[], pharmacyId: string): Entry[
       payload: { by: pc, seen, ...payload },
       previousHash: sequence === 1 ? null : `${pc}-${sequence - 1}`,
       hash: `${pc}-${sequence}`,
-      signature: 'signed',
+      signature: ANY_SIGNATURE,
     }
   })
 }

@@ -18,6 +18,9 @@ export interface PharmacyPc {
 
 export const PHARMACY = { pharmacyId: chanceOf(1).id(), businessId: chanceOf(2).id() }
 
+/** Of the form of a signature, for entries made up by hand: the log leaves it to others to check what it signs. */
+export const ANY_SIGNATURE = `${'A'.repeat(86)}==`
+
 /** A Tuesday morning in Accra. */
 export const OPENING_TIME = Date.UTC(2026, 8, 1, 8)
 

@@ -37,7 +37,14 @@ describe('what the log never takes in', () => {
     ],
     ['no proof of time', ([a]) => [changed(a!, { timeProof: '' })], 'malformedEntry', /not even "none"/],
     ['a control character', ([a]) => [changed(a!, { id: 'a\n1' })], 'malformedEntry', /^Entry a\?1 holds/],
-    ['a place between two others', ([a]) => [changed(a!, { order: 1.5 })], 'malformedEntry', /in whole numbers\.$/],
+    ['a place between two others', ([a]) => [changed(a!, { order: 1.5 })], 'malformedEntry', /malformed order\.$/],
+    // No change of a setting could name it as seen.
+    [
+      'a PC id without end',
+      ([a]) => [changed(a!, { deviceId: 'a'.repeat(201), id: `${'a'.repeat(201)}-1` })],
+      'malformedEntry',
+      /malformed id\.$/,
+    ],
     ['an id of another place', ([a, b]) => [changed(a!, { id: b!.id })], 'wrongEntryId', /isn't the id of .* #1\./],
     [
       'another entry at a held place',

@@ -2,11 +2,12 @@ import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import type { Deferred, ProjectionEngine } from '../projections/engine.ts'
-import { attestedTimeOf, isWholeNumber, MAX_TIME_PROOF, malformedText, type TimeProofs } from '../vocabulary/checks.ts'
+import { attestedTimeOf, malformedText, type TimeProofs } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { insertEntry } from './append.ts'
 import { type EntryRow, entryRow, loggedEntryOf } from './entries.ts'
 import { type Entry, entryIdOf } from './entry.ts'
+import { isEnvelope, isTimeProof, malformedMember } from './envelope.ts'
 import { byCodeUnits } from './position.ts'
 import { type Head, readTops, topOf } from './reads.ts'
 import { openSignedReports, type Report } from './signed-reports.ts'
@@ -157,23 +158,25 @@ const follows = (entry: Entry, before: Top): boolean =>
 const checkBatch = (received: readonly Entry[], pharmacyId: string): void => {
   const stranger = received.find(entry => entry.pharmacyId !== pharmacyId)
   if (stranger) refuse('wrongPharmacy', `Entry ${stranger.id} belongs to another Pharmacy.`)
-  const timeless = received.find(({ timeProof }) => !isTimeProof(timeProof))
-  if (timeless) refuse('malformedEntry', `Entry ${timeless.id} carries no proof of the time, not even "none".`)
-  const unsafe = received.find(malformedText)
-  if (unsafe) refuse('malformedEntry', `Entry ${printable(unsafe.id)} holds a control character.`)
-  const unplaced = received.find(entry => !isPlaced(entry))
-  if (unplaced) refuse('malformedEntry', `Entry ${unplaced.id} has no place, or no time, in whole numbers.`)
+  if (!received.every(isEnvelope)) refuseMalformed(received)
   const misnamed = received.find(({ id, deviceId, sequence }) => id !== entryIdOf(deviceId, sequence))
   if (misnamed) {
     refuse('wrongEntryId', `Entry ${misnamed.id} isn't the id of ${misnamed.deviceId} #${misnamed.sequence}.`)
   }
 }
 
-const isTimeProof = (proof: unknown): boolean =>
-  typeof proof === 'string' && proof.length >= 1 && proof.length <= MAX_TIME_PROOF
+const refuseMalformed = (received: readonly Entry[]): void => {
+  const timeless = received.find(({ timeProof }) => !isTimeProof(timeProof))
+  if (timeless) refuseEntry(timeless, 'carries no proof of the time, not even "none"')
+  const unsafe = received.find(malformedText)
+  if (unsafe) refuseEntry(unsafe, 'holds a control character')
+  for (const entry of received) {
+    const member = malformedMember({ ...entry })
+    if (member) refuseEntry(entry, `has a malformed ${member}`)
+  }
+}
 
-/** A position is made of whole numbers: one entry without would keep its PC's chain from ever being projected. */
-const isPlaced = ({ sequence, order, rawTime, correctedTime, version }: Entry): boolean =>
-  isWholeNumber(sequence, 1) && [order, rawTime, correctedTime, version].every(Number.isSafeInteger)
+const refuseEntry = ({ id }: Entry, problem: string): never =>
+  refuse('malformedEntry', `Entry ${printable(id)} ${problem}.`)
 
 const printable = (id: unknown): string => String(id).replaceAll(/[^!-~]/g, '?')

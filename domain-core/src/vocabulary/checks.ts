@@ -5,7 +5,6 @@ import { refuse } from './refusal.ts'
 
 /** What an entry carries in place of a time proof when it was made without one. */
 export const NO_TIME_PROOF = 'none'
-export const MAX_TIME_PROOF = 300
 /** How far past its proven time an entry may still place itself. */
 export const ATTEST_TOLERANCE_MS = 600_000
 
@@ -45,13 +44,21 @@ export const unsafeText = (text: string): boolean => {
 /** Far deeper than anything that is recorded: what works on another PC's payload must not reach the end of its stack. */
 const DEEPEST = 100
 
-export const holdsUnsafe = (value: unknown, depth = 0): boolean => {
-  if (typeof value === 'string') return unsafeText(value)
+/** Whether such a text or number stands anywhere in the value, keys included. What is nested too deep counts as one. */
+const holdsAny = (value: unknown, isSuch: (found: string | number) => boolean, depth = 0): boolean => {
+  if (typeof value === 'string' || typeof value === 'number') return isSuch(value)
   if (typeof value !== 'object' || value === null) return false
   if (depth === DEEPEST) return true
-  if (Array.isArray(value)) return value.some(element => holdsUnsafe(element, depth + 1))
-  return Object.entries(value).some(([key, member]) => unsafeText(key) || holdsUnsafe(member, depth + 1))
+  if (Array.isArray(value)) return value.some(element => holdsAny(element, isSuch, depth + 1))
+  return Object.entries(value).some(([key, member]) => isSuch(key) || holdsAny(member, isSuch, depth + 1))
 }
+
+export const holdsUnsafe = (value: unknown): boolean =>
+  holdsAny(value, found => typeof found === 'string' && unsafeText(found))
+
+/** Also a number that isn't finite: it is hashed as null, so whoever passes a signed entry on could put it in a null's place. */
+export const holdsUnrecordable = (value: unknown): boolean =>
+  holdsAny(value, found => (typeof found === 'string' ? unsafeText(found) : !Number.isFinite(found)))
 
 export const refuseControlCharacters = (payload: unknown): void => {
   if (holdsUnsafe(payload)) {
