@@ -110,7 +110,7 @@ const withBrokenPage = (pc: RandomPc, chance: Chance): RandomPc => {
   return { ...pc, core: { ...pc.core, execute: execute as PharmacyPc['core']['execute'] } }
 }
 
-const passRefusal = (error: unknown) => {
+export const passRefusal = (error: unknown) => {
   if (!(error instanceof Error && error.name === 'DomainError')) throw error
 }
 

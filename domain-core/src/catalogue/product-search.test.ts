@@ -1,5 +1,5 @@
 import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
-import { gtinOf, openPc, openPostgres, openSqlite, openStaffedPcs, type StaffedPc, staffPcs } from '@corvessa/testing'
+import { bring, gtinOf, openPc, openStaffedPcs, type StaffedPc } from '@corvessa/testing'
 import { beforeEach, expect, test } from 'vitest'
 
 let pc: StaffedPc
@@ -50,30 +50,24 @@ test('what is stocked comes first, then names in plain order, and never more tha
   for (const limit of [0, -3, 2.5, 200]) expect(await search('m', limit)).toHaveLength((await search('m')).length)
 })
 
-test.each([
-  ['SQLite', openSqlite],
-  ['PostgreSQL', openPostgres],
-])(
-  "a pharmacy's own product is found in place of its twin until they are merged, then as that: %s",
-  async (_name, open) => {
-    await pc.close()
-    ;[pc] = await staffPcs(await openPc('a', { db: open() }))
-    await pc.core.loadMasterCatalogue(ghanaCatalogueFixture)
-    const local = await addLocal(' PARACETAMOL', '500mg')
-    const { stockItemId } = await stock(local, 'strip')
-    expect(await search('para 500')).toMatchObject([{ productId: local, source: 'local', stockItem: { stockItemId } }])
+test("a pharmacy's own product is found in place of its twin until they are merged, then as that", async () => {
+  const local = await addLocal(' PARACETAMOL', '500mg')
+  const { stockItemId } = await stock(local, 'strip')
+  expect(await search('para 500')).toMatchObject([{ productId: local, source: 'local', stockItem: { stockItemId } }])
 
-    const { rows } = await pc.core.query({ type: 'productMerges' })
-    const productId = rows[0]!.product.productId
-    await pc.core.execute({ type: 'mergeProduct', stockItemId, productId })
-    expect(await search('para 500')).toMatchObject([{ productId, source: 'catalogue', stockItem: { stockItemId } }])
+  const { rows } = await pc.core.query({ type: 'productMerges' })
+  const productId = rows[0]!.product.productId
+  await pc.core.execute({ type: 'mergeProduct', stockItemId, productId })
+  expect(await search('para 500')).toMatchObject([{ productId, source: 'catalogue', stockItem: { stockItemId } }])
 
-    // Another PC may hear of the merge before the copy that lists the twin reaches it.
-    await pc.core.loadMasterCatalogue({ version: 'without it', serial: 1, products: [] })
-    await pc.db.deleteFrom('catalogue_products').where('id', '=', productId).execute()
-    expect(await search('para 500')).toMatchObject([{ productId: local, source: 'local', stockItem: { stockItemId } }])
-  },
-)
+  // Another PC may hear of the merge before the copy that lists the twin reaches it.
+  const other = await openPc('b')
+  await bring(pc, other)
+  expect(await other.core.query({ type: 'searchProducts', text: 'para 500' })).toMatchObject([
+    { productId: local, source: 'local', stockItem: { stockItemId } },
+  ])
+  await other.close()
+})
 
 test('a twin is hidden by a barcode in common too, unless the two were kept apart', async () => {
   const local = await addLocal('Para-Denk')

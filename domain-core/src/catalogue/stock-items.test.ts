@@ -1,5 +1,5 @@
 import { ghanaCatalogueFixture, type MasterCatalogueCopy } from '@corvessa/country-pack-ghana'
-import { exchange, openPc, openPostgres, openSqlite, openStaffedPcs, type StaffedPc, staffPcs } from '@corvessa/testing'
+import { exchange, openStaffedPcs, type StaffedPc } from '@corvessa/testing'
 import { beforeEach, expect, test } from 'vitest'
 import type { SeenPrice } from './prices/price-reviews.ts'
 
@@ -220,11 +220,8 @@ test("the catalogue's new packs are used, or the pharmacy's own kept until they 
   expect(await pricesOf(stockItemId)).toEqual(['box 4500'])
 })
 
-test.each([
-  ['SQLite', openSqlite],
-  ['PostgreSQL', openPostgres],
-])("on %s, the pharmacy's own product becomes the catalogue's once that lists it", async (_, open) => {
-  const [pc] = await staffPcs(await openPc('b', { db: open() }))
+test("the pharmacy's own product becomes the catalogue's once that lists it", async () => {
+  const [pc] = await openStaffedPcs('b')
   const { core } = pc
   const packLevels = [
     { name: 'strip', baseUnits: 10 },

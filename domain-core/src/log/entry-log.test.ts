@@ -1,10 +1,10 @@
-import { bring, openPc, openPostgres, openSqlite, type PharmacyPc } from '@corvessa/testing'
+import { openPc, type PharmacyPc } from '@corvessa/testing'
 import { afterEach, describe, expect, test } from 'vitest'
 import type { Entry } from './entry.ts'
 
 const opened: PharmacyPc[] = []
-const open = async (name: string, db = openSqlite()) => {
-  const pc = await openPc(name, { db })
+const open = async (name: string) => {
+  const pc = await openPc(name)
   opened.push(pc)
   return pc
 }
@@ -124,16 +124,4 @@ test('findings against peers are counted into one row once there are too many', 
   expect(rows).toHaveLength(1001)
   expect(rows.find(row => row.reason === 'overflow')).toMatchObject({ from: '*', count: 2, at: 2000, lastAt: 2001 })
   expect(rows.find(row => row.from === 'peer 7')).toMatchObject({ count: 2, at: 7, lastAt: 5000 })
-})
-
-test('a PC on PostgreSQL and one on SQLite hold and show the same', async () => {
-  const host = await open('a', openPostgres())
-  const counter = await open('b')
-  await addLevel(host, 'host')
-  await addLevel(counter, 'counter')
-  await bring(host, counter)
-  await bring(counter, host)
-  await host.core.rebuildProjections()
-  expect(await host.core.query({ type: 'entries' })).toEqual(await counter.core.query({ type: 'entries' }))
-  expect(await levels(host)).toEqual(await levels(counter))
 })

@@ -1,12 +1,9 @@
-import { exchange, openPc, openPostgres, openSqlite, openStaffedPcs, staffPcs } from '@corvessa/testing'
+import { exchange, openStaffedPcs, recordDispensing } from '@corvessa/testing'
 import { expect, test } from 'vitest'
 import type { PatientsQuestion } from './patient-lists.ts'
 
-test.each([
-  ['SQLite', openSqlite],
-  ['PostgreSQL', openPostgres],
-])('on %s, patients are found by parts of their name and phone', async (_name, open) => {
-  const [pc] = await staffPcs(await openPc('a', { db: open() }))
+test('patients are found by parts of their name and phone', async () => {
+  const [pc] = await openStaffedPcs('a')
   const { core } = pc
   const add = async (name: string, phone?: string) =>
     (await core.execute({ type: 'addPatient', name, ...(phone ? { phone } : {}) })).patientId
@@ -27,20 +24,9 @@ test.each([
   expect(await found({ text: 'adwoa 555' })).toEqual(['Adwoa'])
   expect(await found({ text: 'adwoa 666' })).toEqual([])
 
-  const record = {
-    ...{ pharmacy_id: core.device.pharmacyId, patient_id: adwoa, patient_name: 'Adwoa', device_id: 'pc', sale_id: 's' },
-    ...{ receipt_number: 'R', prescriber: null, reference: null, no_prescription: 0, pharmacist_id: null, by: 'x' },
-    ...{ registration_number: null, authorised_by: null, superintendent_id: null, superintendent_number: null },
-    ...{ lines: '[]', line_count: 0, search: '' },
-  }
-  await pc.db
-    .insertInto('dispensings')
-    .values([
-      { ...record, id: '1', entry_id: '1', position: '1', at: 3, controlled: 0 },
-      { ...record, id: '2', entry_id: '2', position: '2', at: 9, controlled: 1 },
-      { ...record, id: '3', entry_id: '3', position: '3', at: 9, controlled: 1, pharmacy_id: 'another' },
-    ])
-    .execute()
+  await recordDispensing(pc, { patientId: adwoa, at: 3 })
+  await recordDispensing(pc, { patientId: adwoa, at: 9, controlled: true })
+  await recordDispensing(pc, { patientId: adwoa, at: 9, controlled: true, pharmacyId: 'another' })
   expect(await found({ sort: 'recent' })).toEqual(['Adwoa', 'Abena', 'Kojo'])
   expect(await found({ filter: 'dispensed' })).toEqual(['Adwoa'])
   expect(await found({ filter: 'controlled' })).toEqual(['Adwoa'])

@@ -1,8 +1,8 @@
-import { exchange, openPc, openPostgres, staffPcs } from '@corvessa/testing'
+import { exchange, openStaffedPcs } from '@corvessa/testing'
 import { expect, test } from 'vitest'
 
-test('settings changed on two PCs apart are told to the owner on both, on SQLite and on PostgreSQL', async () => {
-  const pcs = await staffPcs(await openPc('a'), await openPc('b', { db: openPostgres() }))
+test('settings changed on two PCs apart are told to the owner on both', async () => {
+  const pcs = await openStaffedPcs('a', 'b')
   const [a, b] = pcs
   const set = ({ core }: typeof a, settings: { expiringSoonDays?: number; pharmacyName?: string }) =>
     core.execute({ type: 'setPharmacySettings', ...settings })

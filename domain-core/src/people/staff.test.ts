@@ -1,4 +1,4 @@
-import { exchange, openPc, openPostgres, openSqlite, openStaffedPcs, staffPcs } from '@corvessa/testing'
+import { exchange, openStaffedPcs } from '@corvessa/testing'
 import { expect, test } from 'vitest'
 
 const ONE_TIME_PIN = '8305'
@@ -84,12 +84,8 @@ test('a role is renamed and allowed more, once for each change', async () => {
   )
 })
 
-test.each([
-  ['SQLite', openSqlite],
-  ['PostgreSQL', openPostgres],
-])('on %s, the staff list is narrowed by words, roles and what is up with people', async (_name, open) => {
-  const [pc] = await staffPcs(await openPc('a', { db: open() }))
-  const { core, people } = pc
+test('the staff list is narrowed by words, roles and what is up with people', async () => {
+  const [{ core, people }] = await openStaffedPcs('a')
   const { staffMemberId } = await core.execute({
     type: 'addStaffMember',
     name: 'Akosua Ɔkyere-Bonsu',

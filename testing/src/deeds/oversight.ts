@@ -42,5 +42,7 @@ const someName = (chance: Chance) => chance.pick(['Front', 'Back', 'Dispensary']
 const somePc = async ({ core }: PharmacyPc, chance: Chance): Promise<string> =>
   chance.pick([{ deviceId: core.device.id }, ...(await core.log.heads())]).deviceId
 
-const someException = async ({ db }: PharmacyPc, chance: Chance): Promise<string> =>
-  chance.pick([{ entry_id: 'none' }, ...(await db.selectFrom('exceptions').select('entry_id').execute())]).entry_id
+const someException = async ({ db }: PharmacyPc, chance: Chance): Promise<string> => {
+  const flagged = await db.selectFrom('exceptions').select('entry_id').orderBy('entry_id').execute()
+  return chance.pick([{ entry_id: 'none' }, ...flagged]).entry_id
+}

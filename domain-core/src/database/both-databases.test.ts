@@ -1,0 +1,205 @@
+import { ghanaCatalogueFixture, type MasterCatalogueCopy } from '@corvessa/country-pack-ghana'
+import {
+  ANY_SIGNATURE,
+  allDeeds,
+  bring,
+  chanceOf,
+  compareRows,
+  openPc,
+  openPostgres,
+  type PharmacyPc,
+  passRefusal,
+  projectedRows,
+  recordDispensing,
+  type StaffedPc,
+  staffPcs,
+} from '@corvessa/testing'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Core } from '../core.ts'
+import type { Dispatch } from '../dispatch.ts'
+import {
+  type ListPage,
+  PATIENT_FILTERS,
+  PATIENT_SORTS,
+  PRICE_REVIEW_SORTS,
+  STAFF_FILTERS,
+  STAFF_SORTS,
+} from '../vocabulary/lists.ts'
+
+type Queries = Core['query'] extends Dispatch<infer All> ? All : never
+type Question<Q extends keyof Queries> = Parameters<Queries[Q]> extends [infer Asked] ? Asked : unknown
+
+/**
+ * Each query with values for all of its fields: first it is asked with the first of each, then with every other one in
+ * its place. Pages are asked for by themselves.
+ */
+type Questions = {
+  [Q in keyof Queries]: { [F in Exclude<keyof Question<Q>, 'limit' | 'after'>]-?: readonly Question<Q>[F][] }
+}
+
+const questionsOn = async ({ core }: PharmacyPc): Promise<Questions> => {
+  const products = await core.query({ type: 'searchProducts', text: 'para' })
+  const items = await core.query({ type: 'searchStockItems', text: 'para' })
+  const { rows: patients } = await core.query({ type: 'patients' })
+  return {
+    entries: {},
+    session: {},
+    pharmacySettings: {},
+    lostChanges: { subject: ['pharmacy'] },
+    roles: {},
+    staff: {},
+    staffMembers: {
+      text: ['', 'ɔkyere AKO'],
+      roleId: [null, 'counterStaff'],
+      filter: STAFF_FILTERS,
+      sort: STAFF_SORTS,
+    },
+    pharmacists: {},
+    patients: {
+      text: ['', 'sar', 'arpong', '024', '6 02 02', 'adwoa 555'],
+      filter: PATIENT_FILTERS,
+      sort: PATIENT_SORTS,
+    },
+    patient: { patientId: patients.map(({ patientId }) => patientId) },
+    searchProducts: { text: ['para', '500', 'é'] },
+    searchStockItems: { text: ['para', 'metro 400'] },
+    product: { productId: products.map(({ productId }) => productId) },
+    productByBarcode: { gtin: ghanaCatalogueFixture.products[0]!.barcodes.map(({ gtin }) => gtin) },
+    productWords: {},
+    lookAlikeProducts: { name: ['Paracetamoll'], strength: ['500mg'], form: ['tablet'], baseUnit: ['tablet'] },
+    stockItemQuantity: { stockItemId: items.map(({ stockItemId }) => stockItemId) },
+    pricesToReview: { text: ['', 'para 500'], sort: PRICE_REVIEW_SORTS },
+    packLevelChanges: { text: ['', 'para 500'], declined: [false, true] },
+    productMerges: { text: ['', 'diclo'] },
+  }
+}
+
+/** Leaves something to show for every query. */
+const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<void> => {
+  const { core, people } = pc
+  const pharmacist = { name: 'Akosua Ɔkyere-Bonsu', roleIds: ['counterStaff'], oneTimePin: '8305' }
+  const { staffMemberId } = await core.execute({ type: 'addStaffMember', ...pharmacist })
+  await core.execute({ type: 'setPharmacistRegistration', staffMemberId, number: 'PC 7', expiry: '2026-09-01' })
+  for (let tries = 0; tries < 5; tries++) await core.execute({ type: 'signIn', ...people.manager, pin: '1111' })
+  await pc.signIn('owner')
+
+  for (const [name, phone] of [
+    ['Adwoa SARPONG', '024 555 0101'],
+    ['Kojo Antwi', '024-666-0202'],
+    ['Abena Addo', null],
+  ] as const) {
+    pc.clock.now += 60_000
+    const { patientId } = await core.execute({ type: 'addPatient', name, phone })
+    if (phone) await recordDispensing(pc, { patientId, at: pc.clock.now, controlled: name === 'Kojo Antwi' })
+  }
+
+  const packLevels = [
+    { name: 'strip', baseUnits: 10 },
+    { name: 'box', baseUnits: 120 },
+  ]
+  for (const [name, strength] of [
+    ['PARACETAMOL', '500mg'],
+    ['ibuprofen', '400mg'],
+    ['Metronidazole', '400mg'],
+    ['Diclofenac sodium', '50mg'],
+    ['Éosine', null],
+  ] as const) {
+    const product = { name, strength, form: 'tablet', baseUnit: 'tablet', packLevels }
+    const { productId } = await core.execute({ type: 'addLocalProduct', ...product })
+    await core.execute({ type: 'addStockItem', productId, prices: [{ packLevel: 'box', price: 5000 }], atSale: true })
+  }
+  await core.loadMasterCatalogue(catalogue)
+  const merges = await core.query({ type: 'productMerges' })
+  for (const { stockItemId, product } of merges.rows.slice(1)) {
+    await core.execute({ type: 'mergeProduct', stockItemId, productId: product.productId })
+  }
+  const { rows } = await core.query({ type: 'packLevelChanges' })
+  const { stockItemId, proposed } = rows[0]!
+  await core.execute({ type: 'declinePackLevels', stockItemId, levels: proposed })
+  await core.execute({ type: 'setPharmacySettings', expiringSoonDays: 60 })
+}
+
+/** One and the same PC, once on each database: it does and hears the same on both. */
+let sqlite: StaffedPc
+let postgres: StaffedPc
+let other: StaffedPc
+
+beforeAll(async () => {
+  const signer = { sign: () => ANY_SIGNATURE }
+  ;[sqlite, other] = await staffPcs(await openPc('a', { signer }), await openPc('b'))
+  ;[postgres] = await staffPcs(await openPc('a', { signer, db: openPostgres() }))
+  // What the other PC merges is not listed here yet.
+  const products = ghanaCatalogueFixture.products.map(product => ({
+    ...product,
+    productId: `new ${product.productId}`,
+  }))
+  await trade(other, { ...ghanaCatalogueFixture, products })
+  await other.core.execute({ type: 'setPharmacySettings', expiringSoonDays: 30 })
+  other.clock.now += 60_000
+  await other.signIn('seller')
+  await other.signIn('owner')
+  for (const pc of [sqlite, postgres]) {
+    await trade(pc, ghanaCatalogueFixture)
+    await pc.core.execute({ type: 'removeStaffMember', staffMemberId: pc.people.seller.staffMemberId })
+    await bring(other, pc)
+  }
+})
+afterAll(async () => {
+  for (const pc of [sqlite, postgres, other]) await pc.close()
+})
+
+const isPage = (answer: unknown): answer is ListPage<unknown> =>
+  typeof answer === 'object' && answer !== null && 'next' in answer
+
+/** A list is read whole, and by pages too. */
+const answerTo = async ({ core }: PharmacyPc, question: object): Promise<unknown> => {
+  const ask = (page: object): Promise<unknown> => core.query({ ...question, ...page } as never)
+  const whole = await ask({ limit: 200 })
+  if (!isPage(whole)) return whole
+  const rows: unknown[] = []
+  for (let after: string | null = ''; after !== null; ) {
+    const page = await ask({ after, limit: 2 })
+    if (!isPage(page)) break
+    rows.push(...page.rows)
+    after = page.next
+  }
+  expect(rows, `${JSON.stringify(question)} by pages`).toEqual(whole.rows)
+  return whole
+}
+
+const isEmpty = (answer: unknown) =>
+  answer === null || (isPage(answer) ? answer.rows : Array.isArray(answer) ? answer : [answer]).length === 0
+
+test('every query answers the same on PostgreSQL as on SQLite', async () => {
+  for (const [type, fields] of Object.entries(await questionsOn(sqlite))) {
+    const values = Object.entries<readonly unknown[]>(fields)
+    const first = { type, ...Object.fromEntries(values.map(([field, [value]]) => [field, value])) }
+    const others = values.flatMap(([field, [, ...more]]) => more.map(value => ({ ...first, [field]: value })))
+    for (const question of [first, ...others]) {
+      const answer = await answerTo(sqlite, question)
+      expect(await answerTo(postgres, question), JSON.stringify(question)).toEqual(answer)
+      if (question === first && isEmpty(answer)) throw new Error(`${type} shows nothing to compare: trade in some.`)
+    }
+  }
+  expect(await postgres.core.ownerReads.setupProgress()).toEqual(await sqlite.core.ownerReads.setupProgress())
+})
+
+test('whatever is done or heard leaves the same entries and rows on both', async () => {
+  const compare = async (when: string) =>
+    compareRows(`On PostgreSQL and on SQLite, ${when}`, await projectedRows(postgres), await projectedRows(sqlite))
+  for (const [step, deed] of [...allDeeds, ...allDeeds].entries()) {
+    for (const pc of [sqlite, postgres, other]) {
+      pc.clock.now += 60_000
+      await deed(pc, chanceOf(pc === other ? -step : step)).catch(passRefusal)
+    }
+    expect(await postgres.core.log.heads(), `after deed ${step % allDeeds.length}`).toEqual(
+      await sqlite.core.log.heads(),
+    )
+  }
+  for (const pc of [sqlite, postgres]) await bring(other, pc)
+  await bring(postgres, other)
+  expect(await other.core.query({ type: 'entries' })).toEqual(await sqlite.core.query({ type: 'entries' }))
+  await compare('as heard')
+  for (const pc of [sqlite, postgres]) await pc.core.rebuildProjections()
+  await compare('after a rebuild')
+})
