@@ -74,8 +74,7 @@ test('a twin is hidden by a barcode in common too, unless the two were kept apar
   const { stockItemId } = await stock(local, 'strip')
   const twin = await idOf('ibuprofen')
   const gtin = `0${gtinOf(7)}`
-  const link = { productId: local, packLevel: 'strip', gtin, supersedes: null, by: 'x' }
-  await pc.write((_, add) => add('barcodeLinked', link))
+  await pc.core.execute({ type: 'linkBarcode', productId: local, packLevel: 'strip', gtin })
   expect(await found('ibu')).toEqual(['Ibuprofen 400mg'])
 
   const products = ghanaCatalogueFixture.products.map(product =>

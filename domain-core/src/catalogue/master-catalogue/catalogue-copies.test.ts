@@ -1,5 +1,14 @@
 import { type CatalogueProduct, ghanaCatalogueFixture, type MasterCatalogueCopy } from '@corvessa/country-pack-ghana'
-import { chanceOf, exchange, gtinOf, makeCatalogue, openPc, openStaffedPcs, type PharmacyPc } from '@corvessa/testing'
+import {
+  chanceOf,
+  exchange,
+  gtinOf,
+  makeCatalogue,
+  openPc,
+  openStaffedPcs,
+  type PharmacyPc,
+  staffPcs,
+} from '@corvessa/testing'
 import { expect, test } from 'vitest'
 
 const rowsOf = async ({ db }: PharmacyPc) => ({
@@ -194,13 +203,10 @@ test('a copy that changes what is stocked waits while this PC may record nothing
   const check = () => {
     if (stopped) throw new Error('Not now.')
   }
-  const pc = await openPc('a', { ownEntries: { ready: async () => {}, check } })
+  const [pc] = await staffPcs(await openPc('a', { ownEntries: { ready: async () => {}, check } }))
   await pc.core.loadMasterCatalogue(ghanaCatalogueFixture)
-  const { productId } = paracetamol
-  await pc.db
-    .insertInto('stock_items')
-    .values({ id: 's', pharmacy_id: 'p', product_id: productId, prices: '[]' })
-    .execute()
+  const prices = [{ packLevel: 'strip', price: 600 }]
+  await pc.core.execute({ type: 'addStockItem', productId: paracetamol.productId, prices })
   stopped = true
   const copy = { serial: 1, version: 'one', products: [{ ...paracetamol, name: 'Acetaminophen' }] }
   await expect(publish(pc, copy)).rejects.toThrow('Not now.')
