@@ -15,7 +15,11 @@ export const openBrokenPc = (chance: Chance) => {
     const sequence = chain.length + 1
     const time = chance.below(6) > 0 ? now + chance.below(1_000_000) - 500_000 : chance.pick(ODD_TIMES)
     let payload = like.payload
-    for (let changes = chance.below(4); changes > 0; changes--) payload = changed(payload, chance, others)
+    for (let changes = chance.below(4); changes > 0; changes--) {
+      const odd = changed(payload, chance, others)
+      // Nobody takes an entry that carries anything else.
+      if (isObject(odd) && !Array.isArray(odd)) payload = odd
+    }
     chain.push({
       id: `${deviceId}-${sequence}`,
       pharmacyId: PHARMACY.pharmacyId,
