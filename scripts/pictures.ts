@@ -9,7 +9,9 @@ import buildPage from './build-page.ts'
 
 const app = path.join(import.meta.dirname, '../app')
 const pictures = path.join(import.meta.dirname, '../pictures')
+/** The screens that counters have; the first is that of 1366 by 768 at 150 %. */
 const windowSizes = [
+  { width: 911, height: 464 },
   { width: 1024, height: 640 },
   { width: 1366, height: 696 },
   { width: 1920, height: 1008 },

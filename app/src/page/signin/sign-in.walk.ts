@@ -7,6 +7,7 @@ const people = [
   { name: 'Esi Boateng', roleIds: ['counterStaff'] },
   { name: 'Kofi Addo', roleIds: ['counterStaff'] },
   { name: 'Kwame Nkrumah Acheampong', roleIds: ['counterStaff', 'manager'] },
+  { name: 'Nanaakuawilhelminaserwaabonsuopokuagyemangprempeh', roleIds: ['counterStaff', 'manager'] },
   { name: 'Yaa Asantewaa', roleIds: ['counterStaff'] },
 ]
 
@@ -18,8 +19,9 @@ const addPeople = (page: Page) =>
     }
   }, people)
 
+/** As fast as a person can: faster, and it would be a scan. */
 const type = async (page: Page, text: string, key: string) => {
-  await page.keyboard.type(text)
+  await page.keyboard.type(text, { delay: 50 })
   await page.keyboard.press(key)
 }
 
@@ -67,5 +69,15 @@ export const walk: Walk = {
     await type(page, '5839', 'Enter')
     await heading('Choose your own PIN')
     await picture('sign-in-new-pin')
+    await type(page, '1212', 'Enter')
+    await picture('sign-in-new-pin-refused')
+    await page.keyboard.press('Escape')
+    await type(page, 'nan', 'Enter')
+    await type(page, '9999', 'Enter')
+    await page.getByText('4 tries left').waitFor()
+    await picture('sign-in-long-name')
+    await type(page, '5839', 'Enter')
+    await heading('Choose your own PIN')
+    await picture('sign-in-long-name-new-pin')
   },
 }
