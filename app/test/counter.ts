@@ -24,16 +24,39 @@ export const startCounter = async (userData: string): Promise<Counter> => {
   return { program, page }
 }
 
-/** Types as a person does who never waits: "Tab", "Enter" and the like are keys, everything else is text. */
+/**
+ * Types as a person does who never waits: "Tab", "Enter" and the like are keys, everything else is text. A long text in
+ * no time at all would be a scan.
+ */
 export const press = async (page: Page, ...keys: string[]): Promise<void> => {
   for (const key of keys) {
     if (/^(Tab|Enter|Escape|Backspace|Home|End|Space|F\d|Arrow\w+|\w+\+.+)$/.test(key)) await page.keyboard.press(key)
-    else await page.keyboard.type(key)
+    else await page.keyboard.type(key, { delay: key.length < 8 ? 0 : 50 })
   }
 }
 
+/** Keeps a key down until the keyboard has repeated it so many times. */
+export const holdDown = async (page: Page, key: string, repeats: number): Promise<void> => {
+  for (let time = 0; time <= repeats; time++) await page.keyboard.down(key)
+  await page.keyboard.up(key)
+}
+
+/** What a scanner does: a key every 10 ms by its own clock, however busy this machine is, and Enter at the end. */
+export const scan = async (page: Page, code: string): Promise<void> => {
+  await page.waitForTimeout(50) // nobody types until the very moment of a scan
+  const keyboard = await page.context().newCDPSession(page)
+  let timestamp = Date.now() / 1000
+  for (const key of [...code, 'Enter']) {
+    timestamp += 0.01
+    const text = key === 'Enter' ? '\r' : key
+    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text, timestamp })
+    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', key, timestamp })
+  }
+  await keyboard.detach()
+}
+
 /** The usual window, the smallest, and the usual one at 150 % scaling. */
-const WINDOWS = [
+export const WINDOWS = [
   { width: 911, height: 464 },
   { width: 1024, height: 640 },
   { width: 1366, height: 696 },

@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Counter, expectUsableInEveryWindow, press, startCounter } from './counter.ts'
+import { type Counter, expectUsableInEveryWindow, holdDown, press, startCounter } from './counter.ts'
 
 let userData: string
 let counter: Counter
@@ -47,7 +47,7 @@ test('a pharmacy’s first day, worked by keyboard alone', async () => {
   expect(added.ok).toBe(true)
 
   await page.getByRole('button', { name: 'Switch staff' }).focus()
-  await press(page, 'Enter')
+  await holdDown(page, 'Enter', 20)
   await heading('Who’s at the counter?')
   await press(page, 'ko', 'Enter', '5838', 'Backspace', '9', 'Enter')
   await heading('Choose your own PIN')

@@ -3,7 +3,7 @@ import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DeviceStatus } from '../src/shared/device-setup.ts'
 import type { OwnChainView, WriterRequest } from '../src/shared/writer-requests.ts'
-import { expectUsable, press } from './counter.ts'
+import { expectUsable, press, scan, WINDOWS } from './counter.ts'
 import { openBrowser, openCounterPage } from './plain-page.ts'
 
 let browser: Browser
@@ -66,6 +66,64 @@ test('keys typed before the list of staff has come all count, in their order', a
   list.resolve()
   await page.getByRole('alert').filter({ hasText: 'Wrong PIN. 4 tries left' }).waitFor()
   expect(signedIn).toEqual({ type: 'signIn', staffMemberId: 'kwame', pin: '4071' })
+})
+
+test('what a scanner types at the sign-in screen is no name and no PIN', async () => {
+  const list = Promise.withResolvers<void>()
+  let asked = 0
+  const signIns: unknown[] = []
+  const page = await openCounterPage(browser, {
+    status: ready,
+    answer: async request => {
+      const name = nameOf(request)
+      if (name === 'staff' && asked++ > 0) await list.promise
+      if (request.kind === 'execute') signIns.push(request.command)
+      const signIn = { outcome: 'wrongPin', triesLeft: 4 }
+      return { staff, roles: [], session: null, ownChain: { state: 'ok' }, signIn }[name]
+    },
+  })
+  await page.getByRole('heading', { name: 'Who’s at the counter?' }).waitFor()
+  await scan(page, '5603101500000')
+  list.resolve()
+  await page.getByRole('button', { name: 'Ama Mensah' }).waitFor()
+  await scan(page, '5603101500000')
+  await press(page, 'kof', 'Enter', '58')
+  await scan(page, '5603101500000')
+  await press(page, '39', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'Wrong PIN.' }).waitFor()
+  await page.keyboard.insertText('58-39-12') // as pasting does
+  await press(page, 'Enter')
+  await expect
+    .poll(() => signIns)
+    .toEqual(['5839', '583912'].map(pin => ({ type: 'signIn', staffMemberId: 'kofi', pin })))
+})
+
+test('the number keys stay in sight and in their place, whoever signs in and whatever is said', async () => {
+  const long = person('nana', 'Nanaakuawilhelminaserwaabonsuopokuagyemangprempeh')
+  const page = await openCounterPage(browser, {
+    status: ready,
+    answer: request => {
+      const signIn = { outcome: 'wrongPin', triesLeft: 4 }
+      return { staff: [...staff, long], roles: [], session: null, ownChain: { state: 'ok' }, signIn }[nameOf(request)]
+    },
+  })
+  await page.getByRole('button', { name: long.name }).waitFor()
+  const places = () =>
+    page
+      .getByRole('group', { name: 'Keypad' })
+      .getByRole('button')
+      .evaluateAll(keys => keys.map(key => key.getBoundingClientRect().toJSON()))
+  for (const { width, height } of WINDOWS) {
+    await page.setViewportSize({ width, height })
+    await press(page, 'kof', 'Enter')
+    const before = await places()
+    expect(before).toHaveLength(12)
+    for (const { right, bottom } of before) expect([right < width, bottom < height]).toEqual([true, true])
+    await press(page, 'Escape', 'nan', 'Enter', '123456', 'Enter')
+    await page.getByRole('alert').filter({ hasText: 'Wrong PIN.' }).waitFor()
+    expect(await places()).toEqual(before)
+    await press(page, 'Escape')
+  }
 })
 
 test('a key pressed while a slow PC still draws the names counts too', async () => {

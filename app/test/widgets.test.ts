@@ -2,7 +2,7 @@ import path from 'node:path'
 import type { Browser, Page } from 'playwright-core'
 import { build } from 'vite'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { expectUsable, press } from './counter.ts'
+import { expectUsable, holdDown, press, scan } from './counter.ts'
 import { openBrowser, pageAddress, showPage } from './plain-page.ts'
 
 const files = new Map<string, string | Buffer>()
@@ -88,6 +88,42 @@ test('a form over the screen stays when somebody presses beside it', async () =>
   await press(page, 'Enter')
   await form.waitFor({ state: 'detached' })
   expect(await said()).toBe('paid out')
+})
+
+test('a key held down is one press', async () => {
+  const form = page.getByRole('dialog', { name: 'Pay out cash' })
+  await page.getByRole('button', { name: 'Open the form' }).focus()
+  await holdDown(page, 'Enter', 5)
+  await form.waitFor()
+  await press(page, 'Enter')
+  expect(await said()).toBe('paid out')
+
+  const picker = page.getByRole('combobox', { name: 'Pack' })
+  await picker.focus()
+  await holdDown(page, 'b', 5)
+  expect(await picker.inputValue()).toBe('Bandage')
+  const amount = page.getByLabel('Amount')
+  await amount.focus()
+  await holdDown(page, '1', 9)
+  await holdDown(page, 'Backspace', 2)
+  expect(await amount.inputValue()).toBe('1111111')
+})
+
+test('a scan goes only into a box that takes scans', async () => {
+  const barcode = '5603101500000'
+  const amount = page.getByLabel('Amount')
+  await amount.focus()
+  await press(page, '5')
+  await scan(page, barcode)
+  expect(await amount.inputValue()).toBe('5')
+  await page.getByRole('button', { name: 'Open the form' }).focus()
+  await scan(page, barcode)
+  expect(await page.getByRole('dialog').count()).toBe(0)
+  expect(await amount.inputValue()).toBe('5')
+
+  await page.getByLabel('Search').focus()
+  await scan(page, barcode)
+  await page.getByLabel('Picked').getByText(`scanned ${barcode}`).waitFor()
 })
 
 test('a choice is picked by its first letter, or from the list', async () => {

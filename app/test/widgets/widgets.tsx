@@ -10,6 +10,8 @@ import { keypadEdit } from '../../src/page/inputs/keypad-edit.ts'
 import { MoneyKeypad, useKeypadFocus } from '../../src/page/inputs/money-keypad.tsx'
 import { NumberSetting } from '../../src/page/inputs/number-setting.tsx'
 import { ChoicePicker } from '../../src/page/keys/choice-picker.tsx'
+import { openKeyboard } from '../../src/page/keys/keyboard.ts'
+import { looksScanned } from '../../src/page/keys/scans.ts'
 import { useHoldUntilReady, useKeyHold } from '../../src/page/keys/use-key-hold.ts'
 import { useWindowKeys } from '../../src/page/keys/use-window-keys.ts'
 import { useAreaNotice } from '../../src/page/reads/notices.ts'
@@ -74,9 +76,12 @@ const Search = () => {
       <input
         className="field"
         aria-label="Search"
+        data-takes-scans
         onChange={() => void later().then(() => setRows(['Paracetamol']))}
         onKeyDown={event => {
-          if (event.key === 'Enter' && !holdUntilReady('Enter')) setPicked(rows?.[0] ?? '')
+          if (event.key !== 'Enter') return
+          if (looksScanned()) setPicked(`scanned ${event.currentTarget.value}`)
+          else if (!holdUntilReady('Enter')) setPicked(rows?.[0] ?? '')
         }}
       />
       <output aria-label="Picked">{picked}</output>
@@ -214,4 +219,5 @@ const Widgets = () => {
   )
 }
 
+openKeyboard()
 createRoot(document.getElementById('root') ?? document.body).render(<Widgets />)

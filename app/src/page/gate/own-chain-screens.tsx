@@ -96,7 +96,7 @@ const TryToConnect = () => {
 
   useWindowKeys(event => {
     const elsewhere = event.target instanceof Element && event.target.closest('button, a, input, select, textarea')
-    if (event.key === 'Enter' && !event.repeat && !elsewhere) void tryNow()
+    if (event.key === 'Enter' && !elsewhere) void tryNow()
   })
 
   return (

@@ -124,8 +124,6 @@ export const ConfirmDrawer = ({
     if (event.key === 'Escape') onCancel()
     if (event.key !== 'Enter') return
     event.preventDefault()
-    // Who still leans on the key that asked the question has not answered it.
-    if (event.repeat) return
     const button = event.target instanceof HTMLButtonElement ? event.target : confirm.current
     if (button === confirm.current) onConfirm()
     else button?.click()

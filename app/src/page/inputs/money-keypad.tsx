@@ -1,6 +1,6 @@
 import type { RefObject } from 'react'
 import { t } from '../../shared/texts/index.ts'
-import { isTextField } from '../keys/replay.ts'
+import { isTextField } from '../keys/text-fields.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
 import { Icon } from './icon.tsx'
 import { KeypadKey } from './keypad-key.tsx'

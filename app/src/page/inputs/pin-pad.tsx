@@ -1,6 +1,6 @@
 import { type KeyboardEvent as FieldKeyEvent, type RefObject, useRef } from 'react'
 import { t } from '../../shared/texts/index.ts'
-import { isTextField } from '../keys/replay.ts'
+import { isTextField } from '../keys/text-fields.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
 import { Icon } from './icon.tsx'
 import { KeypadKey } from './keypad-key.tsx'
@@ -94,7 +94,6 @@ export const PinPad = ({
           type="password"
           inputMode="numeric"
           autoComplete="off"
-          maxLength={PIN_MAX_DIGITS}
           // biome-ignore lint/a11y/noAutofocus: whoever picked a name types the PIN next
           autoFocus
           value={value}

@@ -1,20 +1,22 @@
 import { expect, test } from 'vitest'
 import { KeyHoldBuffer } from './key-hold-buffer.ts'
 
+const typed = (key: string) => ({ key, at: 0 })
+
 test('keys come back in the order typed, also those typed while earlier ones are given back', () => {
   const buffer = new KeyHoldBuffer()
   const given: string[] = []
   const giveAll = (onKey = (_key: string) => {}) => {
-    const send = (key: string) => {
+    const send = ({ key }: { key: string }) => {
       given.push(key)
       onKey(key)
     }
     while (buffer.replayNext(send, () => {}));
   }
 
-  expect(buffer.offer('x')).toBe(false)
+  expect(buffer.offer(typed('x'))).toBe(false)
   const release = buffer.hold()
-  expect(['1', '2', 'Enter', '3'].map(key => buffer.offer(key))).toEqual([true, true, true, true])
+  expect(['1', '2', 'Enter', '3'].map(key => buffer.offer(typed(key)))).toEqual([true, true, true, true])
   giveAll()
   expect(given).toEqual([])
 
@@ -22,17 +24,17 @@ test('keys come back in the order typed, also those typed while earlier ones are
   release()
   let checked = () => {}
   giveAll(key => {
-    if (key === '1') expect(buffer.offer('4')).toBe(true)
+    if (key === '1') expect(buffer.offer(typed('4'))).toBe(true)
     if (key === 'Enter') checked = buffer.hold()
   })
   expect(given).toEqual(['1', '2', 'Enter'])
-  buffer.offer('5')
+  buffer.offer(typed('5'))
 
   checked()
-  expect(buffer.offer('6')).toBe(true)
+  expect(buffer.offer(typed('6'))).toBe(true)
   giveAll()
   expect(given).toEqual(['1', '2', 'Enter', '3', '4', '5', '6'])
-  expect(buffer.offer('x')).toBe(false)
+  expect(buffer.offer(typed('x'))).toBe(false)
 })
 
 test('a key that fails does not stop the others, and a part that goes gives up what it holds', () => {
@@ -40,7 +42,7 @@ test('a key that fails does not stop the others, and a part that goes gives up w
   buffer.hold()()
   const failures: unknown[] = []
   const release = buffer.hold()
-  for (const key of ['a', 'b', 'c']) buffer.offer(key)
+  for (const key of ['a', 'b', 'c']) buffer.offer(typed(key))
   release()
   const fault = new Error('no such screen')
   const sent = buffer.replayNext(
@@ -51,5 +53,5 @@ test('a key that fails does not stop the others, and a part that goes gives up w
   )
   expect([sent, failures]).toEqual([true, [fault]])
   buffer.hold()
-  expect(buffer.takeAll()).toEqual(['b', 'c'])
+  expect(buffer.takeAll()).toEqual(['b', 'c'].map(typed))
 })

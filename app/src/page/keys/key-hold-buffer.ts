@@ -6,9 +6,15 @@
  */
 export type Release = () => void
 
+export interface HeldKey {
+  key: string
+  /** When it was typed, on the clock of the page's events: a scan is known by it however late it is given back. */
+  at: number
+}
+
 export class KeyHoldBuffer {
   #holds = 0
-  #queue: string[] = []
+  #queue: HeldKey[] = []
   /** A key has been given out, and the queue has not been found empty since. */
   #replaying = false
 
@@ -27,17 +33,17 @@ export class KeyHoldBuffer {
   }
 
   /** Whether the key was taken. A key that is not taken is the screen's to handle now. */
-  offer(key: string): boolean {
+  offer(key: HeldKey): boolean {
     if (!this.holding() && this.#queue.length === 0 && !this.#replaying) return false
     this.#queue.push(key)
     return true
   }
 
-  putBack(key: string): void {
+  putBack(key: HeldKey): void {
     this.#queue.unshift(key)
   }
 
-  next(): string | undefined {
+  next(): HeldKey | undefined {
     if (this.holding()) return undefined
     const key = this.#queue.shift()
     this.#replaying = key !== undefined
@@ -45,7 +51,7 @@ export class KeyHoldBuffer {
   }
 
   /** Everything that waits, also what an open hold keeps: the part of the screen that held it is gone. */
-  takeAll(): string[] {
+  takeAll(): HeldKey[] {
     const keys = this.#queue
     this.#queue = []
     this.#replaying = false
@@ -53,7 +59,7 @@ export class KeyHoldBuffer {
   }
 
   /** Sends the next key; answers whether there was one. A key that can't be sent does not stop those after it. */
-  replayNext(send: (key: string) => void, failed: (error: unknown) => void): boolean {
+  replayNext(send: (key: HeldKey) => void, failed: (error: unknown) => void): boolean {
     const key = this.next()
     if (key === undefined) return false
     try {

@@ -1,55 +1,20 @@
 /** Gives a key back to the page as if it were typed now. */
 import { flushSync } from 'react-dom'
-import type { KeyHoldBuffer } from './key-hold-buffer.ts'
+import type { HeldKey, KeyHoldBuffer } from './key-hold-buffer.ts'
+import { isRefusedScan } from './scans.ts'
+import { applyKeyEdit, isTextField, takesTyping } from './text-fields.ts'
 
-type TextField = HTMLInputElement | HTMLTextAreaElement
+/** Of each event that gives a key back: which buffer it comes from, and when the key was typed. */
+const replays = new WeakMap<Event, { buffer: KeyHoldBuffer | null; at: number }>()
 
-export const isTextField = (target: unknown): target is TextField =>
-  target instanceof HTMLTextAreaElement ||
-  (target instanceof HTMLInputElement &&
-    !/^(button|checkbox|color|file|image|radio|range|reset|submit)$/.test(target.type))
+export const typedAt = (event: KeyboardEvent): number => replays.get(event)?.at ?? event.timeStamp
 
-/** Where a key typed now would be written: a field that can't be typed in takes nothing from a replay either. */
-const takesTyping = (target: unknown): target is TextField =>
-  isTextField(target) && !target.readOnly && !target.disabled
-
-interface KeyEdit {
-  from: number
-  to: number
-  text: string
-}
-
-/** What a key does to a text whose selection is given; null when it changes nothing. */
-const keyEditOf = (key: string, selectionStart: number, selectionEnd: number): KeyEdit | null => {
-  if (key === 'Backspace') {
-    const from = selectionStart === selectionEnd ? selectionStart - 1 : selectionStart
-    return from < 0 ? null : { from, to: selectionEnd, text: '' }
-  }
-  return [...key].length === 1 ? { from: selectionStart, to: selectionEnd, text: key } : null
-}
-
-const writtenPastReact = Object.getOwnPropertyDescriptor(globalThis.HTMLInputElement?.prototype ?? {}, 'value')?.set
-
-/** Edits the field as typing would, so that the screen hears of it. */
-const applyKeyEdit = (field: TextField, key: string): void => {
-  const end = field.value.length
-  const edit = keyEditOf(key, field.selectionStart ?? end, field.selectionEnd ?? end)
-  if (!edit) return
-  if (field.selectionStart === null) {
-    // A field without a selection, such as one for an e-mail address, refuses `setRangeText`.
-    writtenPastReact?.call(field, field.value.slice(0, edit.from) + edit.text + field.value.slice(edit.to))
-  } else {
-    field.setRangeText(edit.text, edit.from, edit.to, 'end')
-  }
-  field.dispatchEvent(new InputEvent('input', { bubbles: true }))
-}
-
-/** Which buffer replayed an event. Another buffer takes the same event for a new key. */
-const replayedBy = new WeakMap<Event, KeyHoldBuffer>()
-
-/** Only what types, corrects, confirms or steps back is held; the rest moves about and always passes. */
+/**
+ * Only what types, corrects, confirms or steps back is held; the rest moves about and always passes. A key that another
+ * buffer gives back is a new one.
+ */
 export const isHeldKey = (event: KeyboardEvent, buffer: KeyHoldBuffer): boolean =>
-  replayedBy.get(event) !== buffer &&
+  replays.get(event)?.buffer !== buffer &&
   !event.ctrlKey &&
   !event.altKey &&
   !event.metaKey &&
@@ -61,33 +26,33 @@ export const isHeldKey = (event: KeyboardEvent, buffer: KeyHoldBuffer): boolean 
  */
 export const replayHeldKey = (
   target: Element | null,
-  key: string,
+  { key, at }: HeldKey,
   toHandlers: boolean,
   buffer: KeyHoldBuffer | null,
 ): void => {
   const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
-  if (buffer) replayedBy.set(event, buffer)
+  replays.set(event, { buffer, at })
   if (toHandlers) {
     const goesOn = (target ?? document.body).dispatchEvent(event)
     const field = document.activeElement
     if (goesOn && takesTyping(field)) applyKeyEdit(field, key)
   } else if (isTextField(target)) {
     if (key === 'Enter' || key === 'Escape') target.dispatchEvent(event)
-    else if (takesTyping(target)) applyKeyEdit(target, key)
+    else if (takesTyping(target) && !isRefusedScan(event, at)) applyKeyEdit(target, key)
   }
 }
 
 /** Each key is handled and drawn before the next one is given back, so that it finds the screen that it was typed for. */
-export const replayDrawn = (key: string, toHandlers: boolean, buffer: KeyHoldBuffer | null): void =>
-  flushSync(() => replayHeldKey(document.activeElement, key, toHandlers, buffer))
+export const replayDrawn = (held: HeldKey, toHandlers: boolean, buffer: KeyHoldBuffer | null): void =>
+  flushSync(() => replayHeldKey(document.activeElement, held, toHandlers, buffer))
 
 /** Gives keys that a closed dialog held to whatever has the focus now. */
-export const handOverHeldKeys = (keys: readonly string[]): void => {
+export const handOverHeldKeys = (keys: readonly HeldKey[]): void => {
   if (keys.length === 0) return
   queueMicrotask(() => {
-    for (const key of keys) {
+    for (const held of keys) {
       try {
-        replayDrawn(key, true, null)
+        replayDrawn(held, true, null)
       } catch (error) {
         // Held keys are PIN digits as often as not: no log names them.
         console.error('A held key could not be handed over.', error)

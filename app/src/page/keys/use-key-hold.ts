@@ -1,7 +1,8 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { KeyHoldBuffer, type Release } from './key-hold-buffer.ts'
-import { handOverHeldKeys, isHeldKey, replayDrawn } from './replay.ts'
+import { addKeyHolder } from './keyboard.ts'
+import { handOverHeldKeys, isHeldKey, replayDrawn, typedAt } from './replay.ts'
 
 interface KeyHoldOptions {
   /** The screen's key handlers get the keys back, not only the field that has the focus. */
@@ -29,11 +30,10 @@ const openKeyHold = ({ toHandlers = false, escapeGoesThrough = false, holdUntilL
   const openingHold = holdUntilListed ? buffer.hold() : () => {}
   let shown = false
 
-  const capture = (event: KeyboardEvent): void => {
-    if ((escapeGoesThrough && event.key === 'Escape') || !isHeldKey(event, buffer) || !buffer.offer(event.key)) return
-    event.preventDefault()
-    event.stopImmediatePropagation()
-  }
+  const holds = (event: KeyboardEvent): boolean =>
+    !(escapeGoesThrough && event.key === 'Escape') &&
+    isHeldKey(event, buffer) &&
+    buffer.offer({ key: event.key, at: typedAt(event) })
 
   const replay = (release: Release): void => {
     release()
@@ -50,7 +50,7 @@ const openKeyHold = ({ toHandlers = false, escapeGoesThrough = false, holdUntilL
     hold: () => buffer.hold(),
     holdFrom: key => {
       const release = buffer.hold()
-      buffer.putBack(key)
+      buffer.putBack({ key, at: performance.now() })
       return release
     },
     replay,
@@ -62,10 +62,10 @@ const openKeyHold = ({ toHandlers = false, escapeGoesThrough = false, holdUntilL
   }
   const show = () => {
     shown = true
-    window.addEventListener('keydown', capture, true)
+    const leave = addKeyHolder(holds)
     return () => {
       shown = false
-      window.removeEventListener('keydown', capture, true)
+      leave()
     }
   }
   return { keyHold, show }

@@ -8,7 +8,7 @@ import { Field } from '../inputs/field.tsx'
 import { focusFirstInvalid } from '../inputs/focus.ts'
 import { KeyCap } from '../inputs/key-cap.tsx'
 import { ErrorLine } from '../inputs/notice.tsx'
-import { PIN_MAX_DIGITS, PIN_MIN_DIGITS, pinDigits } from '../inputs/pin.ts'
+import { PIN_MIN_DIGITS, pinDigits } from '../inputs/pin.ts'
 import { HelpLine } from './help-line.tsx'
 import { OwnerVerify } from './owner-verify.tsx'
 
@@ -73,7 +73,7 @@ export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => 
 
   if (owner && toVerify) return <OwnerVerify name={owner.name} onVerified={() => setToVerify(false)} />
 
-  const pinBox = { type: 'password', inputMode: 'numeric', maxLength: PIN_MAX_DIGITS } as const
+  const pinBox = { type: 'password', inputMode: 'numeric' } as const
   return (
     <main className="centred">
       <form className="card" ref={form} noValidate onSubmit={event => void submit(event)}>

@@ -1,0 +1,48 @@
+/**
+ * Tells a scanner from a person. A scanner types a barcode and then Enter, wherever the focus happens to be: into a PIN,
+ * into an amount, on the button that signs somebody out. So what it types counts only in a box that takes scans, which
+ * says so with `data-takes-scans`. Any other box is then as it was before the scan, and the Enter presses nothing.
+ */
+import { isWritten, type TextField, takesTyping, writeText } from './text-fields.ts'
+
+/** Nobody types so many keys, each so soon after the one before. */
+const SCAN_KEYS = 8
+const SCAN_GAP_MS = 35
+
+/** Keys that came one right after the other. */
+interface Burst {
+  written: number
+  lastAt: number
+  ended: boolean
+  /** What the boxes held when it began. */
+  before: ReadonlyMap<TextField, string>
+}
+
+let burst: Burst = { written: 0, lastAt: 0, ended: true, before: new Map() }
+
+const textsNow = () =>
+  new Map([...document.querySelectorAll<TextField>('input, textarea')].filter(takesTyping).map(box => [box, box.value]))
+
+/** For a box that takes scans: whether a scanner typed what the key handled now ends. */
+export const looksScanned = (): boolean => burst.written >= SCAN_KEYS
+
+/**
+ * Hears of every key when it is handled, with the time at which it was typed, and answers whether it is part of a scan
+ * that has no place here. The first keys of a scan could still be a person's and are written; they are taken back.
+ */
+export const isRefusedScan = (event: KeyboardEvent, typedAt: number): boolean => {
+  const ends = event.key === 'Enter' || event.key === 'Tab'
+  if (burst.ended || (!ends && typedAt - burst.lastAt > SCAN_GAP_MS)) {
+    burst = { written: 0, lastAt: 0, ended: false, before: textsNow() }
+  }
+  burst.lastAt = typedAt
+  burst.ended = ends
+  // Shift, and the control characters between the parts of a code, are on their way among the others.
+  if (isWritten(event)) burst.written++
+
+  const box = document.activeElement
+  if (!looksScanned() || box?.closest('[data-takes-scans]')) return false
+  const before = takesTyping(box) ? burst.before.get(box) : undefined
+  if (takesTyping(box) && before !== undefined && before !== box.value) writeText(box, before)
+  return true
+}
