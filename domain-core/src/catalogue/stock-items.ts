@@ -46,12 +46,19 @@ export const stockItems = table(
   {
     id: text,
     pharmacy_id: text,
+    /** What it stands on now: a merge moves it. */
     product_id: text,
+    stocked_for: text,
     /** JSON list of `{packLevel, price}`: those given at the start in their order, then those priced later. */
     prices: text,
   },
   ['id'],
-  { unique: [index('stock_items_pharmacy_product', ['pharmacy_id', 'product_id'])] },
+  {
+    unique: [
+      index('stock_items_pharmacy_product', ['pharmacy_id', 'product_id']),
+      index('stock_items_stocked_for', ['pharmacy_id', 'stocked_for']),
+    ],
+  },
 )
 
 /** Every pharmacy that ever stocked anything. */
@@ -241,14 +248,8 @@ const itemWithQuantity = prepared((db, p: { id: string; pharmacy: string }) =>
 const itemHere = async (db: Db, pharmacy: string, id: unknown) =>
   (typeof id === 'string' && (await itemWithQuantity.first(db, { id, pharmacy }))) || noSuchItem(id)
 
-/** Finds it wherever a merge has moved it since. */
 const itemStockedFor = prepared((db, p: { id: string; product: string }) =>
-  db
-    .selectFrom('stock_items as item')
-    .leftJoin('product_merges as merge', 'merge.stock_item_id', 'item.id')
-    .select('item.id')
-    .where('item.id', '=', p.id)
-    .where(({ or, eb }) => or([eb('item.product_id', '=', p.product), eb('merge.local_product_id', '=', p.product)])),
+  db.selectFrom('stock_items').select('id').where('id', '=', p.id).where('stocked_for', '=', p.product),
 )
 
 const addItem = prepared((db, row: Row<typeof stockItems>) => db.insertInto('stock_items').values(row))
@@ -275,10 +276,11 @@ export const stockItemEntries = {
       const { stockItemId, productId, listed } = payload
       const levels = readLevels(payload.levels)
       if (isProductFacts(listed)) await takeUpStocked(trx, toProductRow(productId, listed, levels ?? []))
-      // Another PC may have stocked it too. With an id that is another product's, which only a broken PC gives, it fails.
+      // Another PC may have stocked it too. One id for two products, or two for one, which only a broken PC gives, fails.
       if (!(await itemStockedFor.first(trx, { id: stockItemId, product: productId }))) {
         await settleMergesOnto(trx, pharmacyId, productId, { stocking: true })
-        await addItem(trx, { id: stockItemId, pharmacy_id: pharmacyId, product_id: productId, prices: '[]' })
+        const item = { id: stockItemId, pharmacy_id: pharmacyId, product_id: productId, stocked_for: productId }
+        await addItem(trx, { ...item, prices: '[]' })
         await addPharmacy(trx, { pharmacy_id: pharmacyId })
       }
       await moveStock(trx, { stockItemId, baseUnits: 0 })

@@ -1,4 +1,13 @@
-import { type Happening, hearInEveryOrder, openPc, PHARMACY, type PharmacyPc } from '@corvessa/testing'
+import {
+  bring,
+  compareRows,
+  type Happening,
+  hearInEveryOrder,
+  openPc,
+  PHARMACY,
+  type PharmacyPc,
+  projectedRows,
+} from '@corvessa/testing'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { LevelPrice } from './products.ts'
 
@@ -211,6 +220,24 @@ const cases: Record<string, Case> = {
     ],
     stands: { x: 'box 100', 'z on listed': 'box 300' },
   },
+  'and keeps it from being merged': {
+    deeds: [
+      { pc: 'a', at: 1, does: stocks('x', { box: 100 }, { box: 10 }) },
+      { pc: 'b', at: 2, does: merges('x', 'listed', 'unheard of') },
+      { pc: 'c', at: 3, does: merges('x', 'listed') },
+    ],
+    stands: { x: 'box 100' },
+  },
+  'nobody is merged onto the product of a stock item that was merged itself': {
+    deeds: [
+      { pc: 'a', at: 1, does: stocks('x', { box: 100 }, { box: 10 }) },
+      { pc: 'a', at: 1, does: stocks('y', { box: 200 }, { box: 10 }) },
+      { pc: 'b', at: 2, does: merges('x', 'listed') },
+      { pc: 'b', at: 3, does: merges('y', 'product of x') },
+      { pc: 'c', at: 4, does: stocks('z', { box: 300 }, { box: 10 }, { productId: 'listed' }) },
+    ],
+    stands: { x: 'box 100', y: 'box 200', 'z on listed': 'box 300' },
+  },
   'who leaves a product for one that it was merged onto earlier makes room for the next': {
     deeds: [
       { pc: 'a', at: 1, does: stocks('x', { box: 100 }, { box: 10 }) },
@@ -244,4 +271,33 @@ test.each(Object.entries(cases))('%s', async (_, { deeds, stands, waits = [] }) 
     expect(await stockItems(), order).toEqual(stands)
     expect(await waiting(), order).toEqual(waits)
   })
+})
+
+test.each<[string, ReturnType<typeof stocks>]>([
+  ["a stock item's id for the product that it was merged onto", stocks('x', {}, { box: 10 }, { productId: 'listed' })],
+  ["another id for a merged stock item's product", stocks('y', {}, { box: 10 }, { productId: 'product of x' })],
+])('%s, from a broken PC, leaves no two PCs with different stock items', async (_, { payload }) => {
+  const [stocking, merging, broken] = [await openPc('a'), await openPc('b'), await openPc('c')]
+  await stocking.write((_, add) => add('stockItemAdded', stocks('x', { box: 100 }, { box: 10 }).payload))
+  merging.clock.now += 60_000
+  await merging.write((_, add) => add('productMerged', { ...merges('x', 'listed').payload, by: 'esi' }))
+  broken.clock.now += 30_000
+  await broken.write((_, add) => add('stockItemAdded', payload))
+
+  let first: Awaited<ReturnType<typeof projectedRows>> | undefined
+  for (const order of [
+    [stocking, merging, broken],
+    [stocking, broken, merging],
+    [broken, stocking, merging],
+    [merging, broken, stocking],
+  ]) {
+    const hearer = await openPc('hearer')
+    for (const pc of order) await bring(pc, hearer)
+    await openPc('hearer', { db: hearer.db })
+    const rows = await projectedRows(hearer)
+    first ??= rows
+    compareRows('Two PCs', rows, first)
+    await hearer.close()
+  }
+  await Promise.all([stocking, merging, broken].map(pc => pc.close()))
 })

@@ -2,9 +2,9 @@
  * Which stock item follows a product of the Master Catalogue.
  *
  * A merge moves a stock item from the business's own product onto its twin in the catalogue. PCs that were apart may
- * merge several onto one catalogue product, or stock that product itself. A stock item that was stocked for it stands
- * there, whatever the positions; otherwise that of the earliest merge does. Every other stays on the product that it was
- * stocked for. A merge is followed as long as its stock item stands on the catalogue's product.
+ * merge several onto one catalogue product, or stock that product itself. Where a stock item was stocked for it, no merge
+ * onto it is followed, whatever the positions; otherwise that of the earliest is. Every other stock item stays on the
+ * product that it was stocked for, which is never given to another: it may come back at any time.
  */
 import { textsIn } from '../../database/dialect.ts'
 import { prepared } from '../../database/prepared.ts'
@@ -14,28 +14,31 @@ import { settleItem } from '../prices/price-settlement.ts'
 const mergesOnto = prepared((db, p: { pharmacy: string; product: string }) =>
   db
     .selectFrom('product_merges as merge')
-    .innerJoin('stock_items as item', 'item.id', 'merge.stock_item_id')
-    .select(['item.id', 'item.product_id as standsOn', 'merge.local_product_id as stockedFor'])
+    .innerJoin('stock_items as item', join =>
+      // A merge of something else than the stock item was stocked for, which only a broken PC makes, is none.
+      join.onRef('item.id', '=', 'merge.stock_item_id').onRef('item.stocked_for', '=', 'merge.local_product_id'),
+    )
+    .select(['item.id', 'item.product_id as standsOn', 'item.stocked_for as stockedFor'])
     .where('merge.pharmacy_id', '=', p.pharmacy)
     .where('merge.product_id', '=', p.product)
-    // A merge of something else than the stock item was stocked for, which only a broken PC makes, would lose it.
-    .where(({ eb, or, ref }) =>
-      or([
-        eb('item.product_id', '=', ref('merge.local_product_id')),
-        eb('item.product_id', '=', ref('merge.product_id')),
-      ]),
-    )
     .orderBy('merge.position')
     .orderBy('item.id'),
 )
 
-const stockItemOn = prepared((db, p: { pharmacy: string; product: string }) =>
-  db.selectFrom('stock_items').select('id').where('pharmacy_id', '=', p.pharmacy).where('product_id', '=', p.product),
+const itemStockedFor = prepared((db, p: { pharmacy: string; product: string }) =>
+  db.selectFrom('stock_items').select('id').where('pharmacy_id', '=', p.pharmacy).where('stocked_for', '=', p.product),
 )
 
-/** Unless it stands elsewhere. */
-export const moveItem = prepared((db, p: { item: string; from: string; to: string }) =>
-  db.updateTable('stock_items').set({ product_id: p.to }).where('id', '=', p.item).where('product_id', '=', p.from),
+const moveItem = prepared((db, p: { item: string; to: string }) =>
+  db.updateTable('stock_items').set({ product_id: p.to }).where('id', '=', p.item),
+)
+
+/** Puts a stock item back on the product that it was stocked for. */
+export const moveBack = prepared((db, p: { item: string }) =>
+  db
+    .updateTable('stock_items')
+    .set(({ ref }) => ({ product_id: ref('stocked_for') }))
+    .where('id', '=', p.item),
 )
 
 export const settleMergesOnto = async (
@@ -47,13 +50,12 @@ export const settleMergesOnto = async (
   const merges = await mergesOnto(trx, { pharmacy, product })
   const [first] = merges
   if (!first) return
-  // All leave the product before one is put there: a pharmacy stocks a product once at every moment.
-  for (const { id, stockedFor } of merges) await moveItem(trx, { item: id, from: product, to: stockedFor })
-  const isFollowed = !stocking && !(await stockItemOn.first(trx, { pharmacy, product }))
-  if (isFollowed) await moveItem(trx, { item: first.id, from: first.stockedFor, to: product })
+  const follower = stocking || (await itemStockedFor.first(trx, { pharmacy, product })) ? undefined : first
+  // All others leave the product before one is put there: a pharmacy stocks a product once at every moment.
+  for (const merge of merges) if (merge !== follower) await moveBack(trx, { item: merge.id })
+  if (follower) await moveItem(trx, { item: follower.id, to: product })
   for (const merge of merges) {
-    const standsOn = isFollowed && merge === first ? product : merge.stockedFor
-    if (standsOn !== merge.standsOn) await settleItem(trx, merge.id)
+    if (merge.standsOn !== (merge === follower ? product : merge.stockedFor)) await settleItem(trx, merge.id)
   }
 }
 
@@ -61,7 +63,10 @@ export const followedMerges = (db: Db, pharmacyId: string) =>
   db
     .selectFrom('product_merges as merge')
     .innerJoin('stock_items as item', join =>
-      join.onRef('item.id', '=', 'merge.stock_item_id').onRef('item.product_id', '=', 'merge.product_id'),
+      join
+        .onRef('item.id', '=', 'merge.stock_item_id')
+        .onRef('item.product_id', '=', 'merge.product_id')
+        .onRef('item.stocked_for', '=', 'merge.local_product_id'),
     )
     .where('merge.pharmacy_id', '=', pharmacyId)
 

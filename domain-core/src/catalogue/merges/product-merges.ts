@@ -22,7 +22,7 @@ import { type PackLevel, packLevelNamed } from '../pack-levels/pack-levels.ts'
 import { settleItem } from '../prices/price-settlement.ts'
 import { findProduct, type ProductRecord, readProducts } from '../products.ts'
 import { hasWords, searchWords } from '../words.ts'
-import { moveItem, settleMergesOnto } from './followed-merges.ts'
+import { moveBack, settleMergesOnto } from './followed-merges.ts'
 import { type Twin, waitingTwins, waitingTwinsOf } from './waiting-twins.ts'
 
 /** The earliest merge of a stock item by position stands. */
@@ -226,9 +226,9 @@ export const productMergeEntries = {
           product_id: product,
           position,
         })
-        if (held && held.product_id !== product) {
-          // It leaves the other product, which may have been another's all along.
-          await moveItem(trx, { item, from: held.product_id, to: held.local_product_id })
+        if (held) {
+          // It leaves that product, which may have been another's all along.
+          await moveBack(trx, { item })
           await settleMergesOnto(trx, pharmacy, held.product_id)
         }
         await settleMergesOnto(trx, pharmacy, product)
