@@ -116,7 +116,7 @@ export interface ProductMatch extends ProductRecord {
 export type ProductRow = Omit<Row<typeof products>, 'business_id'>
 
 /** With the row's own pack levels: who shows them reads them with `withAddedLevels`. */
-const toProductRecord = (row: ProductRow, source: ProductRecord['source']): ProductRecord => ({
+export const toProductRecord = (row: ProductRow, source: ProductRecord['source']): ProductRecord => ({
   productId: row.id,
   source,
   name: row.name,

@@ -1,5 +1,5 @@
 import { ghanaCatalogueFixture, type MasterCatalogueCopy } from '@corvessa/country-pack-ghana'
-import { exchange, openStaffedPcs, type StaffedPc } from '@corvessa/testing'
+import { bring, exchange, openPc, openStaffedPcs, type StaffedPc } from '@corvessa/testing'
 import { beforeEach, expect, test } from 'vitest'
 import type { SeenPrice } from './prices/price-reviews.ts'
 
@@ -264,7 +264,14 @@ test("the pharmacy's own product becomes the catalogue's once that lists it", as
   expect(changes.rows).toMatchObject([{ kept: packLevels, changes: [{ name: 'box', from: 120, to: 100 }] }])
   expect((await core.query({ type: 'pricesToReview', text: 'para', sort: 'name' })).total).toBe(0)
   expect(await core.ownerReads.setupProgress()).toMatchObject({ stockItems: 2, pricesToReview: 0 })
-  await pc.close()
+
+  // A PC that joins once the catalogue has dropped it knows it as the others do.
+  const late = await openPc('late')
+  await late.core.loadMasterCatalogue({ version: 'without it', serial: 1, products: [] })
+  await bring(pc, late)
+  const scan = { type: 'productByBarcode', gtin: paracetamol.barcodes[0]!.gtin } as const
+  expect(await late.core.query(scan)).toEqual(await core.query(scan))
+  await Promise.all([pc.close(), late.close()])
 })
 
 test('two products that were kept apart are never suggested again', async () => {

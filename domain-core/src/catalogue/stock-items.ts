@@ -13,13 +13,13 @@ import { asAdded } from '../log/position.ts'
 import type { Add } from '../log/write-entries.ts'
 import type { Actor, WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
-import { fields, type Is, isFlag, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
+import { fields, type Is, isText, listOf, maybe } from '../projections/payload-fields.ts'
 import { reorderLevelOf } from '../stock/reorder-levels.ts'
 import { moveStock } from '../stock/stock-movements.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
-import { takeUpStocked } from './master-catalogue/master-catalogue.ts'
+import { type ListedProduct, listedProduct, takeUpListed } from './master-catalogue/listed-products.ts'
 import { mergedHere, settleMergesOnto } from './merges/followed-merges.ts'
 import { followMergeOf } from './merges/product-merges.ts'
 import { keepLevels, readLevels } from './pack-levels/kept-levels.ts'
@@ -28,15 +28,12 @@ import { applyBasePrices, type BasePrices } from './prices/prices.ts'
 import { validatePrices } from './product-checks.ts'
 import { searchProducts } from './product-search.ts'
 import {
-  catalogueLevelsOf,
   findProduct,
   type LevelPrice,
-  type ProductFacts,
   type ProductMatch,
   type ProductRecord,
   type StockItemHere,
   stockItemFor,
-  toProductRow,
 } from './products.ts'
 import { placementOf, type TilePlacement } from './tiles.ts'
 
@@ -92,28 +89,10 @@ export interface StockItemAdded extends BasePrices {
   productId: string
   /** What the Master Catalogue said of the product's packs when it was stocked. */
   levels?: PackLevel[]
-  /** What it said of the product, for PCs whose copy lacks it. */
-  listed?: ProductFacts
+  listed?: ListedProduct
 }
 
 const isPrice: Is<number> = value => isWholeNumber(value, 0)
-
-const isProductFacts = fields<ProductFacts>({
-  name: isText,
-  strength: orNone(isText),
-  form: orNone(isText),
-  baseUnit: isText,
-  kind: orNone(isText),
-  medicineClass: orNone(isText),
-  controlled: isFlag,
-  precursor: isFlag,
-  taxCategory: orNone(isText),
-})
-
-const factsOf = ({ name, strength, form, baseUnit, kind, ...product }: ProductRecord): ProductFacts => {
-  const { medicineClass, controlled, precursor, taxCategory } = product
-  return { name, strength, form, baseUnit, kind, medicineClass, controlled, precursor, taxCategory }
-}
 
 /** A stock item with all that a sale or a count asks of it. */
 export interface StockItem {
@@ -173,9 +152,9 @@ export const openStockItems = ({ db, scope, ids, hasher, writeAs }: StockItemsDe
     // PCs apart give it the same id, unless a broken one has given that to another product's.
     const usual = stockItemIdOf(hasher, pharmacyId, productId)
     const stockItemId = (await itemWithQuantity.first(trx, { id: usual, pharmacy: pharmacyId })) ? ids.next() : usual
+    const listed = await listedProduct(trx, productId)
     // Without those in whose place a pharmacy's own addition is read, and may have been priced just now.
-    const listed = await catalogueLevelsOf(trx, productId)
-    const levels = listed?.filter(
+    const levels = listed?.packLevels.filter(
       ({ name, baseUnits }) => packLevelNamed(product.packLevels, name)?.baseUnits === baseUnits,
     )
     await add('stockItemAdded', {
@@ -184,7 +163,7 @@ export const openStockItems = ({ db, scope, ids, hasher, writeAs }: StockItemsDe
       prices: validatePrices(prices, product.packLevels),
       by: staff.staffMemberId,
       ...(atSale && { atSale }),
-      ...(levels && { levels, listed: factsOf(product) }),
+      ...(listed && levels && { levels, listed }),
     })
     return stockItemId
   }
@@ -273,9 +252,9 @@ export const stockItemEntries = {
     needs: null,
     apply: async (trx, entry, position) => {
       const { payload, pharmacyId } = entry
-      const { stockItemId, productId, listed } = payload
+      const { stockItemId, productId } = payload
       const levels = readLevels(payload.levels)
-      if (isProductFacts(listed)) await takeUpStocked(trx, toProductRow(productId, listed, levels ?? []))
+      await takeUpListed(trx, productId, payload.listed)
       // Another PC may have stocked it too. One id for two products, or two for one, which only a broken PC gives, fails.
       if (!(await itemStockedFor.first(trx, { id: stockItemId, product: productId }))) {
         await settleMergesOnto(trx, pharmacyId, productId, { stocking: true })

@@ -280,7 +280,7 @@ test.each<[string, ReturnType<typeof stocks>]>([
   const [stocking, merging, broken] = [await openPc('a'), await openPc('b'), await openPc('c')]
   await stocking.write((_, add) => add('stockItemAdded', stocks('x', { box: 100 }, { box: 10 }).payload))
   merging.clock.now += 60_000
-  await merging.write((_, add) => add('productMerged', { ...merges('x', 'listed').payload, by: 'esi' }))
+  await merging.write((_, add) => add('productMerged', { ...merges('x', 'listed').payload, listed: null, by: 'esi' }))
   broken.clock.now += 30_000
   await broken.write((_, add) => add('stockItemAdded', payload))
 

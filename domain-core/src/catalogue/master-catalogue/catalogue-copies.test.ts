@@ -148,6 +148,11 @@ test('stocked products outlive a copy that drops them, and the owner hears once 
   expect(await late.core.query({ type: 'searchProducts', text: 'para' })).toEqual(
     await a.core.query({ type: 'searchProducts', text: 'para' }),
   )
+  for (const { gtin } of dropped!.barcodes) {
+    expect(await late.core.query({ type: 'productByBarcode', gtin })).toEqual(
+      await a.core.query({ type: 'productByBarcode', gtin }),
+    )
+  }
   for (const { db } of [a, b]) {
     const changes = db.selectFrom('exceptions').select(['count', 'subject', 'detail', 'span_key'])
     expect(await changes.where('kind', '=', 'catalogueChange').execute()).toEqual([

@@ -18,7 +18,6 @@ import { byCodeUnits } from '../../log/position.ts'
 import { isWholeNumber, type Unchecked } from '../../vocabulary/checks.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import { productColumns } from '../products.ts'
-import { productWordsOf } from '../words.ts'
 import { type CopyRows, checkedRows, inStretches } from './checked-copy.ts'
 
 export const catalogueProducts = table('catalogue_products', productColumns, ['id'])
@@ -45,7 +44,7 @@ export const catalogueParts = table('catalogue_parts', { serial: bigint, idx: in
 const VERSION_META = 'catalogueVersion'
 const SERIAL_META = 'catalogueSerial'
 /** The last product that was taken up from an entry instead of a copy. */
-const TAKEN_UP_META = 'catalogueTakenUp'
+export const TAKEN_UP_META = 'catalogueTakenUp'
 
 /** The serial of the copy held: 0 for the one that comes with the program, and for none. */
 export const loadedSerial = async (db: Db): Promise<number> => Number((await readMeta(db, SERIAL_META)) ?? 0)
@@ -62,22 +61,6 @@ const copyMeta = prepared((db, _: object) =>
 export const loadedCopy = async (db: Db): Promise<string | null> => {
   const values = await copyMeta(db, {})
   return values.length === 0 ? null : values.map(({ value }) => value).join(' ')
-}
-
-const listed = prepared((db, p: { id: string }) =>
-  db.selectFrom('catalogue_products').select('id').where('id', '=', p.id),
-)
-
-/**
- * Takes up a product that another PC stocked from its copy and that the copy held here lacks: this one is older, or it
- * came to this PC after it had dropped the product. From then on it is as if the copy had listed it.
- */
-export const takeUpStocked = async (trx: Transaction, product: Row<typeof catalogueProducts>): Promise<void> => {
-  if ((await listed.first(trx, product)) || (await loadedCopy(trx)) === null) return
-  await trx.insertInto('catalogue_products').values(product).execute()
-  const words = productWordsOf(product).map(word => ({ product_id: product.id, word }))
-  if (words.length > 0) await trx.insertInto('catalogue_words').values(words).execute()
-  await writeMeta(trx, TAKEN_UP_META, product.id)
 }
 
 /** What a copy changed of a product that is stocked. */

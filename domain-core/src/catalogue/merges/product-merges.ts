@@ -17,6 +17,7 @@ import { type ListPage, optionalText, pageSize } from '../../vocabulary/lists.ts
 import { offsetPage, readOffset } from '../../vocabulary/paging.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
+import { type ListedProduct, listedProduct, takeUpListed } from '../master-catalogue/listed-products.ts'
 import { choosesLevels } from '../pack-levels/pack-level-changes.ts'
 import { type PackLevel, packLevelNamed } from '../pack-levels/pack-levels.ts'
 import { settleItem } from '../prices/price-settlement.ts'
@@ -58,6 +59,7 @@ export interface ProductMerged {
   productId: string
   /** The packs that the local product was sold by, as this pharmacy read them. */
   levels: PackLevel[]
+  listed: ListedProduct | null
   by: string
 }
 
@@ -106,7 +108,9 @@ export const openProductMerges = ({ db, scope, writeAs, requireActor }: ProductM
           const local = await findProduct(trx, scope, localProductId)
           if (!local) return refuse('mergeNotSuggested', "The Local Product isn't known here.")
           const levels = local.packLevels.map(({ name, baseUnits }) => ({ name, baseUnits }))
-          await add('productMerged', { stockItemId, localProductId, productId, levels, by: staff.staffMemberId })
+          const listed = await listedProduct(trx, productId)
+          const by = staff.staffMemberId
+          await add('productMerged', { stockItemId, localProductId, productId, levels, listed, by })
         })
         return {}
       },
@@ -219,6 +223,7 @@ export const productMergeEntries = {
       if (typeof item !== 'string' || typeof local !== 'string' || typeof product !== 'string') return
       const held = await mergeOf.first(trx, { pharmacy, item })
       if (!held || position < held.position) {
+        await takeUpListed(trx, product, payload.listed)
         await putMerge(trx, {
           pharmacy_id: pharmacy,
           stock_item_id: item,
