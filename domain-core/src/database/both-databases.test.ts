@@ -30,8 +30,8 @@ type Queries = Core['query'] extends Dispatch<infer All> ? All : never
 type Question<Q extends keyof Queries> = Parameters<Queries[Q]> extends [infer Asked] ? Asked : unknown
 
 /**
- * Each query with values for all of its fields: first it is asked with the first of each, then with every other one in
- * its place. Pages are asked for by themselves.
+ * Every query with values for all of its fields, or this doesn't compile. It is asked with the first value of each, then
+ * with every other one in its place; pages are asked for by themselves.
  */
 type Questions = {
   [Q in keyof Queries]: { [F in Exclude<keyof Question<Q>, 'limit' | 'after'>]-?: readonly Question<Q>[F][] }
