@@ -98,6 +98,22 @@ test('what a scanner types at the sign-in screen is no name and no PIN', async (
     .toEqual(['5839', '583912'].map(pin => ({ type: 'signIn', staffMemberId: 'kofi', pin })))
 })
 
+test('nobody waits out the day by which the clock was set back during a lockout', async () => {
+  const lockedUntil = Date.now() + 300_000
+  const page = await openCounterPage(browser, {
+    status: ready,
+    answer: request => {
+      const people = staff.map(one => (one.staffMemberId === 'kofi' ? { ...one, lockedUntil } : one))
+      return { staff: people, roles: [], session: null, ownChain: { state: 'ok' } }[nameOf(request)]
+    },
+  })
+  await page.getByRole('button', { name: 'Kofi Addo' }).click()
+  await page.getByText(/^Unlocks in [45]:\d\d$/).waitFor()
+  await page.clock.setSystemTime(Date.now() - 86_400_000)
+  await page.getByRole('group', { name: 'Keypad' }).waitFor()
+  expect(await page.getByText(/Locked until|Unlocks in/).count()).toBe(0)
+})
+
 test('the number keys stay in sight and in their place, whoever signs in and whatever is said', async () => {
   const long = person('nana', 'Nanaakuawilhelminaserwaabonsuopokuagyemangprempeh')
   const page = await openCounterPage(browser, {

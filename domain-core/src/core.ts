@@ -138,6 +138,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     execute: dispatcher('command', commands),
     query: dispatcher('query', queries),
     device,
+    giveUpSignIn: staff.giveUpSignIn,
     log,
     rebuildProjections: () => rebuildProjections(db, engine),
     ...(deps.catalogue === 'provided' ? providedMasterCatalogue : openMasterCatalogue({ db, writeEntries })),

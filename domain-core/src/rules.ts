@@ -1,6 +1,7 @@
 /** What the page works with too, so that it reckons as the records do: nothing here needs Node.js. */
 export { productKindOf } from './catalogue/product-kind.ts'
 export { dispensingNeeds, type MedicineAttributes, medicineAttributesOf } from './medicines/medicine-rules.ts'
+export { isLockedOut } from './people/lockout.ts'
 export { PERMISSIONS, type Permission } from './people/permissions.ts'
 export { isWeakPin } from './people/pins.ts'
 export { addCalendarDays, calendarDateAt, timeOfDayAt } from './vocabulary/calendar.ts'

@@ -29,6 +29,8 @@ const open = async ({ file, secrets, ownerVerified }: OpenMessage): Promise<void
 }
 
 const connect = (port: Port<NumberedAnswer>): void => {
+  // The page that loads asks who is signed in: a PIN that the one before it sent must not change the answer later.
+  writer?.core.giveUpSignIn()
   port.listen(async (request: unknown) => {
     const answer = writer ? await writer.answer(request) : refusal(request, 'internal', "The writer isn't open yet.")
     try {

@@ -53,6 +53,11 @@ export const openSession = ({ db, scope, today, writeEntries }: SessionDeps) => 
     person = next
   }
 
+  /** Whoever's PIN is being checked at this moment is not signed in by it; who is signed in stays. */
+  const giveUpSignIn = (): void => {
+    if (!person) signOut()
+  }
+
   const actorFor: ActorFor = async (trx, staffMemberId, roles) => {
     const staff = await readStaffMember(trx, scope, staffMemberId)
     if (!staff || !worksHere(staff)) return null
@@ -122,6 +127,7 @@ export const openSession = ({ db, scope, today, writeEntries }: SessionDeps) => 
     person: () => person,
     signIn,
     signOut,
+    giveUpSignIn,
     /** Moves with every other person and every sign-out: what was allowed under one number lapses with it. */
     sessionNumber: () => number,
     actorFor,

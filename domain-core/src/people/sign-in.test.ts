@@ -123,6 +123,36 @@ test('whoever signs in while a new PIN is made does not get it', async () => {
   await pc.signIn('manager')
 })
 
+test('a PIN that is still being checked when its page has gone signs nobody in', async () => {
+  let checking = Promise.withResolvers<void>()
+  const hash = async (pin: string) => {
+    await checking.promise
+    return quickPins.hash(pin)
+  }
+  const verify = async (pin: string, pinHash: string) => (await hash(pin)) === pinHash
+  const { core } = await openPc('a', { pins: { ...quickPins, hash, verify } })
+  const signedIn = () => core.query({ type: 'session' })
+
+  const settingUp = core.execute({ type: 'setUpFirstOwner', name: 'Ama', pin: '4071' })
+  core.giveUpSignIn()
+  checking.resolve()
+  const { staffMemberId } = await settingUp
+  expect(await signedIn()).toBeNull()
+
+  checking = Promise.withResolvers()
+  const before = await core.log.heads()
+  const signingIn = core.execute({ type: 'signIn', staffMemberId, pin: '4071' })
+  core.giveUpSignIn()
+  checking.resolve()
+  await expect(signingIn).rejects.toMatchObject({ code: 'notSignedIn' })
+  expect(await signedIn()).toBeNull()
+  expect(await core.log.heads()).toEqual(before)
+
+  await core.execute({ type: 'signIn', staffMemberId, pin: '4071' })
+  core.giveUpSignIn()
+  expect(await signedIn()).toMatchObject({ staffMemberId })
+})
+
 test('while someone signs in, nobody is signed in; a hash made with old settings is made again', async () => {
   const checked: string[] = []
   const pins = {

@@ -20,6 +20,7 @@ import { unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import type { StaffMember } from './actor.ts'
+import { isLockedOut, LOCKOUT_MS } from './lockout.ts'
 import { checkNewPin, type PinHasher } from './pins.ts'
 import type { ActingSession } from './session.ts'
 import { findStaffHere, readStaffMember } from './staff-members.ts'
@@ -39,7 +40,6 @@ export const signInAttempts = table(
 )
 
 const WRONG_PINS_BEFORE_LOCKOUT = 5
-const LOCKOUT_MS = 300_000
 const REPEATED_LOCKOUTS = 3
 const REPEATED_LOCKOUT_WINDOW_MS = 86_400_000
 
@@ -86,7 +86,7 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
     const staff = typeof staffMemberId === 'string' ? await readStaffMember(db, scope, staffMemberId) : null
     if (!staff) return { pin, checked: null }
     const { lockedUntil } = await readSignInAttempts(db, device.id, staff.staffMemberId)
-    if (isLocked(lockedUntil, clock.correctedNow())) return { pin, checked: null }
+    if (isLockedOut(lockedUntil, clock.correctedNow())) return { pin, checked: null }
     const { pinHash } = staff
     return { pin, checked: { staffMemberId: staff.staffMemberId, pinHash, right: await pins.verify(pin, pinHash) } }
   }
@@ -104,7 +104,7 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
     const { staffMemberId } = staff
     const now = clock.correctedNow()
     const attempts = await readSignInAttempts(trx, device.id, staffMemberId)
-    if (isLocked(attempts.lockedUntil, now)) return { outcome: 'lockedOut', lockedUntil: attempts.lockedUntil }
+    if (isLockedOut(attempts.lockedUntil, now)) return { outcome: 'lockedOut', lockedUntil: attempts.lockedUntil }
     if (await isRight(staff, attempt)) return null
 
     const failuresInARow = attempts.failuresInARow + 1
@@ -127,6 +127,11 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
       signIn: async (command: { staffMemberId: string; pin: string }) => {
         // Before the first wait: while someone signs in, nothing is done in the name of whoever was here before.
         session.signOut()
+        const begun = session.sessionNumber()
+        /** By a sign-out, another sign-in or a page that has just loaded: nobody waits for this one any more. */
+        const refuseIfOvertaken = () => {
+          if (session.sessionNumber() !== begun) refuse('notSignedIn', 'Nobody is signed in.')
+        }
         const { staffMemberId } = command
         const attempt = await checkPinFirst(staffMemberId, command.pin)
         const { checked, pin } = attempt
@@ -143,10 +148,13 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
             const pinHash = anew?.replaces === replaces ? anew.pinHash : await pins.hash(pin)
             await add('pinRehashed', { staffMemberId, replaces, pinHash })
           }
+          refuseIfOvertaken()
           await add('staffSignedIn', { staffMemberId })
           return { outcome: 'signedIn' as const, mustChangePin: staff.mustChangePin }
         })
-        if (outcome.outcome === 'signedIn') session.signIn({ staffMemberId, mustChangePin: outcome.mustChangePin })
+        if (outcome.outcome !== 'signedIn') return outcome
+        refuseIfOvertaken()
+        session.signIn({ staffMemberId, mustChangePin: outcome.mustChangePin })
         return outcome
       },
 
@@ -184,10 +192,6 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
     return actor.staff.staffMemberId === staffMemberId ? actor : refuse('notSignedIn', 'Nobody is signed in.')
   }
 }
-
-/** When the clock was put back by hours since, nobody waits them out; a small correction ends no lockout. */
-const isLocked = (until: number | null, now: number): until is number =>
-  until !== null && until > now && until <= now + 2 * LOCKOUT_MS
 
 export const signInEntries = {
   staffSignedIn: entryType<StaffSignedIn>({
@@ -309,7 +313,7 @@ const lockoutsHere = prepared((db, p: { device: string; now: number }) =>
 
 /** Who is locked out of the PC at the moment, and until when. */
 export const readLockouts = async (db: Db, deviceId: string, now: number): Promise<Map<string, number | null>> => {
-  const lockouts = (await lockoutsHere(db, { device: deviceId, now })).filter(row => isLocked(row.locked_until, now))
+  const lockouts = (await lockoutsHere(db, { device: deviceId, now })).filter(row => isLockedOut(row.locked_until, now))
   return new Map(lockouts.filter(stillCounts).map(row => [row.staff_member_id, row.locked_until]))
 }
 

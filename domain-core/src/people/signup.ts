@@ -49,6 +49,7 @@ export const openSignup = (deps: SignupDeps) => {
   return {
     commands: {
       setUpFirstOwner: async (command: FirstOwner) => {
+        const begun = session.sessionNumber()
         const name = checkStaffName(command.name)
         const signedUp = 'pinHash' in command
         const pinHash = signedUp ? checkPinHash(command.pinHash) : await pins.hash(checkNewPin(command.pin))
@@ -86,7 +87,8 @@ export const openSignup = (deps: SignupDeps) => {
           if (!first) await add('staffSignedIn', { staffMemberId })
           return { owner: staffMemberId, isNew: !first }
         })
-        if (isNew) session.signIn({ staffMemberId: owner, mustChangePin: false })
+        // A page that has loaded meanwhile asks for their PIN.
+        if (isNew && session.sessionNumber() === begun) session.signIn({ staffMemberId: owner, mustChangePin: false })
         return { staffMemberId: owner }
       },
     },

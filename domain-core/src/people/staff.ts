@@ -46,6 +46,7 @@ export const openStaff = (deps: StaffDeps) => {
     actorFor,
     signedIn,
     signOut: session.signOut,
+    giveUpSignIn: session.giveUpSignIn,
     sessionNumber: session.sessionNumber,
     checkPinFirst: signIn.checkPinFirst,
     checkPin: signIn.checkPin,

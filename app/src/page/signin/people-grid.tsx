@@ -1,3 +1,4 @@
+import { isLockedOut } from '@corvessa/domain-core/rules'
 import type { RefObject } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import { TIME_ZONE } from '../formats/country.ts'
@@ -40,7 +41,7 @@ export const PeopleGrid = ({ grid, people, roles, picked, disabled, now, onPick 
 
 /** What waits for somebody who picks their name. */
 const PersonNote = ({ person, now }: { person: Person; now: number }) => {
-  if (person.lockedUntil !== null && person.lockedUntil > now) {
+  if (isLockedOut(person.lockedUntil, now)) {
     return (
       <span className="person-note person-locked">
         <Icon name="lock" size={16} />

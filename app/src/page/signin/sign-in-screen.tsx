@@ -1,3 +1,4 @@
+import { isLockedOut } from '@corvessa/domain-core/rules'
 import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../shared/texts/index.ts'
@@ -44,7 +45,7 @@ export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInS
   const [held, setEntry] = useState<Entry>(SIGN_IN_TYPING)
   const [changing, setChanging] = useState(pendingChange !== null)
 
-  const entry = held.kind === 'locked' && held.until <= now ? SIGN_IN_TYPING : held
+  const entry = held.kind === 'locked' && !isLockedOut(held.until, now) ? SIGN_IN_TYPING : held
   const people = staff?.people ?? NOBODY
   const person = people.find(({ staffMemberId }) => staffMemberId === selected)
   const role = person ? staffRoleLine(person, staff?.allRoles ?? []) : ''
@@ -56,7 +57,7 @@ export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInS
     if (entry.kind === 'checking') return
     setSelected(staffMemberId)
     setPin('')
-    setEntry(lockedUntil !== null && lockedUntil > now ? { kind: 'locked', until: lockedUntil } : SIGN_IN_TYPING)
+    setEntry(isLockedOut(lockedUntil, now) ? { kind: 'locked', until: lockedUntil } : SIGN_IN_TYPING)
     pinField.current?.focus() // of who was picked before: a second tap on a name changes nothing
   }
 
