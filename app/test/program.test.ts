@@ -112,6 +112,33 @@ test('the page is answered, refused, and told nothing of a fault', async () => {
   await program.said('writer: request failed Error: Not a draft this PC keeps.')
 })
 
+test('a hostile script in the page ends nothing with what it says, and brings no PIN into the log', async () => {
+  const program = await start()
+  const page = await pageOf(program)
+  /** The bridge sends this in place of its own words, since the script has changed what it works with. */
+  const say = (text: string) =>
+    page.evaluate(said => {
+      const { push } = Array.prototype
+      Array.prototype.push = function () {
+        Array.prototype.push = push
+        return push.call(this, said)
+      }
+      void corvessaDevice.call({ kind: 'status' })
+    }, text)
+
+  const deep = `["$bytes","4071",${'['.repeat(100_000)}${']'.repeat(100_000)}]`
+  const toWriter = '.message 3 ' // the first port that the page was given
+  const unreadable = ['', '.call 1 {"pin":"4071"', `.call 1 ${deep}`, `${toWriter}{"pin":"4071"`, `${toWriter}${deep}`]
+  const odd = ['.call 1 null', '.call x [{"toString":null}]', `${toWriter}null`, '.message 2 {"id":1}', '.close 1e99 ']
+  for (const text of [...unreadable, ...odd]) await say(text)
+
+  expect(await ask(page, { kind: 'pcs' })).toMatchObject({ ok: true })
+  expect(await page.evaluate(() => corvessaDevice.call({ kind: 'status' }))).toMatchObject({ ok: true })
+  const dropped = () => program.output().match(/^A message that can't be read was dropped$/gm)
+  await expect.poll(dropped).toHaveLength(unreadable.length)
+  expect(program.output()).not.toContain('4071')
+})
+
 test('each load of the page is answered by itself, and only it can ask main', async () => {
   const program = await start()
   const page = await pageOf(program)
@@ -131,6 +158,11 @@ test('each load of the page is answered by itself, and only it can ask main', as
   )
   expect(staff).toHaveLength(20)
   for (const answer of staff) expect(answer).toMatchObject({ ok: true, result: [{ staffMemberId }] })
+  // This PIN is checked after all of theirs.
+  expect(await ask(page, { kind: 'execute', command: { type: 'setUpFirstOwner', name: 'Kofi', pin } })).toMatchObject({
+    error: { code: 'alreadySetUp' },
+  })
+  expect(await ask(page, { kind: 'query', query: { type: 'session' } })).toEqual({ ok: true, result: null })
 
   expect(await page.evaluate(() => corvessaDevice.call({ kind: 'status' }))).toEqual({
     ok: true,

@@ -36,6 +36,9 @@ interface Waiter {
   reject(reason: Error): void
 }
 
+/** In bytes. The browser also tells what page scripts write to their console, whose texts may have any length. */
+const longestMessage = 2 ** 27
+
 export const openCdp = (output: Writable, input: Readable): Cdp => {
   const waiting = new Map<number, Waiter>()
   const takers = new Map<string, ((params: never, session: string) => void)[]>()
@@ -53,15 +56,23 @@ export const openCdp = (output: Writable, input: Readable): Cdp => {
   }
 
   let begun: Buffer[] = []
+  let length = 0
+  const add = (part: Buffer) => {
+    length += part.length
+    if (length <= longestMessage) begun.push(part)
+  }
   input.on('data', (chunk: Buffer) => {
     let start = 0
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
-      const text = Buffer.concat([...begun, chunk.subarray(start, end)]).toString()
+      add(chunk.subarray(start, end))
+      const text = length <= longestMessage ? Buffer.concat(begun).toString() : null
       begun = []
+      length = 0
       start = end + 1
-      receive(JSON.parse(text))
+      if (text !== null) receive(JSON.parse(text))
+      else console.error('A message of the browser that was too long was dropped')
     }
-    if (start < chunk.length) begun.push(chunk.subarray(start))
+    if (start < chunk.length) add(chunk.subarray(start))
   })
   input.on('close', () => {
     for (const { method, reject } of waiting.values()) reject(new BrowserGone(`${method}: the browser has gone`))

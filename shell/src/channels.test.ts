@@ -15,7 +15,7 @@ test('what is posted before the other end is handed out waits for it, and so doe
   channels.give(here, writer, given => {
     port = given
   })
-  for (const text of ['first', 'second', null]) channels.relay(port, text)
+  for (const text of ['first', 'second', null]) channels.relay(writer, port, text)
   channels.give(there, page, () => page.got.push('is told of the port'))
   expect(page.got).toEqual(['is told of the port', 'first', 'second', null])
   expect(() => channels.give(there, late, () => {})).toThrow('handed out before')
@@ -34,6 +34,26 @@ test('when a holder goes, every other end of its channels hears of it once', () 
   channels.drop(gone)
   expect(others.map(({ got }) => got)).toEqual([[null], [null]])
   expect(gone.got).toEqual([])
+})
+
+test('nobody posts on a port that another holds', () => {
+  const channels = openChannels()
+  const [writer, page, stranger] = [holder(), holder(), holder()]
+  const [here, there] = channels.create()
+  const ports: number[] = []
+  channels.give(here, writer, port => ports.push(port))
+  channels.give(there, page, port => ports.push(port))
+  for (const port of ports) for (const text of ['not theirs', null]) channels.relay(stranger, port, text)
+  channels.relay(page, ports[1]!, 'heard')
+  expect([writer.got, page.got]).toEqual([['heard'], []])
+})
+
+test('a text without end is dropped, and the next is heard', () => {
+  const { joiner } = nodeWire()
+  const heard: string[] = []
+  const hear = joiner(text => void heard.push(text), 10)
+  for (const part of ['+12345', '+67890', '+1', '.end', '+one', '.two']) hear(part)
+  expect(heard).toEqual(['onetwo'])
 })
 
 test('a port refuses what would arrive as something else', () => {

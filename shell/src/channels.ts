@@ -20,17 +20,18 @@ export const openChannels = () => {
   const channels = new Map<number, Channel>()
   let last = 0
 
-  const relay = (port: number, text: string | null) => {
+  const relay = (from: Holder, port: number, text: string | null) => {
     const number = port >> 1
+    const side = port & 1 ? 1 : 0
     const other = port & 1 ? 0 : 1
     const channel = channels.get(number)
-    if (!channel) return
+    if (channel?.holders[side] !== from) return
     const holder = channel.holders[other]
     if (holder) holder.deliver(number * 2 + other, text)
     else channel.waiting[other].push(text)
     if (text !== null) return
     if (holder) channels.delete(number)
-    else channel.holders[other === 0 ? 1 : 0] = null
+    else channel.holders[side] = null
   }
 
   return {
@@ -54,12 +55,12 @@ export const openChannels = () => {
         if (text === null) channels.delete(end.channel)
       }
     },
-    /** The holder has posted this text on its port, or closed it (null). */
+    /** The holder has posted this text on its port, or closed it (null). On a port of others it is not heard. */
     relay,
     /** The holder has gone: all its ends close. */
     drop: (holder: Holder) => {
       for (const [number, { holders }] of channels)
-        for (const side of [0, 1] as const) if (holders[side] === holder) relay(number * 2 + side, null)
+        for (const side of [0, 1] as const) if (holders[side] === holder) relay(holder, number * 2 + side, null)
     },
   }
 }

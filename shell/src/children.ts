@@ -16,7 +16,7 @@ export const startChild = <ToProgram, FromProgram>(
   const holder: Holder = { deliver: (port, text) => send({ kind: 'port', port, text }) }
 
   child.on('message', (received: FromChild) => {
-    if (received.kind === 'port') channels.relay(received.port, received.text)
+    if (received.kind === 'port') channels.relay(holder, received.port, received.text)
     else onMessage(received.message as FromProgram) // both are of one build
   })
   // What the child said last may arrive after its end: the exit is told once the pipe is empty too.

@@ -6,6 +6,7 @@
  * 3. The next load, a crash or the window's end closes all ports of the load.
  *
  * Only the top frame of the private address is heard; what a page script writes to its console later is nothing to main.
+ * A hostile script there can say whatever it likes, in the bridge's place: it is believed in nothing, and ends nobody.
  */
 import { bridge } from './bridge.ts'
 import type { Cdp, Send } from './cdp.ts'
@@ -14,7 +15,10 @@ import type { ChannelEnd, WindowOptions } from './desktop.ts'
 import { pageOrigin } from './page-files.ts'
 import { nodeWire, wire } from './wire.ts'
 
-const { encode, decode, split, joiner, parse } = nodeWire()
+const { encode, read, split, joiner, parse } = nodeWire()
+
+/** Many times what any page of ours says at once, in UTF-16 units. */
+const longestMessage = 2 ** 26
 
 /** What the page runs first in every load. */
 export const bridgeSource = (program: WindowOptions['bridge']): string => {
@@ -47,9 +51,10 @@ export const openPageLink = ({ cdp, page, frame, channels, calls, onLoad }: Page
     load = null
   }
 
-  const answer = async ({ tell }: Load, id: number, [name, question]: [string, unknown]) => {
+  const answer = async ({ tell }: Load, id: number, asked: unknown) => {
     try {
-      const call = Object.hasOwn(calls, name) ? calls[name] : undefined
+      const [name, question]: unknown[] = Array.isArray(asked) ? asked : []
+      const call = typeof name === 'string' && Object.hasOwn(calls, name) ? calls[name] : undefined
       if (!call) throw new Error(`Main has no call named ${name}`)
       tell('answer', id, encode(await call(question)))
     } catch (error) {
@@ -72,10 +77,10 @@ export const openPageLink = ({ cdp, page, frame, channels, calls, onLoad }: Page
       tell,
       hear: joiner(text => {
         const [kind, id, rest] = parse(text)
-        if (kind === 'message') channels.relay(id, rest)
-        else if (kind === 'close') channels.relay(id, null)
-        else void answer(begun, id, decode(rest) as [string, unknown]) // as our own bridge sends it
-      }),
+        if (kind === 'message') channels.relay(begun, id, rest)
+        else if (kind === 'close') channels.relay(begun, id, null)
+        else read(rest, asked => void answer(begun, id, asked))
+      }, longestMessage),
       deliver: (port, text) => (text === null ? tell('close', port, '') : tell('message', port, text)),
     }
     load = begun

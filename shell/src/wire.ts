@@ -50,6 +50,21 @@ export const wire = ({ toBase64, fromBase64 }: BytesAsText) => {
       ? JSON.parse(text, (_, item) => (typeof item?.[bytesKey] === 'string' ? fromBase64(item[bytesKey]) : item))
       : JSON.parse(text)
 
+  /** The log says nothing of what was in it, nor of why it can't be read: both may tell a PIN. */
+  const drop = () => console.error("A message that can't be read was dropped")
+
+  /** Hands on what a text says, unless it is a hostile page script's that says nothing. */
+  const read = (text: string, take: (message: unknown) => void) => {
+    let message: unknown
+    try {
+      message = decode(text)
+    } catch {
+      drop()
+      return
+    }
+    take(message)
+  }
+
   /** The browser takes a long text faster in parts. "+" begins a part that has a successor, "." the last one. */
   const split = (text: string): string[] => {
     const parts: string[] = []
@@ -63,14 +78,19 @@ export const wire = ({ toBase64, fromBase64 }: BytesAsText) => {
     parts.push(`.${text.slice(at)}`)
     return parts
   }
-  const joiner = (whole: (text: string) => void) => {
+  const joiner = (whole: (text: string) => void, longest = Number.POSITIVE_INFINITY) => {
     let begun = ''
+    let length = 0
     return (part: string) => {
-      begun += part.slice(1)
+      length += part.length
+      const fits = length <= longest
+      if (fits) begun += part.slice(1)
       if (part[0] === '+') return
       const text = begun
       begun = ''
-      whole(text)
+      length = 0
+      if (fits) whole(text)
+      else drop()
     }
   }
 
@@ -95,7 +115,8 @@ export const wire = ({ toBase64, fromBase64 }: BytesAsText) => {
           if (open) send(encode(message))
         },
         listen: (take, closed) => {
-          taker = text => (text === null ? closed?.() : take(decode(text) as never)) // `Port` says whose word it is
+          // `Port` says whose word it is
+          taker = text => (text === null ? closed?.() : read(text, message => take(message as never)))
           deliver()
         },
         close: () => {
@@ -113,7 +134,7 @@ export const wire = ({ toBase64, fromBase64 }: BytesAsText) => {
     }
   }
 
-  return { encode, decode, split, joiner, parse, openEnd }
+  return { encode, decode, read, split, joiner, parse, openEnd }
 }
 
 export const nodeWire = () =>
