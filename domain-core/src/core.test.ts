@@ -119,7 +119,17 @@ test.each(['toString', '__proto__', 'constructor', undefined])('%s is no command
     message: `There is no command "${type}".`,
   })
   await expect(core.query(record)).rejects.toMatchObject({ code: 'unknownQuery' })
-  await expect(core.query(null as never)).rejects.toMatchObject({ code: 'unknownQuery' })
+})
+
+test('what is no record, or one nested without end, is refused like any unknown command', async () => {
+  const { core } = await open()
+  const deep = JSON.parse('['.repeat(200_000) + ']'.repeat(200_000))
+  for (const record of [null, [], 'signIn', { type: deep }, { type: 'signIn', staffMemberId: deep, pin: '4071' }]) {
+    await expect(core.execute(record as never)).rejects.toMatchObject({ code: 'unknownCommand' })
+  }
+  for (const record of [null, { type: deep }, { type: 'product', productId: deep }]) {
+    await expect(core.query(record as never)).rejects.toMatchObject({ code: 'unknownQuery' })
+  }
 })
 
 describe('opening a database again', () => {

@@ -1,3 +1,4 @@
+import { isTooDeep } from './vocabulary/checks.ts'
 import { DomainError } from './vocabulary/refusal.ts'
 
 /**
@@ -21,9 +22,11 @@ export const dispatcher = <T extends Handlers>(what: 'command' | 'query', handle
   const byName = new Map<unknown, (record: never) => Promise<unknown>>(Object.entries(handlers))
   const code = what === 'command' ? 'unknownCommand' : 'unknownQuery'
   return async <K extends keyof T>(record: Operation<T, K>): Promise<Awaited<ReturnType<T[K]>>> => {
-    const type: unknown = (record as { type?: unknown } | null | undefined)?.type
+    const given: unknown = (record as { type?: unknown } | null | undefined)?.type
+    const type = typeof given === 'string' ? given : undefined
     const handler = byName.get(type)
-    if (!handler) throw new DomainError(code, `There is no ${what} "${String(type)}".`)
+    if (!handler) throw new DomainError(code, `There is no ${what} "${type}".`)
+    if (isTooDeep(record)) throw new DomainError(code, `There is no ${what} "${type}" that is nested so deep.`)
     return (await handler(record as never)) as Awaited<ReturnType<T[K]>>
   }
 }

@@ -148,6 +148,10 @@ test('a PIN that is still being checked when its page has gone signs nobody in',
   expect(await signedIn()).toBeNull()
   expect(await core.log.heads()).toEqual(before)
 
+  const guessing = core.execute({ type: 'signIn', staffMemberId, pin: '1111' })
+  core.giveUpSignIn()
+  expect(await guessing).toEqual({ outcome: 'wrongPin', triesLeft: 4 }) // loading the page again wins nobody a try
+
   await core.execute({ type: 'signIn', staffMemberId, pin: '4071' })
   core.giveUpSignIn()
   expect(await signedIn()).toMatchObject({ staffMemberId })

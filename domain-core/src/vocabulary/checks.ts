@@ -41,7 +41,7 @@ export const unsafeText = (text: string): boolean => {
   return false
 }
 
-/** Far deeper than anything that is recorded: what works on another PC's payload must not reach the end of its stack. */
+/** Far deeper than anything asked or recorded: what works on a value from outside must not reach the end of its stack. */
 const DEEPEST = 100
 
 /** Whether such a text or number stands anywhere in the value, keys included. What is nested too deep counts as one. */
@@ -59,6 +59,8 @@ export const holdsUnsafe = (value: unknown): boolean =>
 /** Also a number that isn't finite: it is hashed as null, so whoever passes a signed entry on could put it in a null's place. */
 export const holdsUnrecordable = (value: unknown): boolean =>
   holdsAny(value, found => (typeof found === 'string' ? unsafeText(found) : !Number.isFinite(found)))
+
+export const isTooDeep = (value: unknown): boolean => holdsAny(value, () => false)
 
 export const refuseControlCharacters = (payload: unknown): void => {
   if (holdsUnsafe(payload)) {
