@@ -1,12 +1,19 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
+import { t } from './src/shared/texts/index.ts'
+
+/** The one text that stands in the window before any code of the page has run. */
+const openingText = {
+  name: 'opening-text',
+  transformIndexHtml: (html: string) => html.replace('{startup.opening}', t('startup.opening')),
+}
 
 /** The page is a folder of plain files that the window loads from this PC: it works under any address. */
 export default defineConfig({
   root: `${import.meta.dirname}/src/page`,
   base: './',
   envPrefix: 'CORVESSA_WHATSAPP',
-  plugins: [react()],
+  plugins: [react(), openingText],
   build: {
     outDir: `${import.meta.dirname}/dist/page`,
     // Each file keeps its name and is written over: a program that runs meanwhile still finds all of its page.

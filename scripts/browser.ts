@@ -1,7 +1,11 @@
-/** The program's window is the machine's own Chromium-family browser. A fresh machine may have none yet. */
+/**
+ * The program's window is the machine's own Chromium-family browser, and some tests work it on a screen of their own. A
+ * fresh machine may have neither yet.
+ */
 import { spawnSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { findBrowser } from '@corvessa/shell'
+import { canHaveScreen } from '@corvessa/testing/screen'
 
 const isDebian = () => {
   try {
@@ -11,19 +15,35 @@ const isDebian = () => {
   }
 }
 
+const canInstall = () => isDebian() && process.getuid?.() === 0
+
 const apt = (...args: string[]) => {
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
   const { status, stdout, stderr } = spawnSync('apt-get', args, { env, encoding: 'utf8' })
   if (status !== 0) throw new Error(`apt-get ${args.join(' ')} failed:\n${stdout}${stderr}`)
 }
 
+const install = (...packages: string[]) => {
+  apt('update')
+  apt('install', '--yes', '--no-install-recommends', ...packages)
+}
+
 export const ensureBrowser = (): void => {
   if (findBrowser()) return
-  if (!isDebian() || process.getuid?.() !== 0) {
+  if (!canInstall()) {
     console.error('Please install Chromium, Google Chrome or Microsoft Edge: the program shows its window with it.')
     process.exit(1)
   }
   console.log("This machine has no browser for the program's window: installing Debian's chromium with apt.")
-  apt('update')
-  apt('install', '--yes', '--no-install-recommends', 'chromium', 'fonts-liberation')
+  install('chromium', 'fonts-liberation')
+}
+
+export const ensureScreen = (): void => {
+  if (canHaveScreen()) return
+  if (!canInstall()) {
+    console.log("Without Debian's xvfb and xdotool the tests that need a real keyboard and mouse are skipped.")
+    return
+  }
+  console.log("This machine has no screen for the tests: installing Debian's xvfb and xdotool with apt.")
+  install('xvfb', 'xdotool')
 }

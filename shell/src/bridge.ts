@@ -62,31 +62,4 @@ export const bridge = (
       }),
     port: name => portNamed(name).promise,
   })
-
-  // The browser's own keys have no place in a program's window: new windows, history, printing, zoom, search. Added
-  // anew at each key, this listener comes after all of the page's, which so find the key untouched.
-  const browserKeys =
-    /^ctrl\+(shift\+)?([bd-uw+=_0-]|delete)$|^(shift\+escape|alt\+(home|arrowleft|arrowright)|f(1|3|5|6|7|11|12))$/
-  const keepFromBrowser = (event: KeyboardEvent) => {
-    const held = `${event.ctrlKey ? 'ctrl+' : ''}${event.shiftKey ? 'shift+' : ''}${event.altKey ? 'alt+' : ''}`
-    if (event.isTrusted && browserKeys.test(held + event.key.toLowerCase())) event.preventDefault()
-  }
-  const noZoom = (event: WheelEvent) => event.preventDefault()
-  window.addEventListener(
-    'keydown',
-    event => {
-      window.removeEventListener('keydown', keepFromBrowser)
-      window.addEventListener('keydown', keepFromBrowser)
-      if (event.key === 'Control') window.addEventListener('wheel', noZoom, { passive: false })
-    },
-    true,
-  )
-  window.addEventListener('keyup', event => {
-    if (event.key === 'Control') window.removeEventListener('wheel', noZoom)
-  })
-  window.addEventListener('contextmenu', event => {
-    if (!(event.target instanceof Element && event.target.closest('input, textarea'))) event.preventDefault()
-  })
-  // A file dropped on the window would take the page's place.
-  for (const kind of ['dragover', 'drop']) window.addEventListener(kind, event => event.preventDefault())
 }

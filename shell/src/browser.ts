@@ -1,6 +1,6 @@
 /** Finds and starts the Chromium-family browser that the machine has. */
 import { type ChildProcess, spawn } from 'node:child_process'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { Readable, Writable } from 'node:stream'
 import { type Cdp, openCdp } from './cdp.ts'
@@ -36,9 +36,17 @@ const preferences = {
 }
 const preparePreferences = (profile: string) => {
   const file = path.join(profile, 'Default', 'Preferences')
-  if (existsSync(file)) return
   mkdirSync(path.dirname(file), { recursive: true })
-  writeFileSync(file, JSON.stringify(preferences))
+  // The "partition" holds how far a page was zoomed: nobody is to find the window so again.
+  const { partition, ...kept } = readPreferences(file)
+  writeFileSync(file, JSON.stringify({ ...kept, ...preferences }))
+}
+const readPreferences = (file: string): Record<string, unknown> => {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'))
+  } catch {
+    return {} // a new folder, or one that a power cut left broken
+  }
 }
 
 /** `profile` is a folder of its own, which no other program uses. */

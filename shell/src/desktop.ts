@@ -98,6 +98,8 @@ export interface Child<ToChild> {
 
 export interface WindowOptions {
   title: string
+  /** What the window says until the page has begun. */
+  opening: string
   /** A PNG file. */
   icon: string
   /** The colour of the window until the page first paints, as "#f4f5f2". */

@@ -3,10 +3,12 @@ import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import type { Protocol } from 'devtools-protocol/types/protocol.js'
 import { type Browser, startBrowser } from './browser.ts'
 import { BrowserGone, type Cdp, type Send } from './cdp.ts'
 import type { Channels } from './channels.ts'
 import type { DesktopWindow, WindowOptions } from './desktop.ts'
+import { keepBrowserOut } from './keep-browser-out.ts'
 import { answerPageRequest, pageOrigin } from './page-files.ts'
 import { bridgeSource, openPageLink } from './page-link.ts'
 
@@ -70,10 +72,20 @@ const startAnswering = async (options: WindowOptions, profile: string, late: Abo
   }
 }
 
-const switchesFor = ({ title, background, hidden, debugPort }: WindowOptions): string[] => {
-  const firstPage = `<title>${title}</title><body style="background:${background}">`
+/**
+ * Before main can answer for the page, the page's own address would show an error. It runs no script: that would hold up
+ * the page.
+ */
+const firstPage = ({ title, opening, background }: WindowOptions): string => {
+  const style = `display:grid;place-content:center;height:100vh;margin:0;color:#555;background:${background}`
+  return `<!doctype html><meta charset="utf-8"><title>${title}</title>
+    <body style="${style};font:1rem 'Segoe UI',system-ui,sans-serif">${opening}`
+}
+
+const switchesFor = (options: WindowOptions): string[] => {
+  const { hidden, debugPort } = options
   return [
-    `--app=data:text/html,${encodeURIComponent(firstPage)}`, // before main can answer, its own address shows an error
+    `--app=data:text/html,${encodeURIComponent(firstPage(options))}`,
     '--start-maximized',
     '--hide-crash-restore-bubble',
     '--disable-pinch',
@@ -86,9 +98,9 @@ const switchesFor = ({ title, background, hidden, debugPort }: WindowOptions): s
 }
 
 const drive = async (browser: Browser, options: WindowOptions, place: WindowPlace): Promise<OpenWindow> => {
-  const { channels, log, closing } = place
+  const { channels, log } = place
   const { cdp } = browser
-  const target = await findTarget(cdp, closing)
+  const target = await findTarget(cdp, place)
   const { sessionId } = await cdp.send('Target.attachToTarget', { targetId: target.id, flatten: true })
   const page = cdp.to(sessionId)
   const frame = target.id
@@ -98,8 +110,10 @@ const drive = async (browser: Browser, options: WindowOptions, place: WindowPlac
     begun = true
     options.onLoad(window)
   }
-  cdp.on('Page.loadEventFired', () => {
-    if (begun) loaded.resolve()
+  cdp.on('Page.loadEventFired', async () => {
+    if (!begun) return
+    await page('Page.resetNavigationHistory').catch(() => {}) // no mouse has a button that leads back from here
+    loaded.resolve()
   })
   const link = openPageLink({ cdp, page, frame, channels, calls: options.calls, onLoad })
 
@@ -129,6 +143,7 @@ const drive = async (browser: Browser, options: WindowOptions, place: WindowPlac
       page('Page.enable'),
       page('Runtime.enable'),
       page('Runtime.addBinding', { name: 'shellSend' }),
+      page('Page.addScriptToEvaluateOnNewDocument', { source: `(${keepBrowserOut})()` }),
       page('Page.addScriptToEvaluateOnNewDocument', { source: bridgeSource(options.bridge) }),
       page('Emulation.setDefaultBackgroundColorOverride', { color: colourOf(options.background) }),
     ])
@@ -146,17 +161,28 @@ const drive = async (browser: Browser, options: WindowOptions, place: WindowPlac
   return window
 }
 
-/** The window's own page. Any other that appears is closed, and its end is that of the browser. */
-const findTarget = async (cdp: Cdp, closing: () => void) => {
+/**
+ * The window's own page, whose end is that of the browser. Any other is closed as soon as it appears, and so are the
+ * browser's tools, which show what is typed into the page.
+ */
+const findTarget = async (cdp: Cdp, { closing, log }: WindowPlace) => {
   const found = Promise.withResolvers<string>()
+  const others = new Set<string>()
   let own = ''
   let closed = false
-  cdp.on('Target.targetCreated', ({ targetInfo: { type, targetId } }) => {
-    if (type !== 'page') return
-    own ||= targetId
-    found.resolve(own)
-    if (targetId !== own) void cdp.send('Target.closeTarget', { targetId }).catch(() => {})
-  })
+  const look = ({ targetInfo: { type, targetId, url } }: { targetInfo: Protocol.Target.TargetInfo }) => {
+    const isTools = url.startsWith('devtools:')
+    if (type === 'page' && !isTools) {
+      own ||= targetId
+      found.resolve(own)
+    }
+    if (targetId === own || others.has(targetId) || (type !== 'page' && !isTools)) return
+    others.add(targetId)
+    log(`window: closed at once what opened beside the page (${url})`)
+    void cdp.send('Target.closeTarget', { targetId }).catch(() => {})
+  }
+  cdp.on('Target.targetCreated', look)
+  cdp.on('Target.targetInfoChanged', look) // what opens may say only then what it is
   cdp.on('Target.targetDestroyed', ({ targetId }) => {
     if (targetId !== own) return
     closed = true
@@ -182,9 +208,12 @@ const keepInPlace = async ({ cdp, page, frame, options }: PlaceOfPage): Promise<
     const files = { folder: options.page, icon: options.icon }
     void answerPageRequest(cdp.to(session), files, request).catch(() => {})
   })
-  cdp.on('Page.frameNavigated', ({ frame: { id, securityOrigin, url } }) => {
+  let begun = false
+  cdp.on('Page.frameNavigated', ({ frame: { id, securityOrigin } }) => {
+    if (id !== frame) return
+    if (securityOrigin === pageOrigin) begun = true
     // about:blank and its like ask for no file, so nothing refused them.
-    if (id === frame && securityOrigin !== pageOrigin && !url.startsWith('data:')) void goHome(page).catch(() => {})
+    else if (begun) void goHome(page).catch(() => {})
   })
   await Promise.all([
     page('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),

@@ -34,6 +34,7 @@ const start = async () => {
   })
   const window = await desktop.openWindow({
     title: 'Shell test',
+    opening: 'Opening…',
     icon: path.join(here, 'icon.png'),
     background: '#f4f5f2',
     page: path.join(here, switchValue('page') ?? 'page'),

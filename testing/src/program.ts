@@ -23,12 +23,13 @@ export interface RunningProgram {
 /** Starts a program on the desktop shell, hidden and with a data folder of its own, to be driven through its window. */
 export const startProgram = async (
   file: string,
-  { args = [], userData }: { args?: string[]; userData?: string } = {},
+  { args = [], userData, env }: { args?: string[]; userData?: string; env?: NodeJS.ProcessEnv } = {},
 ): Promise<RunningProgram> => {
   const folder = userData ?? (await mkdtemp(path.join(tmpdir(), 'program-')))
   await rm(debugPortFile(folder), { force: true }) // of a run before this one on the same folder
   const program = spawn(process.execPath, [file, '--debug-port', `--user-data-dir=${folder}`, ...args], {
     stdio: ['ignore', 'pipe', 'pipe'],
+    env: env ?? process.env,
   })
   let written = ''
   const waiters = new Set<() => void>()

@@ -122,6 +122,7 @@ const openDevice = async (secrets: DeviceSecrets): Promise<void> => {
 const openCounterWindow = async (): Promise<void> => {
   window = await desktop.openWindow({
     title: t('app.name'),
+    opening: t('startup.opening'),
     icon: path.join(import.meta.dirname, 'icon.png'),
     background: '#f4f5f2',
     page: path.join(appFolder, 'dist/page'),

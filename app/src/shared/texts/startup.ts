@@ -1,6 +1,7 @@
 import type { Family } from './family.ts'
 
 export const startup = {
+  'startup.opening': 'Opening the pharmacy’s records…',
   'startup.title': "Corvessa can't start",
   'startup.noDpapi': "Windows data protection (DPAPI) isn't available, so the database can't be unlocked.",
   'startup.noDatabase': "The database couldn't be opened: {reason}",
