@@ -20,6 +20,8 @@ export const partTakenBack = (trx: Transaction): void => {
 export const remembered = <K, V>(
   nameOf: (key: K) => string,
   read: (trx: Transaction, key: K) => Promise<V>,
+  /** Whether what was read for one key of the name holds for another. */
+  holdsFor: (value: V, key: K) => boolean = () => true,
 ): Remembered<K, V> => {
   const memories = new WeakMap<Transaction, { stretch: symbol | undefined; known: Map<string, V> }>()
 
@@ -36,7 +38,7 @@ export const remembered = <K, V>(
     const known = knownIn(trx)
     const name = nameOf(key)
     const held = known.get(name)
-    if (held !== undefined) return held
+    if (held !== undefined && holdsFor(held, key)) return held
     const value = await read(trx, key)
     known.set(name, value)
     return value

@@ -33,3 +33,6 @@ export const asAdded = (position: string): string => `+${position}`
 
 /** What was only added so far stands before this, and every change after it. */
 export const FIRST_CHANGE = '0'
+
+/** After every position. */
+export const END = '~'

@@ -8,7 +8,6 @@
 import { sql } from 'kysely'
 import { holdsText, textsIn } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
-import { remembered } from '../database/remembered.ts'
 import { bigint, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
@@ -16,7 +15,7 @@ import { PERMISSIONS } from '../people/permissions.ts'
 import type { Step } from '../projections/engine.ts'
 import type { EntryType, Needs } from '../projections/entry-type.ts'
 import { flagDerived, unflagDerived } from './exceptions.ts'
-import { againstAction, type RightsSpan, type RoleRow, rightsSpans } from './staff-rights.ts'
+import { type Doer, type Holder, hadHeld, lackedFor, neverHeld, type Rights, rightsAt } from './staff-rights.ts'
 
 /** Everything that anyone did or approved, with the right it needed. */
 export const staffActions = table(
@@ -37,12 +36,6 @@ export const staffActions = table(
 
 type Action = Row<typeof staffActions>
 
-/** Someone's standing at one pharmacy. */
-export interface Holder {
-  readonly staff: string
-  readonly pharmacy: string
-}
-
 /** What else rests on what someone was allowed from a position on. */
 export type JudgedByRights = (trx: Transaction, holder: Holder, from: string) => Promise<void>
 
@@ -54,7 +47,7 @@ export interface RemovalRulesDeps {
 export const openRemovalRules = ({ types, judgedByRights }: RemovalRulesDeps) => {
   /** Judges anew all that the person did from the position on. */
   const staffChanged = async (trx: Transaction, holder: Holder, from: string): Promise<void> => {
-    spansOf.forget(trx)
+    rightsAt.forget(trx)
     await judgeFrom(trx, holder, from)
     for (const judge of judgedByRights) await judge(trx, holder, from)
   }
@@ -112,37 +105,6 @@ const addAction = prepared((db, row: Action) =>
     .onConflict(conflict => conflict.doNothing()),
 )
 
-/** The spans of someone's rights at a pharmacy, as this PC knows them. */
-export const spansOf = remembered(
-  ({ staff, pharmacy }: Holder) => JSON.stringify([staff, pharmacy]),
-  async (trx, holder): Promise<readonly RightsSpan[]> => {
-    const staff = await staffHistoryOf(trx, holder)
-    const roles: RoleRow[] = []
-    for (const role of new Set(staff.flatMap(({ role_ids }): string[] => JSON.parse(role_ids)))) {
-      roles.push(...(await roleHistoryOf(trx, { role })))
-    }
-    return rightsSpans({ staff, roles, removedAt: staff[0]?.removed_at ?? null })
-  },
-)
-
-const staffHistoryOf = prepared((db, p: Holder) =>
-  db
-    .selectFrom('staff_history')
-    .leftJoin('staff_roles', join =>
-      join
-        .onRef('staff_roles.staff_member_id', '=', 'staff_history.staff_member_id')
-        .onRef('staff_roles.pharmacy_id', '=', 'staff_history.pharmacy_id'),
-    )
-    .select(['position', 'staff_history.role_ids', 'owner', 'removed_at'])
-    .where('staff_history.staff_member_id', '=', p.staff)
-    .where('staff_history.pharmacy_id', '=', p.pharmacy)
-    .orderBy('position'),
-)
-
-const roleHistoryOf = prepared((db, p: { role: string }) =>
-  db.selectFrom('role_history').selectAll().where('role_id', '=', p.role).orderBy('position'),
-)
-
 const holdersOf = prepared((db, p: { role: string }) =>
   db
     .selectFrom('staff_history')
@@ -165,41 +127,54 @@ const flag = async (trx: Transaction, action: Action, against: string): Promise<
   })
 }
 
+/** Why what someone did at the position was not allowed, as its flag tells it; null when it was. */
+const againstAction = async (trx: Transaction, rights: Rights, doer: Doer, needs: Needs): Promise<string | null> => {
+  const lacked = lackedFor(rights, needs)
+  if (lacked === null || lacked === 'removed' || lacked === 'owner') return lacked
+  return (await hadHeld(trx, doer, lacked)) ? lacked : neverHeld(lacked)
+}
+
 const judgeOne = async (trx: Transaction, action: Action): Promise<void> => {
-  const spans = await spansOf(trx, { staff: action.staff_member_id, pharmacy: action.pharmacy_id })
-  const span = spans.findLast(({ from }) => from <= action.position)
-  const against = span ? againstAction(span, action.needs as Needs) : null
+  const doer = { staff: action.staff_member_id, pharmacy: action.pharmacy_id, at: action.position }
+  const against = await againstAction(trx, await rightsAt(trx, doer), doer, action.needs as Needs)
   if (against !== null) await flag(trx, action, against)
 }
 
-/** Only what was not allowed is read, however much was done, and only what is another than before is written. */
+/** From one change of the person's rights to the next, and past those between which they did nothing. */
 const judgeFrom = async (trx: Transaction, holder: Holder, from: string): Promise<void> => {
-  if (!(await actionsFrom.first(trx, { ...holder, from }))) return
-  const standing = new Map((await flagsOf(trx, { staff: holder.staff, from })).map(row => [row.entry_id, row.detail]))
-  const spans = await spansOf(trx, holder)
-  for (const [place, span] of spans.entries()) {
-    const upTo = spans[place + 1]?.from ?? END
-    if (upTo <= from) continue
-    const fine = [...PERMISSIONS, 'owner' as const].filter(needs => againstAction(span, needs) === null)
-    const range = { ...holder, from: span.from > from ? span.from : from, upTo }
-    const actions = span.removed
-      ? await actionsIn(trx, range)
-      : await actionsBeyond(trx, { ...range, fine: JSON.stringify(fine) })
-    for (const action of actions) {
-      const id = flagIdOf(action)
-      const against = againstAction(span, action.needs as Needs)
-      const held = standing.get(id)
-      standing.delete(id)
-      if (held === against) continue
-      if (held !== undefined) await unflagDerived(trx, id)
-      if (against !== null) await flag(trx, action, against)
-    }
+  let next = await firstAction.first(trx, { ...holder, from })
+  while (next) {
+    const doer = { ...holder, at: next.position }
+    const rights = await rightsAt(trx, doer)
+    await judgeStretch(trx, rights, doer)
+    next = await firstAction.first(trx, { ...holder, from: rights.upTo })
+  }
+}
+
+/** Only what was not allowed is read, however much was done, and only what is another than before is written. */
+const judgeStretch = async (trx: Transaction, rights: Rights, doer: Doer): Promise<void> => {
+  const { staff, pharmacy, at: from } = doer
+  const stretch = { staff, pharmacy, from, upTo: rights.upTo }
+  const standing = new Map((await flagsIn(trx, stretch)).map(row => [row.entry_id, row.detail]))
+  const fine = [...PERMISSIONS, 'owner' as const].filter(needs => lackedFor(rights, needs) === null)
+  const actions = rights.removed
+    ? await actionsIn(trx, stretch)
+    : await actionsBeyond(trx, { ...stretch, fine: JSON.stringify(fine) })
+  /** The same for all that needed the same. */
+  const reasons = new Map<string | null, string | null>()
+  for (const action of actions) {
+    const { needs } = action
+    if (!reasons.has(needs)) reasons.set(needs, await againstAction(trx, rights, doer, needs as Needs))
+    const against = reasons.get(needs) ?? null
+    const id = flagIdOf(action)
+    const held = standing.get(id)
+    standing.delete(id)
+    if (held === against) continue
+    if (held !== undefined) await unflagDerived(trx, id)
+    if (against !== null) await flag(trx, action, against)
   }
   for (const id of standing.keys()) await unflagDerived(trx, id)
 }
-
-/** After every position. */
-export const END = '~'
 
 const actionsIn = prepared((db, p: Holder & { from: string; upTo: string }) => actionsBetween(db, p))
 
@@ -216,22 +191,24 @@ const actionsBetween = (db: Db, p: Holder & { from: string; upTo: string }) =>
     .where('position', '>=', p.from)
     .where('position', '<', p.upTo)
 
-const actionsFrom = prepared((db, p: Holder & { from: string }) =>
+const firstAction = prepared((db, p: Holder & { from: string }) =>
   db
     .selectFrom('staff_actions')
     .select('position')
     .where('staff_member_id', '=', p.staff)
     .where('pharmacy_id', '=', p.pharmacy)
     .where('position', '>=', p.from)
+    .orderBy('position')
     .limit(sql.lit(1)),
 )
 
-const flagsOf = prepared((db, p: { staff: string; from: string }) =>
+const flagsIn = prepared((db, p: { staff: string; from: string; upTo: string }) =>
   db
     .selectFrom('exceptions')
     .select(['entry_id', 'detail'])
     // As written in the index of just these flags.
     .where('kind', '=', sql.lit('actionAfterRemoval' as const))
     .where('staff_member_id', '=', p.staff)
-    .where('position', '>=', p.from),
+    .where('position', '>=', p.from)
+    .where('position', '<', p.upTo),
 )

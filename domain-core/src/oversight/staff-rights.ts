@@ -1,94 +1,148 @@
 /**
- * What a staff member was allowed at a pharmacy from each position on, as the merged records of all PCs tell it.
+ * What a staff member was allowed at a pharmacy, as the merged records of all PCs tell it.
  *
  * A person's rights change where their roles change and where what a role allows changes. What they and their roles were
  * added with counts before every change of it, whatever the positions.
+ *
+ * However long that history is, only what stood at the position asked for is looked up, and how long it stayed so.
  */
-import { FIRST_CHANGE } from '../log/position.ts'
+import { sql } from 'kysely'
+import { prepared } from '../database/prepared.ts'
+import { remembered } from '../database/remembered.ts'
+import type { Db, Transaction } from '../database/tables.ts'
+import { END, FIRST_CHANGE } from '../log/position.ts'
 import type { Permission } from '../people/permissions.ts'
 import type { Needs } from '../projections/entry-type.ts'
 
-export interface StaffRow {
-  readonly position: string
-  /** JSON list of role ids. */
-  readonly role_ids: string
-  /** Null where only the roles changed. */
-  readonly owner: number | null
+/** Someone's standing at one pharmacy. */
+export interface Holder {
+  readonly staff: string
+  readonly pharmacy: string
 }
 
-export interface RoleRow {
-  readonly role_id: string
-  readonly position: string
-  /** JSON list of permission names. */
-  readonly permissions: string
+/** Someone who did something there at the position. */
+export interface Doer extends Holder {
+  readonly at: string
 }
 
-/** Holds for whatever was done from there on, up to the next span. */
-export interface RightsSpan {
+/** What was allowed between two positions. An entry is judged by what stood before it. */
+export interface Rights {
   readonly from: string
+  readonly upTo: string
+  /** Nothing is held against anybody before they were added. */
+  readonly added: boolean
   /** Nothing counts against whoever acts. */
   readonly owner: boolean
   readonly removed: boolean
   readonly held: ReadonlySet<string>
-  /** What was held at any time so far. */
-  readonly ever: ReadonlySet<string>
 }
 
-/** Why an action was not allowed, as its exception tells it; null when it was. */
-export type AgainstAction = 'removed' | 'owner' | Permission | `lacked:${Permission}` | null
+/** Comes after the position and the flags that stand there, and before the next one. */
+const rightAfter = (position: string): string => `${position}~`
 
-export const againstAction = (span: RightsSpan, needs: Needs): AgainstAction => {
-  if (span.removed) return 'removed'
-  if (span.owner || needs === null) return null
-  if (needs === 'owner') return 'owner'
-  if (span.held.has(needs)) return null
-  return span.ever.has(needs) ? needs : `lacked:${needs}`
+/** What an action lacked; null when it was allowed. */
+export const lackedFor = (rights: Rights, needs: Needs): 'removed' | 'owner' | Permission | null => {
+  if (!rights.added) return null
+  if (rights.removed) return 'removed'
+  return rights.owner || needs === null || rights.held.has(needs) ? null : needs
 }
 
-export interface StaffHistory {
-  /** In the order of positions, and so the rows of each role. */
-  readonly staff: readonly StaffRow[]
-  readonly roles: readonly RoleRow[]
-  /** The first removal by position. */
-  readonly removedAt: string | null
-}
+/** What someone was allowed when they acted at the position. */
+export const rightsAt = remembered(
+  ({ staff, pharmacy }: Doer) => JSON.stringify([staff, pharmacy]),
+  (trx, doer) => readRights(trx, doer),
+  ({ from, upTo }, { at }) => from <= at && at < upTo,
+)
 
-/** The spans of a person's rights, in order. None for whoever was never added: nothing is held against them. */
-export const rightsSpans = ({ staff, roles, removedAt }: StaffHistory): RightsSpan[] => {
-  const added = staff.find(({ owner }) => owner !== null)
-  if (!added) return []
-  const changes = staff.filter(({ owner }) => owner === null)
-  const rolesAt = (position: string): string[] =>
-    JSON.parse((changes.findLast(change => change.position <= position) ?? added).role_ids)
-  const heldBy = (roleIds: readonly string[], position: string) =>
-    new Set(roleIds.flatMap(roleId => allowedAt(roles, roleId, position)))
+const NOTHING: ReadonlySet<string> = new Set()
 
-  const begin = changes[0] && changes[0].position < added.position ? changes[0].position : added.position
-  const turns = [...changes, ...roles].map(({ position }) => position).filter(position => position > begin)
-  if (removedAt !== null && removedAt > begin) turns.push(removedAt)
-
-  const spans = new Map<string, RightsSpan>()
-  const nothing = new Set<string>()
-  const removed = (after: string) => removedAt !== null && removedAt < after
+const readRights = async (trx: Transaction, doer: Doer): Promise<Rights> => {
+  const { at: from } = doer
+  const staff = await staffAt.first(trx, doer)
+  if (!staff) return { from, upTo: END, added: false, owner: false, removed: false, held: NOTHING }
+  const { position: addedAt, removed_at: removedAt } = staff
+  const removed = removedAt !== null && removedAt < from
   // Adding oneself is nobody's right.
-  const from = added.position
-  spans.set(from, { from, owner: false, removed: removed(from), held: nothing, ever: nothing })
-  let ever = heldBy(JSON.parse(added.role_ids), begin)
-  for (const turn of [begin, ...new Set(turns.sort())]) {
-    const held = heldBy(rolesAt(turn), turn)
-    ever = new Set([...ever, ...held])
-    const from = turn > added.position ? rightAfter(turn) : rightAfter(added.position)
-    spans.set(from, { from, owner: added.owner === 1, removed: removed(from), held, ever })
+  if (from === addedAt) return { from, upTo: rightAfter(from), added: true, owner: false, removed, held: NOTHING }
+
+  const held = new Set<string>()
+  const turns = [staff.next_change, removed ? null : removedAt]
+  for (const role of new Set<string>(JSON.parse(staff.changed_to ?? staff.role_ids))) {
+    const { permissions, next_change } = (await roleAt.first(trx, { role, at: from }))!
+    for (const permission of permissions === null ? [] : JSON.parse(permissions)) held.add(permission)
+    turns.push(next_change)
   }
-  return [...spans.values()]
+  const ends = turns.flatMap(turn => (turn === null ? [] : [rightAfter(turn)]))
+  if (from < addedAt) ends.push(addedAt)
+  return { from, upTo: ends.sort()[0] ?? END, added: from > addedAt, owner: staff.owner === 1, removed, held }
 }
 
-/** Comes after the position and before the next one. */
-const rightAfter = (position: string): string => `${position} `
-
-const allowedAt = (roles: readonly RoleRow[], roleId: string, position: string): string[] => {
-  const rows = roles.filter(({ role_id }) => role_id === roleId)
-  const isChange = (row: RoleRow) => row.position >= FIRST_CHANGE
-  const standing = rows.findLast(row => isChange(row) && row.position <= position) ?? rows.find(row => !isChange(row))
-  return standing ? JSON.parse(standing.permissions) : []
+/** Whether someone ever held a permission that they lacked when they acted at the position. */
+export const hadHeld = async (trx: Transaction, doer: Doer, permission: Permission): Promise<boolean> => {
+  // The flag of the last action that lacked the same tells it up to there.
+  const told = await lastLack.first(trx, { ...doer, permission, neverHeld: neverHeld(permission) })
+  if (told?.detail === permission) return true
+  let at = told?.position ?? (await beginning.first(trx, doer))?.position ?? END
+  while (at < doer.at) {
+    const { held, upTo } = await readRights(trx, { ...doer, at })
+    if (held.has(permission)) return true
+    at = upTo
+  }
+  return false
 }
+
+/** How the flag of an action tells that its doer never held the permission. */
+export const neverHeld = (permission: Permission): `lacked:${Permission}` => `lacked:${permission}`
+
+const historyOf = (db: Db, { staff, pharmacy }: Holder) =>
+  db.selectFrom('staff_history').where('staff_member_id', '=', staff).where('pharmacy_id', '=', pharmacy)
+
+/** The earliest adding, with the last change of the person's roles before the position and the next one. */
+const staffAt = prepared((db, p: Doer) => {
+  const changes = historyOf(db, p).where('owner', 'is', null).limit(sql.lit(1))
+  return historyOf(db, p)
+    .select(['position', 'owner', 'role_ids'])
+    .select([
+      changes.select('role_ids').where('position', '<', p.at).orderBy('position', 'desc').as('changed_to'),
+      changes.select('position').where('position', '>=', p.at).orderBy('position').as('next_change'),
+      db
+        .selectFrom('staff_roles')
+        .select('removed_at')
+        .where('staff_member_id', '=', p.staff)
+        .where('pharmacy_id', '=', p.pharmacy)
+        .as('removed_at'),
+    ])
+    .where('owner', 'is not', null)
+    .orderBy('position')
+    .limit(sql.lit(1))
+})
+
+/** What the role allowed before the position, and where that changes next. */
+const roleAt = prepared((db, p: { role: string; at: string }) => {
+  const history = db.selectFrom('role_history').where('role_id', '=', p.role).limit(sql.lit(1))
+  const changes = history.where('position', '>=', FIRST_CHANGE)
+  return db.selectNoFrom(({ fn }) => [
+    fn
+      .coalesce(
+        changes.select('permissions').where('position', '<', p.at).orderBy('position', 'desc'),
+        history.select('permissions').where('position', '<', FIRST_CHANGE).orderBy('position'),
+      )
+      .as('permissions'),
+    changes.select('position').where('position', '>=', p.at).orderBy('position').as('next_change'),
+  ])
+})
+
+const beginning = prepared((db, p: Holder) => historyOf(db, p).select('position').orderBy('position').limit(sql.lit(1)))
+
+const lastLack = prepared((db, p: Doer & { permission: string; neverHeld: string }) =>
+  db
+    .selectFrom('exceptions')
+    .select(['position', 'detail'])
+    // As written in the index of just these flags.
+    .where('kind', '=', sql.lit('actionAfterRemoval' as const))
+    .where('staff_member_id', '=', p.staff)
+    .where('position', '<', p.at)
+    .where('detail', 'in', [p.permission, p.neverHeld])
+    .orderBy('position', 'desc')
+    .limit(sql.lit(1)),
+)

@@ -6,8 +6,8 @@ import { sql } from 'kysely'
 import { prepared } from '../../database/prepared.ts'
 import type { Row } from '../../database/table.ts'
 import type { Transaction } from '../../database/tables.ts'
-import { END, type Holder, type JudgedByRights, spansOf } from '../../oversight/removal-rules.ts'
-import type { RightsSpan } from '../../oversight/staff-rights.ts'
+import type { JudgedByRights } from '../../oversight/removal-rules.ts'
+import { type Holder, type Rights, rightsAt } from '../../oversight/staff-rights.ts'
 import { type LevelRow, levelRows } from '../pack-levels/kept-levels.ts'
 import type { packLevelPrices } from './prices.ts'
 import {
@@ -161,12 +161,11 @@ export const settleProductPrices = async (trx: Transaction, productId: string): 
 const setAtSale = async (trx: Transaction, offer: Offer): Promise<boolean> => {
   if (offer.at_sale === 1) return true
   if (offer.staff_member_id === null) return false
-  const spans = await spansOf(trx, { staff: offer.staff_member_id, pharmacy: offer.pharmacy_id })
-  return !couldEditStockItems(spans.findLast(({ from }) => from <= offer.entry_position))
+  const { staff_member_id: staff, pharmacy_id: pharmacy, entry_position: at } = offer
+  return !couldEditStockItems(await rightsAt(trx, { staff, pharmacy, at }))
 }
 
-const couldEditStockItems = (span: RightsSpan | undefined): boolean =>
-  span !== undefined && (span.owner || span.held.has('editStockItems'))
+const couldEditStockItems = ({ added, owner, held }: Rights): boolean => added && (owner || held.has('editStockItems'))
 
 /** Sets whether the prices that someone gave between two positions count as set at a sale. */
 const judgePrices = prepared((db, p: Holder & { from: string; upTo: string; atSale: number }) =>
@@ -198,17 +197,25 @@ const judgePrices = prepared((db, p: Holder & { from: string; upTo: string; atSa
     ),
 )
 
+const firstStocked = prepared((db, p: Holder & { from: string }) =>
+  db
+    .selectFrom('pack_level_offers')
+    .select('entry_position')
+    .where('staff_member_id', '=', p.staff)
+    .where('pharmacy_id', '=', p.pharmacy)
+    .where('entry_position', '>=', p.from)
+    .where('at_sale', '=', 0)
+    .orderBy('entry_position')
+    .limit(sql.lit(1)),
+)
+
 /** Judges anew what someone stocked from the position on, when what they were allowed then is known to be another. */
 export const settleFirstPricesBy: JudgedByRights = async (trx, holder, from) => {
-  const spans = await spansOf(trx, holder)
-  const turns = [
-    { from: '', could: false },
-    ...spans.map(span => ({ from: span.from, could: couldEditStockItems(span) })),
-  ]
-  for (const [place, turn] of turns.entries()) {
-    const upTo = turns[place + 1]?.from ?? END
-    if (upTo <= from) continue
-    const hasBegun = turn.from < from
-    await judgePrices(trx, { ...holder, from: hasBegun ? from : turn.from, upTo, atSale: Number(!turn.could) })
+  let next = await firstStocked.first(trx, { ...holder, from })
+  while (next) {
+    const rights = await rightsAt(trx, { ...holder, at: next.entry_position })
+    const stretch = { ...holder, from: next.entry_position, upTo: rights.upTo }
+    await judgePrices(trx, { ...stretch, atSale: Number(!couldEditStockItems(rights)) })
+    next = await firstStocked.first(trx, { ...holder, from: rights.upTo })
   }
 }
