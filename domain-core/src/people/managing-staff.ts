@@ -113,8 +113,8 @@ export const openManagingStaff = (deps: ManagingStaffDeps) => {
       resetPin: async ({ staffMemberId, oneTimePin }: { staffMemberId: string; oneTimePin: string }) => {
         const pinHash = await pins.hash(checkNewPin(oneTimePin))
         await writeAs('manageStaff', async (trx, add, actor) => {
-          const { pinHash: replaces } = await manageableStaff(trx, actor, staffMemberId)
-          await add('pinReset', { staffMemberId, pinHash, replaces, by: actor.staff.staffMemberId })
+          await manageableStaff(trx, actor, staffMemberId)
+          await add('pinReset', { staffMemberId, pinHash, by: actor.staff.staffMemberId })
         })
         return {}
       },

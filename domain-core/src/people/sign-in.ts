@@ -178,7 +178,7 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
           if (await isRight(staff, asGiven)) {
             refuse('pinUnchanged', 'Choose a PIN different from the one you were given.')
           }
-          await add('pinChanged', { staffMemberId, pinHash, replaces: staff.pinHash })
+          await add('pinChanged', { staffMemberId, pinHash })
         })
         if (session.person()?.staffMemberId === staffMemberId) session.signIn({ staffMemberId, mustChangePin: false })
         return {}

@@ -18,7 +18,7 @@ import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { type StaffMember, worksHere } from './actor.ts'
 import { byName } from './names.ts'
-import { keepPin } from './standing-pin.ts'
+import { keepFirstPin } from './standing-pin.ts'
 
 export const staffMembers = table(
   'staff_members',
@@ -128,14 +128,8 @@ export const staffMemberEntries = {
         pin_one_time: Number(payload.pinIsOneTime),
         pin_set_at: position,
       })
-      await keepPin(trx, {
-        staff_member_id: staffMemberId,
-        position,
-        kind: 'added',
-        pin_hash: pinHash,
-        one_time: Number(payload.pinIsOneTime),
-        replaces: null,
-      })
+      const one_time = Number(payload.pinIsOneTime)
+      await keepFirstPin(trx, { staff_member_id: staffMemberId, position, pin_hash: pinHash, one_time })
       const at = { staff_member_id: staffMemberId, pharmacy_id: pharmacyId, role_ids: JSON.stringify(payload.roleIds) }
       await setRoles(trx, { ...at, set_at: asAdded(position), removed: 0, removed_at: null })
       await noteHistory(trx, { ...at, position, owner: Number(owner) })

@@ -1,15 +1,18 @@
 /**
- * Which PIN of a person stands. PINs are set, reset and hashed anew on any PC and heard of in any order: each is kept
- * with its position, and the standing one is told from all of them, so that it is the same everywhere.
+ * Which PIN of a person stands, in whatever order their PINs are heard of.
  *
- * Each names the PIN that it took the place of and comes after it, whatever their positions: a PIN that was reset on a PC
- * whose clock runs ahead can still be changed on the others.
+ * 1. What they were added with counts until a PIN is set for them, or by them. Of several addings the earliest counts.
+ * 2. Of the PINs set since, the one that nobody has replaced stands: see standing-changes.ts.
+ * 3. A PIN that was hashed anew is the same PIN in another form. It clears no wrong tries, and says nothing of a PIN set
+ *    since. Of several such forms of one hash the earliest by position counts.
  */
+import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
-import { integer, orNull, type Row, table, text } from '../database/table.ts'
+import { index, integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
-import { entryType } from '../projections/entry-type.ts'
-import { fields, isText, maybe } from '../projections/payload-fields.ts'
+import { type ChangesOf, entryType, type Subject } from '../projections/entry-type.ts'
+import { fields, isText } from '../projections/payload-fields.ts'
+import { standingPosition } from '../projections/standing-changes.ts'
 
 export const pinHistory = table(
   'pin_history',
@@ -20,24 +23,23 @@ export const pinHistory = table(
     kind: text,
     pin_hash: text,
     one_time: orNull(integer),
-    /** The hash of the PIN that it took the place of, where that was known. */
+    /** The hash that one made anew took the place of. */
     replaces: orNull(text),
   },
   ['staff_member_id', 'position'],
+  { indexes: [index('pin_history_rehashed', ['staff_member_id', 'replaces', 'position'], 'replaces is not null')] },
 )
 
 export interface PinReset {
   staffMemberId: string
   /** Of the one-time PIN. */
   pinHash: string
-  replaces?: string
   by: string
 }
 
 export interface PinChanged {
   staffMemberId: string
   pinHash: string
-  replaces?: string
 }
 
 export interface PinRehashed {
@@ -48,106 +50,112 @@ export interface PinRehashed {
 
 type PinRow = Row<typeof pinHistory>
 
+const pinOf = (staffMemberId: string): Subject => ({ kind: 'pin', id: staffMemberId })
+
+const setsPin: ChangesOf<PinChanged> = {
+  subject: ({ staffMemberId }) => pinOf(staffMemberId),
+  stand: (trx, { payload: { staffMemberId } }) => settlePin(trx, staffMemberId),
+}
+
 export const standingPinEntries = {
   pinReset: entryType<PinReset>({
     version: 1,
-    carries: fields<PinReset>({ staffMemberId: isText, pinHash: isText, replaces: maybe(isText), by: isText }),
+    carries: fields<PinReset>({ staffMemberId: isText, pinHash: isText, by: isText }),
     needs: 'manageStaff',
     exception: ({ payload: { staffMemberId, by } }) => ({ kind: 'pinReset', staffMemberId, by }),
-    apply: (trx, { payload: { staffMemberId, pinHash, replaces = null } }, position) =>
-      keepPin(trx, {
-        staff_member_id: staffMemberId,
-        position,
-        kind: 'reset',
-        pin_hash: pinHash,
-        one_time: 1,
-        replaces,
-      }),
+    changes: setsPin,
+    apply: async (trx, { payload: { staffMemberId: staff_member_id, pinHash: pin_hash } }, position) => {
+      await addPin(trx, { staff_member_id, position, kind: 'reset', pin_hash, one_time: 1, replaces: null })
+    },
   }),
 
   pinChanged: entryType<PinChanged>({
     version: 1,
-    carries: fields<PinChanged>({ staffMemberId: isText, pinHash: isText, replaces: maybe(isText) }),
+    carries: fields<PinChanged>({ staffMemberId: isText, pinHash: isText }),
     needs: null,
-    apply: (trx, { payload: { staffMemberId, pinHash, replaces = null } }, position) =>
-      keepPin(trx, {
-        staff_member_id: staffMemberId,
-        position,
-        kind: 'changed',
-        pin_hash: pinHash,
-        one_time: 0,
-        replaces,
-      }),
+    changes: setsPin,
+    apply: async (trx, { payload: { staffMemberId: staff_member_id, pinHash: pin_hash } }, position) => {
+      await addPin(trx, { staff_member_id, position, kind: 'changed', pin_hash, one_time: 0, replaces: null })
+    },
   }),
 
   pinRehashed: entryType<PinRehashed>({
     version: 1,
     carries: fields<PinRehashed>({ staffMemberId: isText, replaces: isText, pinHash: isText }),
     needs: null,
-    apply: (trx, { payload: { staffMemberId, replaces, pinHash } }, position) =>
-      keepPin(trx, {
-        staff_member_id: staffMemberId,
-        position,
-        kind: 'rehashed',
-        pin_hash: pinHash,
-        one_time: null,
-        replaces,
-      }),
+    apply: async (trx, { payload: { staffMemberId, replaces, pinHash: pin_hash } }, position) => {
+      const anew = { position, kind: 'rehashed', pin_hash, one_time: null, replaces }
+      await addPin(trx, { staff_member_id: staffMemberId, ...anew })
+      await settlePin(trx, staffMemberId)
+    },
   }),
 }
 
-const insertPin = prepared((db, row: PinRow) =>
+/** What someone was added with. */
+export const keepFirstPin = async (
+  trx: Transaction,
+  pin: Pick<PinRow, 'staff_member_id' | 'position' | 'pin_hash' | 'one_time'>,
+): Promise<void> => {
+  await addPin(trx, { ...pin, kind: 'added', replaces: null })
+  await settlePin(trx, pin.staff_member_id)
+}
+
+const addPin = prepared((db, row: PinRow) =>
   db
     .insertInto('pin_history')
     .values(row)
     .onConflict(conflict => conflict.doNothing()),
 )
 
-const pinsOf = prepared((db, p: { id: string }) =>
-  db.selectFrom('pin_history').selectAll().where('staff_member_id', '=', p.id).orderBy('position'),
+/** Changes nobody who is not added yet: their adding tells the standing PIN again. */
+const settlePin = async (trx: Transaction, id: string): Promise<void> => {
+  const position = await standingPosition(trx, pinOf(id))
+  const pin = position === null ? await firstPin.first(trx, { id }) : await pinAt.first(trx, { id, position })
+  if (!pin) return
+  const hash = await formNow(trx, id, pin.pin_hash)
+  await standPin(trx, { id, hash, oneTime: pin.one_time === 1 ? 1 : 0, at: pin.position })
+}
+
+/** More than a PIN ever gets: only forged ones go on, or in a circle. */
+const FORMS_MAX = 20
+
+const formNow = async (trx: Transaction, id: string, set: string): Promise<string> => {
+  let hash = set
+  for (let forms = 0; forms < FORMS_MAX; forms++) {
+    const anew = await hashedAnew.first(trx, { id, hash })
+    if (!anew) break
+    hash = anew.pin_hash
+  }
+  return hash
+}
+
+const pinAt = prepared((db, p: { id: string; position: string }) =>
+  db.selectFrom('pin_history').selectAll().where('staff_member_id', '=', p.id).where('position', '=', p.position),
 )
 
-/** Changes nobody who is not added yet: their adding tells the standing PIN again. */
+const firstPin = prepared((db, p: { id: string }) =>
+  db
+    .selectFrom('pin_history')
+    .selectAll()
+    .where('staff_member_id', '=', p.id)
+    .where('kind', '=', 'added')
+    .orderBy('position')
+    .limit(sql.lit(1)),
+)
+
+const hashedAnew = prepared((db, p: { id: string; hash: string }) =>
+  db
+    .selectFrom('pin_history')
+    .select('pin_hash')
+    .where('staff_member_id', '=', p.id)
+    .where('replaces', '=', p.hash)
+    .orderBy('position')
+    .limit(sql.lit(1)),
+)
+
 const standPin = prepared((db, p: { id: string; hash: string; oneTime: number; at: string }) =>
   db
     .updateTable('staff_members')
     .set({ pin_hash: p.hash, pin_one_time: p.oneTime, pin_set_at: p.at })
     .where('id', '=', p.id),
 )
-
-export const keepPin = async (trx: Transaction, row: PinRow): Promise<void> => {
-  await insertPin(trx, row)
-  const id = row.staff_member_id
-  const standing = standingPin(await pinsOf(trx, { id }))
-  if (standing) await standPin(trx, { id, ...standing })
-}
-
-interface StandingPin {
-  hash: string
-  oneTime: number
-  at: string
-}
-
-/** Takes the PINs in the order of their positions. */
-const standingPin = (pins: readonly PinRow[]): StandingPin | null =>
-  inMadeOrder(pins).reduce<StandingPin | null>(
-    (standing, { kind, pin_hash: hash, one_time: oneTime, replaces, position: at }) => {
-      // The same PIN in another form: it clears no wrong tries, and says nothing of a PIN set since.
-      if (kind === 'rehashed') {
-        return standing?.hash === replaces ? { hash, oneTime: standing.oneTime, at: standing.at } : standing
-      }
-      // Only the earliest adding counts.
-      if (kind === 'added' && standing) return standing
-      return { hash, oneTime: oneTime === 1 ? 1 : 0, at }
-    },
-    null,
-  )
-
-/** By position, but none before the PIN that it took the place of. */
-const inMadeOrder = (pins: readonly PinRow[]): PinRow[] => {
-  const left = [...pins]
-  return pins.flatMap(() => {
-    const next = left.findIndex(pin => !left.some(other => other !== pin && other.pin_hash === pin.replaces))
-    return left.splice(Math.max(next, 0), 1)
-  })
-}

@@ -1,6 +1,6 @@
 /**
- * Which change stands of a thing that every PC may change: a pharmacist's registration, a PC's name, the packs of a stock
- * item.
+ * Which change stands of a thing that every PC may change: a person's PIN, a pharmacist's registration, a PC's name, the
+ * packs of a stock item.
  *
  * 1. A change stands until another replaces it: a later one of the same PC, or one whose maker held it.
  * 2. Of those that nothing has replaced, which were made apart, the latest by position stands.
@@ -75,6 +75,10 @@ const standingOf = prepared((db, p: { subject: string }) =>
     .limit(sql.lit(1)),
 )
 
+/** Where the change is that stands, for whoever must write again what follows from it. */
+export const standingPosition = async (trx: Transaction, subject: Subject): Promise<string | null> =>
+  (await standingOf.first(trx, { subject: keyOf(subject) }))?.position ?? null
+
 const replaceEarlierOf = prepared((db, p: { subject: string; device: string }) =>
   db
     .updateTable('subject_changes')
@@ -126,9 +130,10 @@ export const settleChange = async (
 
 const isHashes = listOf(isText)
 
-/** Nothing, for an entry that an old program made. */
+/** Nothing, for an entry that an old program made, also where it named the PIN that it replaced. */
 const replacedBy = (payload: unknown): readonly string[] => {
   const { replaces = [] } = payload as { readonly replaces?: unknown }
+  if (isText(replaces)) return []
   if (!isHashes(replaces) || replaces.length > MOST_PCS) throw new Error('What it replaces is no list of hashes.')
   return replaces
 }
