@@ -15,7 +15,7 @@ import { fields, isFlag, isText, listOf, maybe, orNone } from '../projections/pa
 import type { SettingKind } from '../projections/setting-kind.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
 import { isPackLevel, type PackLevel } from './pack-levels/pack-levels.ts'
-import { settleProductPrices } from './prices/price-settlement.ts'
+import { settlePricesOfAdded, settleProductPrices } from './prices/price-settlement.ts'
 import {
   type addedPackLevels,
   type linkedBarcodes,
@@ -26,7 +26,7 @@ import {
   type suggestedClasses,
   toProductRow,
 } from './products.ts'
-import { productWordsOf } from './words.ts'
+import { productWordsOf, standardWord } from './words.ts'
 
 /** Entries written before the attributes or the kind existed lack them. */
 export interface LocalProductAdded extends Partial<RegulatoryAttributes> {
@@ -265,16 +265,19 @@ export const applyContribution = async (trx: Transaction, fact: Contribution): P
         base_units: fact.baseUnits ?? null,
       })
       return
-    case 'packLevel':
-      await addLevel(trx, {
+    case 'packLevel': {
+      const added = {
         position: fact.at,
         product_id: fact.productId,
         name: fact.packLevel.name,
+        level_word: standardWord(fact.packLevel.name),
         base_units: fact.packLevel.baseUnits,
         pharmacy_id: fact.pharmacyId,
-      })
-      await settleProductPrices(trx, fact.productId)
+      }
+      await addLevel(trx, added)
+      await settlePricesOfAdded(trx, added)
       return
+    }
     case 'suggestedClass':
       await suggestClass(trx, { position: fact.at, product_id: fact.productId, medicine_class: fact.medicineClass })
   }

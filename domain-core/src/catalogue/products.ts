@@ -62,9 +62,17 @@ export const linkedBarcodes = table(
 
 export const addedPackLevels = table(
   'added_pack_levels',
-  { position: text, product_id: text, name: text, base_units: bigint, pharmacy_id: text },
+  {
+    position: text,
+    product_id: text,
+    name: text,
+    /** The name in standard spelling. */
+    level_word: text,
+    base_units: bigint,
+    pharmacy_id: text,
+  },
   ['position'],
-  { indexes: [index('added_pack_levels_product', ['product_id', 'position'])] },
+  { indexes: [index('added_pack_levels_product', ['product_id', 'level_word', 'position'])] },
 )
 
 /** A suggestion changes nothing about how the product is sold. */

@@ -45,46 +45,41 @@ export const packLevelNamed = <Level extends PackLevel>(levels: readonly Level[]
   return levels.find(level => standardWord(level.name) === word)
 }
 
-const lackedBy = (levels: readonly PackLevel[], others: readonly PackLevel[]): PackLevel[] =>
-  others.filter(({ name }) => !packLevelNamed(levels, name))
-
-/** A local product's levels under what the stock item keeps. */
-const withLevelsKept = (kept: readonly PackLevel[], own: readonly PackLevel[]): PackLevel[] => [
-  ...kept,
-  ...lackedBy(kept, own),
-]
-
-/** The levels followed by those added that they lack, this pharmacy's first. */
-const withLevelsAdded = (
-  levels: readonly PackLevel[],
-  added: readonly AddedLevel[],
-  pharmacyId: string,
-): PackLevel[] => {
-  const all = [...levels]
-  const here = added.filter(level => level.pharmacyId === pharmacyId)
-  const elsewhere = added.filter(level => level.pharmacyId !== pharmacyId)
-  for (const { name, baseUnits } of [...here, ...elsewhere]) {
-    if (!packLevelNamed(all, name)) all.push({ name, baseUnits })
+/** The levels by their standard words: of several for one word the first. */
+export const levelsByWord = <Level extends PackLevel>(levels: readonly Level[]): Map<string, Level> => {
+  const byWord = new Map<string, Level>()
+  for (const level of levels) {
+    const word = standardWord(level.name)
+    if (!byWord.has(word)) byWord.set(word, level)
   }
-  return all
+  return byWord
+}
+
+const lackedBy = (levels: readonly PackLevel[], others: readonly PackLevel[]): readonly PackLevel[] => {
+  if (levels.length === 0 || others.length === 0) return others
+  const words = levelsByWord(levels)
+  return others.filter(({ name }) => !words.has(standardWord(name)))
 }
 
 /** The levels that this pharmacy reads, in the order in which it sees them. */
 export const levelsRead = ({ kept, priced, own, copy, added }: LevelSources, pharmacyId: string): PackLevel[] => {
-  const keptList = withLevelsKept(kept, own)
+  const keptList = [...kept, ...lackedBy(kept, own)]
   const pricedList = lackedBy(keptList, priced)
-  const known = [...keptList, ...pricedList]
-  const addedList = withLevelsAdded(known, added, pharmacyId).slice(known.length)
+  const addedInTurn = [
+    ...added.filter(level => level.pharmacyId === pharmacyId),
+    ...added.filter(level => level.pharmacyId !== pharmacyId),
+  ]
+  const addedList = [...levelsByWord(lackedBy([...keptList, ...pricedList], addedInTurn)).values()]
 
   const shown = [...keptList]
   const pricedLeft = new Set(pricedList)
-  for (const level of copy) {
-    if (packLevelNamed(keptList, level.name) || packLevelNamed(addedList, level.name)) continue
-    const here = packLevelNamed(pricedList, level.name)
+  const pricedByWord = levelsByWord(pricedList)
+  for (const level of lackedBy([...keptList, ...addedList], copy)) {
+    const here = pricedByWord.get(standardWord(level.name))
     if (!here) shown.push(level)
     else if (pricedLeft.delete(here)) shown.push(here)
   }
-  return [...shown, ...pricedLeft, ...addedList]
+  return [...shown, ...pricedLeft, ...addedList.map(({ name, baseUnits }) => ({ name, baseUnits }))]
 }
 
 interface LevelRow {

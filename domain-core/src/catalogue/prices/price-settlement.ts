@@ -5,10 +5,11 @@
 import { sql } from 'kysely'
 import { prepared } from '../../database/prepared.ts'
 import type { Row } from '../../database/table.ts'
-import type { Transaction } from '../../database/tables.ts'
+import type { Db, Transaction } from '../../database/tables.ts'
 import type { JudgedByRights } from '../../oversight/removal-rules.ts'
 import { type Holder, type Rights, rightsAt } from '../../oversight/staff-rights.ts'
 import { type LevelRow, levelRows } from '../pack-levels/kept-levels.ts'
+import type { addedPackLevels } from '../products.ts'
 import type { packLevelPrices } from './prices.ts'
 import {
   type KnownLevels,
@@ -40,11 +41,15 @@ const levelsOf = (table: 'stock_item_levels' | 'stock_item_priced_levels') =>
 const keptOf = levelsOf('stock_item_levels')
 const pricedOf = levelsOf('stock_item_priced_levels')
 
-const addedTo = prepared((db, p: { product: string }) =>
+/** Of the levels added to a product those that have the name of one priced here. */
+const addedTo = prepared((db, p: { product: string; item: string }) =>
   db
     .selectFrom('added_pack_levels')
     .select(['name', 'base_units as baseUnits', 'pharmacy_id as pharmacyId'])
     .where('product_id', '=', p.product)
+    .where('level_word', 'in', eb =>
+      eb.selectFrom('pack_level_offers').select('pack_level_offers.level_word').where('stock_item_id', '=', p.item),
+    )
     .orderBy('position'),
 )
 
@@ -70,7 +75,7 @@ export const settleItem = async (trx: Transaction, stockItemId: string): Promise
     own: item.pack_levels === null ? null : JSON.parse(item.pack_levels),
     kept: kept.map(({ name, base_units: baseUnits }) => ({ name, baseUnits })),
     keptAt: kept[0]?.position ?? null,
-    added: await addedTo(trx, { product: item.product_id }),
+    added: await addedTo(trx, { product: item.product_id, item: stockItemId }),
   }
   const offers = await offersOf(trx, here)
   const priced = levelsPriced(levels, offers)
@@ -144,17 +149,54 @@ const keepPrices = async (trx: Transaction, item: string, standing: readonly Sta
   for (const level of held.keys()) await dropPrice(trx, { item, level })
 }
 
-const itemsOfProduct = prepared((db, p: { product: string }) =>
-  db
-    .selectFrom('stock_items')
-    .select('id')
-    .where('pharmacy_id', 'in', eb => eb.selectFrom('stock_item_pharmacies').select('pharmacy_id'))
-    .where('product_id', '=', p.product),
-)
+const itemsOfProduct = prepared((db, p: { product: string }) => itemsOf(db, p.product))
 
-/** For whoever changes a product's own or added levels. */
+const itemsOf = (db: Db, productId: string) =>
+  db
+    .selectFrom('stock_items as item')
+    .select('item.id')
+    .where('item.pharmacy_id', 'in', eb => eb.selectFrom('stock_item_pharmacies').select('pharmacy_id'))
+    .where('item.product_id', '=', productId)
+
+/** For whoever changes a product's own levels. */
 export const settleProductPrices = async (trx: Transaction, productId: string): Promise<void> => {
   for (const { id } of await itemsOfProduct(trx, { product: productId })) await settleItem(trx, id)
+}
+
+type AddedLevelRow = Row<typeof addedPackLevels>
+
+/**
+ * A level that was added matters to the prices of its name alone: when its pharmacy had added none of that name before,
+ * and to those given for a pack of just its size.
+ */
+const itemsPricedBy = prepared((db, added: AddedLevelRow) =>
+  itemsOf(db, added.product_id).where(({ exists, selectFrom }) =>
+    exists(
+      selectFrom('pack_level_offers as offer')
+        .select('offer.price')
+        .whereRef('offer.stock_item_id', '=', 'item.id')
+        .where('offer.level_word', '=', added.level_word)
+        .where(({ or, eb, not }) =>
+          or([
+            eb('offer.base_units', '=', added.base_units),
+            not(
+              exists(
+                selectFrom('added_pack_levels as earlier')
+                  .select('earlier.position')
+                  .where('earlier.product_id', '=', added.product_id)
+                  .where('earlier.level_word', '=', added.level_word)
+                  .where('earlier.position', '<', added.position)
+                  .where('earlier.pharmacy_id', '=', added.pharmacy_id),
+              ),
+            ),
+          ]),
+        ),
+    ),
+  ),
+)
+
+export const settlePricesOfAdded = async (trx: Transaction, added: AddedLevelRow): Promise<void> => {
+  for (const { id } of await itemsPricedBy(trx, added)) await settleItem(trx, id)
 }
 
 /** Whoever may not edit stock items sets a price at a sale, even where their PC believed that they may. */

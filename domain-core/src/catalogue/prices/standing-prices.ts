@@ -11,13 +11,7 @@ import type { Row } from '../../database/table.ts'
 import { byCodeUnits } from '../../log/position.ts'
 import { isWholeNumber } from '../../vocabulary/checks.ts'
 import { LEVEL_NAME_MAX, LEVELS_MAX } from '../pack-levels/kept-levels.ts'
-import {
-  type AddedLevel,
-  levelsRead,
-  type PackLevel,
-  packLevelNamed,
-  samePackLevel,
-} from '../pack-levels/pack-levels.ts'
+import { type AddedLevel, levelsByWord, levelsRead, type PackLevel } from '../pack-levels/pack-levels.ts'
 import type { LevelPrice } from '../products.ts'
 import { standardWord } from '../words.ts'
 import type { packLevelOffers } from './prices.ts'
@@ -59,16 +53,21 @@ export const levelsPriced = (
     .filter(offer => offer.base_units !== null && (keptAt === null || offer.entry_position > keptAt))
     .sort((a, b) => byCodeUnits(a.entry_position, b.entry_position) || byCodeUnits(a.pack_level, b.pack_level))
   const inTurn = [1, 0].flatMap(base => sized.filter(offer => offer.base === base).slice(0, OFFERS_READ))
+  const known = new Set(levelsByWord([...kept, ...addedHere]).keys())
+  const addedSizes = new Set(added.map(level => sizeOf(level.name, level.baseUnits)))
   const priced: PricedLevel[] = []
   for (const { pack_level: name, base_units: baseUnits, entry_position: position, pharmacy_id } of inTurn) {
     if (priced.length === LEVELS_MAX) break
     if (pharmacy_id !== pharmacyId || name === '' || name.length > LEVEL_NAME_MAX) continue
-    if (!isWholeNumber(baseUnits, 1) || packLevelNamed([...kept, ...addedHere, ...priced], name)) continue
-    if (added.some(level => level.baseUnits === baseUnits && samePackLevel(level.name, name))) continue
+    if (!isWholeNumber(baseUnits, 1) || known.has(standardWord(name))) continue
+    if (addedSizes.has(sizeOf(name, baseUnits))) continue
+    known.add(standardWord(name))
     priced.push({ name, baseUnits, position })
   }
   return priced
 }
+
+const sizeOf = (name: string, baseUnits: number): string => `${baseUnits} ${standardWord(name)}`
 
 export interface StandingOffer {
   offer: Offer
@@ -82,11 +81,12 @@ export const standingOffers = (
   priced: readonly PackLevel[],
   offers: readonly Offer[],
 ): StandingOffer[] => {
-  const levels = levelsRead({ kept, priced, own: own ?? [], copy: [], added }, pharmacyId)
+  const levels = levelsByWord(levelsRead({ kept, priced, own: own ?? [], copy: [], added }, pharmacyId))
+  const pricedWords = levelsByWord(priced)
   const given = Map.groupBy([...offers].sort(byPosition), offer => offer.pack_level)
   return [...given].flatMap(([name, offers]) => {
-    const level = packLevelNamed(levels, name)
-    const isPriced = packLevelNamed(priced, name) !== undefined
+    const level = levels.get(standardWord(name))
+    const isPriced = pricedWords.has(standardWord(name))
     const stands = ({ base, base_units: baseUnits, entry_position: position }: Offer): boolean => {
       if (!level) return base === 1 && (keptAt === null || position >= keptAt)
       return baseUnits === null ? !isPriced : baseUnits === level.baseUnits
