@@ -38,7 +38,8 @@ export const hearInEveryOrder = async (
   compareRows('Rebuilt, and as heard', await projectedRows(listener), first!)
 }
 
-const entriesOf = (happenings: readonly Happening[], pharmacyId: string): Entry[] => {
+/** What happened, as the PCs recorded it. */
+export const entriesOf = (happenings: readonly Happening[], pharmacyId: string): Entry[] => {
   const made = new Map<Happening['pc'], number>()
   return happenings.map(({ pc, at, saw, does: { type, version, payload } }) => {
     const seen = [...made].filter(([other]) => other === pc || saw?.includes(other)).sort()

@@ -1,0 +1,71 @@
+import { entriesOf, type Happening, openCountedSqlite, openPc, type StaffedPc, staffPcs } from '@corvessa/testing'
+import { expect, test } from 'vitest'
+
+type Change = (pc: StaffedPc, stocked: { productId: string; stockItemId: string }, time: number) => Happening['does']
+
+const turns = [['sell'], ['sell', 'receiveStock']]
+
+const changes: Record<string, Change> = {
+  "a person's PIN": ({ people }, _, time) => ({
+    type: 'pinChanged',
+    version: 1,
+    payload: { staffMemberId: people.seller.staffMemberId, pinHash: `PIN ${time}` },
+  }),
+  'what a role allows, by someone who has it': ({ people }, _, time) => ({
+    type: 'roleChanged',
+    version: 2,
+    payload: {
+      roleId: 'manager',
+      permissions: turns[time % 2],
+      previousPermissions: turns[(time + 1) % 2],
+      by: people.manager.staffMemberId,
+    },
+  }),
+  "a person's own roles": ({ people, core }, _, time) => ({
+    type: 'staffRolesSet',
+    version: 2,
+    payload: {
+      staffMemberId: people.seller.staffMemberId,
+      pharmacyId: core.device.pharmacyId,
+      roleIds: [`role ${time}`],
+      previousRoleIds: [`role ${time - 1}`],
+      by: people.seller.staffMemberId,
+    },
+  }),
+  "a product's packs": (_, { productId }, time) => ({
+    type: 'packLevelAdded',
+    version: 1,
+    payload: { productId, packLevel: { name: time % 2 ? 'strip' : `pack ${time}`, baseUnits: 100 + time } },
+  }),
+  'the packs that a stock item keeps': (_, { stockItemId }, time) => ({
+    type: 'packLevelsAccepted',
+    version: 1,
+    payload: { stockItemId, levels: [{ name: 'strip', baseUnits: 100 + time }] },
+  }),
+}
+
+test.each(Object.entries(changes))('%s: one more change takes no longer after many', async (_, change) => {
+  const { db, work } = openCountedSqlite()
+  const [pc] = await staffPcs(await openPc('a', { db }))
+  const { core } = pc
+  const packLevels = [{ name: 'strip', baseUnits: 10 }]
+  const product = { name: 'Zinc', baseUnit: 'tablet', packLevels }
+  const { productId } = await core.execute({ type: 'addLocalProduct', ...product })
+  const prices = [{ packLevel: 'strip', price: 500 }]
+  const { stockItemId } = await core.execute({ type: 'addStockItem', productId, prices })
+
+  const happenings = Array.from({ length: 200 }, (_, time): Happening => {
+    return { pc: 'b', at: time, does: change(pc, { productId, stockItemId }, time) }
+  })
+  const entries = entriesOf(happenings, core.device.pharmacyId)
+  const workFor = async (from: number, upTo: number): Promise<number> => {
+    const before = work()
+    for (const entry of entries.slice(from, upTo)) await core.log.receive([entry])
+    return work() - before
+  }
+  await workFor(0, 10)
+  const early = await workFor(10, 20)
+  await workFor(20, 190)
+  expect(await workFor(190, 200)).toBeLessThan(1.5 * early)
+  await pc.close()
+})
