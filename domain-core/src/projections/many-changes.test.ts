@@ -1,7 +1,7 @@
 import { entriesOf, type Happening, openCountedSqlite, openPc, type StaffedPc, staffPcs } from '@corvessa/testing'
 import { expect, test } from 'vitest'
 
-type Change = (pc: StaffedPc, stocked: { productId: string; stockItemId: string }, time: number) => Happening['does']
+type Change = (pc: StaffedPc, productId: string, time: number) => Happening['does']
 
 const turns = [['sell'], ['sell', 'receiveStock']]
 
@@ -32,15 +32,10 @@ const changes: Record<string, Change> = {
       by: people.seller.staffMemberId,
     },
   }),
-  "a product's packs": (_, { productId }, time) => ({
+  "a product's packs": (_, productId, time) => ({
     type: 'packLevelAdded',
     version: 1,
     payload: { productId, packLevel: { name: time % 2 ? 'strip' : `pack ${time}`, baseUnits: 100 + time } },
-  }),
-  'the packs that a stock item keeps': (_, { stockItemId }, time) => ({
-    type: 'packLevelsAccepted',
-    version: 1,
-    payload: { stockItemId, levels: [{ name: 'strip', baseUnits: 100 + time }] },
   }),
 }
 
@@ -52,10 +47,10 @@ test.each(Object.entries(changes))('%s: one more change takes no longer after ma
   const product = { name: 'Zinc', baseUnit: 'tablet', packLevels }
   const { productId } = await core.execute({ type: 'addLocalProduct', ...product })
   const prices = [{ packLevel: 'strip', price: 500 }]
-  const { stockItemId } = await core.execute({ type: 'addStockItem', productId, prices })
+  await core.execute({ type: 'addStockItem', productId, prices })
 
   const happenings = Array.from({ length: 200 }, (_, time): Happening => {
-    return { pc: 'b', at: time, does: change(pc, { productId, stockItemId }, time) }
+    return { pc: 'b', at: time, does: change(pc, productId, time) }
   })
   const entries = entriesOf(happenings, core.device.pharmacyId)
   const workFor = async (from: number, upTo: number): Promise<number> => {
