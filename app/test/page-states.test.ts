@@ -119,7 +119,8 @@ test('the number keys stay in sight and in their place, whoever signs in and wha
   const page = await openCounterPage(browser, {
     status: ready,
     answer: request => {
-      const signIn = { outcome: 'wrongPin', triesLeft: 4 }
+      const oneTime = request.kind === 'execute' && 'pin' in request.command && request.command.pin === '5839'
+      const signIn = oneTime ? { outcome: 'signedIn', mustChangePin: true } : { outcome: 'wrongPin', triesLeft: 4 }
       return { staff: [...staff, long], roles: [], session: null, ownChain: { state: 'ok' }, signIn }[nameOf(request)]
     },
   })
@@ -138,6 +139,15 @@ test('the number keys stay in sight and in their place, whoever signs in and wha
     await press(page, 'Escape', 'nan', 'Enter', '123456', 'Enter')
     await page.getByRole('alert').filter({ hasText: 'Wrong PIN.' }).waitFor()
     expect(await places()).toEqual(before)
+
+    await press(page, 'Escape', 'kof', 'Enter', '5839', 'Enter')
+    await page.getByRole('heading', { name: 'Choose your own PIN' }).waitFor()
+    const choosing = await places()
+    await press(page, '7305', 'Enter')
+    await page.getByRole('heading', { name: 'Type your new PIN again' }).waitFor()
+    const again = await places()
+    expect(again.map(({ left, top }) => [left, top])).toEqual(choosing.map(({ left, top }) => [left, top]))
+    for (const { bottom } of [...choosing, ...again]) expect(bottom).toBeLessThan(height)
     await press(page, 'Escape')
   }
 })

@@ -46,8 +46,10 @@ export const PinChange = ({ name, role, onChanged, onGivenUp }: PinChangeProps) 
     <>
       <PanelPerson name={name} role={role} />
       <h2>{choosing ? t('change.title') : t('change.confirmTitle')}</h2>
-      <p>{choosing ? t('change.intro', { name: name.trim().split(/\s+/)[0] ?? '' }) : t('change.confirmIntro')}</p>
-      {choosing && <p className="help">{t('change.rules')}</p>}
+      <div className="pin-change-words">
+        <p>{choosing ? t('change.intro', { name: name.trim().split(/\s+/)[0] ?? '' }) : t('change.confirmIntro')}</p>
+        {choosing && <p className="help">{t('change.rules')}</p>}
+      </div>
       <PinPad
         id="new-pin"
         label={choosing ? t('change.newPinLabel') : t('change.confirmLabel')}
