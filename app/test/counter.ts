@@ -41,12 +41,15 @@ export const holdDown = async (page: Page, key: string, repeats: number): Promis
   await page.keyboard.up(key)
 }
 
-/** What a scanner does: a key every 10 ms by its own clock, however busy this machine is, and Enter at the end. */
-export const scan = async (page: Page, code: string): Promise<void> => {
+/**
+ * What a scanner does: a key every 10 ms by its own clock, however busy this machine is, and Enter at the end, unless it
+ * was set up without.
+ */
+export const scan = async (page: Page, code: string, end = ['Enter']): Promise<void> => {
   await page.waitForTimeout(50) // nobody types until the very moment of a scan
   const keyboard = await page.context().newCDPSession(page)
   let timestamp = Date.now() / 1000
-  for (const key of [...code, 'Enter']) {
+  for (const key of [...code, ...end]) {
     timestamp += 0.01
     const text = key === 'Enter' ? '\r' : key
     await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text, timestamp })

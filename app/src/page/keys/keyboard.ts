@@ -1,6 +1,6 @@
 /**
  * Every key comes into the page here, before any part of the page hears of it:
- * 1. A key held down is one press. Only Backspace, the arrows and what is written into a box repeat.
+ * 1. A key held down is one press: it picks and confirms once. What moves about, corrects or writes into a box repeats.
  * 2. A part that is not ready yet holds what is typed. It comes by here again once it is given back.
  * 3. What a scanner types goes nowhere but into a box that takes scans.
  */
@@ -19,7 +19,7 @@ export const addKeyHolder = (holder: KeyHolder): (() => void) => {
 }
 
 const repeats = (event: KeyboardEvent): boolean =>
-  event.key === 'Backspace' || event.key.startsWith('Arrow') || (isWritten(event) && takesTyping(event.target))
+  /^(Arrow\w+|Page\w+|Tab|Backspace|Delete)$/.test(event.key) || (isWritten(event) && takesTyping(event.target))
 
 const admit = (event: KeyboardEvent): void => {
   const stopped =

@@ -8,6 +8,11 @@ import { isWritten, type TextField, takesTyping, writeText } from './text-fields
 /** Nobody types so many keys, each so soon after the one before. */
 const SCAN_KEYS = 8
 const SCAN_GAP_MS = 35
+/** A scanner that presses Enter at all does so by then: a later one is somebody's own. */
+const SCAN_END_MS = 400
+
+/** With what is marked in it: the next key replaces that. */
+type Content = Pick<TextField, 'value' | 'selectionStart' | 'selectionEnd'>
 
 /** Keys that came one right after the other. */
 interface Burst {
@@ -15,13 +20,26 @@ interface Burst {
   lastAt: number
   ended: boolean
   /** What the boxes held when it began. */
-  before: ReadonlyMap<TextField, string>
+  before: ReadonlyMap<TextField, Content>
 }
 
 let burst: Burst = { written: 0, lastAt: 0, ended: true, before: new Map() }
 
-const textsNow = () =>
-  new Map([...document.querySelectorAll<TextField>('input, textarea')].filter(takesTyping).map(box => [box, box.value]))
+const contentsNow = () => {
+  const boxes = [...document.querySelectorAll<TextField>('input, textarea')].filter(takesTyping)
+  return new Map(
+    boxes.map(box => {
+      const { value, selectionStart, selectionEnd } = box
+      return [box, { value, selectionStart, selectionEnd }]
+    }),
+  )
+}
+
+const restore = (box: TextField, { value, selectionStart, selectionEnd }: Content) => {
+  if (value === box.value) return
+  writeText(box, value)
+  if (selectionStart !== null) box.setSelectionRange(selectionStart, selectionEnd)
+}
 
 /** For a box that takes scans: whether a scanner typed what the key handled now ends. */
 export const looksScanned = (): boolean => burst.written >= SCAN_KEYS
@@ -32,8 +50,9 @@ export const looksScanned = (): boolean => burst.written >= SCAN_KEYS
  */
 export const isRefusedScan = (event: KeyboardEvent, typedAt: number): boolean => {
   const ends = event.key === 'Enter' || event.key === 'Tab'
-  if (burst.ended || (!ends && typedAt - burst.lastAt > SCAN_GAP_MS)) {
-    burst = { written: 0, lastAt: 0, ended: false, before: textsNow() }
+  const pause = typedAt - burst.lastAt
+  if (burst.ended || (!ends && pause > SCAN_GAP_MS)) {
+    burst = { written: 0, lastAt: 0, ended: false, before: contentsNow() }
   }
   burst.lastAt = typedAt
   burst.ended = ends
@@ -41,8 +60,8 @@ export const isRefusedScan = (event: KeyboardEvent, typedAt: number): boolean =>
   if (isWritten(event)) burst.written++
 
   const box = document.activeElement
-  if (!looksScanned() || box?.closest('[data-takes-scans]')) return false
-  const before = takesTyping(box) ? burst.before.get(box) : undefined
-  if (takesTyping(box) && before !== undefined && before !== box.value) writeText(box, before)
+  if (!looksScanned() || pause > SCAN_END_MS || box?.closest('[data-takes-scans]')) return false
+  const before = takesTyping(box) && burst.before.get(box)
+  if (before) restore(box, before)
   return true
 }
