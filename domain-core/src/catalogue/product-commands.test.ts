@@ -119,6 +119,13 @@ test('a barcode is linked once, and again when its pack holds another number', a
   }
 })
 
+test('a pack that a broken PC named with half a character is linked like any other', async () => {
+  const packLevel = { name: 'tin \ud83d', baseUnits: 100 }
+  await pc.write((_, add) => add('packLevelAdded', { productId: listed, packLevel, by: 'x' }))
+  const link = { type: 'linkBarcode', productId: listed, packLevel: packLevel.name, gtin: gtinOf(5) } as const
+  expect([await core.execute(link), await core.execute(link)]).toEqual([{ linked: true }, { linked: false }])
+})
+
 test('a barcode linked wrongly on PCs apart, whose clocks run ahead, is put right in one go', async () => {
   const [near, ...far] = await openStaffedPcs('a', 'b', 'c')
   const gtin = gtinOf(5)

@@ -66,7 +66,8 @@ const remembering = (work: (text: string) => string): ((text: string) => string)
 
 /** A pack, form or unit as it is usually written: only its last word is brought to its standard. */
 export const standardWord = remembering(text => {
-  const words = text.trim().toLowerCase().split(/\s+/)
+  // As the database gives a text back, which keeps no half characters.
+  const words = text.toWellFormed().trim().toLowerCase().split(/\s+/)
   const last = words.pop() ?? ''
   return [...words, WORDS.get(last) ?? SINGULARS.get(last) ?? last].join(' ')
 })
