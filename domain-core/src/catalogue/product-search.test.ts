@@ -66,6 +66,7 @@ test("a pharmacy's own product is found in place of its twin until they are merg
   expect(await other.core.query({ type: 'searchProducts', text: 'para 500' })).toMatchObject([
     { productId: local, source: 'local', stockItem: { stockItemId } },
   ])
+  expect(await other.core.query({ type: 'product', productId: local })).toMatchObject({ stockItem: { stockItemId } })
   await other.close()
 })
 

@@ -242,12 +242,19 @@ export const catalogueLevelsOf = async (db: Db, productId: string): Promise<Pack
   return row ? JSON.parse(row.pack_levels) : null
 }
 
+/** A local product keeps its stock item where the catalogue held here does not list what the product was merged onto. */
 const stockItemOf = prepared((db, p: { pharmacy: string; product: string }) =>
   db
-    .selectFrom('stock_items')
-    .select(['id', 'prices'])
-    .where('pharmacy_id', '=', p.pharmacy)
-    .where('product_id', '=', p.product),
+    .selectFrom('stock_items as item')
+    .leftJoin('catalogue_products as listed', 'listed.id', 'item.product_id')
+    .select(['item.id', 'item.prices'])
+    .where('item.pharmacy_id', '=', p.pharmacy)
+    .where(({ or, and, eb }) =>
+      or([
+        eb('item.product_id', '=', p.product),
+        and([eb('item.stocked_for', '=', p.product), eb('listed.id', 'is', null)]),
+      ]),
+    ),
 )
 
 export const stockItemFor = async (db: Db, scope: Scope, productId: string): Promise<StockItemHere | null> => {
