@@ -40,12 +40,13 @@ const nameOf = (request: WriterRequest): string => {
   return request.kind
 }
 
-test('keys typed before the list of staff has come all count, in their order', async () => {
+test('keys typed while the records open and before the list of staff has come all count, in their order', async () => {
+  const recordsOpen = Promise.withResolvers<DeviceStatus>()
   const list = Promise.withResolvers<void>()
   let asked = 0
   let signedIn: unknown
   const page = await openCounterPage(browser, {
-    status: ready,
+    status: recordsOpen.promise,
     answer: async request => {
       const name = nameOf(request)
       if (name === 'staff' && asked++ > 0) await list.promise
@@ -60,8 +61,10 @@ test('keys typed before the list of staff has come all count, in their order', a
       return answers[name]
     },
   })
+  await press(page, 'kw', 'Enter', '40')
+  recordsOpen.resolve(ready)
   await page.getByRole('heading', { name: 'Who’s at the counter?' }).waitFor()
-  await press(page, 'kw', 'Enter', '4072', 'Backspace', '1', 'Enter')
+  await press(page, '72', 'Backspace', '1', 'Enter')
   expect(await page.getByRole('button').count()).toBe(0)
   list.resolve()
   await page.getByRole('alert').filter({ hasText: 'Wrong PIN. 4 tries left' }).waitFor()

@@ -32,7 +32,7 @@ export const showPage = async (browser: Browser, read: (file: string) => Promise
 }
 
 export interface StandIns {
-  status: DeviceStatus
+  status: DeviceStatus | Promise<DeviceStatus>
   /** What the writer answers; whoever is asked takes their time. */
   answer: (request: WriterRequest) => unknown
 }
@@ -41,9 +41,10 @@ export const openCounterPage = async (browser: Browser, { status, answer }: Stan
   const built = path.join(import.meta.dirname, '../dist/page')
   const page = await showPage(browser, file => readFile(path.join(built, file)))
   await page.exposeFunction('askTest', async (request: WriterRequest) => ({ ok: true, result: await answer(request) }))
+  await page.exposeFunction('askStatus', async () => ({ ok: true, status: await status }))
   await page.addInitScript(`
     globalThis.corvessaWriter = { call: request => askTest(request) }
-    globalThis.corvessaDevice = { call: async () => (${JSON.stringify({ ok: true, status })}) }
+    globalThis.corvessaDevice = { call: () => askStatus() }
   `)
   await page.goto(`${ADDRESS}/index.html`)
   return page

@@ -3,6 +3,7 @@ import type { DeviceStatus } from '../shared/device-setup.ts'
 import { t } from '../shared/texts/index.ts'
 import { callDevice } from './clients/device-client.ts'
 import { SessionGate } from './gate/session-gate.tsx'
+import { useKeyHoldUntil } from './keys/use-key-hold.ts'
 import { useNewestRead } from './reads/newest-read.ts'
 import { ComingPlace } from './signed-in/coming-place.tsx'
 import { TopBar } from './signed-in/top-bar.tsx'
@@ -14,6 +15,7 @@ import { TopBar } from './signed-in/top-bar.tsx'
 export const App = () => {
   const [status, setStatus] = useState<DeviceStatus | { kind: 'unknown' } | null>(null)
   const newest = useNewestRead()
+  useKeyHoldUntil(status !== null)
 
   useEffect(() => {
     void newest.take(callDevice({ kind: 'status' }), answer =>

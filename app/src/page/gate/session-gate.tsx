@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import type { OwnerToSetUp } from '../../shared/device-setup.ts'
 import type { OwnChainView } from '../../shared/writer-requests.ts'
 import { writerClient } from '../clients/writer-client.ts'
+import { useKeyHoldUntil } from '../keys/use-key-hold.ts'
 import { useNewestRead } from '../reads/newest-read.ts'
 import { usePoll } from '../reads/use-poll.ts'
 import { FirstOwnerSetup } from '../setup/first-owner-setup.tsx'
@@ -36,6 +37,7 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
   const [signIns, setSignIns] = useState(0)
   const ownChain = useOwnChain()
   const newest = useNewestRead()
+  useKeyHoldUntil(state.kind !== 'loading')
 
   const read = ({ afterSignIn = false } = {}) =>
     newest.take(readSessionGate(), next => {

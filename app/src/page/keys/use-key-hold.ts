@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { KeyHoldBuffer, type Release } from './key-hold-buffer.ts'
 import { addKeyHolder } from './keyboard.ts'
@@ -76,6 +76,14 @@ export const useKeyHold = (options: KeyHoldOptions = {}): KeyHold => {
   const [{ keyHold, show }] = useState(() => openKeyHold(options))
   useLayoutEffect(show, [show])
   return keyHold
+}
+
+/** For a part that has nothing to work with at first: what is typed until then is for what it shows next. */
+export const useKeyHoldUntil = (ready: boolean): void => {
+  const keyHold = useKeyHold({ toHandlers: true, holdUntilListed: true })
+  useEffect(() => {
+    if (ready) queueMicrotask(keyHold.listed)
+  }, [ready, keyHold])
 }
 
 /**
