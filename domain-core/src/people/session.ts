@@ -53,9 +53,9 @@ export const openSession = ({ db, scope, today, writeEntries }: SessionDeps) => 
     person = next
   }
 
-  /** Whoever's PIN is being checked at this moment is not signed in by it; who is signed in stays. */
+  /** A PIN that is being checked or chosen at this moment counts no more; who is signed in stays. */
   const giveUpSignIn = (): void => {
-    if (!person) signOut()
+    if (!person || person.mustChangePin) number++
   }
 
   const actorFor: ActorFor = async (trx, staffMemberId, roles) => {

@@ -123,7 +123,7 @@ test('whoever signs in while a new PIN is made does not get it', async () => {
   await pc.signIn('manager')
 })
 
-test('a PIN that is still being checked when its page has gone signs nobody in', async () => {
+test('a PIN that is still being checked or chosen when its page has gone counts no more', async () => {
   let checking = Promise.withResolvers<void>()
   const hash = async (pin: string) => {
     await checking.promise
@@ -155,6 +155,16 @@ test('a PIN that is still being checked when its page has gone signs nobody in',
   await core.execute({ type: 'signIn', staffMemberId, pin: '4071' })
   core.giveUpSignIn()
   expect(await signedIn()).toMatchObject({ staffMemberId })
+
+  const kofi = { name: 'Kofi', roleIds: ['counterStaff'], oneTimePin: '5839' }
+  const added = await core.execute({ type: 'addStaffMember', ...kofi })
+  await core.execute({ type: 'signIn', staffMemberId: added.staffMemberId, pin: '5839' })
+  const changing = core.execute({ type: 'changePin', newPin: '7305' })
+  core.giveUpSignIn()
+  await expect(changing).rejects.toMatchObject({ code: 'notSignedIn' })
+  expect(await signedIn()).toMatchObject({ name: 'Kofi', mustChangePin: true })
+  await core.execute({ type: 'changePin', newPin: '9162' }) // the page asked them again
+  expect(await signedIn()).toMatchObject({ name: 'Kofi', mustChangePin: false })
 })
 
 test('while someone signs in, nobody is signed in; a hash made with old settings is made again', async () => {

@@ -120,6 +120,14 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
     return { outcome: 'lockedOut', lockedUntil }
   }
 
+  /** After a sign-out, another sign-in or a page that has just loaded nobody waits for what began before. */
+  const watchSession = () => {
+    const begun = session.sessionNumber()
+    return (): void => {
+      if (session.sessionNumber() !== begun) refuse('notSignedIn', 'Nobody is signed in.')
+    }
+  }
+
   return {
     checkPinFirst,
     checkPin,
@@ -127,11 +135,7 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
       signIn: async (command: { staffMemberId: string; pin: string }) => {
         // Before the first wait: while someone signs in, nothing is done in the name of whoever was here before.
         session.signOut()
-        const begun = session.sessionNumber()
-        /** By a sign-out, another sign-in or a page that has just loaded: nobody waits for this one any more. */
-        const refuseIfOvertaken = () => {
-          if (session.sessionNumber() !== begun) refuse('notSignedIn', 'Nobody is signed in.')
-        }
+        const refuseIfOvertaken = watchSession()
         const { staffMemberId } = command
         const attempt = await checkPinFirst(staffMemberId, command.pin)
         const { checked, pin } = attempt
@@ -169,12 +173,14 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
         if (!person?.mustChangePin) {
           return refuse('notPermitted', 'Ask someone who manages staff to reset your PIN.')
         }
+        const refuseIfOvertaken = watchSession()
         const { staffMemberId } = person
         const pin = checkNewPin(unchecked(command).newPin)
         const pinHash = await pins.hash(pin)
         const asGiven = await checkPinFirst(staffMemberId, pin)
         await writeEntries(async (trx, add) => {
-          const { staff } = await requireSamePerson(trx, staffMemberId)
+          const { staff } = await session.requireActor(trx, null, { duringPinChange: true })
+          refuseIfOvertaken()
           if (await isRight(staff, asGiven)) {
             refuse('pinUnchanged', 'Choose a PIN different from the one you were given.')
           }
@@ -184,12 +190,6 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
         return {}
       },
     },
-  }
-
-  /** While the new PIN was hashed, somebody else may have signed in: it is not theirs. */
-  async function requireSamePerson(trx: Transaction, staffMemberId: string) {
-    const actor = await session.requireActor(trx, null, { duringPinChange: true })
-    return actor.staff.staffMemberId === staffMemberId ? actor : refuse('notSignedIn', 'Nobody is signed in.')
   }
 }
 
