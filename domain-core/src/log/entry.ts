@@ -30,7 +30,7 @@ export interface Entry<P = unknown> {
 export type SeenVector = [deviceId: string, sequence: number][]
 
 /** More than any pharmacy has, and few enough to be looked through for every change. */
-export const MOST_PCS = 1000
+const MOST_PCS = 1000
 
 export const isSeenVector = (value: unknown): value is SeenVector =>
   Array.isArray(value) &&

@@ -67,5 +67,5 @@ export interface TakenOver {
 
 export const entryType = <P>(type: EntryType<P>): EntryType<P> => type
 
-/** An entry that says something without changing what any table holds. */
+/** For an entry that changes what no table holds, or only through its `changes`. */
 export const appliesNothing = async (): Promise<void> => {}

@@ -98,7 +98,7 @@ describe('of changes heard of in any order', () => {
       'two that name each other count as made apart',
       'second',
       [
-        { pc: 'a', at: 500, does: sets('first', 'b-1', 'never made') },
+        { pc: 'a', at: 500, does: sets('first', 'b-1', 'never-made') },
         { pc: 'b', at: 600, does: sets('second', 'a-1') },
       ],
     ],

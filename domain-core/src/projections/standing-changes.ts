@@ -19,16 +19,18 @@
  *   },
  *
  * The writer of entries adds what is replaced, and `stand` is called for the change that stands now, be it this one or an
- * older one: it overwrites whatever is there. Types that change the same thing name the same subject.
+ * older one: it overwrites whatever is there. The thing itself may not have been heard of yet, so what is changed has a
+ * row of its own. Types that change the same thing name the same subject.
  */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import { index, integer, type Row, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import { loggedEntryOf } from '../log/entries.ts'
-import { type Entry, MOST_PCS } from '../log/entry.ts'
+import type { Entry } from '../log/entry.ts'
+import { isPlainId } from '../vocabulary/checks.ts'
 import type { EntryType, Subject } from './entry-type.ts'
-import { isText, listOf } from './payload-fields.ts'
+import { listOf } from './payload-fields.ts'
 
 /** Every change that was heard of, or named as replaced by one that was. */
 export const subjectChanges = table(
@@ -51,24 +53,28 @@ export const subjectChanges = table(
 
 const keyOf = ({ kind, id }: Subject): string => `${kind}:${id}`
 
+/** More than ever stand beside each other, which is one of each PC at most. */
+const MOST_REPLACED = 100
+
 const hashesInForce = prepared((db, p: { subject: string }) =>
   db
     .selectFrom('subject_changes')
     .select('hash')
     .where('subject', '=', p.subject)
     .where('in_force', '=', 1)
-    .orderBy('position'),
+    .orderBy('position', 'desc')
+    .limit(sql.lit(MOST_REPLACED)),
 )
 
-/** What a change made now replaces, as its entry carries it: at most one change of each PC. */
+/** What a change made now replaces, as its entry carries it. */
 export const replacedNow = async (trx: Transaction, subject: Subject): Promise<string[]> =>
   (await hashesInForce(trx, { subject: keyOf(subject) })).map(({ hash }) => hash)
 
-/** Changes that were replaced come last, for hashes that were made up and name each other. */
+/** The latest in force. None is where made-up hashes name each other in a circle: then the latest of all. */
 const standingOf = prepared((db, p: { subject: string }) =>
   db
     .selectFrom('subject_changes')
-    .select(['hash', 'position', 'entry_id'])
+    .select(['position', 'entry_id'])
     .where('subject', '=', p.subject)
     .orderBy('in_force', 'desc')
     .orderBy('position', 'desc')
@@ -88,18 +94,20 @@ const replaceEarlierOf = prepared((db, p: { subject: string; device: string }) =
     .where('device_id', '=', p.device),
 )
 
-/** One that was named before stays replaced. */
-const addChange = prepared((db, { in_force, ...row }: Row<typeof subjectChanges>) =>
+type Change = Omit<Row<typeof subjectChanges>, 'in_force'>
+
+/** One that was named before it came stays replaced. */
+const addChange = prepared((db, change: Change) =>
   db
     .insertInto('subject_changes')
-    .values({ ...row, in_force })
-    .onConflict(conflict => conflict.columns(['subject', 'hash']).doUpdateSet(row)),
+    .values({ ...change, in_force: 1 })
+    .onConflict(conflict => conflict.columns(['subject', 'hash']).doUpdateSet(change)),
 )
 
-const replace = prepared((db, row: Row<typeof subjectChanges>) =>
+const replace = prepared((db, named: Pick<Change, 'subject' | 'hash'>) =>
   db
     .insertInto('subject_changes')
-    .values(row)
+    .values({ ...named, in_force: 0, position: '', entry_id: '', device_id: '' })
     .onConflict(conflict => conflict.columns(['subject', 'hash']).doUpdateSet({ in_force: 0 })),
 )
 
@@ -115,25 +123,19 @@ export const settleChange = async (
   const named = types.get(entry.type)?.changes?.subject(entry.payload as never)
   if (!named) return
   const subject = keyOf(named)
-  const before = await standingOf.first(trx, { subject })
-  await replaceEarlierOf(trx, { subject, device: entry.deviceId })
-  const { id: entry_id, deviceId: device_id, hash } = entry
-  await addChange(trx, { subject, hash, in_force: 1, position, entry_id, device_id })
-  for (const hash of replacedBy(entry.payload)) {
-    await replace(trx, { subject, hash, in_force: 0, position: '', entry_id: '', device_id: '' })
-  }
+  const { id, deviceId, hash, payload } = entry
+  await replaceEarlierOf(trx, { subject, device: deviceId })
+  await addChange(trx, { subject, hash, position, entry_id: id, device_id: deviceId })
+  for (const replaced of replacedBy(payload)) await replace(trx, { subject, hash: replaced })
   const now = (await standingOf.first(trx, { subject }))!
-  if (now.hash === before?.hash) return
-  const standing = now.hash === hash ? entry : loggedEntryOf((await entryWithId.first(trx, { id: now.entry_id }))!)
+  const standing = now.entry_id === id ? entry : loggedEntryOf((await entryWithId.first(trx, { id: now.entry_id }))!)
   await types.get(standing.type)?.changes?.stand(trx, standing as Entry<never>, now.position)
 }
 
-const isHashes = listOf(isText)
+const isHashes = listOf(isPlainId)
 
-/** Nothing, for an entry that an old program made, also where it named the PIN that it replaced. */
+/** Nothing, where an old program made the entry, or a broken PC says what makes no sense. */
 const replacedBy = (payload: unknown): readonly string[] => {
-  const { replaces = [] } = payload as { readonly replaces?: unknown }
-  if (isText(replaces)) return []
-  if (!isHashes(replaces) || replaces.length > MOST_PCS) throw new Error('What it replaces is no list of hashes.')
-  return replaces
+  const { replaces } = payload as { readonly replaces?: unknown }
+  return isHashes(replaces) && replaces.length <= MOST_REPLACED ? replaces : []
 }
