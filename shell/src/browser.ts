@@ -33,6 +33,8 @@ export interface Browser {
 const preferences = {
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
+  // Edge offers to look up whatever text is marked.
+  edge_quick_search: { show_mini_menu: false },
 }
 const preparePreferences = (profile: string) => {
   const file = path.join(profile, 'Default', 'Preferences')
