@@ -5,7 +5,7 @@
  * 3. What a scanner types goes nowhere but into a box that takes scans.
  */
 import { typedAt } from './replay.ts'
-import { isRefusedScan } from './scans.ts'
+import { refuseScan } from './scans.ts'
 import { isWritten, takesTyping } from './text-fields.ts'
 
 /** Answers whether it took the key. */
@@ -25,7 +25,7 @@ const admit = (event: KeyboardEvent): void => {
   const stopped =
     (event.repeat && !repeats(event)) ||
     [...holders].some(holds => holds(event)) ||
-    (!event.repeat && isRefusedScan(event, typedAt(event)))
+    (!event.repeat && refuseScan(event, typedAt(event)))
   if (!stopped) return
   event.preventDefault()
   event.stopImmediatePropagation()

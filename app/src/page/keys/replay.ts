@@ -1,7 +1,7 @@
 /** Gives a key back to the page as if it were typed now. */
 import { flushSync } from 'react-dom'
 import type { HeldKey, KeyHoldBuffer } from './key-hold-buffer.ts'
-import { isRefusedScan } from './scans.ts'
+import { refuseScan } from './scans.ts'
 import { applyKeyEdit, isTextField, takesTyping } from './text-fields.ts'
 
 /** Of each event that gives a key back: which buffer it comes from, and when the key was typed. */
@@ -38,7 +38,7 @@ export const replayHeldKey = (
     if (goesOn && takesTyping(field)) applyKeyEdit(field, key)
   } else if (isTextField(target)) {
     if (key === 'Enter' || key === 'Escape') target.dispatchEvent(event)
-    else if (takesTyping(target) && !isRefusedScan(event, at)) applyKeyEdit(target, key)
+    else if (takesTyping(target) && !refuseScan(event, at)) applyKeyEdit(target, key)
   }
 }
 

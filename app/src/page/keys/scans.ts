@@ -48,7 +48,7 @@ export const looksScanned = (): boolean => burst.written >= SCAN_KEYS
  * Hears of every key when it is handled, with the time at which it was typed, and answers whether it is part of a scan
  * that has no place here. The first keys of a scan could still be a person's and are written; they are taken back.
  */
-export const isRefusedScan = (event: KeyboardEvent, typedAt: number): boolean => {
+export const refuseScan = (event: KeyboardEvent, typedAt: number): boolean => {
   const ends = event.key === 'Enter' || event.key === 'Tab'
   const pause = typedAt - burst.lastAt
   if (burst.ended || (!ends && pause > SCAN_GAP_MS)) {
