@@ -172,11 +172,10 @@ const findTarget = async (cdp: Cdp, { closing, log }: WindowPlace) => {
   let closed = false
   const look = ({ targetInfo: { type, targetId, url } }: { targetInfo: Protocol.Target.TargetInfo }) => {
     const isTools = url.startsWith('devtools:')
-    if (type === 'page' && !isTools) {
-      own ||= targetId
-      found.resolve(own)
-    }
-    if (targetId === own || others.has(targetId) || (type !== 'page' && !isTools)) return
+    if (type !== 'page' && !isTools) return
+    if (!isTools) own ||= targetId
+    if (targetId === own) return found.resolve(own)
+    if (others.has(targetId)) return
     others.add(targetId)
     log(`window: closed at once what opened beside the page (${url})`)
     void cdp.send('Target.closeTarget', { targetId }).catch(() => {})
