@@ -15,7 +15,16 @@ import { PERMISSIONS } from '../people/permissions.ts'
 import type { Step } from '../projections/engine.ts'
 import type { EntryType, Needs } from '../projections/entry-type.ts'
 import { flagDerived, unflagDerived } from './exceptions.ts'
-import { type Doer, type Holder, hadHeld, lackedFor, neverHeld, type Rights, rightsAt } from './staff-rights.ts'
+import {
+  type Doer,
+  type Holder,
+  hadHeld,
+  lackedFor,
+  neverHeld,
+  type Rights,
+  rightAfter,
+  rightsAt,
+} from './staff-rights.ts'
 
 /** Everything that anyone did or approved, with the right it needed. */
 export const staffActions = table(
@@ -45,19 +54,36 @@ export interface RemovalRulesDeps {
 }
 
 export const openRemovalRules = ({ types, judgedByRights }: RemovalRulesDeps) => {
-  /** Judges anew all that the person did from the position on. */
-  const staffChanged = async (trx: Transaction, holder: Holder, from: string): Promise<void> => {
+  /** Whose deeds are to be judged anew, and from which position on. */
+  const due = new WeakMap<Transaction, Map<string, { holder: Holder; from: string }>>()
+
+  const staffChanged = async (trx: Transaction, holder: Holder, at: string): Promise<void> => {
     rightsAt.forget(trx)
-    await judgeFrom(trx, holder, from)
-    for (const judge of judgedByRights) await judge(trx, holder, from)
+    const from = at === '' ? at : rightAfter(at)
+    const noted = due.get(trx) ?? new Map()
+    due.set(trx, noted)
+    const name = JSON.stringify([holder.staff, holder.pharmacy])
+    const earliest = noted.get(name)
+    if (!earliest || from < earliest.from) noted.set(name, { holder, from })
   }
 
   return {
+    /** What someone was allowed is another after the position; after the empty one, from the beginning. */
     staffChanged,
 
     /** The same for everyone who ever held the role. */
-    roleChanged: async (trx: Transaction, roleId: string, from: string): Promise<void> => {
-      for (const holder of await holdersOf(trx, { role: JSON.stringify(roleId) })) await staffChanged(trx, holder, from)
+    roleChanged: async (trx: Transaction, roleId: string, at: string): Promise<void> => {
+      for (const holder of await holdersOf(trx, { role: JSON.stringify(roleId) })) await staffChanged(trx, holder, at)
+    },
+
+    /** Judges all that was done since by those whose rights have changed: once for a batch, however often they did. */
+    judgeAnew: async (trx: Transaction): Promise<void> => {
+      const changed = due.get(trx)?.values() ?? []
+      due.delete(trx)
+      for (const { holder, from } of changed) {
+        await judgeFrom(trx, holder, from)
+        for (const judge of judgedByRights) await judge(trx, holder, from)
+      }
     },
 
     removals: (async (trx, entry, position) => {

@@ -38,7 +38,7 @@ export interface Rights {
 }
 
 /** Comes after the position and the flags that stand there, and before the next one. */
-const rightAfter = (position: string): string => `${position}~`
+export const rightAfter = (position: string): string => `${position}~`
 
 /** What an action lacked; null when it was allowed. */
 export const lackedFor = (rights: Rights, needs: Needs): 'removed' | 'owner' | Permission | null => {

@@ -43,7 +43,7 @@ const project = async (pc: PharmacyPc, entries: Entry[], rules: Partial<Projecti
   await pc.db.transaction().execute(async trx => {
     const deferred: Deferred = new Map()
     for (const entry of entries) await engine.projectLogged(trx, entry, deferred)
-    await engine.recomputeDeferred(trx, deferred)
+    await engine.recomputeDeferred(trx, deferred, entries.at(-1)!)
   })
   return engine
 }

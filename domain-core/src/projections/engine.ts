@@ -36,6 +36,8 @@ export interface ProjectionRules {
     readonly recomputeCreditAccount?: (trx: Transaction, creditAccountId: string, from: string) => Promise<void>
     readonly removals?: Step
     readonly newSubjects?: Step
+    /** Judges anew whatever rests on what these have changed; for a received batch at its end. */
+    readonly judgeAnew?: (trx: Transaction) => Promise<void>
   }
   readonly receipts?: Step
   readonly stock?: StockRules
@@ -68,7 +70,8 @@ export interface ProjectionEngine {
   projectLogged(trx: Transaction, entry: Entry, deferred?: Deferred): Promise<void>
   noteLogged(trx: Transaction, entry: Entry): Promise<void>
   applyEntry(trx: Transaction, entry: Entry, deferred?: Deferred): Promise<void>
-  recomputeDeferred(trx: Transaction, deferred: Deferred): Promise<void>
+  /** Does what was put off while a batch was projected, given with its last entry. */
+  recomputeDeferred(trx: Transaction, deferred: Deferred, last: Entry): Promise<void>
   knownVersion(type: string): number | null
 }
 
@@ -105,6 +108,7 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
       }
       await merge.removals?.(trx, entry, position)
       await merge.newSubjects?.(trx, entry, position)
+      if (!deferred) await merge.judgeAnew?.(trx)
     })
     const { receipts } = rules
     if (receipts) await guard(trx, entry, position, 'returns', () => receipts(trx, entry, position))
@@ -137,7 +141,8 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     }
   }
 
-  const recomputeDeferred = async (trx: Transaction, deferred: Deferred): Promise<void> => {
+  const recomputeDeferred = async (trx: Transaction, deferred: Deferred, last: Entry): Promise<void> => {
+    await guardRule(trx, last, replayPosition(last), 'merge', async () => merge.judgeAnew?.(trx))
     if (!stock) return
     const items = [...deferred].sort(([a], [b]) => byCodeUnits(a, b))
     for (const [stockItemId, { from, entry }] of items) {

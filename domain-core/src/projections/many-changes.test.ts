@@ -1,3 +1,4 @@
+import type { Entry } from '@corvessa/domain-core'
 import { entriesOf, type Happening, openCountedSqlite, openPc, type StaffedPc, staffPcs } from '@corvessa/testing'
 import { expect, test } from 'vitest'
 
@@ -62,5 +63,38 @@ test.each(Object.entries(changes))('%s: one more change takes no longer after ma
   const early = await workFor(10, 20)
   await workFor(20, 190)
   expect(await workFor(190, 200)).toBeLessThan(1.5 * early)
+  await pc.close()
+})
+
+test('what was done since is judged once for a batch of changes, not for each of them', async () => {
+  const { db, work } = openCountedSqlite()
+  const [pc] = await staffPcs(await openPc('a', { db }))
+  const approval = { approvalId: '', approvedBy: '', approvedAt: 0, reason: 'other', note: null }
+  const requestedBy = pc.people.manager.staffMemberId
+  pc.clock.now += 86_400_000
+  await pc.write(async (_, add) => {
+    for (let payout = 0; payout < 200; payout++) {
+      const paid = { payoutId: `${payout}`, tillSessionId: 'till', amount: 5 }
+      await add('cashPayout', { ...paid, approval: { ...approval, requestedBy } })
+    }
+  })
+  const flagged = async () =>
+    (await db.selectFrom('exceptions').select('entry_id').where('kind', '=', 'actionAfterRemoval').execute()).length
+
+  const happenings = Array.from({ length: 41 }, (_, time): Happening => {
+    const permissions = time % 2 === 0 ? ['receiveStock'] : ['sell', 'receiveStock']
+    const payload = { roleId: 'manager', permissions, by: pc.people.owner.staffMemberId }
+    return { pc: 'b', at: time, does: { type: 'roleChanged', version: 2, payload } }
+  })
+  const [first, ...others] = entriesOf(happenings, pc.core.device.pharmacyId)
+  const workFor = async (batch: readonly Entry[]): Promise<number> => {
+    const before = work()
+    await pc.core.log.receive(batch)
+    return work() - before
+  }
+  const forOne = await workFor([first!])
+  expect(await flagged()).toBe(200)
+  expect(await workFor(others.slice(0, -1))).toBeLessThan(10 * forOne)
+  expect(await flagged()).toBe(0)
   await pc.close()
 })

@@ -23,6 +23,6 @@ export const projectionRules: ProjectionRules = {
   noteClock,
   noteRetiredDevice,
   exceptions: exceptionsStep(entryTypesByName),
-  merge: { ...settings, removals: rights.removals },
+  merge: { ...settings, removals: rights.removals, judgeAnew: rights.judgeAnew },
   replacedExceptions: [],
 }
