@@ -9,6 +9,7 @@ import {
   projectedRows,
 } from '@corvessa/testing'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { asAdded, replayPosition } from '../log/position.ts'
 import type { LevelPrice } from './products.ts'
 
 /** What a stock item stands on and is sold at, and which of its prices wait for review, as they are seen. */
@@ -41,11 +42,13 @@ const stocks = (stockItemId: string, prices: Packs, packs: Packs, more: object =
     ...more,
   },
 })
-const prices = (packLevel: string, price: number, baseUnits: number) => ({
+const prices = (packLevel: string, price: number, baseUnits: number, keptAt: string | null = null) => ({
   type: 'packLevelPriced',
   version: 1,
-  payload: { pharmacyId, stockItemId: 'x', packLevel, price, baseUnits },
+  payload: { pharmacyId, stockItemId: 'x', packLevel, price, baseUnits, keptAt },
 })
+const firstOf = (deviceId: string, minute: number) =>
+  replayPosition({ order: Date.UTC(2026, 8, 1, 8, minute), deviceId, sequence: 1 })
 const accepts = (packs: Packs) => ({
   type: 'packLevelsAccepted',
   version: 1,
@@ -157,6 +160,23 @@ const cases: Record<string, Case> = {
     ],
     stands: { x: 'strip 600, box 5000' },
     waits: ['box 5000'],
+  },
+  'packs that were given up are gone, also what a fast PC stocked or priced': {
+    deeds: [
+      { pc: 'a', at: 500, does: stocks('x', { box: 4500, strip: 600 }, { box: 100, strip: 10 }) },
+      { pc: 'b', at: 600, does: prices('tray', 900, 20, asAdded('')) },
+      { pc: 'c', at: 1, does: accepts({ box: 100 }) },
+    ],
+    stands: { x: 'box 4500' },
+  },
+  'a pack that is listed after a fast PC chose the packs can be priced': {
+    deeds: [
+      { pc: 'a', at: 1, does: stocks('x', { box: 4500 }, { box: 100 }) },
+      { pc: 'b', at: 500, does: accepts({ box: 100 }) },
+      { pc: 'c', at: 2, does: prices('tray', 900, 20, firstOf('b', 500)) },
+    ],
+    stands: { x: 'box 4500, tray 900' },
+    waits: ['tray 900'],
   },
   'a pack priced under two spellings is listed once': {
     deeds: [

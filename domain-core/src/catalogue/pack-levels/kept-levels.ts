@@ -58,13 +58,17 @@ export const levelRows = (
   }))
 }
 
-const keptAt = prepared((db, p: { pharmacy: string; item: string }) =>
+const keptLevel = prepared((db, p: { pharmacy: string; item: string }) =>
   db
     .selectFrom('stock_item_levels')
     .select('position')
     .where('pharmacy_id', '=', p.pharmacy)
     .where('stock_item_id', '=', p.item),
 )
+
+/** Where the kept list stands; null when none is kept. */
+export const keptAt = async (trx: Transaction, { pharmacyId, stockItemId }: ItemHere): Promise<string | null> =>
+  (await keptLevel.first(trx, { pharmacy: pharmacyId, item: stockItemId }))?.position ?? null
 
 const dropKept = prepared((db, p: { pharmacy: string; item: string }) =>
   db.deleteFrom('stock_item_levels').where('pharmacy_id', '=', p.pharmacy).where('stock_item_id', '=', p.item),
@@ -79,8 +83,8 @@ export const keepLevels = async (
   levels: readonly PackLevel[],
   position: string,
 ): Promise<void> => {
-  const held = await keptAt.first(trx, { pharmacy: item.pharmacyId, item: item.stockItemId })
-  if (!held || held.position < position) await putLevels(trx, item, levels, position)
+  const held = await keptAt(trx, item)
+  if (held === null || held < position) await putLevels(trx, item, levels, position)
 }
 
 /** Over whatever is kept. */

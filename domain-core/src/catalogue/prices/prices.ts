@@ -7,12 +7,13 @@ import { prepared } from '../../database/prepared.ts'
 import { bigint, index, integer, orNull, table, text } from '../../database/table.ts'
 import type { Transaction } from '../../database/tables.ts'
 import type { Entry } from '../../log/entry.ts'
+import { asAdded } from '../../log/position.ts'
 import type { WriteAs } from '../../people/actor.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import { isWholeNumber, type Unchecked } from '../../vocabulary/checks.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
-import { LEVEL_NAME_MAX } from '../pack-levels/kept-levels.ts'
+import { keptAt, LEVEL_NAME_MAX } from '../pack-levels/kept-levels.ts'
 import { packLevelNamed, samePackLevel } from '../pack-levels/pack-levels.ts'
 import { findProduct, type LevelPrice } from '../products.ts'
 import { standardWord } from '../words.ts'
@@ -38,6 +39,8 @@ export const packLevelOffers = table(
     base_units: orNull(bigint),
     /** The pack level's name in standard spelling. */
     level_word: text,
+    /** The position of the packs that were kept when it was given; null when the entry does not say. */
+    kept_at: orNull(text),
   },
   ['stock_item_id', 'pack_level', 'entry_position'],
   { indexes: [index('pack_level_offers_maker', ['staff_member_id', 'pharmacy_id', 'entry_position'])] },
@@ -73,6 +76,8 @@ export interface PackLevelPriced {
   price: number
   /** What the pack held for whoever priced it. */
   baseUnits: number
+  /** The position of the packs that the stock item kept then. */
+  keptAt: string | null
   by: string
 }
 
@@ -108,6 +113,7 @@ export const openPrices = ({ scope, writeAs }: PricesDeps) => ({
           packLevel: level.name,
           price,
           baseUnits: level.baseUnits,
+          keptAt: await keptAt(trx, { pharmacyId: scope.pharmacyId, stockItemId }),
           by: staff.staffMemberId,
         })
       })
@@ -130,6 +136,9 @@ const addOffer = prepared((db, row: Offer) =>
     .values(row)
     .onConflict(conflict => conflict.doNothing()),
 )
+
+/** All of an item's offers are read to settle one: none may be without end. */
+const POSITION_MAX = 250
 
 const sizeOrNull = (baseUnits: unknown): number | null => (isWholeNumber(baseUnits, 1) ? baseUnits : null)
 
@@ -157,6 +166,7 @@ export const applyBasePrices = async (trx: Transaction, entry: Entry<BasePrices>
       at: entry.correctedTime,
       base_units: sizeOrNull(baseUnits),
       level_word: standardWord(packLevel),
+      kept_at: asAdded(position),
     })
   }
   await settleItem(trx, stockItemId)
@@ -167,7 +177,7 @@ export const priceEntries = {
     version: 1,
     needs: 'sell',
     apply: async (trx, { payload, pharmacyId, correctedTime }, position) => {
-      const { stockItemId, packLevel, price, baseUnits, by }: Unchecked<PackLevelPriced> = payload
+      const { stockItemId, packLevel, price, baseUnits, keptAt: kept, by }: Unchecked<PackLevelPriced> = payload
       if (payload.pharmacyId !== pharmacyId || typeof stockItemId !== 'string' || typeof by !== 'string') return
       if (typeof packLevel !== 'string' || packLevel === '' || packLevel.length > LEVEL_NAME_MAX) return
       if (!isWholeNumber(price, 0)) return
@@ -184,6 +194,7 @@ export const priceEntries = {
         at: correctedTime,
         base_units: sizeOrNull(baseUnits),
         level_word: standardWord(packLevel),
+        kept_at: typeof kept === 'string' && kept.length <= POSITION_MAX ? kept : null,
       })
       await settleItem(trx, stockItemId)
     },

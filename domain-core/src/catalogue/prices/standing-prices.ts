@@ -3,12 +3,13 @@
  *
  * Two PCs that were apart may price the same pack. Every price given is kept as an offer, and the same one stands on
  * every PC, in whatever order they heard of them:
- * 1. An offer stands as long as the pack holds what it held when it was priced.
+ * 1. An offer stands as long as the pack holds what it held when it was priced. A pack that is known only by its price
+ *    goes when someone chooses the packs to keep, whatever the clocks say.
  * 2. A price given when the product was stocked goes before one set at a sale; of each kind the earliest stands.
  * 3. Whatever else stands at another price is its rival, and someone looks at it.
  */
 import type { Row } from '../../database/table.ts'
-import { byCodeUnits } from '../../log/position.ts'
+import { byCodeUnits, FIRST_CHANGE } from '../../log/position.ts'
 import { isWholeNumber } from '../../vocabulary/checks.ts'
 import { LEVEL_NAME_MAX, LEVELS_MAX } from '../pack-levels/kept-levels.ts'
 import { type AddedLevel, levelsByWord, levelsRead, type PackLevel } from '../pack-levels/pack-levels.ts'
@@ -50,7 +51,7 @@ export const levelsPriced = (
   if (own) return []
   const addedHere = added.filter(level => level.pharmacyId === pharmacyId)
   const sized = offers
-    .filter(offer => offer.base_units !== null && (keptAt === null || offer.entry_position > keptAt))
+    .filter(offer => offer.base_units !== null && isBeside(offer, keptAt))
     .sort((a, b) => byCodeUnits(a.entry_position, b.entry_position) || byCodeUnits(a.pack_level, b.pack_level))
   const inTurn = [1, 0].flatMap(base => sized.filter(offer => offer.base === base).slice(0, OFFERS_READ))
   const known = new Set(levelsByWord([...kept, ...addedHere]).keys())
@@ -66,6 +67,10 @@ export const levelsPriced = (
   }
   return priced
 }
+
+/** Whether it was given beside the packs that are kept now, or nobody has chosen any since the product was stocked. */
+const isBeside = ({ kept_at, entry_position }: Offer, keptAt: string | null): boolean =>
+  keptAt === null || keptAt < FIRST_CHANGE || (kept_at === null ? entry_position > keptAt : kept_at === keptAt)
 
 const sizeOf = (name: string, baseUnits: number): string => `${baseUnits} ${standardWord(name)}`
 
@@ -87,8 +92,9 @@ export const standingOffers = (
   return [...given].flatMap(([name, offers]) => {
     const level = levels.get(standardWord(name))
     const isPriced = pricedWords.has(standardWord(name))
-    const stands = ({ base, base_units: baseUnits, entry_position: position }: Offer): boolean => {
-      if (!level) return base === 1 && (keptAt === null || position >= keptAt)
+    const stands = (offer: Offer): boolean => {
+      const { base, base_units: baseUnits } = offer
+      if (!level) return base === 1 && isBeside(offer, keptAt)
       return baseUnits === null ? !isPriced : baseUnits === level.baseUnits
     }
     const standing = offers.filter(stands)
