@@ -56,9 +56,9 @@ const CLOCK_TOLERANCE_MS = 5 * 60_000
 export const linksInTurn = <L extends Link>(links: readonly L[]): L[] => {
   const timeOf = ({ position, collected_at: collectedAt }: Link) =>
     collectedAt === null ? orderAt(position) : Math.min(orderAt(position), collectedAt + CLOCK_TOLERANCE_MS)
-  const isPutRight = (link: L) => links.some(other => other !== link && other.supersedes === link.position)
+  const putRight = new Set(links.map(({ position, supersedes }) => (supersedes === position ? null : supersedes)))
   return links
-    .map(link => ({ link, time: timeOf(link), putRight: Number(isPutRight(link)) }))
+    .map(link => ({ link, time: timeOf(link), putRight: Number(putRight.has(link.position)) }))
     .sort((a, b) => a.putRight - b.putRight || b.time - a.time || byCodeUnits(b.link.position, a.link.position))
     .map(({ link }) => link)
 }
