@@ -234,11 +234,11 @@ export const productMergeEntries = {
         if (held) {
           // It leaves that product, which may have been another's all along.
           await moveBack(trx, { item })
+          await settleItem(trx, item)
           await settleMergesOnto(trx, pharmacy, held.product_id)
         }
         await settleMergesOnto(trx, pharmacy, product)
       }
-      await settleItem(trx, item)
     },
   }),
 
