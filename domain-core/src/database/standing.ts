@@ -6,8 +6,8 @@ import type { Db } from './tables.ts'
  * Rows of several PCs compete for one key, and come in any order. The latest stands, or the earliest, by the column that
  * holds their position.
  *
- *   const setLevel = latestStands(reorderLevels, 'set_at')
- *   await setLevel(trx, { pharmacy_id, stock_item_id, level, set_at: position })
+ *   const setAttribute = latestStands(productSettings, 'set_at')
+ *   await setAttribute(trx, { product_id, field, value, set_at: position })
  *
  * By position alone, a change of what came from a PC with a fast clock changes nothing. What people change is therefore a
  * setting, whose rules have the last word, or one of the `changes` of standing-changes.ts, which write by `put`.
