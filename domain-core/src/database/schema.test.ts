@@ -25,12 +25,12 @@ const made = async (db: Db) => {
 }
 
 test.each([
-  ['SQLite', openSqlite, 115],
-  ['PostgreSQL', openPostgres, 113],
+  ['SQLite', openSqlite, 114],
+  ['PostgreSQL', openPostgres, 112],
 ])('%s gets every table and index, and opens again with its rows', async (_name, open, tables) => {
   const db = open()
   await createAll(db)
-  expect(await made(db)).toEqual({ tables, indexes: 106 })
+  expect(await made(db)).toEqual({ tables, indexes: 107 })
 
   await db.insertInto('core_meta').values({ key: 'deviceId', value: 'a' }).execute()
   await createAll(db)

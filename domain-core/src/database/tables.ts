@@ -41,7 +41,7 @@ import { pcNames } from '../oversight/pc-names.ts'
 import { staffActions } from '../oversight/removal-rules.ts'
 import { retiredDevices, retirementChecks } from '../oversight/retirements.ts'
 import { exceptionsSeen } from '../oversight/seen-marks.ts'
-import { settingChanges, settingFrontier, settingSeen } from '../oversight/settings-rules.ts'
+import { settingChanges, settingFrontier } from '../oversight/settings-rules.ts'
 import { pharmacySettings } from '../people/pharmacy-settings.ts'
 import { roleHistory, roles } from '../people/roles.ts'
 import { signInAttempts } from '../people/sign-in.ts'
@@ -198,7 +198,6 @@ export const projectionTables = [
   creditLimits,
   settingChanges,
   settingFrontier,
-  settingSeen,
   subjectChanges,
   factSaleLines,
   factReturnLines,

@@ -1,10 +1,19 @@
 /**
  * In which order changes of one thing were made, as far as their makers knew.
  *
- * A change carries how far each PC's entries were held when it was made. What it had seen was made before it, whatever
- * the clocks said; between changes that had not seen each other, their positions decide.
+ * A change carries how far each PC's entries were held when it was made.
+ *
+ * 1. A PC's changes were made in the order of its chain.
+ * 2. What a change had seen was made before it, whatever the clocks said.
+ * 3. Between changes that had not seen each other, their positions decide.
+ * 4. Where changes claim to have seen each other, directly or in a circle, which only a broken PC makes up, the first by
+ *    position comes first.
+ *
+ * What comes next is found among the first of each PC that are left. So one more change of a PC moves nothing that was
+ * made before the PC's last one, whatever anybody claims.
  */
 import type { SeenVector } from '../log/entry.ts'
+import { byCodeUnits } from '../log/position.ts'
 
 /** A change as it is ordered; without `seen` when an old program made it. */
 export interface Made {
@@ -17,48 +26,47 @@ export interface Made {
 export const hadSeen = (seen: SeenVector, deviceId: string, sequence: number): boolean =>
   seen.some(([device, upTo]) => device === deviceId && upTo >= sequence)
 
+export const byPosition = (a: Made, b: Made): number => byCodeUnits(a.position, b.position)
+
 /** The changes, given by position, in the order in which they were made. */
 export const madeOrder = <T extends Made>(changes: readonly T[]): readonly T[] => {
   if (!anySawLater(changes)) return changes
-  /** Those of each PC that are still to be placed. */
-  const left = Map.groupBy(changes, ({ deviceId }) => deviceId)
-  const lastLeftThat = (change: T): T | undefined => {
-    for (const [device, upTo] of change.seen ?? []) {
-      const seen = left.get(device)?.findLast(other => other.sequence <= upTo && other !== change)
-      if (seen) return seen
-    }
-    return undefined
-  }
-  /** For each change those that wait for it, since their makers had seen it. */
-  const waiting = new Map<T, T[]>()
-  /** Those that wait for none, the first by position at the end. */
-  const free: T[] = []
-  const wait = (change: T): void => {
-    const seen = lastLeftThat(change)
-    if (!seen) free.splice(free.findLastIndex(({ position }) => position > change.position) + 1, 0, change)
-    else if (!waiting.get(seen)?.push(change)) waiting.set(seen, [change])
-  }
-  for (const change of changes) wait(change)
-
-  const made = new Set<T>()
-  while (made.size < changes.length) {
-    // Only forged entries can each have seen the other: then position decides.
-    const next = free.pop() ?? changes.find(change => !made.has(change))!
-    if (made.has(next)) continue
-    made.add(next)
-    const others = left.get(next.deviceId)!
-    others.splice(others.indexOf(next), 1)
-    for (const change of waiting.get(next) ?? []) wait(change)
-  }
-  return [...made]
+  /** Those of each PC that are still to be placed, the first at the end. */
+  const left = [...Map.groupBy(changes, ({ deviceId }) => deviceId).values()].map(chain => chain.reverse())
+  return changes.map(() => {
+    const firsts = left.flatMap(chain => chain.at(-1) ?? []).sort(byPosition)
+    const next = firsts.find(first => [...seenBy(first, firsts)].every(other => seenBy(other, firsts).has(first)))!
+    left.find(chain => chain.at(-1) === next)!.pop()
+    return next
+  })
 }
+
+/** What its maker had seen of the others, what their makers had seen, and so on: in a circle the change itself too. */
+const seenBy = <T extends Made>(change: T, others: readonly T[]): Set<T> => {
+  const found = new Set<T>()
+  const makers = [change]
+  for (const maker of makers) {
+    for (const other of others) {
+      if (found.has(other) || !saw(maker, other)) continue
+      found.add(other)
+      makers.push(other)
+    }
+  }
+  return found
+}
+
+const saw = ({ seen, deviceId }: Made, other: Made): boolean =>
+  seen !== null && other.deviceId !== deviceId && hadSeen(seen, other.deviceId, other.sequence)
 
 /** Walks backwards with the first place of each PC among the later changes: one pass for the usual answer, no. */
 const anySawLater = (changes: readonly Made[]): boolean => {
   const firstOfLater = new Map<string, number>()
   for (const { seen, deviceId, sequence } of changes.toReversed()) {
-    if (seen?.some(([device, upTo]) => (firstOfLater.get(device) ?? Number.POSITIVE_INFINITY) <= upTo)) return true
-    firstOfLater.set(deviceId, Math.min(sequence, firstOfLater.get(deviceId) ?? sequence))
+    const sawLater = seen?.some(
+      ([device, upTo]) => device !== deviceId && (firstOfLater.get(device) ?? Number.POSITIVE_INFINITY) <= upTo,
+    )
+    if (sawLater) return true
+    firstOfLater.set(deviceId, sequence)
   }
   return false
 }

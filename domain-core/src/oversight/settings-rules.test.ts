@@ -1,4 +1,11 @@
-import { type Happening, hearInEveryOrder, openPc, type PharmacyPc } from '@corvessa/testing'
+import {
+  entriesOf,
+  type Happening,
+  hearInEveryOrder,
+  openCountedSqlite,
+  openPc,
+  type PharmacyPc,
+} from '@corvessa/testing'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { applyContribution } from '../catalogue/contributions.ts'
 
@@ -42,6 +49,11 @@ const sets = (expiringSoonDays: number) => ({
   type: 'pharmacySettingsSet',
   version: 9,
   payload: { pharmacyId: 'here', expiringSoonDays },
+})
+/** What a broken PC says to have seen of each PC. */
+const claims = (does: Happening['does'], seen: Record<string, number>) => ({
+  ...does,
+  payload: { ...does.payload, seen: Object.entries(seen) },
 })
 const defines = (name: string, permissions: string[]) => ({
   type: 'roleDefined',
@@ -139,6 +151,53 @@ const cases: Record<string, Case> = {
     ],
     stands: 30,
   },
+  'of two that claim to have seen each other the later stands, and gives way to who comes after both': {
+    deeds: [
+      { pc: 'a', at: 1, does: claims(sets(60), { b: 1 }) },
+      { pc: 'b', at: 2, does: claims(sets(30), { a: 1 }) },
+      { pc: 'c', at: 3, does: sets(45) },
+    ],
+    stands: 45,
+    lost: ['b to c'],
+  },
+  'so do three that claim it in a circle': {
+    deeds: [
+      { pc: 'a', at: 1, does: claims(sets(60), { b: 1 }) },
+      { pc: 'b', at: 2, does: claims(sets(30), { c: 1 }) },
+      { pc: 'c', at: 3, does: claims(sets(45), { a: 1 }) },
+      { pc: 'c', at: 4, does: claims(sets(90), {}) },
+    ],
+    stands: 90,
+    lost: ['b to c'],
+  },
+  'who claims to have seen all that is still to come gives way to who comes later': {
+    deeds: [
+      { pc: 'a', at: 1, does: sets(60) },
+      { pc: 'b', at: 2, does: claims(sets(30), { a: 999, b: 999, c: 999 }) },
+      { pc: 'c', at: 3, saw: ['a', 'b'], does: sets(45) },
+      { pc: 'a', at: 4, saw: ['b'], does: sets(90) },
+    ],
+    stands: 90,
+    lost: ['c to a'],
+  },
+  'who claims to have seen a PC that does not exist has seen nothing more': {
+    deeds: [
+      { pc: 'a', at: 1, does: sets(60) },
+      { pc: 'b', at: 2, does: claims(sets(30), { nobody: 999 }) },
+    ],
+    stands: 30,
+    lost: ['a to b'],
+  },
+  'what was taken from a role stays away from whoever did not know, whatever the others claim': {
+    deeds: [
+      { pc: 'a', at: 1, does: defines('Cashier', ['sell', 'exportData']) },
+      { pc: 'a', at: 2, does: claims(allows(['sell'], ['sell', 'exportData']), { b: 999 }) },
+      { pc: 'b', at: 3, does: claims(allows(['sell', 'receiveAlerts'], ['sell']), { a: 999 }) },
+      { pc: 'c', at: 4, does: allows(['sell', 'exportData', 'receiveStock'], ['sell', 'exportData']) },
+    ],
+    stands: { name: 'Cashier', permissions: ['sell', 'receiveStock'] },
+    lost: ['b to c'],
+  },
   'a change by one who knew only the earlier is made after it, before others of that time': {
     deeds: [
       { pc: 'a', at: 20, does: sets(60) },
@@ -228,6 +287,46 @@ describe('of changes made on PCs apart, whatever is heard of first', () => {
       expect(await lostChanges(), order).toEqual(lost)
     })
   })
+})
+
+test.each<[string, Record<string, number>]>([
+  ['nothing', {}],
+  ['all that is still to come', { a: 999, b: 999 }],
+])('after many changes by a PC that claims to have seen %s, one more takes no longer', async (_, seen) => {
+  const { db, work } = openCountedSqlite()
+  const { core, close } = await openPc('listener', { db })
+  const workOf = async (deed: () => Promise<void>): Promise<number> => {
+    const before = work()
+    await deed()
+    return work() - before
+  }
+  const entries = entriesOf(
+    [
+      { pc: 'a', at: 1, does: defines('Cashier', ['sell', 'exportData']) },
+      { pc: 'a', at: 2, does: allows(['sell'], ['sell', 'exportData']) },
+      { pc: 'a', at: 999, does: allows(['sell', 'receiveStock'], ['sell']) },
+      ...Array.from({ length: 200 }, (_, time): Happening => {
+        const turns = [
+          ['sell', 'exportData'],
+          ['sell', 'receiveAlerts'],
+        ]
+        return { pc: 'b', at: 3 + time, does: claims(allows(turns[time % 2]!, turns[(time + 1) % 2]!), seen) }
+      }),
+    ],
+    core.device.pharmacyId,
+  )
+  const hear = (from: number, upTo: number) =>
+    workOf(async () => {
+      for (const entry of entries.slice(from, upTo)) await core.log.receive([entry])
+    })
+  await hear(0, 13)
+  const early = await hear(13, 23)
+  await hear(23, 103)
+  const half = await workOf(core.rebuildProjections)
+  await hear(103, 193)
+  expect(await hear(193, 203)).toBeLessThan(1.2 * early)
+  expect(await workOf(core.rebuildProjections)).toBeLessThan(2.2 * half)
+  await close()
 })
 
 test("a product's attribute that was overruled does not come back with the business's list", async () => {

@@ -2,18 +2,31 @@
  * Settings that were changed on PCs apart from each other: on every PC the same change ends up standing, in whatever
  * order they heard of them, and each change that was lost unseen is flagged for the owner.
  *
+ * A PC's changes come in the order of its chain, and one more moves nothing that was made before the PC's last one. So a
+ * change is settled from the moment after that on, against the few that were made since, however many came before.
+ *
  * What an adding says of a thing is no change of it: it holds until a change is held.
  */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
-import { bigint, orNull, type Row, table, text } from '../database/table.ts'
+import { bigint, index, integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry, SeenVector } from '../log/entry.ts'
+import { END } from '../log/position.ts'
 import type { Step } from '../projections/engine.ts'
 import type { EntryType, SettingsOf, Subject } from '../projections/entry-type.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
-import { flagDerived, flagPosition, unflagDerivedMany } from './exceptions.ts'
-import { madeApart, type SettingChange, type SettledChanges, settleChanges, standingLists } from './settled-changes.ts'
+import { flagDerived, unflagDerived } from './exceptions.ts'
+import { byPosition } from './made-order.ts'
+import {
+  BEFORE_ALL,
+  type Moment,
+  type SettingChange,
+  type SettledChange,
+  type SettledChanges,
+  settleChanges,
+  standingFrom,
+} from './settled-changes.ts'
 
 /** Every change of every setting. Whose setting it is stands in `subject`, as its kind, ":" and its id. */
 export const settingChanges = table(
@@ -29,25 +42,32 @@ export const settingChanges = table(
     value: text,
     previous: orNull(text),
     by: orNull(text),
+    /** 1 while it is flagged as lost. */
+    lost: integer,
     /** JSON list of how far each PC's entries were held when the change was made. */
     seen: orNull(text),
   },
-  ['subject', 'field', 'position'],
+  ['subject', 'field', 'device_id', 'sequence'],
+  { indexes: [index('setting_changes_lost', ['subject'], 'lost = 1')] },
 )
 
-/** The changes in force: none of them was made with knowledge of another. More than one means a conflict. */
-export const settingFrontier = table('setting_frontier', { subject: text, field: text, position: text }, [
-  'subject',
-  'field',
-  'position',
-])
-
-/** How far any change of the field had seen each PC's entries. Only ever raised. */
-export const settingSeen = table('setting_seen', { subject: text, field: text, device_id: text, sequence: bigint }, [
-  'subject',
-  'field',
-  'device_id',
-])
+/** Of each PC its last change of a setting, with what stood after it. */
+export const settingFrontier = table(
+  'setting_frontier',
+  {
+    subject: text,
+    field: text,
+    device_id: text,
+    sequence: bigint,
+    position: text,
+    value: text,
+    /** How many changes had been made by then: the most where the last one was. */
+    made: bigint,
+    /** JSON of how things stood, for the PC's next change. */
+    moment: text,
+  },
+  ['subject', 'field', 'device_id'],
+)
 
 export interface SettingRulesDeps {
   types: ReadonlyMap<string, EntryType<never>>
@@ -61,81 +81,73 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
     if (settings && !kinds.has(settings.kind)) throw new Error(`${name} sets what no setting kind tells of.`)
   }
 
+  /** Flags each change that is lost now, and takes back what no longer holds. */
   const flagLost = async (
     trx: Transaction,
-    { kindName, kind, id, field }: OneSetting,
-    lost: SettledChanges['lost'],
+    setting: OneSetting,
+    before: SettledChanges['lost'],
+    now: SettledChanges['lost'],
   ): Promise<void> => {
-    if (lost.size === 0) return
-    const subject = await knownAs(trx, kind, id)
-    for (const [change, winner] of lost) {
+    const { kindName, kind, id, field } = setting
+    for (const [change, winner] of before) {
+      if (now.get(change) === winner) continue
+      await unflagDerived(trx, lostId(change.entryId, field))
+      await markLost(trx, { ...placeOf(setting, change), lost: 0 })
+    }
+    for (const [change, winner] of now) {
+      if (before.get(change) === winner) continue
       const raiser = { correctedTime: winner.at, deviceId: winner.deviceId }
       await flagDerived(trx, lostId(change.entryId, field), raiser, winner.position, {
         kind: 'lostChange',
         staffMemberId: change.by,
         by: winner.by,
-        ...subject,
+        ...(await knownAs(trx, kind, id)),
         detail: `${kindName}.${field}`,
       })
+      await markLost(trx, { ...placeOf(setting, change), lost: 1 })
     }
   }
 
-  /** Writes only what is another than before. */
-  const flagOnly = async (trx: Transaction, setting: OneSetting, lost: SettledChanges['lost']) => {
-    const others = new Map((await lostFlags(trx, keyOf(setting))).map(flag => [flag.entry_id, flag.position]))
-    const toFlag = new Map(lost)
-    for (const [change, winner] of lost) {
-      const id = lostId(change.entryId, setting.field)
-      if (others.get(id) !== flagPosition(winner.position, id)) continue
-      others.delete(id)
-      toFlag.delete(change)
+  /** Writes what a list held from the change's position on, and wherever else the change makes a difference. */
+  const keepList = async (
+    trx: Transaction,
+    { kindName, kind: { list }, id, field }: OneSetting,
+    change: SettingChange,
+    before: SettledChanges,
+    now: SettledChanges,
+  ): Promise<void> => {
+    if (list?.field !== field) return
+    const heldBefore = new Map(standingFrom(before.made).map(({ position, value }) => [position, value]))
+    const held = standingFrom(now.made)
+    let was: string | undefined
+    let changedFrom: string | undefined
+    for (const [place, { position, value }] of held.entries()) {
+      was = heldBefore.get(position) ?? was
+      if (value === was && position !== change.position) continue
+      await list.keep(trx, id, { value, from: position, upTo: held[place + 1]?.position ?? END })
+      if (value !== was) changedFrom ??= position
     }
-    await unflagDerivedMany(trx, [...others.keys()])
-    await flagLost(trx, setting, toFlag)
+    if (changedFrom !== undefined) await rightsChanged(trx, { kind: kindName, id }, changedFrom)
   }
 
-  /** Works the setting out from all its changes. */
-  const settle = async (trx: Transaction, setting: OneSetting, { anew }: { anew: boolean }): Promise<void> => {
-    const { kind, id, field } = setting
-    const changes = (await changesOf(trx, keyOf(setting))).map(toChange)
-    if (changes.length === 0) return
-    const { last, reordered, inForce, lost } = settleChanges(changes)
+  const settle = async (trx: Transaction, setting: OneSetting, change: SettingChange): Promise<void> => {
+    const key = keyOf(setting)
+    const frontier = await frontierOf(trx, key)
+    const own = frontier.find(({ device_id }) => device_id === change.deviceId)
+    const start: Moment = own ? JSON.parse(own.moment) : BEFORE_ALL
+    const { open, since } = await changesAfter(trx, key, start, frontier)
+    const before = settleChanges(start, open, since)
+    const now = settleChanges(start, open, [...since, change].sort(byPosition))
 
-    await flagOnly(trx, setting, lost)
-    await putInForce(trx, setting, inForce)
-
-    const { list } = kind
-    const standing = { value: last.value, position: last.position, latest: changes.at(-1)!.position }
-    if (list?.field === field) {
-      const lists = standingLists(changes)
-      await kind.stand(trx, id, field, { ...standing, value: lists.at(-1)!.value })
-      const before = new Map((await list.history(trx, id)).map(({ position, value }) => [position, value]))
-      const others = lists.filter(({ position, value }) => before.get(position) !== value)
-      if (others.length === 0) return
-      await list.keep(trx, id, others)
-      await rightsChanged(trx, { kind: setting.kindName, id }, others[0]!.position)
-    } else if (reordered || anew) {
-      // Otherwise the last change by position stands, which its own entry has seen to.
-      await kind.stand(trx, id, field, standing)
-    }
-  }
-
-  /** The usual change, after all others and seen by none of their makers: only those in force need to be looked at. */
-  const follow = async (trx: Transaction, setting: OneSetting, change: SettingChange): Promise<void> => {
-    const { kind, id, field } = setting
-    const unseen = (await changesInForce(trx, keyOf(setting))).map(toChange).filter(other => madeApart(change, other))
-    const isList = kind.list?.field === field
-    if (isList && unseen.length > 0) return settle(trx, setting, { anew: false })
-    // Who was lost before keeps the flag that says to whom.
-    await flagLost(
-      trx,
-      setting,
-      new Map(unseen.filter(({ value }) => value !== change.value).map(lost => [lost, change])),
-    )
-    await putInForce(trx, setting, [...unseen, change])
-    if (!isList) return
-    await kind.list?.keep(trx, id, [change])
-    await rightsChanged(trx, { kind: setting.kindName, id }, change.position)
+    await addChange(trx, toRow(setting, change))
+    await flagLost(trx, setting, before.lost, now.lost)
+    const moved = now.made.slice(now.made.findIndex(({ change }, place) => change !== before.made[place]?.change))
+    await moveFrontier(trx, key, moved)
+    await keepList(trx, setting, change, before, now)
+    const last = now.made.at(-1)!
+    const isLatest = frontier.every(({ position }) => position < change.position)
+    // The change's own entry has seen to it where the change stands as it is, and is the latest.
+    if (last.change !== change || last.value !== change.value || !isLatest) await standAgain(trx, setting)
   }
 
   const change = async <P>(trx: Transaction, entry: Entry<P>, position: string, settings: SettingsOf<P>) => {
@@ -146,7 +158,6 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
     const previous = settings.previous?.(payload) ?? {}
     for (const field of kind.fields) {
       if (values[field] === undefined) continue
-      const setting = { kindName: settings.kind, kind, id, field }
       const made: SettingChange = {
         entryId: entry.id,
         position,
@@ -158,12 +169,7 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
         by: typeof by === 'string' ? by : null,
         seen: seen ?? null,
       }
-      await addChange(trx, toRow(setting, made))
-      for (const [device, sequence] of made.seen ?? []) {
-        await raiseSeen(trx, { ...keyOf(setting), device_id: device, sequence })
-      }
-      if (await comesLast(trx, setting, made)) await follow(trx, setting, made)
-      else await settle(trx, setting, { anew: false })
+      await settle(trx, { kindName: settings.kind, kind, id, field }, made)
     }
     await renameFlags(trx, kind, { kind: settings.kind, id })
   }
@@ -174,9 +180,7 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
     for (const subject of type?.introduces?.(entry as Entry<never>) ?? []) {
       const kind = kinds.get(subject.kind)
       if (!kind) continue
-      for (const field of kind.fields) {
-        await settle(trx, { kindName: subject.kind, kind, id: subject.id, field }, { anew: true })
-      }
+      for (const field of kind.fields) await standAgain(trx, { kindName: subject.kind, kind, id: subject.id, field })
       // What it was added with counts from the beginning, whatever came before it.
       if (kind.list) await rightsChanged(trx, subject, '')
     }
@@ -204,12 +208,31 @@ const subjectOf = ({ kind, id }: Subject): string => `${kind}:${id}`
 
 const keyOf = ({ kindName, id, field }: OneSetting) => ({ subject: subjectOf({ kind: kindName, id }), field })
 
+const placeOf = (setting: OneSetting, { deviceId, sequence }: SettingChange) => ({
+  ...keyOf(setting),
+  device: deviceId,
+  sequence,
+})
+
 export const lostId = (entryId: string, field: string): string => `lost:${entryId}:${field}`
 
 /** How the flag of a lost change names what the setting belongs to. */
 const knownAs = async (trx: Transaction, { known }: SettingKind, id: string) => {
   if (known.by === 'name') return { subject: await known.read(trx, id) }
   return known.by === 'nothing' ? {} : { [known.by]: id }
+}
+
+/** Makes the change that was made last stand where the setting is read. */
+const standAgain = async (trx: Transaction, setting: OneSetting): Promise<void> => {
+  const frontier = await frontierOf(trx, keyOf(setting))
+  const last = frontier.toSorted((a, b) => a.made - b.made).at(-1)
+  if (!last) return
+  const { value, position } = last
+  const latest = frontier
+    .map(({ position }) => position)
+    .sort()
+    .at(-1)!
+  await setting.kind.stand(trx, setting.id, setting.field, { value, position, latest })
 }
 
 const toRow = (setting: OneSetting, change: SettingChange): Row<typeof settingChanges> => ({
@@ -222,6 +245,7 @@ const toRow = (setting: OneSetting, change: SettingChange): Row<typeof settingCh
   value: change.value,
   previous: change.previous,
   by: change.by,
+  lost: 0,
   seen: change.seen && JSON.stringify(change.seen),
 })
 
@@ -237,117 +261,89 @@ const toChange = (row: Row<typeof settingChanges>): SettingChange => ({
   seen: row.seen === null ? null : JSON.parse(row.seen),
 })
 
-/** Whether the change comes after all others of the setting, and nobody who changed the setting had seen it already. */
-const comesLast = async (trx: Transaction, setting: OneSetting, change: SettingChange): Promise<boolean> => {
-  const { position, deviceId, sequence } = change
-  const key = keyOf(setting)
-  if (await laterChange.first(trx, { ...key, position })) return false
-  const seen = await seenUpTo.first(trx, { ...key, device: deviceId })
-  return !seen || seen.sequence < sequence
-}
-
-const putInForce = async (trx: Transaction, setting: OneSetting, inForce: readonly SettingChange[]): Promise<void> => {
-  await clearFrontier(trx, keyOf(setting))
-  for (const { position } of inForce) await addToFrontier(trx, { ...keyOf(setting), position })
-}
-
 interface Key {
   subject: string
   field: string
 }
 
-const changesOf = prepared((db, p: Key) =>
+/** The changes made after the moment, by position, and those before it that could still be lost then. */
+const changesAfter = async (trx: Transaction, key: Key, moment: Moment, frontier: readonly Frontier[]) => {
+  const open: SettingChange[] = []
+  const since: SettingChange[] = []
+  for (const { device_id: device, sequence } of frontier) {
+    const upTo = moment.last.find(([pc]) => pc === device)?.[1] ?? 0
+    const isOpen = moment.open.includes(device)
+    if (sequence === upTo && !isOpen) continue
+    for (const row of await changesOf(trx, { ...key, device, from: isOpen ? upTo : upTo + 1 })) {
+      const made = row.sequence > upTo ? since : open
+      made.push(toChange(row))
+    }
+  }
+  return { open, since: since.sort(byPosition) }
+}
+
+const changesOf = prepared((db, p: Key & { device: string; from: number }) =>
   db
     .selectFrom('setting_changes')
     .selectAll()
     .where('subject', '=', p.subject)
     .where('field', '=', p.field)
-    .orderBy('position'),
+    .where('device_id', '=', p.device)
+    .where('sequence', '>=', p.from)
+    .orderBy('sequence'),
 )
 
-const addChange = prepared((db, row: Row<typeof settingChanges>) =>
+const addChange = prepared((db, row: Row<typeof settingChanges>) => db.insertInto('setting_changes').values(row))
+
+const markLost = prepared((db, p: Key & { device: string; sequence: number; lost: number }) =>
   db
-    .insertInto('setting_changes')
-    .values(row)
-    .onConflict(conflict => conflict.doNothing()),
+    .updateTable('setting_changes')
+    .set({ lost: p.lost })
+    .where('subject', '=', p.subject)
+    .where('field', '=', p.field)
+    .where('device_id', '=', p.device)
+    .where('sequence', '=', p.sequence),
 )
 
-const laterChange = prepared((db, p: Key & { position: string }) =>
+type Frontier = Row<typeof settingFrontier>
+
+const frontierOf = prepared((db, p: Key) =>
+  db.selectFrom('setting_frontier').selectAll().where('subject', '=', p.subject).where('field', '=', p.field),
+)
+
+const putLast = prepared((db, { subject, field, device_id, ...to }: Frontier) =>
+  db
+    .insertInto('setting_frontier')
+    .values({ subject, field, device_id, ...to })
+    .onConflict(conflict => conflict.columns(['subject', 'field', 'device_id']).doUpdateSet(to)),
+)
+
+const moveFrontier = async (trx: Transaction, key: Key, made: readonly SettledChange[]): Promise<void> => {
+  const lastOfEach = new Map(made.map(one => [one.change.deviceId, one]))
+  for (const { change, value, after } of lastOfEach.values()) {
+    const { deviceId: device_id, sequence, position } = change
+    const moment = JSON.stringify(after)
+    await putLast(trx, { ...key, device_id, sequence, position, value, made: after.count, moment })
+  }
+}
+
+const lostOf = prepared((db, p: { subject: string }) =>
   db
     .selectFrom('setting_changes')
-    .select('position')
+    .select(['entry_id', 'field'])
     .where('subject', '=', p.subject)
-    .where('field', '=', p.field)
-    .where('position', '>', p.position)
-    .limit(sql.lit(1)),
+    // As written in the index of just these.
+    .where('lost', '=', sql.lit(1)),
 )
 
-const seenUpTo = prepared((db, p: Key & { device: string }) =>
-  db
-    .selectFrom('setting_seen')
-    .select('sequence')
-    .where('subject', '=', p.subject)
-    .where('field', '=', p.field)
-    .where('device_id', '=', p.device),
-)
-
-const raiseSeen = prepared((db, row: Row<typeof settingSeen>) =>
-  db
-    .insertInto('setting_seen')
-    .values(row)
-    .onConflict(conflict =>
-      conflict
-        .columns(['subject', 'field', 'device_id'])
-        .doUpdateSet(({ ref }) => ({ sequence: ref('excluded.sequence') }))
-        .whereRef('setting_seen.sequence', '<', 'excluded.sequence'),
-    ),
-)
-
-const changesInForce = prepared((db, p: Key) =>
-  db
-    .selectFrom('setting_frontier as frontier')
-    .innerJoin('setting_changes as change', join =>
-      join
-        .onRef('change.subject', '=', 'frontier.subject')
-        .onRef('change.field', '=', 'frontier.field')
-        .onRef('change.position', '=', 'frontier.position'),
-    )
-    .selectAll('change')
-    .where('frontier.subject', '=', p.subject)
-    .where('frontier.field', '=', p.field)
-    .orderBy('frontier.position'),
-)
-
-const lostFlags = prepared((db, p: Key) =>
-  db
-    .selectFrom('setting_changes as change')
-    .innerJoin('exceptions as flag', join =>
-      join.on('flag.entry_id', '=', sql<string>`'lost:' || change.entry_id || ':' || change.field`),
-    )
-    .select(['flag.entry_id', 'flag.position'])
-    .where('change.subject', '=', p.subject)
-    .where('change.field', '=', p.field),
-)
-
-const clearFrontier = prepared((db, p: Key) =>
-  db.deleteFrom('setting_frontier').where('subject', '=', p.subject).where('field', '=', p.field),
-)
-
-const addToFrontier = prepared((db, row: Row<typeof settingFrontier>) => db.insertInto('setting_frontier').values(row))
-
-const nameFlags = prepared((db, p: { subject: string; name: string | null }) =>
-  db
-    .updateTable('exceptions')
-    .set({ subject: p.name })
-    .where('entry_id', 'in', eb =>
-      eb
-        .selectFrom('setting_changes')
-        .select(sql<string>`'lost:' || entry_id || ':' || field`.as('id'))
-        .where('setting_changes.subject', '=', p.subject),
-    ),
+const nameFlag = prepared((db, p: { id: string; name: string | null }) =>
+  db.updateTable('exceptions').set({ subject: p.name }).where('entry_id', '=', p.id),
 )
 
 const renameFlags = async (trx: Transaction, { known }: SettingKind, subject: Subject): Promise<void> => {
   if (known.by !== 'name') return
-  await nameFlags(trx, { subject: subjectOf(subject), name: await known.read(trx, subject.id) })
+  const lost = await lostOf(trx, { subject: subjectOf(subject) })
+  if (lost.length === 0) return
+  const name = await known.read(trx, subject.id)
+  for (const { entry_id, field } of lost) await nameFlag(trx, { id: lostId(entry_id, field), name })
 }

@@ -5,10 +5,13 @@
  * 2. A change that another one overruled without having seen it is lost, and the owner is told; not when both say the same.
  * 3. Of a list, what somebody took away stays away, until somebody who knows of that gives it back.
  *
- * The outcome follows from the changes alone, in whatever order they were heard of.
+ * The outcome follows from the changes alone, in whatever order they were heard of. How things stood after a change says
+ * all that later ones need to know of it and of those before it, however many these were.
  */
+import type { SeenVector } from '../log/entry.ts'
 import type { Standing } from '../projections/setting-kind.ts'
-import { hadSeen, type Made, madeOrder } from './made-order.ts'
+import { isPlainId } from '../vocabulary/checks.ts'
+import { byPosition, hadSeen, type Made, madeOrder } from './made-order.ts'
 
 export interface SettingChange extends Made {
   readonly entryId: string
@@ -20,85 +23,106 @@ export interface SettingChange extends Made {
   readonly by: string | null
 }
 
+/** How things stood after a change. */
+export interface Moment {
+  /** How many changes had been made. */
+  readonly count: number
+  /** How far each PC's changes had come. */
+  readonly last: SeenVector
+  /** The PCs whose last change could still be lost. */
+  readonly open: readonly string[]
+  readonly taken: readonly Taken[]
+}
+
+/** An item that a PC took off the list, and that nobody who knew of it has given back. */
+interface Taken {
+  readonly item: string
+  readonly deviceId: string
+  /** Of each PC the first change whose maker knew of it. */
+  readonly known: SeenVector
+}
+
+export const BEFORE_ALL: Moment = { count: 0, last: [], open: [], taken: [] }
+
+export interface SettledChange {
+  readonly change: SettingChange
+  /** What stood then, as JSON: of a list, without what others had taken away and its maker did not know of. */
+  readonly value: string
+  readonly after: Moment
+}
+
 export interface SettledChanges {
-  /** The change that stands. */
-  readonly last: SettingChange
-  /** Whether the order in which they were made is another than by position. */
-  readonly reordered: boolean
-  /** None of these was made with knowledge of another: there is at most one of each PC. */
-  readonly inForce: readonly SettingChange[]
+  /** In the order in which they were made. */
+  readonly made: readonly SettledChange[]
   /** Each change that was lost, with the one that overruled it first. */
   readonly lost: ReadonlyMap<SettingChange, SettingChange>
 }
 
-/** Settles the changes, given by position. There is at least one. */
-export const settleChanges = (changes: readonly SettingChange[]): SettledChanges => {
-  const made = madeOrder(changes)
+/** Settles changes, given by position, that were made after a moment; with those that could still be lost then. */
+export const settleChanges = (
+  moment: Moment,
+  open: readonly SettingChange[],
+  changes: readonly SettingChange[],
+): SettledChanges => {
   const lost = new Map<SettingChange, SettingChange>()
-  let inForce: SettingChange[] = []
-  for (const change of made) {
-    const unseen = inForce.filter(other => madeApart(change, other))
-    for (const other of unseen) if (other.value !== change.value && !lost.has(other)) lost.set(other, change)
-    inForce = [...unseen, change]
-  }
-  return { last: made.at(-1)!, reordered: made.some((change, place) => change !== changes[place]), inForce, lost }
+  const last = new Map(moment.last)
+  let { count, taken } = moment
+  const made = madeOrder(changes).map((change): SettledChange => {
+    const unseen = open.filter(other => madeApart(change, other))
+    for (const other of unseen) if (other.value !== change.value) lost.set(other, change)
+    open = [...unseen.filter(other => !lost.has(other)), change]
+    last.set(change.deviceId, change.sequence)
+    const list = settleList(change, taken)
+    taken = list.taken
+    count++
+    // Those from before the moment came in any order.
+    const openPcs = open.map(one => one.deviceId).sort()
+    return { change, value: list.value, after: { count, last: [...last], open: openPcs, taken } }
+  })
+  return { made, lost }
 }
 
 /** A change by an old program, which did not tell what it had seen, counts as made with everything in sight. */
-export const madeApart = ({ seen, deviceId }: Made, other: Made): boolean =>
+const madeApart = ({ seen, deviceId }: Made, other: Made): boolean =>
   seen !== null && other.deviceId !== deviceId && !hadSeen(seen, other.deviceId, other.sequence)
 
-/** Of each PC one of its changes, by its sequence. */
-type OfEachPc = Map<string, number>
+/** More than there are permissions, or roles in any business, and few enough to be looked through for every change. */
+const MOST_TAKEN = 100
 
-const raise = (reached: OfEachPc, pc: string, sequence: number): void => {
-  reached.set(pc, Math.max(sequence, reached.get(pc) ?? sequence))
-}
+const settleList = (change: SettingChange, taken: readonly Taken[]): { value: string; taken: readonly Taken[] } => {
+  const { deviceId, sequence, value, previous } = change
+  if (taken.length === 0 && previous === null) return { value, taken }
+  const given = listOf(value)
+  const isGiven = new Set(given)
+  const takes = new Set(listOf(previous).filter(item => !isGiven.has(item) && isPlainId(item)))
+  const { known = [], unknown = [] } = Object.groupBy(taken, one => (knewOf(change, one) ? 'known' : 'unknown'))
+  const staysAway = new Set(unknown.map(({ item }) => item))
 
-/**
- * What a list held from the position of each change on: what the change gave, without what others had taken away and its
- * maker did not know of.
- */
-export const standingLists = (changes: readonly SettingChange[]): Standing[] => {
-  const made = madeOrder(changes)
-  const reached: OfEachPc = new Map()
-  /** How far the maker of each change knew the others', also by way of changes that they had seen. */
-  const knowledge = new Map<string, { sequence: number; knew: OfEachPc }[]>()
-  const knewOf = ({ deviceId, sequence, seen }: SettingChange): OfEachPc => {
-    const knew: OfEachPc = new Map([[deviceId, sequence]])
-    for (const [pc, upTo] of seen ?? reached) raise(knew, pc, upTo)
-    for (const [pc, upTo] of [...knew]) {
-      const latest = knowledge.get(pc)?.findLast(other => other.sequence <= upTo)
-      for (const [other, reach] of latest?.knew ?? []) raise(knew, other, reach)
-    }
-    return knew
+  const still = known.filter(({ item }) => !isGiven.has(item) && !takes.has(item)).map(one => passedOn(one, change))
+  const takenNow = [...takes].map((item): Taken => ({ item, deviceId, known: [[deviceId, sequence]] }))
+  const all = [...unknown, ...still, ...takenNow]
+  const tooMany = new Set(all.filter(one => one.deviceId === deviceId).slice(0, -MOST_TAKEN))
+  return {
+    value: JSON.stringify(given.filter(item => !staysAway.has(item))),
+    taken: all.filter(one => !tooMany.has(one)),
   }
-  /** For each item who took it away, and when last, until someone who knew of that gave it back. */
-  const taken = new Map<string, OfEachPc>()
-
-  const lists = made.map(change => {
-    const { deviceId, sequence } = change
-    const knew = knewOf(change)
-    raise(reached, deviceId, sequence)
-    if (!knowledge.get(deviceId)?.push({ sequence, knew })) knowledge.set(deviceId, [{ sequence, knew }])
-    const given = listOf(change.value)
-    for (const item of given) {
-      for (const [pc, at] of taken.get(item) ?? []) if ((knew.get(pc) ?? 0) >= at) taken.get(item)?.delete(pc)
-    }
-    const standing = given.filter(item => !taken.get(item)?.size)
-    for (const item of listOf(change.previous)) {
-      if (given.includes(item)) continue
-      taken.set(item, (taken.get(item) ?? new Map()).set(deviceId, sequence))
-    }
-    return JSON.stringify(standing)
-  })
-
-  const rank = new Map(made.map((change, place) => [change, place]))
-  let latest = -1
-  return changes.map(change => {
-    latest = Math.max(latest, rank.get(change)!)
-    return { position: change.position, value: lists[latest]! }
-  })
 }
+
+const knewOf = ({ seen, deviceId }: Made, { known }: Taken): boolean =>
+  seen === null || known.some(([pc, from]) => pc === deviceId || hadSeen(seen, pc, from))
+
+/** Who sees the change knows of it too. */
+const passedOn = (taken: Taken, { deviceId, sequence }: Made): Taken =>
+  taken.known.some(([pc]) => pc === deviceId) ? taken : { ...taken, known: [...taken.known, [deviceId, sequence]] }
 
 const listOf = (json: string | null): string[] => (json === null ? [] : JSON.parse(json))
+
+/** What stood from the position of each change on: of those up to there, what the one made last says. */
+export const standingFrom = (made: readonly SettledChange[]): Standing[] => {
+  const ranks = new Map(made.map(({ change }, rank) => [change, rank]))
+  let latest = -1
+  return [...ranks.keys()].sort(byPosition).map(change => {
+    latest = Math.max(latest, ranks.get(change)!)
+    return { position: change.position, value: made[latest]!.value }
+  })
+}

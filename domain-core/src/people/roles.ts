@@ -13,7 +13,7 @@ import { asAdded, FIRST_CHANGE } from '../log/position.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
-import type { SettingKind } from '../projections/setting-kind.ts'
+import type { HeldList, SettingKind } from '../projections/setting-kind.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { type Actor, mayGive, type RequireActor, type RequireOwner, type Role } from './actor.ts'
 import { byName, cleanName, isSameName } from './names.ts'
@@ -266,8 +266,13 @@ const noteHistory = prepared((db, row: Row<typeof roleHistory>) =>
     ),
 )
 
-const historyOf = prepared((db, p: { id: string }) =>
-  db.selectFrom('role_history').select(['position', 'permissions as value']).where('role_id', '=', p.id),
+const rewriteHistory = prepared((db, p: HeldList & { id: string }) =>
+  db
+    .updateTable('role_history')
+    .set({ permissions: p.value })
+    .where('role_id', '=', p.id)
+    .where('position', '>', p.from)
+    .where('position', '<', p.upTo),
 )
 
 const nameOf = prepared((db, p: { id: string }) => db.selectFrom('roles').select('name').where('id', '=', p.id))
@@ -281,9 +286,9 @@ export const roleSettingKind: SettingKind = {
   known: { by: 'name', read: async (trx, id) => (await nameOf.first(trx, { id }))?.name ?? null },
   list: {
     field: 'permissions',
-    history: (trx, id) => historyOf(trx, { id }),
-    keep: async (trx, id, lists) => {
-      for (const { value, position } of lists) await noteHistory(trx, { role_id: id, position, permissions: value })
+    keep: async (trx, id, held) => {
+      await noteHistory(trx, { role_id: id, position: held.from, permissions: held.value })
+      await rewriteHistory(trx, { ...held, id })
     },
   },
 }

@@ -12,7 +12,7 @@ import { isSeenVector, type SeenVector } from '../log/entry.ts'
 import { asAdded, FIRST_CHANGE } from '../log/position.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isFlag, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
-import type { SettingKind } from '../projections/setting-kind.ts'
+import type { HeldList, SettingKind } from '../projections/setting-kind.ts'
 import { isPlainId } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
@@ -287,12 +287,14 @@ const standRoles = prepared((db, p: { staff: string; pharmacy: string; roleIds: 
 
 const nameOf = prepared((db, p: { id: string }) => db.selectFrom('staff_members').select('name').where('id', '=', p.id))
 
-const historyOf = prepared((db, p: { staff: string; pharmacy: string }) =>
+const rewriteHistory = prepared((db, p: HeldList & { staff: string; pharmacy: string }) =>
   db
-    .selectFrom('staff_history')
-    .select(['position', 'role_ids as value'])
+    .updateTable('staff_history')
+    .set({ role_ids: p.value })
     .where('staff_member_id', '=', p.staff)
     .where('pharmacy_id', '=', p.pharmacy)
+    .where('position', '>', p.from)
+    .where('position', '<', p.upTo)
     .where('owner', 'is', null),
 )
 
@@ -307,13 +309,11 @@ export const staffRolesSettingKind: SettingKind = {
   },
   list: {
     field: 'roleIds',
-    history: (trx, id) => historyOf(trx, rolesOfSubject(id)),
-    keep: async (trx, id, lists) => {
+    keep: async (trx, id, held) => {
       const { staff, pharmacy } = rolesOfSubject(id)
-      for (const { value, position } of lists) {
-        const at = { staff_member_id: staff, pharmacy_id: pharmacy, position }
-        await noteHistory(trx, { ...at, role_ids: value, owner: null })
-      }
+      const at = { staff_member_id: staff, pharmacy_id: pharmacy, position: held.from }
+      await noteHistory(trx, { ...at, role_ids: held.value, owner: null })
+      await rewriteHistory(trx, { ...held, staff, pharmacy })
     },
   },
 }

@@ -16,10 +16,16 @@ export interface SettingKind {
   /** The field that is a list of rights, if one is, with what it held from the position of each change on. */
   readonly list?: {
     readonly field: string
-    readonly history: (trx: Transaction, id: string) => Promise<readonly Standing[]>
-    /** Writes or replaces what it held from each of these positions on. */
-    readonly keep: (trx: Transaction, id: string, lists: readonly Standing[]) => Promise<void>
+    /** Writes what it held from a change on, also at the changes that follow, up to one where it held something else. */
+    readonly keep: (trx: Transaction, id: string, held: HeldList) => Promise<void>
   }
+}
+
+export interface HeldList {
+  /** As JSON. */
+  readonly value: string
+  readonly from: string
+  readonly upTo: string
 }
 
 /** A value, as JSON, with the position of the change that set it. */
