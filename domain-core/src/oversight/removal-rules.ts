@@ -11,7 +11,10 @@ import { prepared } from '../database/prepared.ts'
 import { bigint, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
+import { asAdded } from '../log/position.ts'
 import { PERMISSIONS } from '../people/permissions.ts'
+import type { RoleDefined } from '../people/roles.ts'
+import type { StaffMemberAdded } from '../people/staff-members.ts'
 import type { Step } from '../projections/engine.ts'
 import type { EntryType, Needs } from '../projections/entry-type.ts'
 import { flagDerived, unflagDerived } from './exceptions.ts'
@@ -67,14 +70,29 @@ export const openRemovalRules = ({ types, judgedByRights }: RemovalRulesDeps) =>
     if (!earliest || from < earliest.from) noted.set(name, { holder, from })
   }
 
+  const roleChanged = async (trx: Transaction, roleId: string, at: string): Promise<void> => {
+    for (const holder of await holdersOf(trx, { role: JSON.stringify(roleId) })) await staffChanged(trx, holder, at)
+  }
+
+  /** What someone, or a role, was added with counts from the beginning: of several addings the earliest. */
+  const addings: Step = async (trx, { type, payload }, position) => {
+    if (type === 'staffMemberAdded') {
+      const { staffMemberId: staff, pharmacyId: pharmacy } = payload as StaffMemberAdded
+      const first = await firstAdding.first(trx, { staff, pharmacy })
+      if (first?.position === position) await staffChanged(trx, { staff, pharmacy }, '')
+    } else if (type === 'roleDefined') {
+      const { roleId: role } = payload as RoleDefined
+      const first = await firstDefinition.first(trx, { role })
+      if (first?.position === asAdded(position)) await roleChanged(trx, role, '')
+    }
+  }
+
   return {
-    /** What someone was allowed is another after the position; after the empty one, from the beginning. */
+    /** What someone was allowed is another after the position. */
     staffChanged,
 
     /** The same for everyone who ever held the role. */
-    roleChanged: async (trx: Transaction, roleId: string, at: string): Promise<void> => {
-      for (const holder of await holdersOf(trx, { role: JSON.stringify(roleId) })) await staffChanged(trx, holder, at)
-    },
+    roleChanged,
 
     /** Judges all that was done since by those whose rights have changed: once for a batch, however often they did. */
     judgeAnew: async (trx: Transaction): Promise<void> => {
@@ -89,6 +107,7 @@ export const openRemovalRules = ({ types, judgedByRights }: RemovalRulesDeps) =>
     removals: (async (trx, entry, position) => {
       const type = types.get(entry.type)
       if (!type) return
+      await addings(trx, entry, position)
       const doer = doerOf(type, entry as Entry<never>)
       if (doer !== null) {
         const action = actionOf(entry, position, doer, needsOf(type, entry as Entry<never>))
@@ -139,6 +158,22 @@ const holdersOf = prepared((db, p: { role: string }) =>
     .where(holdsText(db, sql.ref('role_ids'), p.role))
     .orderBy('staff_member_id')
     .orderBy('pharmacy_id'),
+)
+
+const firstAdding = prepared((db, p: Holder) =>
+  db
+    .selectFrom('staff_history')
+    .select('position')
+    .where('staff_member_id', '=', p.staff)
+    .where('pharmacy_id', '=', p.pharmacy)
+    .where('owner', 'is not', null)
+    .orderBy('position')
+    .limit(sql.lit(1)),
+)
+
+/** Definitions stand before every change. */
+const firstDefinition = prepared((db, p: { role: string }) =>
+  db.selectFrom('role_history').select('position').where('role_id', '=', p.role).orderBy('position').limit(sql.lit(1)),
 )
 
 const flagIdOf = ({ entry_id, staff_member_id }: Action): string => `afterRemoval:${entry_id}:${staff_member_id}`

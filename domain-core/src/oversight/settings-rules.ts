@@ -181,8 +181,6 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
       const kind = kinds.get(subject.kind)
       if (!kind) continue
       for (const field of kind.fields) await standAgain(trx, { kindName: subject.kind, kind, id: subject.id, field })
-      // What it was added with counts from the beginning, whatever came before it.
-      if (kind.list) await rightsChanged(trx, subject, '')
     }
   }
 

@@ -22,6 +22,17 @@ const changes: Record<string, Change> = {
       by: people.manager.staffMemberId,
     },
   }),
+  'what a role was defined with, by someone who has it': ({ people, core }, _, time) => ({
+    type: 'roleDefined',
+    version: 1,
+    payload: {
+      roleId: 'manager',
+      businessId: core.device.businessId,
+      name: 'Manager',
+      permissions: turns[time % 2],
+      by: people.manager.staffMemberId,
+    },
+  }),
   "a person's own roles": ({ people, core }, _, time) => ({
     type: 'staffRolesSet',
     version: 2,
