@@ -8,7 +8,7 @@ import { latestStands } from '../database/standing.ts'
 import type { Row } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import { canonicalJson } from '../log/canonical-json.ts'
-import { type Entry, isSeenVector, type SeenVector } from '../log/entry.ts'
+import type { Entry } from '../log/entry.ts'
 import { replayPosition } from '../log/position.ts'
 import type { EntryType } from '../projections/entry-type.ts'
 import { fields, isFlag, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
@@ -44,7 +44,6 @@ export interface LocalProductAdded extends Partial<RegulatoryAttributes> {
 export interface RegulatoryAttributesSet extends Partial<RegulatoryAttributes> {
   productId: string
   by?: string
-  seen?: SeenVector
 }
 
 export interface BarcodeLinked {
@@ -194,7 +193,6 @@ export const contributionEntries = {
         productId: isText,
         ...regulatoryAttributes,
         by: maybe(isText),
-        seen: maybe(isSeenVector),
       }),
       settings: { kind: 'product', id: payload => payload.productId },
     },

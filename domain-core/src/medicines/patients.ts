@@ -9,7 +9,6 @@ import { prepared } from '../database/prepared.ts'
 import { latestStands } from '../database/standing.ts'
 import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
-import { isSeenVector, type SeenVector } from '../log/entry.ts'
 import { asAdded } from '../log/position.ts'
 import type { WriteAs } from '../people/actor.ts'
 import { cleanName } from '../people/names.ts'
@@ -69,7 +68,6 @@ export interface PatientChanged {
   /** Null clears it. */
   phone?: string | null
   by: string
-  seen?: SeenVector
 }
 
 /** Of whoever adds or changes a patient. */
@@ -196,7 +194,6 @@ export const patientEntries = {
       patientId: isText,
       name: maybe(isText),
       by: isText,
-      seen: maybe(isSeenVector),
     }),
     needs: PATIENT_PERMISSION,
     settings: { kind: 'patient', id: ({ patientId }) => patientId },

@@ -151,6 +151,15 @@ const cases: Record<string, Case> = {
     ],
     stands: 30,
   },
+  'nor does one that tells of it what makes no sense harm those that come after': {
+    deeds: [
+      { pc: 'a', at: 1, does: sets(60) },
+      { pc: 'b', at: 2, does: { ...sets(30), payload: { ...sets(30).payload, seen: [['a', 999], null] } } },
+      { pc: 'c', at: 3, does: sets(45) },
+    ],
+    stands: 45,
+    lost: ['b to c'],
+  },
   'of two that claim to have seen each other the later stands, and gives way to who comes after both': {
     deeds: [
       { pc: 'a', at: 1, does: claims(sets(60), { b: 1 }) },

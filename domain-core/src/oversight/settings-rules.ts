@@ -11,7 +11,7 @@ import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
-import type { Entry, SeenVector } from '../log/entry.ts'
+import { type Entry, isSeenVector } from '../log/entry.ts'
 import { END } from '../log/position.ts'
 import type { Step } from '../projections/engine.ts'
 import type { EntryType, SettingsOf, Subject } from '../projections/entry-type.ts'
@@ -154,9 +154,9 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
     const { payload } = entry
     const id = settings.id(payload)
     const kind = kinds.get(settings.kind)!
-    const { by, seen, ...values } = payload as { readonly seen?: SeenVector; readonly [field: string]: unknown }
+    const { by, seen, ...values } = payload as { readonly [field: string]: unknown }
     const previous = settings.previous?.(payload) ?? {}
-    for (const field of kind.fields) {
+    for (const field of settings.fields ?? kind.fields) {
       if (values[field] === undefined) continue
       const made: SettingChange = {
         entryId: entry.id,
@@ -167,7 +167,8 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
         value: JSON.stringify(values[field]),
         previous: previous[field] === undefined ? null : JSON.stringify(previous[field]),
         by: typeof by === 'string' ? by : null,
-        seen: seen ?? null,
+        // What makes no sense, which only a broken PC says, counts as nothing said.
+        seen: isSeenVector(seen) ? seen : null,
       }
       await settle(trx, { kindName: settings.kind, kind, id, field }, made)
     }
@@ -325,23 +326,20 @@ const moveFrontier = async (trx: Transaction, key: Key, made: readonly SettledCh
   }
 }
 
-const lostOf = prepared((db, p: { subject: string }) =>
+const nameFlags = prepared((db, p: { subject: string; name: string | null }) =>
   db
-    .selectFrom('setting_changes')
-    .select(['entry_id', 'field'])
-    .where('subject', '=', p.subject)
-    // As written in the index of just these.
-    .where('lost', '=', sql.lit(1)),
-)
-
-const nameFlag = prepared((db, p: { id: string; name: string | null }) =>
-  db.updateTable('exceptions').set({ subject: p.name }).where('entry_id', '=', p.id),
+    .updateTable('exceptions')
+    .set({ subject: p.name })
+    .where('entry_id', 'in', ({ selectFrom }) =>
+      selectFrom('setting_changes')
+        .select(sql<string>`'lost:' || entry_id || ':' || field`.as('id'))
+        .where('subject', '=', p.subject)
+        // As written in the index of just these.
+        .where('lost', '=', sql.lit(1)),
+    ),
 )
 
 const renameFlags = async (trx: Transaction, { known }: SettingKind, subject: Subject): Promise<void> => {
-  if (known.by !== 'name') return
-  const lost = await lostOf(trx, { subject: subjectOf(subject) })
-  if (lost.length === 0) return
-  const name = await known.read(trx, subject.id)
-  for (const { entry_id, field } of lost) await nameFlag(trx, { id: lostId(entry_id, field), name })
+  if (known.by === 'name')
+    await nameFlags(trx, { subject: subjectOf(subject), name: await known.read(trx, subject.id) })
 }

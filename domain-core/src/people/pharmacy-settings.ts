@@ -8,11 +8,10 @@ import { prepared } from '../database/prepared.ts'
 import { latestStands } from '../database/standing.ts'
 import { type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
-import { isSeenVector, type SeenVector } from '../log/entry.ts'
 import { isValidOn, readRegistration } from '../medicines/registrations.ts'
 import { mainPcOf } from '../oversight/retirements.ts'
 import { entryType } from '../projections/entry-type.ts'
-import { fields, isText, maybe } from '../projections/payload-fields.ts'
+import { fields, isText } from '../projections/payload-fields.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
@@ -38,7 +37,8 @@ export const pharmacySettings = table(
 export interface PharmacySettingsSet extends Partial<PharmacySettings> {
   pharmacyId: string
   by: string
-  seen?: SeenVector
+  /** Added by the writer of entries. */
+  seen?: unknown
 }
 
 export interface PharmacySettingsDeps {
@@ -160,10 +160,9 @@ export const pharmacySettingsEntries = {
   pharmacySettingsSet: entryType<PharmacySettingsSet>({
     version: 9,
     // The settings themselves are looked at when they are read: one that will not do takes none of the others with it.
-    carries: fields<Pick<PharmacySettingsSet, 'pharmacyId' | 'by' | 'seen'>>({
+    carries: fields<Pick<PharmacySettingsSet, 'pharmacyId' | 'by'>>({
       pharmacyId: isText,
       by: isText,
-      seen: maybe(isSeenVector),
     }),
     needs: ({ pharmacyId: _, by: __, seen: ___, ...set }) => {
       const names = Object.keys(set)

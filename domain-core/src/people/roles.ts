@@ -8,7 +8,6 @@
 import { prepared } from '../database/prepared.ts'
 import { type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
-import { isSeenVector, type SeenVector } from '../log/entry.ts'
 import { asAdded, FIRST_CHANGE } from '../log/position.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
 import { entryType } from '../projections/entry-type.ts'
@@ -58,7 +57,6 @@ export interface RoleChanged {
   permissions?: string[]
   previousPermissions?: string[]
   by: string
-  seen?: SeenVector
 }
 
 const ROLE_NAME_MAX = 40
@@ -195,7 +193,6 @@ export const roleEntries = {
       permissions: maybe(listOf(isText)),
       previousPermissions: maybe(listOf(isText)),
       by: isText,
-      seen: maybe(isSeenVector),
     }),
     needs: 'owner',
     exception: ({ payload: { by } }) => ({ kind: 'roleChange', by }),

@@ -8,7 +8,6 @@
 import { prepared } from '../database/prepared.ts'
 import { integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
-import { isSeenVector, type SeenVector } from '../log/entry.ts'
 import { asAdded, FIRST_CHANGE } from '../log/position.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isFlag, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
@@ -86,7 +85,6 @@ export interface StaffRolesSet {
   /** Entries written before PCs settled such changes lack it. */
   previousRoleIds?: string[]
   by: string
-  seen?: SeenVector
 }
 
 export interface StaffMemberRemoved {
@@ -144,7 +142,6 @@ export const staffMemberEntries = {
       roleIds: listOf(isText),
       previousRoleIds: maybe(listOf(isText)),
       by: isText,
-      seen: maybe(isSeenVector),
     }),
     needs: 'manageStaff',
     exception: ({ payload: { staffMemberId, by } }) => ({ kind: 'staffChange', staffMemberId, by }),

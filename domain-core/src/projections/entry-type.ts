@@ -43,6 +43,8 @@ export interface SettingsOf<P> {
   /** What kind of thing the settings belong to, and which one. */
   readonly kind: string
   readonly id: (payload: P) => string
+  /** Which it sets, where it also tells others that it leaves as they are; else each of the kind's that it holds. */
+  readonly fields?: readonly string[]
   /** For settings that are lists: what each held before, so that what was taken away stays away. */
   readonly previous?: (payload: P) => Readonly<Record<string, readonly string[] | undefined>>
 }
