@@ -71,7 +71,7 @@ const anySawLater = (changes: readonly Made[]): boolean => {
   return false
 }
 
-/** The rank of each change in the order made, by its position. */
+/** Of changes, given by position, the rank of each in the order made, under its position. */
 export const madeRanks = (changes: readonly Made[]): Map<string, number> =>
   new Map(madeOrder(changes).map(({ position }, rank) => [position, rank]))
 

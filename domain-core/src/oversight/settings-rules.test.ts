@@ -8,12 +8,15 @@ import {
 } from '@corvessa/testing'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { applyContribution } from '../catalogue/contributions.ts'
+import { FIRST_CHANGE } from '../log/position.ts'
 
 interface Case {
   deeds: Happening[]
   stands: unknown
   /** Whose change was lost, and to whom. */
   lost?: string[]
+  /** What a role allowed from each change on, by position. */
+  allowed?: string[][]
 }
 
 let listener: PharmacyPc
@@ -30,6 +33,11 @@ const lostChanges = async () => {
     .orderBy('position')
     .execute()
   return flags.map(({ staff_member_id: lost, by }) => `${lost} to ${by}`)
+}
+
+const allowedSince = async () => {
+  const changes = listener.db.selectFrom('role_history').select('permissions').where('position', '>', FIRST_CHANGE)
+  return (await changes.orderBy('position').execute()).map(({ permissions }) => JSON.parse(permissions))
 }
 
 /** The one value that the case is about, wherever it is read. */
@@ -245,6 +253,25 @@ const cases: Record<string, Case> = {
     stands: { name: 'Cashier', permissions: ['sell', 'exportData', 'receiveAlerts'] },
     lost: ['c to b'],
   },
+  'who knows of it only from a third gives it back too': {
+    deeds: [
+      { pc: 'a', at: 1, does: defines('Cashier', ['sell', 'exportData']) },
+      { pc: 'a', at: 2, does: allows(['sell'], ['sell', 'exportData']) },
+      { pc: 'b', at: 3, saw: ['a'], does: allows(['sell', 'receiveStock'], ['sell']) },
+      { pc: 'c', at: 4, saw: ['b'], does: allows(['sell', 'exportData'], ['sell', 'receiveStock']) },
+    ],
+    stands: { name: 'Cashier', permissions: ['sell', 'exportData'] },
+  },
+  'what a fast PC allowed holds at no time after others who knew of it changed it': {
+    deeds: [
+      { pc: 'a', at: 30, does: defines('Cashier', ['sell']) },
+      { pc: 'a', at: 31, does: allows(['sell', 'exportData'], ['sell']) },
+      { pc: 'b', at: 1, saw: ['a'], does: allows(['sell'], ['sell', 'exportData']) },
+      { pc: 'b', at: 2, saw: ['a'], does: allows(['sell', 'receiveStock'], ['sell']) },
+    ],
+    stands: { name: 'Cashier', permissions: ['sell', 'receiveStock'] },
+    allowed: [['sell'], ['sell', 'receiveStock'], ['sell', 'receiveStock']],
+  },
   'the last who took something away from a role has the last word': {
     deeds: [
       { pc: 'b', at: 1, does: defines('Cashier', ['sell', 'exportData']) },
@@ -290,10 +317,11 @@ const cases: Record<string, Case> = {
 }
 
 describe('of changes made on PCs apart, whatever is heard of first', () => {
-  test.each(Object.entries(cases))('%s', async (_, { deeds, stands, lost = [] }) => {
+  test.each(Object.entries(cases))('%s', async (_, { deeds, stands, lost = [], allowed }) => {
     await hearInEveryOrder(listener, deeds, async order => {
       expect(await standing(), order).toEqual(stands)
       expect(await lostChanges(), order).toEqual(lost)
+      if (allowed) expect(await allowedSince(), order).toEqual(allowed)
     })
   })
 })

@@ -2,8 +2,9 @@
  * Settings that were changed on PCs apart from each other: on every PC the same change ends up standing, in whatever
  * order they heard of them, and each change that was lost unseen is flagged for the owner.
  *
- * A PC's changes come in the order of its chain, and one more moves nothing that was made before the PC's last one. So a
- * change is settled from the moment after that on, against the few that were made since, however many came before.
+ * A PC's changes come in the order of its chain, and one more moves nothing that was made before the PC's last one. So how
+ * things stood after each PC's last change is kept, and its next one is settled from there, against the few that were made
+ * since, however many came before.
  *
  * What an adding says of a thing is no change of it: it holds until a change is held.
  */
