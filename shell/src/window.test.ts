@@ -50,6 +50,13 @@ test('the page talks with main and with a child, and each load of it gets a fres
   expect(await page.evaluate(() => window.echo('again'))).toEqual({ port: 2, received: 'again' })
 })
 
+test('a window that has opened stays open', async () => {
+  const program = await start(['--an-hour-later'])
+  const page = await ready(program)
+  await program.said('the window is open')
+  expect(await page.evaluate(() => window.ask('version'))).toBe('0.1.0')
+})
+
 test('the page stays in its place: it opens no window, goes to no other address and reaches no network', async () => {
   const page = await ready(await start())
   await page.evaluate(() => {

@@ -33,19 +33,19 @@ export interface WindowPlace {
 export const openWindow = async (options: WindowOptions, place: WindowPlace): Promise<OpenWindow> => {
   if (!existsSync(path.join(options.page, 'index.html'))) throw new Error(`There is no page in ${options.page}`)
   let browser: Browser | null = null
-  const late = AbortSignal.timeout(startWithinMs)
-  const tooLate = new Promise<never>((_, reject) => {
-    late.addEventListener('abort', () => {
-      browser?.process.kill('SIGKILL')
-      const policies = 'RemoteDebuggingAllowed, DeveloperToolsAvailability'
-      reject(new Error(`The browser didn't show the page in time. A company policy may forbid it: ${policies}`))
-    })
-  })
+  const late = new AbortController()
+  const tooLate = Promise.withResolvers<never>()
+  const timer = setTimeout(() => {
+    late.abort()
+    browser?.process.kill('SIGKILL')
+    const policies = 'RemoteDebuggingAllowed, DeveloperToolsAvailability'
+    tooLate.reject(new Error(`The browser didn't show the page in time. A company policy may forbid it: ${policies}`))
+  }, startWithinMs)
   const open = async () => {
-    browser = await startAnswering(options, place.profile, late)
+    browser = await startAnswering(options, place.profile, late.signal)
     return drive(browser, options, place)
   }
-  return Promise.race([open(), tooLate])
+  return Promise.race([open(), tooLate.promise]).finally(() => clearTimeout(timer))
 }
 
 /**

@@ -1,5 +1,6 @@
 /** A small program on the shell, which the tests start and drive. What it sees happen it writes to its console. */
 import path from 'node:path'
+import { mock } from 'node:test'
 import { type Child, openDesktop } from '@corvessa/shell'
 
 const here = import.meta.dirname
@@ -13,6 +14,9 @@ const desktop = openDesktop({
   userData: switchValue('user-data-dir'),
   dialogAnswer: path.join(switchValue('user-data-dir') ?? here, 'answer'),
 })
+
+const anHourLater = process.argv.includes('--an-hour-later')
+if (anHourLater) mock.timers.enable()
 
 const start = async () => {
   const child: Child<string> = desktop.startChild({
@@ -64,6 +68,7 @@ const start = async () => {
     },
   })
   say('the window is open')
+  if (anHourLater) mock.timers.tick(3_600_000)
   secondStart = () => void window.focus().then(() => say('came to the front'))
 }
 
