@@ -61,6 +61,8 @@ test('keys typed while the records open and before the list of staff has come al
       return answers[name]
     },
   })
+  await press(page, 'k')
+  await page.waitForTimeout(1000) // nothing has come of it, so they type their name from the start
   await press(page, 'kw', 'Enter', '40')
   recordsOpen.resolve(ready)
   await page.getByRole('heading', { name: 'Who’s at the counter?' }).waitFor()
@@ -155,25 +157,32 @@ test('the number keys stay in sight and in their place, whoever signs in and wha
   }
 })
 
-test('a key pressed while a slow PC still draws the names counts too', async () => {
+test.each([
+  ['starts the page', `addEventListener('DOMContentLoaded', busy)`],
+  [
+    'draws the names',
+    `const { call } = corvessaWriter
+    corvessaWriter.call = async request => {
+      const answer = await call(request)
+      if (request.query?.type === 'roles') busy()
+      return answer
+    }`,
+  ],
+])('a key pressed while a slow PC still %s counts too', async (_, slow) => {
   const page = await openCounterPage(browser, {
     status: ready,
     answer: request => ({ staff, roles: [], session: null, ownChain: { state: 'ok' } })[nameOf(request)],
   })
   await page.addInitScript(`
-    const { call } = corvessaWriter
-    corvessaWriter.call = async request => {
-      const answer = await call(request)
-      if (request.query?.type === 'roles') {
-        console.log('drawing')
-        for (const until = performance.now() + 600; performance.now() < until; );
-      }
-      return answer
+    const busy = () => {
+      console.log('busy')
+      for (const until = performance.now() + 600; performance.now() < until; );
     }
+    ${slow}
   `)
-  const drawing = page.waitForEvent('console')
+  const busy = page.waitForEvent('console')
   const loaded = page.reload()
-  await drawing
+  await busy
   await press(page, 'k')
   await loaded
   await page.locator(':focus').getByText('Kofi Addo').waitFor()

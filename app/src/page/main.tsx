@@ -1,4 +1,5 @@
 import { StrictMode } from 'react'
+import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { App } from './app.tsx'
 import { openKeyboard } from './keys/keyboard.ts'
@@ -9,8 +10,11 @@ import './look/pieces.css'
 const root = document.getElementById('root')
 if (!root) throw new Error('No #root element')
 openKeyboard()
-createRoot(root).render(
-  <StrictMode>
-    <App />
-  </StrictMode>,
+// At once: a key that came before the first drawing would find nobody yet who holds it.
+flushSync(() =>
+  createRoot(root).render(
+    <StrictMode>
+      <App />
+    </StrictMode>,
+  ),
 )

@@ -1,5 +1,6 @@
 /** Finding one's name by keyboard: its first letters, or the arrows, and Enter to pick it. */
 import { type RefObject, useEffect, useRef } from 'react'
+import { typedAt } from '../keys/replay.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
 import { findPersonByTyping } from './people.ts'
 import { peopleGridColumns } from './people-grid.tsx'
@@ -38,8 +39,7 @@ export const usePeopleKeys = <Person extends { name: string }>({
     all[Math.min(Math.max(target, 0), all.length - 1)]?.focus()
   }
 
-  const typeAhead = (letter: string) => {
-    const now = performance.now()
+  const typeAhead = (letter: string, now: number) => {
     const { text, at } = typed.current
     typed.current = { text: now - at < TYPE_AHEAD_MS ? text + letter : letter, at: now }
     const found = findPersonByTyping(people, typed.current.text)
@@ -53,7 +53,7 @@ export const usePeopleKeys = <Person extends { name: string }>({
       const step = STEPS[event.key]
       const person = people[focused]
       if (step) moveBy(step, focused)
-      else if (/^\p{L}$/u.test(event.key)) typeAhead(event.key)
+      else if (/^\p{L}$/u.test(event.key)) typeAhead(event.key, typedAt(event))
       else if (event.key === 'Enter' && person) onPick(person)
       else return
       event.preventDefault()
