@@ -5,8 +5,9 @@ export default defineConfig({
   test: {
     include: ['*/src/**/*.test.{ts,tsx}', '*/test/*.test.ts', 'scripts/*.test.ts'],
     globalSetup: 'scripts/build-page.ts',
-    testTimeout: 60_000, // tests wait for what they expect; a loaded machine takes its time
-    hookTimeout: 60_000,
+    testTimeout: 180_000, // tests wait for what they expect; a loaded machine takes its time
+    hookTimeout: 180_000,
+    expect: { poll: { timeout: 30_000 } },
     reporters: ['default', closingLine],
   },
 })

@@ -28,6 +28,8 @@ beforeEach(async context => {
   program = await startProgram(path.join(import.meta.dirname, '../test-program/main.ts'), { userData, env: screen.env })
   page = await program.page()
   await page.locator('body[data-ready]').waitFor()
+  // Until there is something to see in the window, the browser hears its keys alone.
+  await page.waitForFunction(() => performance.getEntriesByType('paint').length > 0)
   await page.evaluate(() => {
     document.body.style.height = '5000px'
     window.heard = []

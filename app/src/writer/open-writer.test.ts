@@ -57,7 +57,7 @@ test('the Owner who signed up is set up once, with what they typed then', async 
     pharmacyPhone: '024 123 4567',
   })
   const pcs = () => first.answer({ kind: 'pcs' })
-  await vi.waitFor(async () => expect(await pcs()).toMatchObject({ result: { pcs: [{ name: 'Front' }] } }))
+  await expect.poll(pcs).toMatchObject({ result: { pcs: [{ name: 'Front' }] } })
   const before = await entriesIn(first)
 
   const second = await start({ secrets: registered })
@@ -104,7 +104,6 @@ test('what the clock tells before the records are open is noted in them, in its 
     },
   })
   tell(change(-4))
-  await vi.waitFor(async () => {
-    expect((await entriesIn(writer)).map(entry => entry.payload)).toMatchObject([-1, -2, -3, -4].map(by => ({ by })))
-  })
+  const noted = async () => (await entriesIn(writer)).map(entry => entry.payload)
+  await expect.poll(noted).toMatchObject([-1, -2, -3, -4].map(by => ({ by })))
 })
