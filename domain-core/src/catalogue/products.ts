@@ -4,8 +4,8 @@
  * with the regulatory attributes that were set later on a local product, and with the pack levels that are sold here.
  */
 
-import { textsIn } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
+import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import { bigint, type Columns, index, integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 import { wordTable } from '../database/words.ts'
@@ -153,41 +153,36 @@ export const toProductRow = (productId: string, facts: ProductFacts, packLevels:
   kind: facts.kind,
 })
 
-const catalogueRows = prepared((db, p: { ids: string }) =>
-  db.selectFrom('catalogue_products').selectAll().where('id', 'in', textsIn(db, p.ids)),
+const catalogueRows = preparedForTexts((db, _: object, ids) =>
+  db.selectFrom('catalogue_products').selectAll().where('id', 'in', ids),
 )
 
-const localRows = prepared((db, p: { business: string; ids: string }) =>
-  db.selectFrom('products').selectAll().where('id', 'in', textsIn(db, p.ids)).where('business_id', '=', p.business),
+const localRows = preparedForTexts((db, p: { business: string }, ids) =>
+  db.selectFrom('products').selectAll().where('id', 'in', ids).where('business_id', '=', p.business),
 )
 
 /** Local products under the catalogue products that they became here: the copy may not hold those yet, or no more. */
-const mergedRows = prepared((db, p: { pharmacy: string; business: string; ids: string }) =>
+const mergedRows = preparedForTexts((db, p: { pharmacy: string; business: string }, ids) =>
   db
     .selectFrom('product_merges as merge')
     .innerJoin('products', 'products.id', 'merge.local_product_id')
     .selectAll('products')
     .select('merge.product_id as merged_onto')
     .where('merge.pharmacy_id', '=', p.pharmacy)
-    .where('merge.product_id', 'in', textsIn(db, p.ids))
+    .where('merge.product_id', 'in', ids)
     .where('products.business_id', '=', p.business)
     .orderBy('merge.position'),
 )
 
-const settingsOf = prepared((db, p: { ids: string }) =>
-  db
-    .selectFrom('product_settings')
-    .select(['product_id', 'field', 'value'])
-    .where('product_id', 'in', textsIn(db, p.ids)),
+const settingsOf = preparedForTexts((db, _: object, ids) =>
+  db.selectFrom('product_settings').select(['product_id', 'field', 'value']).where('product_id', 'in', ids),
 )
 
 /** Local products with their regulatory attributes as they were set last. */
 const withSettings = async <R extends ProductRow>(db: Db, rows: readonly R[]): Promise<R[]> => {
   if (rows.length === 0) return []
-  const settings = Map.groupBy(
-    await settingsOf(db, { ids: JSON.stringify(rows.map(({ id }) => id)) }),
-    ({ product_id }) => product_id,
-  )
+  const ids = rows.map(({ id }) => id)
+  const settings = Map.groupBy(await settingsOf(db, {}, ids), ({ product_id }) => product_id)
   return rows.map(row => {
     const set = { ...row }
     for (const { field, value } of settings.get(row.id) ?? []) {
@@ -209,20 +204,19 @@ export const readProducts = async (
 ): Promise<Map<string, ProductRecord>> => {
   const asked = new Set(productIds.filter(id => typeof id === 'string'))
   const found: ProductRecord[] = []
-  const missing = () => JSON.stringify([...asked])
   const take = (id: string, record: ProductRecord) => {
     if (asked.delete(id)) found.push({ ...record, productId: id })
   }
 
   if (asked.size > 0) {
-    for (const row of await catalogueRows(db, { ids: missing() })) take(row.id, toProductRecord(row, 'catalogue'))
+    for (const row of await catalogueRows(db, {}, [...asked])) take(row.id, toProductRecord(row, 'catalogue'))
   }
   if (asked.size > 0) {
-    const rows = await localRows(db, { business: scope.businessId, ids: missing() })
+    const rows = await localRows(db, { business: scope.businessId }, [...asked])
     for (const row of await withSettings(db, rows)) take(row.id, toProductRecord(row, 'local'))
   }
   if (asked.size > 0) {
-    const rows = await mergedRows(db, { pharmacy: scope.pharmacyId, business: scope.businessId, ids: missing() })
+    const rows = await mergedRows(db, { pharmacy: scope.pharmacyId, business: scope.businessId }, [...asked])
     for (const row of await withSettings(db, rows)) take(row.merged_onto, toProductRecord(row, 'local'))
   }
   const seen = await withAddedLevels(db, scope.pharmacyId, found)
@@ -242,18 +236,26 @@ export const catalogueLevelsOf = async (db: Db, productId: string): Promise<Pack
   return row ? JSON.parse(row.pack_levels) : null
 }
 
+/** The stock item that a merge moved from the product for which it was stocked. An index holds such ones alone. */
+export const movedFrom = (db: Db, p: { pharmacy: string; product: string }) =>
+  db
+    .selectFrom('stock_items')
+    .where('stock_items.pharmacy_id', '=', p.pharmacy)
+    .where('stock_items.stocked_for', '=', p.product)
+    .whereRef('stock_items.product_id', '!=', 'stock_items.stocked_for')
+
 /** A local product keeps its stock item where the catalogue held here does not list what the product was merged onto. */
 const stockItemOf = prepared((db, p: { pharmacy: string; product: string }) =>
   db
-    .selectFrom('stock_items as item')
-    .leftJoin('catalogue_products as listed', 'listed.id', 'item.product_id')
-    .select(['item.id', 'item.prices'])
-    .where('item.pharmacy_id', '=', p.pharmacy)
-    .where(({ or, and, eb }) =>
-      or([
-        eb('item.product_id', '=', p.product),
-        and([eb('item.stocked_for', '=', p.product), eb('listed.id', 'is', null)]),
-      ]),
+    .selectFrom('stock_items')
+    .select(['id', 'prices'])
+    .where('pharmacy_id', '=', p.pharmacy)
+    .where('product_id', '=', p.product)
+    .unionAll(
+      movedFrom(db, p)
+        .leftJoin('catalogue_products as listed', 'listed.id', 'stock_items.product_id')
+        .select(['stock_items.id', 'stock_items.prices'])
+        .where('listed.id', 'is', null),
     ),
 )
 

@@ -7,8 +7,7 @@
  * before the catalogue, and this pharmacy's additions before another's.
  */
 import { sql } from 'kysely'
-import { textsIn } from '../../database/dialect.ts'
-import { prepared } from '../../database/prepared.ts'
+import { preparedForTexts } from '../../database/prepared-for-texts.ts'
 import type { Row } from '../../database/table.ts'
 import type { Db } from '../../database/tables.ts'
 import { fields, isCount, isText } from '../../projections/payload-fields.ts'
@@ -57,13 +56,15 @@ export const levelsByWord = <Level extends PackLevel>(levels: readonly Level[]):
 
 const lackedBy = (levels: readonly PackLevel[], others: readonly PackLevel[]): readonly PackLevel[] => {
   if (levels.length === 0 || others.length === 0) return others
-  const words = levelsByWord(levels)
+  const words = new Set(levels.map(({ name }) => standardWord(name)))
   return others.filter(({ name }) => !words.has(standardWord(name)))
 }
 
 /** The levels that this pharmacy reads, in the order in which it sees them. */
 export const levelsRead = ({ kept, priced, own, copy, added }: LevelSources, pharmacyId: string): PackLevel[] => {
   const keptList = [...kept, ...lackedBy(kept, own)]
+  // So it is for nearly every product, and a search reads fifty.
+  if (priced.length === 0 && added.length === 0) return [...keptList, ...lackedBy(keptList, copy)]
   const pricedList = lackedBy(keptList, priced)
   const addedInTurn = [
     ...added.filter(level => level.pharmacyId === pharmacyId),
@@ -89,7 +90,7 @@ interface LevelRow {
 }
 
 const levelsHere = (table: 'stock_item_levels' | 'stock_item_priced_levels') =>
-  prepared((db, p: { pharmacy: string; products: string }) =>
+  preparedForTexts((db, p: { pharmacy: string }, products) =>
     db
       .selectFrom('stock_items as item')
       // SQLite keeps to the order of a cross join: otherwise it begins with every level that the pharmacy keeps.
@@ -98,7 +99,7 @@ const levelsHere = (table: 'stock_item_levels' | 'stock_item_priced_levels') =>
       .whereRef('level.pharmacy_id', '=', 'item.pharmacy_id')
       .whereRef('level.stock_item_id', '=', 'item.id')
       .where('item.pharmacy_id', '=', p.pharmacy)
-      .where('item.product_id', 'in', textsIn(db, p.products))
+      .where('item.product_id', 'in', products)
       .orderBy('item.product_id')
       .orderBy('level.idx'),
   )
@@ -106,11 +107,11 @@ const levelsHere = (table: 'stock_item_levels' | 'stock_item_priced_levels') =>
 const keptHere = levelsHere('stock_item_levels')
 const pricedHere = levelsHere('stock_item_priced_levels')
 
-const addedTo = prepared((db, p: { products: string }) =>
+const addedTo = preparedForTexts((db, _: object, products) =>
   db
     .selectFrom('added_pack_levels')
     .select(['product_id', 'name', 'base_units', 'pharmacy_id'])
-    .where('product_id', 'in', textsIn(db, p.products))
+    .where('product_id', 'in', products)
     .orderBy('product_id')
     .orderBy('position'),
 )
@@ -129,10 +130,10 @@ const packLevelOf = ({ name, base_units: baseUnits }: LevelRow): PackLevel => ({
 
 /** What this pharmacy's stock item of each product keeps, and what it priced with a size. */
 export const keptLevels = async (db: Db, pharmacyId: string, productIds: readonly string[]) => {
-  const asked = { pharmacy: pharmacyId, products: JSON.stringify(productIds) }
+  const here = { pharmacy: pharmacyId }
   return {
-    kept: byProduct(await keptHere(db, asked), packLevelOf),
-    priced: byProduct(await pricedHere(db, asked), packLevelOf),
+    kept: byProduct(await keptHere(db, here, productIds), packLevelOf),
+    priced: byProduct(await pricedHere(db, here, productIds), packLevelOf),
   }
 }
 
@@ -152,7 +153,7 @@ export const withAddedLevels = async <P extends Levelled>(
   if (products.length === 0) return []
   const ids = products.map(({ productId }) => productId)
   const { kept, priced } = await keptLevels(db, pharmacyId, ids)
-  const added = byProduct(await addedTo(db, { products: JSON.stringify(ids) }), row => ({
+  const added = byProduct(await addedTo(db, {}, ids), row => ({
     ...packLevelOf(row),
     pharmacyId: row.pharmacy_id,
   }))
