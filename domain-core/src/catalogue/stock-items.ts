@@ -20,7 +20,7 @@ import { isWholeNumber } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { type ListedProduct, listedProduct, takeUpListed } from './master-catalogue/listed-products.ts'
-import { mergedHere, settleMergesOnto } from './merges/followed-merges.ts'
+import { mergedHere, moveBack, settleMergesOnto } from './merges/followed-merges.ts'
 import { followMergeOf } from './merges/product-merges.ts'
 import { keepLevels, readLevels } from './pack-levels/kept-levels.ts'
 import { type PackLevel, packLevelNamed } from './pack-levels/pack-levels.ts'
@@ -30,6 +30,7 @@ import { searchProducts } from './product-search.ts'
 import {
   findProduct,
   type LevelPrice,
+  movedFrom,
   type ProductMatch,
   type ProductRecord,
   type StockItemHere,
@@ -51,10 +52,8 @@ export const stockItems = table(
   },
   ['id'],
   {
-    unique: [
-      index('stock_items_pharmacy_product', ['pharmacy_id', 'product_id']),
-      index('stock_items_stocked_for', ['pharmacy_id', 'stocked_for']),
-    ],
+    unique: [index('stock_items_pharmacy_product', ['pharmacy_id', 'product_id'])],
+    indexes: [index('stock_items_moved', ['pharmacy_id', 'stocked_for'], 'product_id <> stocked_for')],
   },
 )
 
@@ -227,8 +226,14 @@ const itemWithQuantity = prepared((db, p: { id: string; pharmacy: string }) =>
 const itemHere = async (db: Db, pharmacy: string, id: unknown) =>
   (typeof id === 'string' && (await itemWithQuantity.first(db, { id, pharmacy }))) || noSuchItem(id)
 
-const itemStockedFor = prepared((db, p: { id: string; product: string }) =>
-  db.selectFrom('stock_items').select('id').where('id', '=', p.id).where('stocked_for', '=', p.product),
+/** The stock item that was stocked for the product, if it has that id or was moved since. */
+const itemStockedFor = prepared((db, p: { id: string; pharmacy: string; product: string }) =>
+  db
+    .selectFrom('stock_items')
+    .select('id')
+    .where('id', '=', p.id)
+    .where('stocked_for', '=', p.product)
+    .unionAll(movedFrom(db, p).select('id')),
 )
 
 const addItem = prepared((db, row: Row<typeof stockItems>) => db.insertInto('stock_items').values(row))
@@ -256,8 +261,11 @@ export const stockItemEntries = {
       const levels = readLevels(payload.levels)
       await takeUpListed(trx, productId, payload.listed)
       // Another PC may have stocked it too. One id for two products, or two for one, which only a broken PC gives, fails.
-      if (!(await itemStockedFor.first(trx, { id: stockItemId, product: productId }))) {
+      const held = await itemStockedFor.first(trx, { id: stockItemId, pharmacy: pharmacyId, product: productId })
+      if (held?.id !== stockItemId) {
         await settleMergesOnto(trx, pharmacyId, productId, { stocking: true })
+        // Back on the product, it keeps the other off.
+        if (held) await moveBack(trx, { item: held.id })
         const item = { id: stockItemId, pharmacy_id: pharmacyId, product_id: productId, stocked_for: productId }
         await addItem(trx, { ...item, prices: '[]' })
         await addPharmacy(trx, { pharmacy_id: pharmacyId })

@@ -30,7 +30,7 @@ test.each([
 ])('%s gets every table and index, and opens again with its rows', async (_name, open, tables) => {
   const db = open()
   await createAll(db)
-  expect(await made(db)).toEqual({ tables, indexes: 107 })
+  expect(await made(db)).toEqual({ tables, indexes: 108 })
 
   await db.insertInto('core_meta').values({ key: 'deviceId', value: 'a' }).execute()
   await createAll(db)

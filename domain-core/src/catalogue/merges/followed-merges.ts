@@ -10,6 +10,7 @@ import { textsIn } from '../../database/dialect.ts'
 import { prepared } from '../../database/prepared.ts'
 import type { Db, Transaction } from '../../database/tables.ts'
 import { settleItem } from '../prices/price-settlement.ts'
+import { movedFrom } from '../products.ts'
 
 const mergesOnto = prepared((db, p: { pharmacy: string; product: string }) =>
   db
@@ -26,7 +27,13 @@ const mergesOnto = prepared((db, p: { pharmacy: string; product: string }) =>
 )
 
 const itemStockedFor = prepared((db, p: { pharmacy: string; product: string }) =>
-  db.selectFrom('stock_items').select('id').where('pharmacy_id', '=', p.pharmacy).where('stocked_for', '=', p.product),
+  db
+    .selectFrom('stock_items')
+    .select('id')
+    .where('pharmacy_id', '=', p.pharmacy)
+    .where('product_id', '=', p.product)
+    .where('stocked_for', '=', p.product)
+    .unionAll(movedFrom(db, p).select('id')),
 )
 
 const moveItem = prepared((db, p: { item: string; to: string }) =>

@@ -84,7 +84,8 @@ export const keepLevels = async (
   position: string,
 ): Promise<void> => {
   const held = await keptAt(trx, item)
-  if (held === null || held < position) await putLevels(trx, item, levels, position)
+  if (held === null) await addLevels(trx, item, levels, position)
+  else if (held < position) await putLevels(trx, item, levels, position)
 }
 
 /** Over whatever is kept. */
@@ -95,6 +96,15 @@ export const putLevels = async (
   position: string,
 ): Promise<void> => {
   await dropKept(trx, { pharmacy: item.pharmacyId, item: item.stockItemId })
+  await addLevels(trx, item, levels, position)
+}
+
+const addLevels = async (
+  trx: Transaction,
+  item: ItemHere,
+  levels: readonly PackLevel[],
+  position: string,
+): Promise<void> => {
   const kept = levels.map(level => ({ ...level, position }))
   for (const row of levelRows(item, kept)) await addKept(trx, row)
 }

@@ -25,21 +25,33 @@ const stockedItem = prepared((db, p: { id: string }) =>
     .selectFrom('stock_items as item')
     .leftJoin('products as local', 'local.id', 'item.product_id')
     .select(['item.pharmacy_id', 'item.product_id', 'item.prices', 'local.pack_levels'])
+    .select(({ exists, selectFrom }) =>
+      exists(
+        selectFrom('added_pack_levels as added')
+          .select('added.position')
+          .whereRef('added.product_id', '=', 'item.product_id'),
+      ).as('has_added'),
+    )
     .where('item.id', '=', p.id),
 )
 
-const levelsOf = (table: 'stock_item_levels' | 'stock_item_priced_levels') =>
-  prepared((db, p: { pharmacy: string; item: string }) =>
-    db
-      .selectFrom(table)
-      .selectAll()
-      .where('pharmacy_id', '=', p.pharmacy)
-      .where('stock_item_id', '=', p.item)
-      .orderBy('idx'),
-  )
+const keptOf = prepared((db, p: { pharmacy: string; item: string }) =>
+  db
+    .selectFrom('stock_item_levels')
+    .select(['name', 'base_units', 'position'])
+    .where('pharmacy_id', '=', p.pharmacy)
+    .where('stock_item_id', '=', p.item)
+    .orderBy('idx'),
+)
 
-const keptOf = levelsOf('stock_item_levels')
-const pricedOf = levelsOf('stock_item_priced_levels')
+const pricedOf = prepared((db, p: { pharmacy: string; item: string }) =>
+  db
+    .selectFrom('stock_item_priced_levels')
+    .selectAll()
+    .where('pharmacy_id', '=', p.pharmacy)
+    .where('stock_item_id', '=', p.item)
+    .orderBy('idx'),
+)
 
 /** Of the levels added to a product those that have the name of one priced here. */
 const addedTo = prepared((db, p: { product: string; item: string }) =>
@@ -75,7 +87,7 @@ export const settleItem = async (trx: Transaction, stockItemId: string): Promise
     own: item.pack_levels === null ? null : JSON.parse(item.pack_levels),
     kept: kept.map(({ name, base_units: baseUnits }) => ({ name, baseUnits })),
     keptAt: kept[0]?.position ?? null,
-    added: await addedTo(trx, { product: item.product_id, item: stockItemId }),
+    added: item.has_added ? await addedTo(trx, { product: item.product_id, item: stockItemId }) : [],
   }
   const offers = await offersOf(trx, here)
   const priced = levelsPriced(levels, offers)

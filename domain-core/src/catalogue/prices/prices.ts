@@ -7,7 +7,6 @@ import { prepared } from '../../database/prepared.ts'
 import { bigint, index, integer, orNull, table, text } from '../../database/table.ts'
 import type { Transaction } from '../../database/tables.ts'
 import type { Entry } from '../../log/entry.ts'
-import { asAdded } from '../../log/position.ts'
 import type { WriteAs } from '../../people/actor.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import { isWholeNumber, type Unchecked } from '../../vocabulary/checks.ts'
@@ -39,7 +38,7 @@ export const packLevelOffers = table(
     base_units: orNull(bigint),
     /** The pack level's name in standard spelling. */
     level_word: text,
-    /** The position of the packs that were kept when it was given; null when the entry does not say. */
+    /** The position of the packs that were kept when it was given; null when the entry does not say, as at the stocking. */
     kept_at: orNull(text),
   },
   ['stock_item_id', 'pack_level', 'entry_position'],
@@ -166,7 +165,7 @@ export const applyBasePrices = async (trx: Transaction, entry: Entry<BasePrices>
       at: entry.correctedTime,
       base_units: sizeOrNull(baseUnits),
       level_word: standardWord(packLevel),
-      kept_at: asAdded(position),
+      kept_at: null,
     })
   }
   await settleItem(trx, stockItemId)

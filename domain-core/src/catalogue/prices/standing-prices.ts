@@ -54,7 +54,7 @@ export const levelsPriced = (
     .filter(offer => offer.base_units !== null && isBeside(offer, keptAt))
     .sort((a, b) => byCodeUnits(a.entry_position, b.entry_position) || byCodeUnits(a.pack_level, b.pack_level))
   const inTurn = [1, 0].flatMap(base => sized.filter(offer => offer.base === base).slice(0, OFFERS_READ))
-  const known = new Set(levelsByWord([...kept, ...addedHere]).keys())
+  const known = new Set([...kept, ...addedHere].map(({ name }) => standardWord(name)))
   const addedSizes = new Set(added.map(level => sizeOf(level.name, level.baseUnits)))
   const priced: PricedLevel[] = []
   for (const { pack_level: name, base_units: baseUnits, entry_position: position, pharmacy_id } of inTurn) {
@@ -69,8 +69,10 @@ export const levelsPriced = (
 }
 
 /** Whether it was given beside the packs that are kept now, or nobody has chosen any since the product was stocked. */
-const isBeside = ({ kept_at, entry_position }: Offer, keptAt: string | null): boolean =>
-  keptAt === null || keptAt < FIRST_CHANGE || (kept_at === null ? entry_position > keptAt : kept_at === keptAt)
+const isBeside = ({ base, kept_at, entry_position }: Offer, keptAt: string | null): boolean => {
+  if (keptAt === null || keptAt < FIRST_CHANGE) return true
+  return base === 0 && (kept_at === null ? entry_position > keptAt : kept_at === keptAt)
+}
 
 const sizeOf = (name: string, baseUnits: number): string => `${baseUnits} ${standardWord(name)}`
 
