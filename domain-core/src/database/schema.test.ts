@@ -25,8 +25,8 @@ const made = async (db: Db) => {
 }
 
 test.each([
-  ['SQLite', openSqlite, 114],
-  ['PostgreSQL', openPostgres, 112],
+  ['SQLite', openSqlite, 115],
+  ['PostgreSQL', openPostgres, 113],
 ])('%s gets every table and index, and opens again with its rows', async (_name, open, tables) => {
   const db = open()
   await createAll(db)

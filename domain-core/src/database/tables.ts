@@ -24,7 +24,8 @@ import {
   suggestedClasses,
 } from '../catalogue/products.ts'
 import { stockItemLevels, stockItemPharmacies, stockItemPricedLevels, stockItems } from '../catalogue/stock-items.ts'
-import { tilePlacements, tileSaleDays, tileVoids } from '../catalogue/tiles.ts'
+import { tileDays, tileSaleDays, tileVoids } from '../catalogue/tile-sales.ts'
+import { tilePlacements } from '../catalogue/tiles.ts'
 import { coreMeta } from '../log/core-meta.ts'
 import { entries, entriesWaiting } from '../log/entries.ts'
 import { signedReports } from '../log/signed-reports.ts'
@@ -150,6 +151,7 @@ export const projectionTables = [
   saleWords,
   saleLines,
   tileSaleDays,
+  tileDays,
   tileVoids,
   tilePlacements,
   reorderLevels,

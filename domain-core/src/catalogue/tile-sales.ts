@@ -1,0 +1,109 @@
+/**
+ * How often each stock item sold, for the best sellers among the sale screen's tiles: one row for each day and stock
+ * item, which only ever grows. What was voided stands apart, since a void may be heard of before its sale.
+ */
+import { prepared } from '../database/prepared.ts'
+import { bigint, index, integer, type Row, table, text } from '../database/table.ts'
+import type { Transaction } from '../database/tables.ts'
+
+/** How many sales of a day held the stock item, however many of their lines did. */
+export const tileSaleDays = table(
+  'tile_sale_days',
+  {
+    pharmacy_id: text,
+    /** Whole days since 1970-01-01 in UTC. */
+    day: integer,
+    stock_item_id: text,
+    sales: integer,
+  },
+  ['pharmacy_id', 'day', 'stock_item_id'],
+)
+
+/** How many sales a day had. It grows with each, and so tells whether what was worked out of the days still holds. */
+export const tileDays = table('tile_days', { pharmacy_id: text, day: integer, sales: integer }, ['pharmacy_id', 'day'])
+
+/** What was sold and voided again, so that it does not make a best seller. */
+export const tileVoids = table(
+  'tile_voids',
+  { sale_id: text, stock_item_id: text, pharmacy_id: text, sold_at: bigint, voided_at: bigint },
+  ['sale_id', 'stock_item_id'],
+  { indexes: [index('tile_voids_sold', ['pharmacy_id', 'sold_at'])] },
+)
+
+export const DAY_MS = 86_400_000
+
+export interface SoldItems {
+  pharmacyId: string
+  saleId: string
+  /** The corrected time of the sale's entry. */
+  completedAt: number
+  /** Each once, however many of the sale's lines hold it. */
+  stockItemIds: readonly string[]
+}
+
+/** For the projection of a sale. */
+export const countTileSale = async (trx: Transaction, sale: SoldItems): Promise<void> => {
+  const day = { pharmacy_id: sale.pharmacyId, day: Math.floor(sale.completedAt / DAY_MS) }
+  await countDay(trx, day)
+  for (const stockItemId of sale.stockItemIds) await countItem(trx, { ...day, stock_item_id: stockItemId })
+  const voided = await voidOf.first(trx, { sale: sale.saleId })
+  if (voided) await takeOut(trx, sale, voided.voided_at)
+}
+
+/** For the projection of a void, whenever another one comes to stand. A sale not heard of yet is taken out once it is. */
+export const takeOutVoidedSale = async (trx: Transaction, saleId: string, voidedAt: number): Promise<void> => {
+  const lines = await linesOf(trx, { sale: saleId })
+  const [first] = lines
+  if (!first) return
+  const stockItemIds = [...new Set(lines.map(line => line.stock_item_id))]
+  const { pharmacy_id: pharmacyId, completed_at: completedAt } = first
+  await takeOut(trx, { pharmacyId, saleId, completedAt, stockItemIds }, voidedAt)
+}
+
+const countDay = prepared((db, day: Omit<Row<typeof tileDays>, 'sales'>) =>
+  db
+    .insertInto('tile_days')
+    .values({ ...day, sales: 1 })
+    .onConflict(conflict =>
+      conflict.columns(['pharmacy_id', 'day']).doUpdateSet(({ eb }) => ({ sales: eb('tile_days.sales', '+', 1) })),
+    ),
+)
+
+const countItem = prepared((db, item: Omit<Row<typeof tileSaleDays>, 'sales'>) =>
+  db
+    .insertInto('tile_sale_days')
+    .values({ ...item, sales: 1 })
+    .onConflict(conflict =>
+      conflict
+        .columns(['pharmacy_id', 'day', 'stock_item_id'])
+        .doUpdateSet(({ eb }) => ({ sales: eb('tile_sale_days.sales', '+', 1) })),
+    ),
+)
+
+const voidOf = prepared((db, p: { sale: string }) =>
+  db.selectFrom('sale_voids').select('voided_at').where('sale_id', '=', p.sale),
+)
+
+const linesOf = prepared((db, p: { sale: string }) =>
+  db.selectFrom('sale_lines').select(['pharmacy_id', 'stock_item_id', 'completed_at']).where('sale_id', '=', p.sale),
+)
+
+const putVoid = prepared((db, row: Row<typeof tileVoids>) =>
+  db
+    .insertInto('tile_voids')
+    .values(row)
+    .onConflict(conflict => conflict.columns(['sale_id', 'stock_item_id']).doUpdateSet({ voided_at: row.voided_at })),
+)
+
+const takeOut = async (trx: Transaction, sale: SoldItems, voidedAt: number): Promise<void> => {
+  const { pharmacyId, saleId, completedAt, stockItemIds } = sale
+  for (const stockItemId of stockItemIds) {
+    await putVoid(trx, {
+      sale_id: saleId,
+      stock_item_id: stockItemId,
+      pharmacy_id: pharmacyId,
+      sold_at: completedAt,
+      voided_at: voidedAt,
+    })
+  }
+}
