@@ -39,6 +39,7 @@ import { readStaffHere, readStaffMember } from './people/staff-members.ts'
 import { openProjectionEngine } from './projections/engine.ts'
 import { projectionRules } from './projections/projection-rules.ts'
 import { openProjections, rebuildProjections } from './projections/rebuild.ts'
+import { openHeldApprovals } from './selling/approval.ts'
 import { calendarDateAt } from './vocabulary/calendar.ts'
 import { refuse } from './vocabulary/refusal.ts'
 import type { Scope } from './vocabulary/scope.ts'
@@ -92,7 +93,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const patients = openPatients({ scope, ids: deps.ids, writeAs })
   const patientLists = openPatientLists({ db, pharmacyId: scope.pharmacyId, requireActor, mayReadDispensing })
 
-  const acting = { db, scope, writeAs, requireActor }
+  const approvals = openHeldApprovals(staff.sessionNumber)
+  const acting = { db, scope, writeAs, requireActor, approvals }
   const products = openProductCommands({ ...deps, ...acting })
   const stockItems = openStockItems({ ...deps, ...acting })
   const prices = openPrices(acting)

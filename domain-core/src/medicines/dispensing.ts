@@ -79,3 +79,20 @@ export const medicineFlags = table(
   ['entry_id'],
   { indexes: [index('medicine_flags_key', ['kind', 'key', 'position'])] },
 )
+
+/** A pharmacist as a sale names them, with the registration number they had that day. */
+export interface PharmacistStamp {
+  staffMemberId: string
+  registrationNumber: string
+}
+
+/** What a sale line keeps of its medicine, as it was ruled that day. */
+export interface LineMedicine {
+  medicineClass: string | null
+  controlled: boolean
+  precursor: boolean
+  /** Only where it is not the country's usual kind of product. */
+  kind?: string
+  record: 'dispensing' | 'signOff' | null
+  pharmacist: PharmacistStamp | null
+}

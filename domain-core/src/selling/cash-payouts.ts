@@ -4,7 +4,8 @@
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
 import { entryType } from '../projections/entry-type.ts'
-import { fields, isText, isWhole } from '../projections/payload-fields.ts'
+import { fields, isText } from '../projections/payload-fields.ts'
+import { isSum } from '../vocabulary/ceilings.ts'
 import { type Approval, approvalFacts, isApproval } from './approval.ts'
 
 export const cashPayouts = table(
@@ -38,7 +39,7 @@ const insertPayout = prepared((db, row: Row<typeof cashPayouts>) => db.insertInt
 export const cashPayoutEntries = {
   cashPayout: entryType<CashPayout>({
     version: 1,
-    carries: fields<CashPayout>({ payoutId: isText, tillSessionId: isText, amount: isWhole, approval: isApproval }),
+    carries: fields<CashPayout>({ payoutId: isText, tillSessionId: isText, amount: isSum, approval: isApproval }),
     needs: 'sell',
     exception: ({ payload: { approval, amount } }) => ({ kind: 'cashPayout', ...approvalFacts(approval), amount }),
     apply: async (

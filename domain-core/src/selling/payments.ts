@@ -2,6 +2,7 @@
  * How a sale was paid. A MoMo payment may be taken without its reference, which is then added later.
  */
 import { bigint, index, integer, orNull, table, text } from '../database/table.ts'
+import type { Approval } from './approval.ts'
 
 export const salePayments = table(
   'sale_payments',
@@ -28,6 +29,35 @@ export const salePayments = table(
     ],
   },
 )
+
+export const PAYMENT_METHODS = ['cash', 'momo', 'credit'] as const
+
+export type PaymentMethod = (typeof PAYMENT_METHODS)[number]
+
+/** What a credit payment did to its account, as the PC that sold knew it. */
+export interface CreditCharge {
+  creditAccountId: string
+  name: string
+  tin: string | null
+  /** Null is no limit. */
+  creditLimit: number | null
+  balanceBefore: number
+  /** What allowed it to go over the limit. */
+  overLimit: Approval | null
+}
+
+/** The entry of one payment of a sale. Early ones lack `reference` and `credit`. */
+export interface SalePayment {
+  paymentId: string
+  saleId: string
+  method: PaymentMethod
+  /** The part of the sale's total that it pays. */
+  amount: number
+  tendered: number
+  change: number
+  reference?: string | null
+  credit?: CreditCharge | null
+}
 
 /** The reference that stands for a payment: the earliest added by position. */
 export const momoReferences = table(

@@ -6,6 +6,9 @@ import { prepared } from '../database/prepared.ts'
 import { bigint, index, integer, orNull, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 import type { WordIndex } from '../database/words.ts'
+import type { LineMedicine, PharmacistStamp } from '../medicines/dispensing.ts'
+import type { Approval } from './approval.ts'
+import type { Buyer, LineTax } from './tax.ts'
 
 /** Each PC numbers its receipts without gaps or repeats. Rows are only ever added: the word index tracks no changes. */
 export const sales = table(
@@ -55,6 +58,80 @@ export const saleLines = table(
     ],
   },
 )
+
+/** How a line came into the basket. */
+export const LINE_ENTERED = ['scan', 'typed', 'tapped'] as const
+
+export type LineEntered = (typeof LINE_ENTERED)[number]
+
+export interface PriceChange {
+  /** What it takes off the line; below zero for a raise. */
+  amount: number
+  /** Of the line at its list price, with two decimals at most; null when that was nothing. */
+  percent: number | null
+  approval: Approval
+}
+
+/** A line of a sale, as the entry and `sales.lines` hold it. */
+export interface SaleLine {
+  stockItemId: string
+  /** As the product spells it. */
+  packLevel: string
+  quantity: number
+  baseUnitsPerPack: number
+  /** What it takes out of stock. */
+  baseUnitQuantity: number
+  unitPrice: number
+  lineTotal: number
+  /** The whole line comes out of one batch; null when none was left to pick. */
+  batchId: string | null
+  listPrice: number
+  priceChange: PriceChange | null
+  entered: LineEntered | null
+  medicine: LineMedicine | null
+  /** Written for every line, whether or not the pharmacy charges tax. */
+  tax: LineTax | null
+}
+
+/** Lines of early entries lack what later ones tell. */
+export type RecordedSaleLine = Pick<
+  SaleLine,
+  'stockItemId' | 'packLevel' | 'quantity' | 'baseUnitsPerPack' | 'baseUnitQuantity' | 'unitPrice' | 'lineTotal'
+> &
+  Partial<SaleLine>
+
+export interface Sale {
+  saleId: string
+  tillSessionId?: string
+  staffMemberId?: string
+  receiptSequence: number
+  receiptNumber: string
+  currency: string
+  countryPackVersion: string
+  lines: RecordedSaleLine[]
+  total: number
+  pharmacistOnDuty?: (PharmacistStamp & { dutyId: string }) | null
+  /** The time without a pharmacist that it was made in. */
+  stretchId?: string | null
+  buyer?: Buyer | null
+}
+
+/** Every reader of a sale's lines goes through here. */
+export const saleLineOf = (line: RecordedSaleLine): SaleLine => ({
+  stockItemId: line.stockItemId,
+  packLevel: line.packLevel,
+  quantity: line.quantity,
+  baseUnitsPerPack: line.baseUnitsPerPack,
+  baseUnitQuantity: line.baseUnitQuantity,
+  unitPrice: line.unitPrice,
+  lineTotal: line.lineTotal,
+  batchId: line.batchId ?? null,
+  listPrice: line.listPrice ?? line.unitPrice,
+  priceChange: line.priceChange ?? null,
+  entered: LINE_ENTERED.find(entered => entered === line.entered) ?? null,
+  medicine: line.medicine ?? null,
+  tax: line.tax ?? null,
+})
 
 const newestReceipt = prepared((db, p: { device: string }) =>
   db

@@ -1,8 +1,11 @@
 /**
  * Whatever comes into stock or leaves it is a movement; what is on the shelf is the sum of them.
  */
+import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, integer, orNull, table, text } from '../database/table.ts'
+import type { Db, Transaction } from '../database/tables.ts'
+import { byCodeUnits } from '../log/position.ts'
 
 /** A row for each part of an entry. When an entry is replaced, its movements go and the quantities follow. */
 export const stockMovements = table(
@@ -27,8 +30,78 @@ export const stockItemQuantities = table('stock_item_quantities', { stock_item_i
   'stock_item_id',
 ])
 
-/** Always the sum of the batch's movements, also below zero. */
-export const batchQuantities = table('batch_quantities', { batch_id: text, quantity: bigint }, ['batch_id'])
+/** Always the sum of the batch's movements, also below zero. Few of a stock item's batches still hold something. */
+export const batchQuantities = table(
+  'batch_quantities',
+  { batch_id: text, stock_item_id: text, quantity: bigint },
+  ['batch_id'],
+  { indexes: [index('batch_quantities_held', ['stock_item_id'], 'quantity <> 0')] },
+)
+
+/** What an entry moves: into stock is positive, out of it negative. */
+export interface Movement {
+  stockItemId: string
+  /** Null for stock outside any batch. */
+  batchId: string | null
+  baseUnits: number
+}
+
+/** The id under which the movement stands, its number there from 0, and the position of its entry. */
+export interface MovementPlace {
+  entryId: string
+  part: number
+  position: string
+}
+
+/** Every movement goes through here, so that quantities are always their sums. */
+export const recordMovement = async (trx: Transaction, place: MovementPlace, movement: Movement): Promise<void> => {
+  await insertMovement(trx, { ...place, ...movement })
+  await moveStock(trx, movement)
+  if (movement.batchId !== null) await moveBatch(trx, { ...movement, batchId: movement.batchId })
+}
+
+/**
+ * Undoes what an entry moved, because another takes its place. Answers the stock items it touched, ascending: what
+ * was worked out from them is to be worked out anew.
+ */
+export const takeBackMovements = async (trx: Transaction, entryId: string): Promise<string[]> => {
+  const taken = await movementsOf(trx, { entryId })
+  for (const { stock_item_id: stockItemId, batch_id: batchId, base_units } of taken) {
+    await moveStock(trx, { stockItemId, baseUnits: -base_units })
+    if (batchId !== null) await moveBatch(trx, { stockItemId, batchId, baseUnits: -base_units })
+  }
+  await deleteMovements(trx, { entryId })
+  return [...new Set(taken.map(movement => movement.stock_item_id))].sort(byCodeUnits)
+}
+
+/**
+ * What each batch of a stock item held just before a position, or holds now; under null what lies outside any batch.
+ * Batches without anything are left out. Counted back from what is held now: what moved since is less than all that
+ * ever moved.
+ */
+export const stockBefore = async (
+  db: Db,
+  stockItemId: string,
+  position: string | null,
+): Promise<Map<string | null, number>> => {
+  const held = new Map<string | null, number>()
+  const add = (batchId: string | null, baseUnits: number) => {
+    const quantity = (held.get(batchId) ?? 0) + baseUnits
+    if (quantity === 0) held.delete(batchId)
+    else held.set(batchId, quantity)
+  }
+  add(null, await readStockQuantity(db, stockItemId))
+  for (const { batch_id, quantity } of await heldBatches(db, { stockItemId })) {
+    add(batch_id, quantity)
+    add(null, -quantity)
+  }
+  if (position === null) return held
+  for (const { batch_id, base_units } of await movementsSince(db, { stockItemId, position })) add(batch_id, -base_units)
+  return held
+}
+
+export const readStockQuantity = async (db: Db, stockItemId: string): Promise<number> =>
+  (await quantityOf.first(db, { stockItemId }))?.quantity ?? 0
 
 /** Adds to what is on the shelf, or takes from it. A stock item gets its quantity with its first move, be it of nothing. */
 export const moveStock = prepared((db, p: { stockItemId: string; baseUnits: number }) =>
@@ -40,4 +113,58 @@ export const moveStock = prepared((db, p: { stockItemId: string; baseUnits: numb
         quantity: eb('stock_item_quantities.quantity', '+', ref('excluded.quantity')),
       })),
     ),
+)
+
+/** The same for a batch alone. Whoever moves quantities without a movement sees to it that the sums stay right. */
+export const moveBatch = prepared((db, p: { stockItemId: string; batchId: string; baseUnits: number }) =>
+  db
+    .insertInto('batch_quantities')
+    .values({ batch_id: p.batchId, stock_item_id: p.stockItemId, quantity: p.baseUnits })
+    .onConflict(conflict =>
+      conflict.column('batch_id').doUpdateSet(({ eb, ref }) => ({
+        quantity: eb('batch_quantities.quantity', '+', ref('excluded.quantity')),
+      })),
+    ),
+)
+
+const insertMovement = prepared((db, p: MovementPlace & Movement) =>
+  db.insertInto('stock_movements').values({
+    entry_id: p.entryId,
+    part: p.part,
+    stock_item_id: p.stockItemId,
+    batch_id: p.batchId,
+    base_units: p.baseUnits,
+    position: p.position,
+  }),
+)
+
+const movementsOf = prepared((db, p: { entryId: string }) =>
+  db
+    .selectFrom('stock_movements')
+    .select(['stock_item_id', 'batch_id', 'base_units'])
+    .where('entry_id', '=', p.entryId),
+)
+
+const deleteMovements = prepared((db, p: { entryId: string }) =>
+  db.deleteFrom('stock_movements').where('entry_id', '=', p.entryId),
+)
+
+const movementsSince = prepared((db, p: { stockItemId: string; position: string }) =>
+  db
+    .selectFrom('stock_movements')
+    .select(['batch_id', 'base_units'])
+    .where('stock_item_id', '=', p.stockItemId)
+    .where('position', '>=', p.position),
+)
+
+const quantityOf = prepared((db, p: { stockItemId: string }) =>
+  db.selectFrom('stock_item_quantities').select('quantity').where('stock_item_id', '=', p.stockItemId),
+)
+
+const heldBatches = prepared((db, p: { stockItemId: string }) =>
+  db
+    .selectFrom('batch_quantities')
+    .select(['batch_id', 'quantity'])
+    .where('stock_item_id', '=', p.stockItemId)
+    .where('quantity', '<>', sql.lit(0)),
 )

@@ -1,0 +1,48 @@
+/**
+ * What somebody allowed the person signed in, with their own PIN, for one thing to be done next: an approval of a
+ * protected action, or a pharmacist's authorisation of a sale. Kept in memory, for this sign-in alone.
+ *
+ * Each serves one command. It is taken inside the command's transaction, so that no other finds it, and comes back when
+ * the command fails, for the next try.
+ */
+export interface Allowances<T> {
+  /** `session` is the sign-in that was read together with whoever asked. What was held for other sign-ins goes. */
+  hold(id: string, session: number, allowed: T): void
+  spending: <R>(command: (take: Take<T>) => Promise<R>) => Promise<R>
+}
+
+/** What is held under the id, if it fits; null when nothing does. */
+export type Take<T> = (id: unknown, fits: (allowed: T) => boolean) => T | null
+
+interface Held<T> {
+  session: number
+  allowed: T
+}
+
+export const openAllowances = <T>(sessionNumber: () => number): Allowances<T> => {
+  const held = new Map<string, Held<T>>()
+
+  return {
+    hold: (id, session, allowed) => {
+      for (const [other, { session: theirs }] of held) if (theirs !== sessionNumber()) held.delete(other)
+      held.set(id, { session, allowed })
+    },
+
+    spending: async command => {
+      const taken = new Map<string, Held<T>>()
+      const take: Take<T> = (id, fits) => {
+        const found = typeof id === 'string' ? held.get(id) : undefined
+        if (!found || found.session !== sessionNumber() || !fits(found.allowed)) return null
+        held.delete(id as string)
+        taken.set(id as string, found)
+        return found.allowed
+      }
+      try {
+        return await command(take)
+      } catch (error) {
+        for (const [id, allowance] of taken) held.set(id, allowance)
+        throw error
+      }
+    },
+  }
+}

@@ -1,0 +1,21 @@
+/**
+ * How large a number may be that the pharmacy writes down. A barcode scanned into a quantity's field is 13 digits long:
+ * taken for a quantity, it brings every sum that it enters past what a number can hold, for good.
+ */
+import { isWholeNumber } from './checks.ts'
+
+/** For one quantity, price or cost. */
+const ONE_MAX = 1_000_000_000
+/** For an amount of money, and for every product and sum of such numbers. */
+const SUM_MAX = 1_000_000_000_000
+
+export const isQuantity = (value: unknown): value is number => isWholeNumber(value, 1) && value <= ONE_MAX
+
+/** A price or a cost; it may be nothing. */
+export const isPrice = (value: unknown): value is number => isWholeNumber(value, 0) && value <= ONE_MAX
+
+export const isSum = (value: unknown): value is number => isWholeNumber(value, 0) && value <= SUM_MAX
+
+/** A sum of either sign. */
+export const isChange = (value: unknown): value is number =>
+  Number.isSafeInteger(value) && Math.abs(value as number) <= SUM_MAX
