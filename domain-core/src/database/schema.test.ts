@@ -3,7 +3,9 @@ import { sql } from 'kysely'
 import { expect, test } from 'vitest'
 import { dialectOf, tableColumns } from './dialect.ts'
 import { createCatalogue, createCatalogueRelations, createLog, createProjections, dropProjections } from './schema.ts'
-import type { Db } from './tables.ts'
+import type { Table } from './table.ts'
+import { type Db, keptTables, logTables, projectionTables } from './tables.ts'
+import type { WordIndex } from './words.ts'
 
 const createAll = async (db: Db) => {
   await createLog(db)
@@ -21,23 +23,41 @@ const made = async (db: Db) => {
       : await sql<{ type: string; name: string }>`
           select type, name from sqlite_schema where sql is not null and name not glob '*_words_*'`.execute(db)
   const named = (type: string) => rows.filter(row => row.type === type).map(({ name }) => name)
-  return { tables: named('table').length, indexes: named('index').length }
+  return { tables: named('table'), indexes: named('index') }
+}
+
+const namesOf = (relations: readonly (Table | WordIndex)[]) => {
+  const tables = relations.filter(relation => 'columns' in relation)
+  return {
+    tables: tables.map(({ name }) => name),
+    indexes: tables.flatMap(({ indexes }) => indexes.map(({ name }) => name)),
+  }
 }
 
 test.each([
-  ['SQLite', openSqlite, 115],
-  ['PostgreSQL', openPostgres, 113],
-])('%s gets every table and index, and opens again with its rows', async (_name, open, tables) => {
+  ['SQLite', openSqlite],
+  ['PostgreSQL', openPostgres],
+])('%s gets every table and index, and opens again with its rows', async (_name, open) => {
   const db = open()
   await createAll(db)
-  expect(await made(db)).toEqual({ tables, indexes: 108 })
+  const kept = namesOf([...logTables, ...keptTables])
+  const all = namesOf([...logTables, ...keptTables, ...projectionTables])
+  const there = await made(db)
+  expect(there.tables).toEqual(expect.arrayContaining(all.tables))
+  expect(there.indexes).toEqual(expect.arrayContaining(all.indexes))
 
   await db.insertInto('core_meta').values({ key: 'deviceId', value: 'a' }).execute()
   await createAll(db)
   expect(await db.selectFrom('core_meta').selectAll().execute()).toEqual([{ key: 'deviceId', value: 'a' }])
 
   await dropProjections(db)
-  expect(await made(db)).toEqual({ tables: 12, indexes: 4 })
+  const left = await made(db)
+  expect(left.tables).toEqual(expect.arrayContaining(kept.tables))
+  expect(left.indexes).toEqual(expect.arrayContaining(kept.indexes))
+  const dropped = namesOf(projectionTables)
+  expect(
+    [...left.tables, ...left.indexes].filter(name => [...dropped.tables, ...dropped.indexes].includes(name)),
+  ).toEqual([])
   await db.destroy()
 })
 
