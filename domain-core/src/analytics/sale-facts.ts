@@ -2,7 +2,12 @@
  * What each sold and returned line brought in and what it had cost: the ground of every figure about sales.
  * A cost rate is per base unit, a million times as large, so that it stays a whole number; null is a cost not known.
  */
-import { bigint, index, integer, orNull, table, text } from '../database/table.ts'
+import { prepared } from '../database/prepared.ts'
+import { bigint, index, integer, orNull, type Row, table, text } from '../database/table.ts'
+import type { Transaction } from '../database/tables.ts'
+import type { Entry } from '../log/entry.ts'
+import type { Approval } from '../selling/approval.ts'
+import { type Sale, saleLineOf } from '../selling/sales.ts'
 
 /** A voided sale keeps its lines, marked with the void that stands. */
 export const factSaleLines = table(
@@ -44,7 +49,6 @@ export const factSaleLines = table(
       index('fact_sale_lines_pharmacy_time', ['pharmacy_id', 'completed_at']),
       index('fact_sale_lines_item_time', ['stock_item_id', 'completed_at', 'base_units', 'voided_at']),
       index('fact_sale_lines_voided', ['pharmacy_id', 'voided_at'], 'voided_at is not null'),
-      index('fact_sale_lines_entry', ['entry_id', 'line']),
     ],
   },
 )
@@ -86,4 +90,132 @@ export const factReturnLines = table(
       index('fact_return_lines_sale', ['sale_id', 'returned_at']),
     ],
   },
+)
+
+/**
+ * For the projection of a sale, once its own rows and its stock movements are written. What its lines had cost follows
+ * with the stock items' costs. The movement of a line has the line's index as its part.
+ */
+export const recordSaleFacts = async (trx: Transaction, entry: Entry<Sale>, position: string): Promise<void> => {
+  const { saleId, tillSessionId, staffMemberId, lines } = entry.payload
+  if (lines.length === 0) return
+  const voided = await voidOf.first(trx, { saleId })
+  for (const [at, recorded] of lines.entries()) {
+    const line = saleLineOf(recorded)
+    await insertSaleLine(trx, {
+      sale_id: saleId,
+      line: at,
+      entry_id: entry.id,
+      position,
+      pharmacy_id: entry.pharmacyId,
+      device_id: entry.deviceId,
+      till_session_id: tillSessionId ?? null,
+      staff_member_id: staffMemberId ?? null,
+      approved_by: line.priceChange?.approval.approvedBy ?? null,
+      pharmacist_id: line.medicine?.pharmacist?.staffMemberId ?? null,
+      completed_at: entry.correctedTime,
+      stock_item_id: line.stockItemId,
+      batch_id: line.batchId,
+      medicine_class: line.medicine?.medicineClass ?? null,
+      pack_level: line.packLevel,
+      quantity: line.quantity,
+      base_units: line.baseUnitQuantity,
+      list_price: line.listPrice,
+      unit_price: line.unitPrice,
+      line_total: line.lineTotal,
+      discount: line.priceChange?.amount ?? 0,
+      cost_rate: null,
+      cost_total: null,
+      void_id: voided?.void_id ?? null,
+      voided_at: voided?.voided_at ?? null,
+      entered: line.entered,
+    })
+  }
+}
+
+/** For the projection of a void, whenever another one comes to stand. A sale not heard of yet is marked once it is. */
+export const markSaleVoided = async (
+  trx: Transaction,
+  saleId: string,
+  voidId: string,
+  voidedAt: number,
+): Promise<void> => {
+  await markVoided(trx, { saleId, voidId, voidedAt })
+}
+
+/** What the entries of both kinds of returns tell. */
+export interface ReturnedGoods {
+  returnId: string
+  /** Left out by a return whose sale was not known, as is each line's place in it. */
+  saleId?: string
+  lines: {
+    line?: number
+    stockItemId: string
+    batchId?: string | null
+    packLevel: string
+    quantity: number
+    baseUnitQuantity: number
+    unitPrice: number
+    lineTotal: number
+    restock: boolean
+  }[]
+  approval: Pick<Approval, 'requestedBy' | 'approvedBy'>
+}
+
+/** For the projection of either kind of return. Only what went back into stock moved it: those lines are its parts, from 0. */
+export const recordReturnFacts = async (
+  trx: Transaction,
+  entry: Entry<ReturnedGoods>,
+  position: string,
+): Promise<void> => {
+  const { returnId, saleId, lines, approval } = entry.payload
+  let parts = 0
+  for (const [at, line] of lines.entries()) {
+    await insertReturnLine(trx, {
+      return_id: returnId,
+      line: at,
+      entry_id: entry.id,
+      part: line.restock ? parts++ : null,
+      position,
+      pharmacy_id: entry.pharmacyId,
+      device_id: entry.deviceId,
+      staff_member_id: approval.requestedBy,
+      approved_by: approval.approvedBy,
+      returned_at: entry.correctedTime,
+      sale_id: saleId ?? null,
+      sale_line: line.line ?? null,
+      stock_item_id: line.stockItemId,
+      batch_id: line.batchId ?? null,
+      pack_level: line.packLevel,
+      quantity: line.quantity,
+      base_units: line.baseUnitQuantity,
+      unit_price: line.unitPrice,
+      line_total: line.lineTotal,
+      restock: line.restock ? 1 : 0,
+      cost_rate: null,
+      cost_back: null,
+    })
+  }
+}
+
+const voidOf = prepared((db, p: { saleId: string }) =>
+  db.selectFrom('sale_voids').select(['void_id', 'voided_at']).where('sale_id', '=', p.saleId),
+)
+
+const insertSaleLine = prepared((db, row: Row<typeof factSaleLines>) =>
+  db
+    .insertInto('fact_sale_lines')
+    .values(row)
+    .onConflict(conflict => conflict.doNothing()),
+)
+
+const insertReturnLine = prepared((db, row: Row<typeof factReturnLines>) =>
+  db
+    .insertInto('fact_return_lines')
+    .values(row)
+    .onConflict(conflict => conflict.doNothing()),
+)
+
+const markVoided = prepared((db, p: { saleId: string; voidId: string; voidedAt: number }) =>
+  db.updateTable('fact_sale_lines').set({ void_id: p.voidId, voided_at: p.voidedAt }).where('sale_id', '=', p.saleId),
 )
