@@ -40,6 +40,7 @@ import { openProjectionEngine } from './projections/engine.ts'
 import { projectionRules } from './projections/projection-rules.ts'
 import { openProjections, rebuildProjections } from './projections/rebuild.ts'
 import { openHeldApprovals } from './selling/approval.ts'
+import { openDeliveries } from './stock/deliveries.ts'
 import { calendarDateAt } from './vocabulary/calendar.ts'
 import { refuse } from './vocabulary/refusal.ts'
 import type { Scope } from './vocabulary/scope.ts'
@@ -101,6 +102,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const priceReviews = openPriceReviews(acting)
   const packLevelChanges = openPackLevelChanges(acting)
   const productMerges = openProductMerges(acting)
+  const deliveries = openDeliveries({ ...deps, writeAs, findStockItem: stockItems.findStockItem })
 
   const isOwner = async (at: Db, staffMemberId: string) =>
     (await readStaffMember(at, scope, staffMemberId))?.owner === true
@@ -118,6 +120,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...priceReviews.commands,
     ...packLevelChanges.commands,
     ...productMerges.commands,
+    ...deliveries.commands,
     ...pcNames.commands,
     ...seenMarks.commands,
   }

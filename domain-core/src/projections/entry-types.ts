@@ -20,6 +20,7 @@ import { signInEntries } from '../people/sign-in.ts'
 import { staffMemberEntries } from '../people/staff-members.ts'
 import { standingPinEntries } from '../people/standing-pin.ts'
 import { cashPayoutEntries } from '../selling/cash-payouts.ts'
+import { deliveryEntries } from '../stock/deliveries.ts'
 import type { EntryType } from './entry-type.ts'
 
 /**
@@ -41,6 +42,7 @@ export const entryTypes = {
   ...priceReviewEntries,
   ...packLevelChangeEntries,
   ...productMergeEntries,
+  ...deliveryEntries,
   ...cashPayoutEntries,
   ...seenMarkEntries,
   ...clockChangeEntries,

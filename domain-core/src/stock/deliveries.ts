@@ -1,0 +1,163 @@
+/**
+ * A delivery is stock that came in on a supplier's invoice. Each of its lines becomes a batch of its own. It is never
+ * changed: a batch's number and expiry are put right on the batch, and its quantity by a count.
+ */
+
+import { packLevelNamed } from '../catalogue/pack-levels/pack-levels.ts'
+import type { FindStockItem } from '../catalogue/stock-items.ts'
+import type { WriteAs } from '../people/actor.ts'
+import { entryType } from '../projections/entry-type.ts'
+import { fields, isCount, isFlag, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
+import { isCalendarDate } from '../vocabulary/calendar.ts'
+import { isPrice, isQuantity, isSum } from '../vocabulary/ceilings.ts'
+import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import { makeBatch } from './batches.ts'
+import { recordMovement } from './stock-movements.ts'
+
+export interface DeliveryLine {
+  /** The batch that the line makes. */
+  batchId: string
+  stockItemId: string
+  /** As the product spells it. */
+  packLevel: string
+  quantity: number
+  baseUnitsPerPack: number
+  baseUnitQuantity: number
+  batchNumber: string
+  expiry: string
+  costPerPack: number
+}
+
+/** Early versions told neither who received it nor whose it was. */
+export interface Delivery {
+  deliveryId: string
+  supplierInvoiceNumber: string
+  lines: DeliveryLine[]
+  by?: string
+  supplierId?: string | null
+  supplierName?: string | null
+  onCredit?: boolean
+  total?: number
+}
+
+export interface NewDeliveryLine {
+  stockItemId: string
+  packLevel: string
+  quantity: number
+  batchNumber: string
+  /** Also one that is past. */
+  expiry: string
+  costPerPack: number
+}
+
+export interface NewDelivery {
+  supplierInvoiceNumber: string
+  lines: NewDeliveryLine[]
+  supplierId?: string | null
+  onCredit?: boolean
+}
+
+export interface DeliveriesDeps {
+  ids: { next(): string }
+  writeAs: WriteAs
+  findStockItem: FindStockItem
+}
+
+export const openDeliveries = ({ ids, writeAs, findStockItem }: DeliveriesDeps) => ({
+  commands: {
+    recordDelivery: async (delivery: NewDelivery): Promise<{ deliveryId: string; batchIds: string[] }> => {
+      const supplierInvoiceNumber = trimmed(delivery.supplierInvoiceNumber)
+      if (!supplierInvoiceNumber) refuse('invalidDelivery', "A Delivery needs the Supplier's invoice number.")
+      if (!Array.isArray(delivery.lines) || delivery.lines.length === 0) {
+        refuse('invalidDelivery', 'A Delivery needs at least one line.')
+      }
+      const onCredit = delivery.onCredit === true
+      const deliveryId = ids.next()
+      return writeAs('receiveStock', async (trx, add, { staff }) => {
+        // Until suppliers can be added there are none.
+        const { supplierId = null } = delivery
+        if (supplierId !== null) refuse('unknownSupplier', `No Supplier ${supplierId} here.`)
+        if (onCredit) refuse('invalidDelivery', 'A Delivery bought on credit names its Supplier.')
+
+        const lines: DeliveryLine[] = []
+        for (const asked of delivery.lines) {
+          const { quantity, batchNumber, expiry, costPerPack } = checkedLine(asked ?? {})
+          const { stockItemId, product } = await findStockItem(trx, asked.stockItemId)
+          const level = packLevelNamed(product.packLevels, trimmed(asked.packLevel))
+          if (!level) return refuse('unknownPackLevel', `The Product has no Pack Level "${asked.packLevel}".`)
+          const { name: packLevel, baseUnits: baseUnitsPerPack } = level
+          const baseUnitQuantity = quantity * baseUnitsPerPack
+          if (!isSum(baseUnitQuantity)) refuse('invalidQuantity', TOO_MANY)
+          const batchId = ids.next()
+          const packs = { packLevel, quantity, baseUnitsPerPack, baseUnitQuantity }
+          lines.push({ batchId, stockItemId, ...packs, batchNumber, expiry, costPerPack })
+        }
+        const total = lines.reduce((sum, line) => sum + line.quantity * line.costPerPack, 0)
+        if (!isSum(total)) refuse('invalidAmount', TOO_DEAR)
+        if (onCredit && total === 0) {
+          refuse('invalidDelivery', 'A Delivery bought on credit needs its costs: they are what is owed.')
+        }
+        const supplier = { supplierId: null, supplierName: null }
+        const by = staff.staffMemberId
+        await add('delivery', { deliveryId, supplierInvoiceNumber, lines, by, ...supplier, onCredit, total })
+        return { deliveryId, batchIds: lines.map(({ batchId }) => batchId) }
+      })
+    },
+  },
+})
+
+const TOO_MANY = 'That is more than a Delivery can hold: look at the quantity again.'
+const TOO_DEAR = 'That costs more than a Delivery can: look at the costs again.'
+
+const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+
+/** What of a line can be judged without its stock item. */
+const checkedLine = ({ quantity, batchNumber, expiry, costPerPack }: Unchecked<NewDeliveryLine>) => {
+  if (!isWholeNumber(quantity, 1)) return refuse('invalidQuantity', 'Quantities are whole numbers above zero.')
+  if (!isQuantity(quantity)) return refuse('invalidQuantity', TOO_MANY)
+  const number = trimmed(batchNumber)
+  if (!number) return refuse('invalidBatch', 'Every Delivery line needs a batch number.')
+  if (!isCalendarDate(expiry)) return refuse('invalidBatch', 'An expiry is a real date, written YYYY-MM-DD.')
+  if (!isWholeNumber(costPerPack, 0)) {
+    return refuse('invalidAmount', "A cost is a whole number of the currency's minor units, zero or more.")
+  }
+  if (!isPrice(costPerPack)) return refuse('invalidAmount', TOO_DEAR)
+  return { quantity, batchNumber: number, expiry, costPerPack }
+}
+
+export const deliveryEntries = {
+  delivery: entryType<Delivery>({
+    version: 3,
+    carries: fields<Delivery>({
+      deliveryId: isText,
+      supplierInvoiceNumber: isText,
+      lines: listOf(
+        fields<DeliveryLine>({
+          batchId: isText,
+          stockItemId: isText,
+          packLevel: isText,
+          quantity: isQuantity,
+          baseUnitsPerPack: isCount,
+          baseUnitQuantity: isSum,
+          batchNumber: isText,
+          expiry: isCalendarDate,
+          costPerPack: isPrice,
+        }),
+      ),
+      by: maybe(isText),
+      supplierId: maybe(orNone(isText)),
+      supplierName: maybe(orNone(isText)),
+      onCredit: maybe(isFlag),
+      total: maybe(isSum),
+    }),
+    needs: 'receiveStock',
+    introduces: ({ payload: { lines } }) => lines.map(({ batchId }) => ({ kind: 'batch', id: batchId })),
+    apply: async (trx, { id: entryId, payload: { deliveryId: sourceId, lines } }, position) => {
+      for (const [part, line] of lines.entries()) {
+        await makeBatch(trx, { ...line, sourceId }, position)
+        await recordMovement(trx, { entryId, part, position }, { ...line, baseUnits: line.baseUnitQuantity })
+      }
+    },
+  }),
+}
