@@ -20,6 +20,9 @@ import { openEntryLog } from './log/entry-log.ts'
 import { readLog, readTops } from './log/reads.ts'
 import { openReattest } from './log/reattest.ts'
 import { type OwnEntriesWatch, openWriteEntries, type WriteEntriesWithIds } from './log/write-entries.ts'
+import { openDispensing } from './medicines/dispensing-at-sale.ts'
+import { openDispensingRecords } from './medicines/dispensing-records.ts'
+import { openDuty } from './medicines/duty.ts'
 import { openPatientLists } from './medicines/patient-lists.ts'
 import { openPatients } from './medicines/patients.ts'
 import { openPharmacists } from './medicines/pharmacists.ts'
@@ -89,7 +92,10 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const staff = openStaff({ ...deps, scope, writeEntries, today, addSignupTax })
   const { requireActor, requireOwner, writeAs, mayReadDispensing } = staff
   const registrations = openRegistrations({ scope, writeAs })
-  const pharmacists = openPharmacists({ db, scope, requireActor, staffHere: staff.queries.staff })
+  const duty = openDuty({ ...deps, ...staff, scope, today })
+  const { dutyAtSale } = duty
+  const dispensing = openDispensing({ ...deps, ...staff, scope, today, dutyAtSale })
+  const pharmacists = openPharmacists({ ...deps, ...staff, scope, today, staffHere: staff.queries.staff })
   const settings = openPharmacySettings({ db, scope, writeAs, requireOwner, today })
   const patients = openPatients({ scope, ids: deps.ids, writeAs })
   const patientLists = openPatientLists({ db, pharmacyId: scope.pharmacyId, requireActor, mayReadDispensing })
@@ -112,6 +118,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const commands = {
     ...staff.commands,
     ...registrations.commands,
+    ...duty.commands,
+    ...dispensing.commands,
     ...settings.commands,
     ...patients.commands,
     ...products.commands,
@@ -127,6 +135,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const queries = {
     ...staff.queries,
     ...pharmacists.queries,
+    ...openDispensingRecords({ ...deps, ...staff, scope }).queries,
     ...settings.queries,
     ...patientLists.queries,
     ...openProductSearch({ db, scope }).queries,

@@ -18,6 +18,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Core } from '../core.ts'
 import type { Dispatch } from '../dispatch.ts'
 import {
+  DISPENSING_FILTERS,
+  DUTY_FILTERS,
+  HISTORY_ORDERS,
   type ListPage,
   PATIENT_FILTERS,
   PATIENT_SORTS,
@@ -37,6 +40,8 @@ type Questions = {
   [Q in keyof Queries]: { [F in Exclude<keyof Question<Q>, 'limit' | 'after'>]-?: readonly Question<Q>[F][] }
 }
 
+const DAYS = [null, '2026-09-01', '2026-09-02']
+
 const questionsOn = async ({ core }: PharmacyPc): Promise<Questions> => {
   const products = await core.query({ type: 'searchProducts', text: 'para' })
   const items = await core.query({ type: 'searchStockItems', text: 'para' })
@@ -55,6 +60,18 @@ const questionsOn = async ({ core }: PharmacyPc): Promise<Questions> => {
       sort: STAFF_SORTS,
     },
     pharmacists: {},
+    pharmacistOnDuty: {},
+    dutyPeriods: {
+      text: ['', 'ɔkyere 7', 'pc', 'bonsu', 'kyere'],
+      staffMemberId: [null, 'nobody'],
+      ...{ filter: DUTY_FILTERS, order: HISTORY_ORDERS, from: DAYS, to: DAYS },
+    },
+    dispensingRecords: {
+      text: ['', 'AMOX 500', 'ɔkyere', 'kojo', 'mox'],
+      patientId: [null, patients[0]!.patientId],
+      ...{ filter: DISPENSING_FILTERS, order: HISTORY_ORDERS, from: DAYS, to: DAYS },
+    },
+    prescribers: { text: ['', 'ɔkyere', 'ridge dr', 'idge'] },
     patients: {
       text: ['', 'sar', 'arpong', '024', '6 02 02', 'adwoa 555'],
       filter: PATIENT_FILTERS,
@@ -80,6 +97,12 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
   const pharmacist = { name: 'Akosua Ɔkyere-Bonsu', roleIds: ['counterStaff'], oneTimePin: '8305' }
   const { staffMemberId } = await core.execute({ type: 'addStaffMember', ...pharmacist })
   await core.execute({ type: 'setPharmacistRegistration', staffMemberId, number: 'PC 7', expiry: '2026-09-01' })
+  const duty = { staffMemberId, by: people.owner.staffMemberId }
+  for (const dutyId of [`${staffMemberId} 1`, `${staffMemberId} 2`]) {
+    const start = { ...duty, dutyId, registrationNumber: 'PC 7', tillSessionId: 't' }
+    await pc.write((_, add) => add('dutyStarted', start))
+  }
+  await core.execute({ type: 'goOffDuty' })
   for (let tries = 0; tries < 5; tries++) await core.execute({ type: 'signIn', ...people.manager, pin: '1111' })
   await pc.signIn('owner')
 
@@ -90,7 +113,7 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
   ] as const) {
     pc.clock.now += 60_000
     const { patientId } = await core.execute({ type: 'addPatient', name, phone })
-    if (phone) await recordDispensing(pc, { patientId, at: pc.clock.now, controlled: name === 'Kojo Antwi' })
+    if (phone) await recordDispensing(pc, { patientId, controlled: name === 'Kojo Antwi' })
   }
 
   const packLevels = [

@@ -30,9 +30,10 @@ import { coreMeta } from '../log/core-meta.ts'
 import { entries, entriesWaiting } from '../log/entries.ts'
 import { signedReports } from '../log/signed-reports.ts'
 import { syncEvidence } from '../log/sync-evidence.ts'
-import { dispensings, medicineFlags, medicineLines } from '../medicines/dispensing.ts'
+import { dispensings, medicineLines } from '../medicines/dispensing.ts'
+import { dutyPeriods } from '../medicines/duty.ts'
+import { medicineFlags, unsupervisedStretches } from '../medicines/medicine-flags.ts'
 import { patientSettings, patients } from '../medicines/patients.ts'
-import { dutyPeriods } from '../medicines/pharmacists.ts'
 import { pharmacistRegistrations } from '../medicines/registrations.ts'
 import { activity, activityWords } from '../oversight/activity.ts'
 import { deviceClocks } from '../oversight/clock-skew.ts'
@@ -184,6 +185,7 @@ export const projectionTables = [
   dispensings,
   medicineLines,
   medicineFlags,
+  unsupervisedStretches,
   batchReallocations,
   batchOrigins,
   approvalItems,

@@ -1,7 +1,27 @@
 /**
  * What the law wants recorded when medicines are handed out: to whom, on whose prescription, under which pharmacist.
  */
-import { bigint, index, integer, orNull, table, text } from '../database/table.ts'
+import { prepared } from '../database/prepared.ts'
+import { earliestStands } from '../database/standing.ts'
+import { bigint, index, integer, orNull, type Row, table, text } from '../database/table.ts'
+import type { Transaction } from '../database/tables.ts'
+import type { Entry } from '../log/entry.ts'
+import { appliesNothing, entryType } from '../projections/entry-type.ts'
+import {
+  fields,
+  isCount,
+  isFlag,
+  isOne,
+  isText,
+  isWhole,
+  listOf,
+  maybe,
+  orNone,
+} from '../projections/payload-fields.ts'
+import type { Sale } from '../selling/sales.ts'
+import { textWords } from '../vocabulary/lists.ts'
+import { addToStretch, spanKey } from './medicine-flags.ts'
+import type { MedicineRecord } from './medicine-rules.ts'
 
 /** The record as it was made at the sale: later changes of the patient, product or pharmacist leave it alone. */
 export const dispensings = table(
@@ -72,14 +92,6 @@ export const medicineLines = table(
   },
 )
 
-/** Every warning about a stretch without a pharmacist or a day's sales without prescription: the first of a key counts. */
-export const medicineFlags = table(
-  'medicine_flags',
-  { entry_id: text, kind: text, key: text, position: text },
-  ['entry_id'],
-  { indexes: [index('medicine_flags_key', ['kind', 'key', 'position'])] },
-)
-
 /** A pharmacist as a sale names them, with the registration number they had that day. */
 export interface PharmacistStamp {
   staffMemberId: string
@@ -93,6 +105,199 @@ export interface LineMedicine {
   precursor: boolean
   /** Only where it is not the country's usual kind of product. */
   kind?: string
-  record: 'dispensing' | 'signOff' | null
+  record: MedicineRecord | null
   pharmacist: PharmacistStamp | null
+}
+
+/** A line of a sale as the records of its medicines name it. */
+export interface DispensedLine {
+  /** Its place in the sale, from 0. */
+  line: number
+  stockItemId: string
+  productId: string
+  name: string
+  strength: string | null
+  packLevel: string
+  quantity: number
+  baseUnitQuantity: number
+  medicineClass: string | null
+  controlled: boolean
+}
+
+export interface Dispensing {
+  dispensingId: string
+  saleId: string
+  receiptNumber: string
+  /** Those that needed the record. */
+  lines: DispensedLine[]
+  patientId: string | null
+  patientName: string | null
+  prescriber: string | null
+  prescriptionReference: string | null
+  noPrescription: boolean
+  pharmacist: PharmacistStamp | null
+  /** How the pharmacist vouched for it. */
+  authorisedBy: 'pin' | 'onDuty' | null
+  superintendent: PharmacistStamp | null
+  by: string
+}
+
+/** Precursors are reported, whatever else their sale needed. */
+export interface PrecursorSold {
+  saleId: string
+  receiptNumber: string
+  lines: DispensedLine[]
+  by: string
+}
+
+export const isVouching = isOne('pin', 'onDuty')
+
+const isStamp = fields<PharmacistStamp>({ staffMemberId: isText, registrationNumber: isText })
+
+/** For the entry of the sale. */
+export const isLineMedicine = fields<LineMedicine>({
+  medicineClass: orNone(isText),
+  controlled: isFlag,
+  precursor: isFlag,
+  kind: maybe(isText),
+  record: orNone(isOne('dispensing', 'signOff')),
+  pharmacist: orNone(isStamp),
+})
+
+const isDispensedLine = fields<DispensedLine>({
+  line: isWhole,
+  stockItemId: isText,
+  productId: isText,
+  name: isText,
+  strength: orNone(isText),
+  packLevel: isText,
+  quantity: isCount,
+  baseUnitQuantity: isCount,
+  medicineClass: orNone(isText),
+  controlled: isFlag,
+})
+
+export const dispensingEntries = {
+  dispensing: entryType<Dispensing>({
+    version: 1,
+    carries: fields<Dispensing>({
+      dispensingId: isText,
+      saleId: isText,
+      receiptNumber: isText,
+      lines: listOf(isDispensedLine),
+      patientId: orNone(isText),
+      patientName: orNone(isText),
+      prescriber: orNone(isText),
+      prescriptionReference: orNone(isText),
+      noPrescription: isFlag,
+      pharmacist: orNone(isStamp),
+      authorisedBy: orNone(isVouching),
+      superintendent: orNone(isStamp),
+      by: isText,
+    }),
+    needs: 'sell',
+    // Without a prescription it counts in the one warning of its day.
+    exception: ({ payload: { noPrescription, lines, pharmacist, receiptNumber, by } }) =>
+      noPrescription
+        ? null
+        : {
+            kind: 'dispensing',
+            staffMemberId: by,
+            by: pharmacist?.staffMemberId ?? null,
+            receiptNumber,
+            subject: namesOf(lines),
+            count: lines.length,
+            detail: lines.some(({ controlled }) => controlled) ? 'controlled' : 'prescription',
+          },
+    apply: async (trx, { id, pharmacyId, deviceId, correctedTime, payload }, position) => {
+      const { lines, pharmacist, superintendent } = payload
+      await keepRecord(trx, {
+        id: payload.dispensingId,
+        entry_id: id,
+        pharmacy_id: pharmacyId,
+        device_id: deviceId,
+        sale_id: payload.saleId,
+        receipt_number: payload.receiptNumber,
+        at: correctedTime,
+        position,
+        patient_id: payload.patientId,
+        patient_name: payload.patientName,
+        prescriber: payload.prescriber,
+        reference: payload.prescriptionReference,
+        no_prescription: Number(payload.noPrescription),
+        controlled: Number(lines.some(({ controlled }) => controlled)),
+        pharmacist_id: pharmacist?.staffMemberId ?? null,
+        registration_number: pharmacist?.registrationNumber ?? null,
+        authorised_by: payload.authorisedBy,
+        superintendent_id: superintendent?.staffMemberId ?? null,
+        superintendent_number: superintendent?.registrationNumber ?? null,
+        by: payload.by,
+        lines: JSON.stringify(lines),
+        line_count: lines.length,
+        search: searchOf(payload),
+      })
+    },
+  }),
+
+  precursorSold: entryType<PrecursorSold>({
+    version: 1,
+    carries: fields<PrecursorSold>({
+      saleId: isText,
+      receiptNumber: isText,
+      lines: listOf(isDispensedLine),
+      by: isText,
+    }),
+    needs: 'sell',
+    exception: ({ payload: { lines, receiptNumber, by } }) => ({
+      kind: 'precursorSale',
+      staffMemberId: by,
+      receiptNumber,
+      subject: namesOf(lines),
+      count: lines.reduce((sum, { baseUnitQuantity }) => sum + baseUnitQuantity, 0),
+    }),
+    apply: appliesNothing,
+  }),
+}
+
+/** Only a broken PC makes a second record under an id. */
+const keepRecord = earliestStands(dispensings, 'position')
+
+const namesOf = (lines: readonly DispensedLine[]): string => lines.map(nameOf).join(', ')
+
+const nameOf = ({ name, strength }: DispensedLine): string => (strength ? `${name} ${strength}` : name)
+
+/** Each word once, with a blank before it. */
+const searchOf = (record: Dispensing): string => {
+  const { receiptNumber, patientName, prescriber, prescriptionReference, pharmacist, lines } = record
+  const texts = [receiptNumber, patientName, prescriber, prescriptionReference, pharmacist?.registrationNumber]
+  return [...new Set(textWords([...texts, ...lines.map(nameOf)].join(' ')))].map(word => ` ${word}`).join('')
+}
+
+const insertLine = prepared((db, row: Row<typeof medicineLines>) => db.insertInto('medicine_lines').values(row))
+
+/** What a sale says of its medicines, for the projection of its entry. */
+export const applySaleMedicine = async (
+  trx: Transaction,
+  { pharmacyId, correctedTime: at, payload: { saleId, lines, stretchId } }: Entry<Sale>,
+): Promise<void> => {
+  const stretch = typeof stretchId === 'string' ? spanKey(pharmacyId, stretchId) : null
+  let unsupervised = 0
+  for (const [line, { medicine }] of lines.entries()) {
+    if (!medicine || !(medicine.record || medicine.controlled || medicine.precursor)) continue
+    const lacksPharmacist = stretch !== null && medicine.record !== null && medicine.pharmacist === null
+    if (lacksPharmacist) unsupervised++
+    await insertLine(trx, {
+      sale_id: saleId,
+      line,
+      pharmacy_id: pharmacyId,
+      at,
+      medicine_class: medicine.medicineClass,
+      controlled: Number(medicine.controlled),
+      precursor: Number(medicine.precursor),
+      record: medicine.record,
+      pharmacist_id: medicine.pharmacist?.staffMemberId ?? null,
+      stretch_id: lacksPharmacist ? stretch : null,
+    })
+  }
+  if (stretch !== null && unsupervised > 0) await addToStretch(trx, stretch, at, unsupervised)
 }

@@ -24,9 +24,12 @@ test('patients are found by parts of their name and phone', async () => {
   expect(await found({ text: 'adwoa 555' })).toEqual(['Adwoa'])
   expect(await found({ text: 'adwoa 666' })).toEqual([])
 
-  await recordDispensing(pc, { patientId: adwoa, at: 3 })
-  await recordDispensing(pc, { patientId: adwoa, at: 9, controlled: true })
-  await recordDispensing(pc, { patientId: adwoa, at: 9, controlled: true, pharmacyId: 'another' })
+  const addedAt = pc.clock.now
+  for (const controlled of [false, true, true]) {
+    pc.clock.now += 60_000
+    await recordDispensing(pc, { patientId: adwoa, controlled })
+  }
+  await pc.db.updateTable('dispensings').set({ pharmacy_id: 'another' }).where('at', '=', pc.clock.now).execute()
   expect(await found({ sort: 'recent' })).toEqual(['Adwoa', 'Abena', 'Kojo'])
   expect(await found({ filter: 'dispensed' })).toEqual(['Adwoa'])
   expect(await found({ filter: 'controlled' })).toEqual(['Adwoa'])
@@ -34,8 +37,8 @@ test('patients are found by parts of their name and phone', async () => {
     patientId: adwoa,
     name: 'Adwoa SARPONG',
     phone: '024 555 0101',
-    addedAt: pc.clock.now,
-    lastDispensedAt: 9,
+    addedAt,
+    lastDispensedAt: addedAt + 120_000,
     dispensings: 2,
   })
   await pc.close()

@@ -7,13 +7,14 @@ import { prepared } from '../database/prepared.ts'
 import { put } from '../database/standing.ts'
 import { orNull, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
-import type { WriteAs } from '../people/actor.ts'
+import type { StaffMember, WriteAs } from '../people/actor.ts'
 import { findStaffHere } from '../people/staff-members.ts'
 import { appliesNothing, entryType } from '../projections/entry-type.ts'
 import { fields, isText, orNone } from '../projections/payload-fields.ts'
 import { daysBetween, isCalendarDate } from '../vocabulary/calendar.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
+import type { PharmacistStamp } from './dispensing.ts'
 import { REGISTRATION_NUMBER_MAX, REGISTRATION_WARNING_DAYS } from './medicine-rules.ts'
 
 /** What stands now; a cleared registration keeps its row without a number. */
@@ -78,6 +79,28 @@ export const openRegistrations = ({ scope, writeAs }: RegistrationsDeps) => ({
     },
   },
 })
+
+/**
+ * A pharmacist who may vouch for a sale or for being here: someone who works here, with a registration that holds today
+ * and a PIN of their own.
+ */
+export const findPharmacist = async (
+  trx: Transaction,
+  scope: Scope,
+  today: string,
+  staffMemberId: unknown,
+): Promise<{ staff: StaffMember; stamp: PharmacistStamp }> => {
+  const staff = await findStaffHere(trx, scope, staffMemberId)
+  const { name } = staff
+  const registration = await readRegistration(trx, staff.staffMemberId)
+  if (!registration) return refuse('notAPharmacist', `${name} holds no Pharmacist Registration.`)
+  const { number, expiry } = registration
+  if (!isValidOn(registration, today)) {
+    refuse('registrationExpired', `${name}'s Pharmacist Registration expired on ${expiry}, so they can't authorise.`)
+  }
+  if (staff.mustChangePin) refuse('mustChangePin', `${name} must choose their own PIN first.`)
+  return { staff, stamp: { staffMemberId: staff.staffMemberId, registrationNumber: number } }
+}
 
 /** Null for what is no text, and for blanks alone. */
 export const registrationNumber = (value: unknown): string | null =>

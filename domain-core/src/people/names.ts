@@ -1,3 +1,4 @@
+import { textWords } from '../vocabulary/lists.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 
 /** The name of a patient, of staff or a role as it was typed: without blanks around it, and with one between its words. */
@@ -9,6 +10,10 @@ export const cleanName = (value: unknown, code: string, what: string, maxLength:
 }
 
 export const isSameName = (a: string, b: string): boolean => a.toLocaleLowerCase('en') === b.toLocaleLowerCase('en')
+
+/** The name is cut into words as what is typed is, so that Osei-Bonsu is found by both its parts. */
+export const hasWordFrom = (name: string, start: string): boolean =>
+  textWords(name).some(word => word.startsWith(start))
 
 const english = new Intl.Collator('en')
 

@@ -70,6 +70,9 @@ export interface PinAttempt {
   checked: { staffMemberId: string; pinHash: string; right: boolean } | null
 }
 
+/** The two steps in which a command checks somebody's PIN: before its transaction, and inside it. */
+export type PinChecks = Pick<ReturnType<typeof openSignIn>, 'checkPinFirst' | 'checkPin'>
+
 export interface SignInDeps {
   db: Db
   scope: Scope

@@ -18,6 +18,7 @@ import {
 import { offsetPage, readOffset } from '../vocabulary/paging.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { type Actor, mayManage, permissionsOf, type Role } from './actor.ts'
+import { hasWordFrom } from './names.ts'
 import { readRoles } from './roles.ts'
 import { readLockouts } from './sign-in.ts'
 import { readStaffHere } from './staff-members.ts'
@@ -96,7 +97,7 @@ export const openStaffLists = ({ db, scope, device, clock, today, signedIn }: St
         const sort = readChoice(STAFF_SORTS, question.sort, 'name', 'order of staff')
 
         const matching = (await staffViews())
-          .filter(person => isMeant(person) && isFoundBy(words, person))
+          .filter(person => isMeant(person) && words.every(word => hasWordFrom(person.name, word)))
           .filter(({ roleIds }) => roleId === null || roleIds.includes(roleId))
           .sort(byLowerCasedName)
         if (sort === 'nameDescending') matching.reverse()
@@ -112,12 +113,6 @@ const FILTERS: Record<(typeof STAFF_FILTERS)[number], (person: StaffView) => boo
   pharmacists: ({ pharmacistRegistration }) => pharmacistRegistration !== null,
   oneTimePin: ({ mustChangePin }) => mustChangePin,
   lockedOut: ({ lockedUntil }) => lockedUntil !== null,
-}
-
-/** The name is cut into words as what was typed is, so that Osei-Bonsu is found by both its parts. */
-const isFoundBy = (typed: readonly string[], { name }: StaffView): boolean => {
-  const words = textWords(name)
-  return typed.every(start => words.some(word => word.startsWith(start)))
 }
 
 const byLowerCasedName = (a: StaffView, b: StaffView): number =>

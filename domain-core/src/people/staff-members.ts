@@ -359,6 +359,14 @@ export const findStaffHere = async (db: Db, here: Scope, staffMemberId: unknown)
   return staff && worksHere(staff) ? staff : refuse('unknownStaffMember', `No Staff Member ${staffMemberId} here.`)
 }
 
+const namesOfAll = prepared((db, p: { business: string }) =>
+  db.selectFrom('staff_members').select(['id', 'name']).where('business_id', '=', p.business),
+)
+
+/** By id, of everyone of the business, those who left included: records name them for ever. */
+export const readStaffNames = async (db: Db, businessId: string): Promise<Map<string, string>> =>
+  new Map((await namesOfAll(db, { business: businessId })).map(({ id, name }) => [id, name]))
+
 /** Everyone who works here, in the order of their names. */
 export const readStaffHere = async (db: Db, { businessId, pharmacyId }: Scope): Promise<StaffMember[]> =>
   (await staffHere(db, { businessId, pharmacyId }))

@@ -5,6 +5,10 @@ import { packLevelChangeEntries } from '../catalogue/pack-levels/pack-level-chan
 import { priceReviewEntries } from '../catalogue/prices/price-reviews.ts'
 import { priceEntries } from '../catalogue/prices/prices.ts'
 import { stockItemEntries } from '../catalogue/stock-items.ts'
+import { authorisationEntries } from '../medicines/authorisations.ts'
+import { dispensingEntries } from '../medicines/dispensing.ts'
+import { dutyEntries } from '../medicines/duty.ts'
+import { medicineFlagEntries } from '../medicines/medicine-flags.ts'
 import { patientEntries } from '../medicines/patients.ts'
 import { registrationEntries } from '../medicines/registrations.ts'
 import { chainSplitEntries } from '../oversight/chain-splits.ts'
@@ -35,6 +39,10 @@ export const entryTypes = {
   ...pharmacySettingsEntries,
   ...registrationEntries,
   ...patientEntries,
+  ...dutyEntries,
+  ...authorisationEntries,
+  ...dispensingEntries,
+  ...medicineFlagEntries,
   ...contributionEntries,
   ...catalogueCopyEntries,
   ...stockItemEntries,

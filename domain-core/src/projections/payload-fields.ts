@@ -1,4 +1,5 @@
 import { isWholeNumber } from '../vocabulary/checks.ts'
+import { isOneOf } from '../vocabulary/lists.ts'
 
 /**
  * What the payload of an entry type must hold. An entry is signed, but its PC may be broken, or in a stranger's hands:
@@ -24,6 +25,12 @@ export const isFlag: Is<boolean> = value => typeof value === 'boolean'
 export const isWhole: Is<number> = value => isWholeNumber(value, Number.MIN_SAFE_INTEGER)
 
 export const isCount: Is<number> = value => isWholeNumber(value, 1)
+
+/** One of a few words. */
+export const isOne =
+  <const Word extends string>(...words: readonly Word[]): Is<Word> =>
+  (value): value is Word =>
+    isOneOf(words, value)
 
 export const maybe = <T>(is: Is<T>): Maybe<T> => ({ unlessAbsent: is })
 

@@ -1,4 +1,5 @@
 import { settleFirstPricesBy } from '../catalogue/prices/price-settlement.ts'
+import { keepFirstOfSpan } from '../medicines/medicine-flags.ts'
 import { noteClock } from '../oversight/clock-skew.ts'
 import { exceptionsStep } from '../oversight/exceptions.ts'
 import { openRemovalRules } from '../oversight/removal-rules.ts'
@@ -24,5 +25,5 @@ export const projectionRules: ProjectionRules = {
   noteRetiredDevice,
   exceptions: exceptionsStep(entryTypesByName),
   merge: { ...settings, removals: rights.removals, judgeAnew: rights.judgeAnew },
-  replacedExceptions: [],
+  replacedExceptions: [keepFirstOfSpan],
 }

@@ -1,0 +1,85 @@
+/**
+ * A pharmacist authorises one sale with their PIN, at whichever counter it is made. What they said is held for the
+ * sign-in it was said to, and serves a single sale.
+ */
+import type { Transaction } from '../database/tables.ts'
+import type { WriteAs } from '../people/actor.ts'
+import { openAllowances } from '../people/allowances.ts'
+import { type PinChecks, startAfresh } from '../people/sign-in.ts'
+import { entryType } from '../projections/entry-type.ts'
+import { fields, isText } from '../projections/payload-fields.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import type { Scope } from '../vocabulary/scope.ts'
+import type { PharmacistStamp } from './dispensing.ts'
+import { findPharmacist } from './registrations.ts'
+
+export interface DispensingAuthorised {
+  authorisationId: string
+  pharmacistId: string
+  registrationNumber: string
+  by: string
+}
+
+/** The pharmacist who gave the authorisation, as they stand now. It then serves no other sale. */
+export type TakeAuthorisation = (trx: Transaction, authorisationId: string) => Promise<PharmacistStamp>
+
+export interface AuthorisationsDeps extends PinChecks {
+  scope: Scope
+  ids: { next(): string }
+  today: () => string
+  writeAs: WriteAs
+  sessionNumber: () => number
+}
+
+export const openAuthorisations = (deps: AuthorisationsDeps) => {
+  const { scope, ids, today, writeAs, checkPinFirst, checkPin, sessionNumber } = deps
+  const held = openAllowances<{ pharmacistId: string }>(sessionNumber)
+
+  return {
+    commands: {
+      authoriseDispensing: async ({ pharmacistId, pin }: { pharmacistId: string; pin: string }) => {
+        const authorisationId = ids.next()
+        const attempt = await checkPinFirst(pharmacistId, pin)
+        const answer = await writeAs('sell', async (trx, add, actor) => {
+          const session = sessionNumber()
+          const { staff, stamp } = await findPharmacist(trx, scope, today(), pharmacistId)
+          const refusal = await checkPin(trx, add, staff, attempt)
+          if (refusal) return refusal
+          const { registrationNumber } = stamp
+          await add('dispensingAuthorised', {
+            ...{ authorisationId, pharmacistId, registrationNumber },
+            by: actor.staff.staffMemberId,
+          })
+          return { outcome: 'authorised' as const, session }
+        })
+        if (answer.outcome !== 'authorised') return answer
+        held.hold(authorisationId, answer.session, { pharmacistId })
+        return { outcome: answer.outcome, authorisationId }
+      },
+    },
+
+    /** Around the whole of a sale, outside its transaction: one that fails leaves the authorisation for the next try. */
+    spending: <R>(sale: (takeAuthorisation: TakeAuthorisation) => Promise<R>): Promise<R> =>
+      held.spending(take =>
+        sale(async (trx, authorisationId) => {
+          const taken = take(authorisationId, () => true)
+          if (!taken) return refuse('pharmacistPinNeeded', 'A pharmacist must enter their PIN for this Sale.')
+          return (await findPharmacist(trx, scope, today(), taken.pharmacistId)).stamp
+        }),
+      ),
+  }
+}
+
+export const authorisationEntries = {
+  dispensingAuthorised: entryType<DispensingAuthorised>({
+    version: 1,
+    carries: fields<DispensingAuthorised>({
+      authorisationId: isText,
+      pharmacistId: isText,
+      registrationNumber: isText,
+      by: isText,
+    }),
+    needs: 'sell',
+    apply: (trx, entry, position) => startAfresh(trx, entry, position, entry.payload.pharmacistId),
+  }),
+}
