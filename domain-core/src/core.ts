@@ -43,6 +43,7 @@ import { openProjectionEngine } from './projections/engine.ts'
 import { projectionRules } from './projections/projection-rules.ts'
 import { openProjections, rebuildProjections } from './projections/rebuild.ts'
 import { openHeldApprovals } from './selling/approval.ts'
+import { openTillSessions } from './selling/till-sessions.ts'
 import { openDeliveries } from './stock/deliveries.ts'
 import { calendarDateAt } from './vocabulary/calendar.ts'
 import { refuse } from './vocabulary/refusal.ts'
@@ -100,6 +101,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const patients = openPatients({ scope, ids: deps.ids, writeAs })
   const patientLists = openPatientLists({ db, pharmacyId: scope.pharmacyId, requireActor, mayReadDispensing })
 
+  const tills = openTillSessions({ ...deps, ...staff, scope, endDutyForTill: duty.endDutyForTill })
+
   const approvals = openHeldApprovals(staff.sessionNumber)
   const acting = { db, scope, writeAs, requireActor, approvals }
   const products = openProductCommands({ ...deps, ...acting })
@@ -122,6 +125,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...dispensing.commands,
     ...settings.commands,
     ...patients.commands,
+    ...tills.commands,
     ...products.commands,
     ...stockItems.commands,
     ...prices.commands,
@@ -138,6 +142,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...openDispensingRecords({ ...deps, ...staff, scope }).queries,
     ...settings.queries,
     ...patientLists.queries,
+    ...tills.queries,
     ...openProductSearch({ db, scope }).queries,
     ...openLookAlikes({ db, scope }).queries,
     ...stockItems.queries,

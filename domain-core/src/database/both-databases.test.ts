@@ -88,6 +88,8 @@ const questionsOn = async ({ core }: PharmacyPc): Promise<Questions> => {
     pricesToReview: { text: ['', 'para 500'], sort: PRICE_REVIEW_SORTS },
     packLevelChanges: { text: ['', 'para 500'], declined: [false, true] },
     productMerges: { text: ['', 'diclo'] },
+    tillSession: { retiredDeviceId: [null] },
+    lastTillClose: {},
   }
 }
 
@@ -140,6 +142,11 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
   const { stockItemId, proposed } = rows[0]!
   await core.execute({ type: 'declinePackLevels', stockItemId, levels: proposed })
   await core.execute({ type: 'setPharmacySettings', expiringSoonDays: 60 })
+
+  await core.execute({ type: 'openTillSession', openingFloat: 5000 })
+  await core.execute({ type: 'closeTillSession', countedCash: 4800 })
+  await pc.signIn('owner')
+  await core.execute({ type: 'openTillSession', openingFloat: 5000 })
 }
 
 /** One and the same PC, once on each database: it does and hears the same on both. */

@@ -24,6 +24,7 @@ import { signInEntries } from '../people/sign-in.ts'
 import { staffMemberEntries } from '../people/staff-members.ts'
 import { standingPinEntries } from '../people/standing-pin.ts'
 import { cashPayoutEntries } from '../selling/cash-payouts.ts'
+import { tillSessionEntries } from '../selling/till-sessions.ts'
 import { deliveryEntries } from '../stock/deliveries.ts'
 import type { EntryType } from './entry-type.ts'
 
@@ -51,6 +52,7 @@ export const entryTypes = {
   ...packLevelChangeEntries,
   ...productMergeEntries,
   ...deliveryEntries,
+  ...tillSessionEntries,
   ...cashPayoutEntries,
   ...seenMarkEntries,
   ...clockChangeEntries,

@@ -6,6 +6,7 @@ import { openRemovalRules } from '../oversight/removal-rules.ts'
 import { noteRetiredDevice } from '../oversight/retirements.ts'
 import { openSettingRules } from '../oversight/settings-rules.ts'
 import { rolesOfSubject } from '../people/staff-members.ts'
+import { settleTillCloses } from '../selling/till-sessions.ts'
 import type { ProjectionRules } from './engine.ts'
 import { entryTypesByName } from './entry-types.ts'
 import { settingKinds } from './setting-kinds.ts'
@@ -24,6 +25,7 @@ export const projectionRules: ProjectionRules = {
   noteClock,
   noteRetiredDevice,
   exceptions: exceptionsStep(entryTypesByName),
+  tillCloses: settleTillCloses,
   merge: { ...settings, removals: rights.removals, judgeAnew: rights.judgeAnew },
   replacedExceptions: [keepFirstOfSpan],
 }

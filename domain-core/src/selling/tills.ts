@@ -19,6 +19,8 @@ export const tillSessions = table(
     opened_by: orNull(text),
     opened_at: orNull(bigint),
     opening_float: orNull(bigint),
+    /** Null while only a close has been heard of; such a session is shown nowhere. */
+    opened_position: orNull(text),
     closed_by: orNull(text),
     closed_at: orNull(bigint),
     expected_cash: orNull(bigint),

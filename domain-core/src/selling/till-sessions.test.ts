@@ -1,0 +1,149 @@
+import {
+  checkedWith,
+  exchange,
+  hearInEveryOrder,
+  openCloudKey,
+  openPc,
+  openStaffedPcs,
+  type PharmacyPc,
+  staffPcs,
+} from '@corvessa/testing'
+import { expect, test } from 'vitest'
+
+const flags = ({ db }: PharmacyPc) =>
+  db
+    .selectFrom('exceptions')
+    .select(['kind', 'staff_member_id', 'by', 'amount', 'count', 'detail'])
+    .where('kind', 'in', ['tillVariance', 'tillClosedTwice', 'actionAfterRemoval'])
+    .orderBy('position')
+    .execute()
+
+test('a till is opened once, counted blind by whoever has it next, and told about whoever opened it', async () => {
+  const [pc] = await openStaffedPcs('a')
+  const { core, people } = pc
+  await pc.signIn('seller')
+  await expect(core.execute({ type: 'openTillSession', openingFloat: -1 })).rejects.toMatchObject({
+    code: 'invalidAmount',
+  })
+  const { tillSessionId } = await core.execute({ type: 'openTillSession', openingFloat: 5000 })
+  await expect(core.execute({ type: 'openTillSession', openingFloat: 0 })).rejects.toMatchObject({
+    code: 'tillSessionAlreadyOpen',
+  })
+
+  await pc.signIn('manager')
+  expect(await core.query({ type: 'tillSession' })).toEqual({
+    tillSessionId,
+    openedAt: pc.clock.now,
+    openedBy: people.seller.staffMemberId,
+    openedByName: 'Esi Owusu',
+    openingFloat: 5000,
+    saleCount: 0,
+    handoverDue: false,
+  })
+  await pc.signIn('owner')
+  await core.execute({ type: 'setPharmacySettings', splitTillAtHandover: true })
+  expect(await core.query({ type: 'tillSession' })).toMatchObject({ handoverDue: true })
+
+  const count = {
+    notes: [
+      { note: 200, count: 0 },
+      { note: 1000, count: 1 },
+      { note: 2000, count: 1 },
+    ],
+    coins: 50,
+  }
+  const closed = await core.execute({ type: 'closeTillSession', countedCash: 3050, count })
+  expect(closed).toMatchObject({ tillSessionId, openingFloat: 5000, expectedCash: 5000, variance: -1950 })
+  expect((await core.query({ type: 'entries' })).at(-1)!.payload).toMatchObject({
+    count: {
+      notes: [
+        { note: 2000, count: 1 },
+        { note: 1000, count: 1 },
+      ],
+      coins: 50,
+    },
+  })
+  expect(await flags(pc)).toMatchObject([
+    { staff_member_id: people.seller.staffMemberId, by: people.owner.staffMemberId, amount: -1950 },
+  ])
+  expect(await core.query({ type: 'session' })).toBeNull()
+  expect(await core.query({ type: 'tillSession' })).toBeNull()
+  expect(await core.query({ type: 'lastTillClose' })).toMatchObject({ closedByName: 'Ama Mensah', countedCash: 3050 })
+  await pc.close()
+})
+
+test('a count is refused unless its notes are of the currency, stand there once, and make the total', async () => {
+  const [pc] = await openStaffedPcs('a')
+  await pc.core.execute({ type: 'openTillSession', openingFloat: 0 })
+  const note = { note: 100, count: 2 }
+  for (const bad of [
+    { countedCash: 1.5 },
+    { countedCash: 1e15 },
+    { countedCash: 200, count: { notes: [note] } },
+    { countedCash: 400, count: { notes: [note, note], coins: 0 } },
+    { countedCash: 50, count: { notes: [{ note: 50, count: 1 }], coins: 0 } },
+    { countedCash: 201, count: { notes: [note], coins: 0 } },
+  ]) {
+    const closing = pc.core.execute({ type: 'closeTillSession', ...bad } as never)
+    await expect(closing, JSON.stringify(bad)).rejects.toMatchObject({ code: 'invalidCashCount' })
+  }
+  await pc.core.execute({ type: 'closeTillSession', countedCash: 70, count: { notes: [], coins: 70 } })
+  await pc.close()
+})
+
+test("a retired PC's till is counted from another, whose own till and sign-in stay as they are", async () => {
+  const cloud = openCloudKey()
+  const timeProofs = checkedWith(new Set([cloud]))
+  const [a, b] = await staffPcs(await openPc('a', { timeProofs }), await openPc('b', { timeProofs }))
+  const { roleId } = await a.core.execute({ type: 'defineRole', name: 'Auditor', permissions: ['receiveAlerts'] })
+  await a.core.execute({ type: 'setStaffRoles', staffMemberId: a.people.seller.staffMemberId, roleIds: [roleId] })
+  await b.core.execute({ type: 'openTillSession', openingFloat: 700 })
+  const own = await a.core.execute({ type: 'openTillSession', openingFloat: 100 })
+  await exchange(a, b)
+
+  const retiredDeviceId = b.core.device.id
+  const count = { type: 'closeTillSession', countedCash: 700, retiredDeviceId } as const
+  await a.signIn('seller')
+  await expect(a.core.execute(count)).rejects.toMatchObject({ code: 'notRetired' })
+  const { pharmacyId } = a.core.device
+  const statement = { pharmacyId, deviceId: retiredDeviceId, retiredAt: a.clock.now, replacedBy: null, held: null }
+  await a.core.recordRetirements([cloud.retirement({ ...statement, reason: 'lost', dataLoss: false, by: null })])
+  expect(await a.core.query({ type: 'tillSession', retiredDeviceId })).toMatchObject({ openingFloat: 700 })
+  expect(await a.core.execute(count)).toMatchObject({ variance: 0 })
+  expect(await a.core.query({ type: 'session' })).not.toBeNull()
+  expect(await a.core.query({ type: 'tillSession' })).toMatchObject(own)
+  await expect(a.core.execute(count)).rejects.toMatchObject({ code: 'noOpenTillSession' })
+  expect(await flags(a)).toEqual([])
+  for (const pc of [a, b]) await pc.close()
+})
+
+test('of two closes of one till the first by position stands, in whatever order they and the opening come', async () => {
+  const pc = await openPc()
+  const close = (staffMemberId: string, countedCash: number) => ({
+    type: 'tillSessionClosed',
+    version: 4,
+    payload: {
+      ...{ tillSessionId: 'till', staffMemberId, countedCash, variance: countedCash - 100, openedBy: 'ama' },
+      ...{ openingFloat: 100, cashSales: 0, expectedCash: 100, count: null },
+    },
+  })
+  const opened = { tillSessionId: 'till', staffMemberId: 'ama', openingFloat: 100 }
+  await hearInEveryOrder(
+    pc,
+    [
+      { pc: 'a', at: 0, does: { type: 'tillSessionOpened', version: 1, payload: opened } },
+      { pc: 'c', at: 9, does: close('kofi', 70) },
+      { pc: 'b', at: 8, does: close('esi', 90) },
+      { pc: 'b', at: 10, does: close('yaw', 80) },
+    ],
+    async order => {
+      const sessions = await pc.db.selectFrom('till_sessions').selectAll().execute()
+      expect(sessions, order).toMatchObject([{ device_id: 'a', opened_by: 'ama', closed_by: 'esi', variance: -10 }])
+      expect(await flags(pc), order).toMatchObject([
+        { kind: 'tillVariance', staff_member_id: 'ama', by: 'esi', amount: -10 },
+        { kind: 'tillClosedTwice', staff_member_id: 'kofi', by: 'esi', amount: 70, count: 2, detail: '90' },
+      ])
+    },
+  )
+  await pc.close()
+})
