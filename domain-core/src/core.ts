@@ -43,6 +43,7 @@ import { openProjectionEngine } from './projections/engine.ts'
 import { projectionRules } from './projections/projection-rules.ts'
 import { openProjections, rebuildProjections } from './projections/rebuild.ts'
 import { openHeldApprovals } from './selling/approval.ts'
+import { openSaleRecording } from './selling/sale-recording.ts'
 import { openTillSessions } from './selling/till-sessions.ts'
 import { openDeliveries } from './stock/deliveries.ts'
 import { calendarDateAt } from './vocabulary/calendar.ts'
@@ -113,6 +114,14 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const productMerges = openProductMerges(acting)
   const deliveries = openDeliveries({ ...deps, writeAs, findStockItem: stockItems.findStockItem })
 
+  /** There are no credit accounts yet. */
+  const chargeSale = async (_: unknown, __: unknown, { creditAccountId }: { creditAccountId: string }) =>
+    refuse('unknownCreditAccount', `No Credit Account ${creditAccountId} here.`)
+  const selling = openSaleRecording({
+    ...{ ...deps, ...acting, ...stockItems, ...dispensing },
+    ...{ today, writeEntriesWithIds, chargeSale },
+  })
+
   const isOwner = async (at: Db, staffMemberId: string) =>
     (await readStaffMember(at, scope, staffMemberId))?.owner === true
   const pcNames = openPcNames({ ...staff, db, pharmacyId: scope.pharmacyId, thisPc: device.id, writeEntries })
@@ -133,6 +142,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...packLevelChanges.commands,
     ...productMerges.commands,
     ...deliveries.commands,
+    ...selling.commands,
     ...pcNames.commands,
     ...seenMarks.commands,
   }

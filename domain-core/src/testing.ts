@@ -2,3 +2,4 @@
 export { writeEntriesOf } from './core.ts'
 export { projectionTables } from './database/tables.ts'
 export { canonicalJson } from './log/canonical-json.ts'
+export type { RecordSale } from './selling/sale-recording.ts'

@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import type { Db, Transaction } from '../database/tables.ts'
-import { loggedEntryOf } from './entries.ts'
+import { loggedEntryOf, type NUMBERED } from './entries.ts'
 import type { Entry, SeenVector } from './entry.ts'
 
 /** How many entries a long read takes at a time: the log itself never stands in memory. */
@@ -26,6 +26,28 @@ export const topOf = prepared((db, p: { device: string }) =>
     .orderBy('sequence', 'desc')
     .limit(sql.lit(1)),
 )
+
+/**
+ * What a PC's newest entry of a type says: what it numbers goes on from there, also while the projections are filled anew.
+ *
+ *   const newestSale = newestOf<Sale>('sale')
+ */
+export const newestOf = <P>(type: (typeof NUMBERED)[number]) => {
+  const newest = prepared((db, p: { device: string }) =>
+    db
+      .selectFrom('entries')
+      .select('payload')
+      // As written in the index of just these entries.
+      .where('type', '=', sql.lit(type))
+      .where('device_id', '=', p.device)
+      .orderBy('sequence', 'desc')
+      .limit(sql.lit(1)),
+  )
+  return async (trx: Transaction, device: string): Promise<P | null> => {
+    const row = await newest.first(trx, { device })
+    return row ? JSON.parse(row.payload) : null
+  }
+}
 
 export interface Top extends Head {
   order: number

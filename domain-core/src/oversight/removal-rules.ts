@@ -108,7 +108,7 @@ export const openRemovalRules = ({ types, judgedByRights }: RemovalRulesDeps) =>
       const type = types.get(entry.type)
       if (!type) return
       await addings(trx, entry, position)
-      const doer = doerOf(type, entry as Entry<never>)
+      const doer = await doerOf(trx, type, entry as Entry<never>)
       if (doer !== null) {
         const action = actionOf(entry, position, doer, needsOf(type, entry as Entry<never>))
         await addAction(trx, action)
@@ -122,10 +122,10 @@ export const openRemovalRules = ({ types, judgedByRights }: RemovalRulesDeps) =>
   }
 }
 
-const doerOf = <P>({ doer }: EntryType<P>, { payload }: Entry<P>): string | null => {
+const doerOf = async <P>(trx: Transaction, { doer }: EntryType<P>, { payload }: Entry<P>): Promise<string | null> => {
   const { approval, by } = payload as { approval?: { requestedBy?: unknown } | null; by?: unknown }
   // Not everything called "by" is a person: of a clock it is by how much it was off.
-  const person = doer ? doer(payload) : (approval?.requestedBy ?? by)
+  const person = doer ? await doer(payload, trx) : (approval?.requestedBy ?? by)
   return typeof person === 'string' ? person : null
 }
 

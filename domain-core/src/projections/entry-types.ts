@@ -24,6 +24,8 @@ import { signInEntries } from '../people/sign-in.ts'
 import { staffMemberEntries } from '../people/staff-members.ts'
 import { standingPinEntries } from '../people/standing-pin.ts'
 import { cashPayoutEntries } from '../selling/cash-payouts.ts'
+import { paymentEntries } from '../selling/payments.ts'
+import { saleEntries } from '../selling/sale-entries.ts'
 import { tillSessionEntries } from '../selling/till-sessions.ts'
 import { deliveryEntries } from '../stock/deliveries.ts'
 import type { EntryType } from './entry-type.ts'
@@ -53,6 +55,8 @@ export const entryTypes = {
   ...productMergeEntries,
   ...deliveryEntries,
   ...tillSessionEntries,
+  ...saleEntries,
+  ...paymentEntries,
   ...cashPayoutEntries,
   ...seenMarkEntries,
   ...clockChangeEntries,

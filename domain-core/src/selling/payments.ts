@@ -1,8 +1,13 @@
 /**
  * How a sale was paid. A MoMo payment may be taken without its reference, which is then added later.
  */
-import { bigint, index, integer, orNull, table, text } from '../database/table.ts'
-import type { Approval } from './approval.ts'
+import { prepared } from '../database/prepared.ts'
+import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
+import { entryType } from '../projections/entry-type.ts'
+import { fields, type Is, isText, maybe, orNone } from '../projections/payload-fields.ts'
+import { isChange, isSum } from '../vocabulary/ceilings.ts'
+import { isOneOf } from '../vocabulary/lists.ts'
+import { type Approval, approvalFacts, isApproval } from './approval.ts'
 
 export const salePayments = table(
   'sale_payments',
@@ -59,43 +64,67 @@ export interface SalePayment {
   credit?: CreditCharge | null
 }
 
-/** The reference that stands for a payment: the earliest added by position. */
-export const momoReferences = table(
-  'momo_references',
-  { payment_id: text, reference: text, added_by: text, position: text },
-  ['payment_id'],
+const isMethod: Is<PaymentMethod> = value => isOneOf(PAYMENT_METHODS, value)
+
+const sellerOf = prepared((db, p: { sale: string }) =>
+  db.selectFrom('sales').select('staff_member_id').where('id', '=', p.sale),
 )
 
-/** Every reference that was added, also those that came second. */
-export const momoReferenceAdditions = table(
-  'momo_reference_additions',
-  {
-    entry_id: text,
-    payment_id: text,
-    reference: text,
-    added_by: text,
-    at: bigint,
-    device_id: text,
-    position: text,
-    /** The till close's exception that it answers. */
-    exception_entry_id: orNull(text),
-  },
-  ['entry_id'],
-  { indexes: [index('momo_reference_additions_payment', ['payment_id', 'position'])] },
-)
+const insertPayment = prepared((db, row: Row<typeof salePayments>) => db.insertInto('sale_payments').values(row))
 
-/** The payments that still lacked their reference when a till was closed. */
-export const momoClosePayments = table(
-  'momo_close_payments',
-  {
-    exception_entry_id: text,
-    payment_id: text,
-    sale_id: text,
-    receipt_number: text,
-    amount: bigint,
-    /** Its place in the close's list. */
-    place: integer,
-  },
-  ['exception_entry_id', 'payment_id'],
-  { indexes: [index('momo_close_payments_payment', ['payment_id'])] },
-)
+export const paymentEntries = {
+  salePayment: entryType<SalePayment>({
+    version: 3,
+    carries: fields<SalePayment>({
+      paymentId: isText,
+      saleId: isText,
+      method: isMethod,
+      amount: isSum,
+      tendered: isSum,
+      change: isSum,
+      reference: maybe(orNone(isText)),
+      credit: maybe(
+        orNone(
+          fields<CreditCharge>({
+            creditAccountId: isText,
+            name: isText,
+            tin: orNone(isText),
+            creditLimit: orNone(isSum),
+            balanceBefore: isChange,
+            overLimit: orNone(isApproval),
+          }),
+        ),
+      ),
+    }),
+    // Whoever sold on credit must have been allowed to; a sale that was paid needs no more than the sale itself.
+    needs: ({ credit }) => (credit ? 'sellOnCredit' : null),
+    doer: async ({ credit, saleId }, trx) =>
+      credit ? ((await sellerOf.first(trx, { sale: saleId }))?.staff_member_id ?? null) : null,
+    exception: ({ payload: { saleId, amount, credit } }) =>
+      credit?.overLimit && credit.creditLimit !== null
+        ? {
+            kind: 'overCreditLimit',
+            ...approvalFacts(credit.overLimit),
+            amount: credit.balanceBefore + amount - credit.creditLimit,
+            subject: credit.name,
+            saleId,
+          }
+        : null,
+    apply: async (trx, { payload }, position) => {
+      const { paymentId, saleId, method, amount, tendered, change, reference = null, credit } = payload
+      await insertPayment(trx, {
+        id: paymentId,
+        sale_id: saleId,
+        method,
+        amount,
+        tendered,
+        change,
+        reference,
+        credit_account_id: credit?.creditAccountId ?? null,
+        buyer_name: credit?.name ?? null,
+        buyer_tin: credit?.tin ?? null,
+        position,
+      })
+    },
+  }),
+}

@@ -7,7 +7,8 @@ import { bigint, index, integer, orNull, table, text } from '../database/table.t
 import type { Db } from '../database/tables.ts'
 import type { WordIndex } from '../database/words.ts'
 import type { LineMedicine, PharmacistStamp } from '../medicines/dispensing.ts'
-import type { Approval } from './approval.ts'
+import { isOneOf } from '../vocabulary/lists.ts'
+import type { PriceChange } from './sale-price-changes.ts'
 import type { Buyer, LineTax } from './tax.ts'
 
 /** Each PC numbers its receipts without gaps or repeats. Rows are only ever added: the word index tracks no changes. */
@@ -64,14 +65,6 @@ export const LINE_ENTERED = ['scan', 'typed', 'tapped'] as const
 
 export type LineEntered = (typeof LINE_ENTERED)[number]
 
-export interface PriceChange {
-  /** What it takes off the line; below zero for a raise. */
-  amount: number
-  /** Of the line at its list price, with two decimals at most; null when that was nothing. */
-  percent: number | null
-  approval: Approval
-}
-
 /** A line of a sale, as the entry and `sales.lines` hold it. */
 export interface SaleLine {
   stockItemId: string
@@ -116,6 +109,8 @@ export interface Sale {
   buyer?: Buyer | null
 }
 
+export const lineEnteredOf = (entered: unknown): LineEntered | null => (isOneOf(LINE_ENTERED, entered) ? entered : null)
+
 /** Every reader of a sale's lines goes through here. */
 export const saleLineOf = (line: RecordedSaleLine): SaleLine => ({
   stockItemId: line.stockItemId,
@@ -128,7 +123,7 @@ export const saleLineOf = (line: RecordedSaleLine): SaleLine => ({
   batchId: line.batchId ?? null,
   listPrice: line.listPrice ?? line.unitPrice,
   priceChange: line.priceChange ?? null,
-  entered: LINE_ENTERED.find(entered => entered === line.entered) ?? null,
+  entered: lineEnteredOf(line.entered),
   medicine: line.medicine ?? null,
   tax: line.tax ?? null,
 })

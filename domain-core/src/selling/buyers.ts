@@ -1,0 +1,58 @@
+/**
+ * Whom a sale was made to, where its receipt says so: the buyer named at the sale, or else the credit account that it
+ * went on.
+ */
+import { isRecord } from '../vocabulary/checks.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import type { Buyer } from './tax.ts'
+
+const BUYER_NAME_MAX = 80
+export const TIN_MAX = 20
+
+const TIN = /^[A-Z0-9][A-Z0-9-]*$/
+
+/** As it is written everywhere; null for what is no taxpayer's number. */
+export const tinOf = (value: unknown): string | null => {
+  if (typeof value !== 'string') return null
+  const tin = value.replace(/\s/g, '').toUpperCase()
+  return tin.length <= TIN_MAX && TIN.test(tin) ? tin : null
+}
+
+/** Also what no one sees on a receipt, and half of a character. */
+const UNPRINTABLE = /[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\p{Cs}]/u
+
+const buyerNameOf = (value: unknown): string | null => {
+  if (typeof value !== 'string') return null
+  const written = value.normalize('NFC')
+  if (UNPRINTABLE.test(written)) return null
+  const name = written.trim().replace(/ {2,}/g, ' ')
+  return name !== '' && [...name].length <= BUYER_NAME_MAX ? name : null
+}
+
+const isBlank = (value: unknown): boolean =>
+  value === undefined || value === null || (typeof value === 'string' && value.trim() === '')
+
+/** A number that may be left out: null then, and undefined for one that is none. */
+export const optionalTin = (value: unknown): string | null | undefined =>
+  isBlank(value) ? null : (tinOf(value) ?? undefined)
+
+/** As they are given with a sale. */
+export const checkBuyer = (given: unknown): Buyer | null => {
+  if (given === undefined || given === null) return null
+  const { name: asked, tin: number } = isRecord(given) ? given : {}
+  const name = buyerNameOf(asked)
+  if (name === null) return refuse('invalidBuyer', "A buyer's name is 1 to 80 characters, on one line.")
+  const tin = optionalTin(number)
+  if (tin === undefined) return refuse('invalidBuyer', 'A TIN is letters, digits and dashes, up to 20 characters.')
+  return { name, tin }
+}
+
+/** As an entry carries them. */
+export const buyerOf = (carried: unknown): Buyer | null => {
+  if (!isRecord(carried)) return null
+  const name = buyerNameOf(carried.name)
+  if (name === null || name !== carried.name) return null
+  if (carried.tin === undefined || carried.tin === null) return { name, tin: null }
+  const tin = tinOf(carried.tin)
+  return tin === null ? null : { name, tin }
+}

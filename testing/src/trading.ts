@@ -1,0 +1,43 @@
+import type { RecordSale } from '@corvessa/domain-core/testing'
+import type { PharmacyPc } from './pharmacy-pc.ts'
+
+/**
+ * A pharmacy that trades, in a few lines:
+ *
+ *   const [pc] = await openStaffedPcs('a')
+ *   const [soap, gauze] = await stockShelves(pc, ['Soap', 'Gauze'])
+ *   await openTill(pc)
+ *   await sell(pc, [{ ...soap, quantity: 2 }])
+ */
+export interface Goods {
+  stockItemId: string
+  packLevel: string
+}
+
+/** Products of the pharmacy's own that anyone may buy, at 500 a strip of ten, and a delivery of a hundred strips of each. */
+export const stockShelves = async <const Names extends readonly string[]>(
+  { core }: PharmacyPc,
+  names: Names,
+  { quantity = 100, expiry = '2028-01-31', costPerPack = 300 } = {},
+): Promise<{ [Name in keyof Names]: Goods }> => {
+  const goods: Goods[] = []
+  for (const name of names) {
+    const packLevels = [{ name: 'strip', baseUnits: 10 }]
+    const { productId } = await core.execute({ type: 'addLocalProduct', name, baseUnit: 'tablet', packLevels })
+    const prices = [{ packLevel: 'strip', price: 500 }]
+    const { stockItemId } = await core.execute({ type: 'addStockItem', productId, prices })
+    goods.push({ stockItemId, packLevel: 'strip' })
+  }
+  if (quantity > 0) {
+    const lines = goods.map(item => ({ ...item, quantity, batchNumber: 'B1', expiry, costPerPack }))
+    await core.execute({ type: 'recordDelivery', supplierInvoiceNumber: 'INV 1', lines })
+  }
+  return goods as { [Name in keyof Names]: Goods }
+}
+
+export const openTill = ({ core }: PharmacyPc, openingFloat = 10_000) =>
+  core.execute({ type: 'openTillSession', openingFloat })
+
+/** Paid in cash to the pesewa, unless the sale says otherwise. */
+export const sell = ({ core }: PharmacyPc, lines: RecordSale['lines'], more: Partial<RecordSale> = {}) =>
+  core.execute({ type: 'recordSale', lines, payments: [{ method: 'cash' }], ...more })
