@@ -198,6 +198,10 @@ export const recordReturnFacts = async (
   }
 }
 
+/** Whose costs a return changes: what was thrown away moved no stock, and has its cost all the same. */
+export const stockItemsReturned = ({ type, payload }: Entry): string[] =>
+  type === 'saleReturned' ? (payload as ReturnedGoods).lines.map(({ stockItemId }) => stockItemId) : []
+
 const voidOf = prepared((db, p: { saleId: string }) =>
   db.selectFrom('sale_voids').select(['void_id', 'voided_at']).where('sale_id', '=', p.saleId),
 )

@@ -47,8 +47,11 @@ export const factStockItemDays = table(
     out_of_stock: integer,
     rate: orNull(bigint),
     stock_value: orNull(bigint),
-    /** The last movement up to that day that set the rate. */
-    last_position: orNull(text),
+    /** The greatest position up to that day: the rate is the one after it. Never less than on the day before. */
+    last_position: text,
+    /** JSON list of `[batchId, baseUnits]` at the day's end, what holds nothing left out, so that the next day needs no
+     * earlier one; null for stock outside any batch. */
+    batches: text,
   },
   ['stock_item_id', 'day'],
   {

@@ -129,7 +129,6 @@ test('a received batch recomputes each stock item once, from the earliest positi
         recomputed.push([item, from])
         if (item === 'item a') throw new Error('broken')
       },
-      returned: async () => {},
     },
   })
   expect(recomputed).toEqual([

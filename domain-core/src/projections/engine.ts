@@ -60,7 +60,6 @@ export interface StockRules {
   /** Works the item's daily facts out again for all days, where the entry changed its past. */
   refreshDays(trx: Transaction, entry: Entry, stockItemId: string): Promise<void>
   recompute(trx: Transaction, stockItemId: string, from: string): Promise<void>
-  returned: Step
 }
 
 /** Of a received batch: the earliest position at which it touched each stock item, and the entry there. */
@@ -184,6 +183,4 @@ const applyStock = async (
     if (!deferred) await stock.recompute(trx, stockItemId, position)
     else if (!noted || position < noted.from) deferred.set(stockItemId, { from: position, entry })
   }
-  if (entry.type !== 'saleReturned') return
-  await guardRule(trx, entry, position, 'returns', () => stock.returned(trx, entry, position))
 }

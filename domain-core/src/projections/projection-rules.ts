@@ -1,3 +1,6 @@
+import { foldStockItem } from '../analytics/cost-fold.ts'
+import { stockItemsReturned } from '../analytics/sale-facts.ts'
+import { refreshCorrectedBatch } from '../analytics/stock-days.ts'
 import { settleFirstPricesBy } from '../catalogue/prices/price-settlement.ts'
 import { keepFirstOfSpan } from '../medicines/medicine-flags.ts'
 import { noteClock } from '../oversight/clock-skew.ts'
@@ -7,6 +10,7 @@ import { noteRetiredDevice } from '../oversight/retirements.ts'
 import { openSettingRules } from '../oversight/settings-rules.ts'
 import { rolesOfSubject } from '../people/staff-members.ts'
 import { settleTillCloses } from '../selling/till-sessions.ts'
+import { stockItemsTouched } from '../stock/stock-recompute.ts'
 import type { ProjectionRules } from './engine.ts'
 import { entryTypesByName } from './entry-types.ts'
 import { settingKinds } from './setting-kinds.ts'
@@ -27,5 +31,10 @@ export const projectionRules: ProjectionRules = {
   exceptions: exceptionsStep(entryTypesByName),
   tillCloses: settleTillCloses,
   merge: { ...settings, removals: rights.removals, judgeAnew: rights.judgeAnew },
+  stock: {
+    touched: async (trx, entry) => [...(await stockItemsTouched(trx, entry)), ...stockItemsReturned(entry)],
+    refreshDays: refreshCorrectedBatch,
+    recompute: foldStockItem,
+  },
   replacedExceptions: [keepFirstOfSpan],
 }

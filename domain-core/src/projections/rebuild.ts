@@ -1,3 +1,4 @@
+import { TIME_ZONE_META } from '../analytics/analytics-day.ts'
 import { reapplyContributionPages } from '../catalogue/contribution-pages.ts'
 import { createProjections, dropProjections } from '../database/schema.ts'
 import { ddlOf } from '../database/table.ts'
@@ -14,7 +15,6 @@ import { holdsNewlyKnownEntries } from './newer-versions.ts'
 export const PROJECTIONS_VERSION = '64'
 
 const VERSION_META = 'projectionsVersion'
-export const TIME_ZONE_META = 'analyticsTimeZone'
 
 /** Has the next start work everything out anew. */
 export const rebuildAtNextStart = (trx: Transaction): Promise<void> => writeMeta(trx, VERSION_META, 'due')

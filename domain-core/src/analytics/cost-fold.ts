@@ -1,0 +1,316 @@
+/**
+ * What each movement of a stock item was worth, at the moving average of what it had cost.
+ *
+ * Costs are worked out from a position on: what comes last reads nothing before it but the rate so far, and what comes
+ * late costs as much as what has moved since. What a sale took comes back at the rate of that sale, by a void or a return,
+ * whatever the stock costs by then.
+ */
+import { sql } from 'kysely'
+import { prepared } from '../database/prepared.ts'
+import { remembered } from '../database/remembered.ts'
+import { put } from '../database/standing.ts'
+import type { Row } from '../database/table.ts'
+import type { Transaction } from '../database/tables.ts'
+import { readStockQuantity, type stockMovements } from '../stock/stock-movements.ts'
+import { analyticsDayOf } from './analytics-day.ts'
+import { type CostEvent, type CostState, stepCost } from './cost-rate.ts'
+import { byMovementOrder, derivedKind, sourceEntryId } from './movement-order.ts'
+import type { factReturnLines } from './sale-facts.ts'
+import { earliestDay, extendDays, refreshDays } from './stock-days.ts'
+import { factStockMovements } from './stock-facts.ts'
+
+type Moved = Row<typeof stockMovements>
+type Fact = Row<typeof factStockMovements>
+type ReturnLine = Row<typeof factReturnLines>
+
+/** Works out the stock item's costs and days again, after its movements from a position on may have changed. */
+export const foldStockItem = async (trx: Transaction, stockItemId: string, from: string): Promise<void> => {
+  const since = { stockItemId, from }
+  const moved = await movedSince(trx, since)
+  const known = await factsSince(trx, since)
+  const returned = await returnedSince(trx, since)
+  const changed = moved.length + known.length === 0 ? [] : await costMovements(trx, since, moved, known, returned)
+  for (const line of returned) if (line.restock === 0) await costWrittenOff(trx, line)
+  if (changed.length === 0) return
+  if (known.length === 0) await extendDays(trx, stockItemId, changed)
+  else await refreshDays(trx, stockItemId, earliestDay(changed))
+}
+
+/** Answers the facts that it wrote, in the order of the movements, and those it deleted. */
+const costMovements = async (
+  trx: Transaction,
+  since: Since,
+  moved: readonly Moved[],
+  known: readonly Fact[],
+  returned: readonly ReturnLine[],
+): Promise<Fact[]> => {
+  const gone = new Map(known.map(fact => [keyOf(fact.entry_id, fact.part), fact]))
+  const saleLines = new Map((await soldSince(trx, since)).map(line => [keyOf(line.entry_id, line.line), line]))
+  const returnLines = new Map(returned.map(line => [keyOf(line.entry_id, line.part), line]))
+  const quantity = await readStockQuantity(trx, since.stockItemId)
+  const before = await rateBefore.first(trx, since)
+  let state: CostState = {
+    units: moved.reduce((units, { base_units }) => units - base_units, quantity),
+    rate: before?.rate_after ?? null,
+  }
+  const changed: Fact[] = []
+  for (const movement of moved.toSorted(byMovementOrder)) {
+    const key = keyOf(movement.entry_id, movement.part)
+    const held = gone.get(key)
+    gone.delete(key)
+    const saleLine = saleLines.get(key)
+    const returnLine = returnLines.get(key)
+    const { pharmacy_id, at, day, reason, staff_member_id } =
+      held ?? (await sourceOf(trx, movement.entry_id, saleLine, returnLine))
+    const { state: after, value, rate } = stepCost(state, await eventOf(trx, movement, reason, returnLine))
+    state = after
+    if (saleLine) await costSaleLine(trx, saleLine, rate, value)
+    if (returnLine) await costReturnLine(trx, returnLine, rate, value)
+    const source = { pharmacy_id, at, day, reason, staff_member_id }
+    const fact = { ...movement, ...source, cost_value: value, rate_after: after.rate }
+    if (!held || !isSameMovement(held, fact)) await putFact(trx, fact)
+    else if (held.cost_value !== value || held.rate_after !== after.rate) await recost(trx, fact)
+    else continue
+    changed.push(fact)
+  }
+  for (const fact of gone.values()) await deleteFact(trx, fact)
+  return [...changed, ...gone.values()]
+}
+
+type Source = Pick<Fact, 'pharmacy_id' | 'at' | 'day' | 'reason' | 'staff_member_id'>
+
+/** Whose movement it is, when, and why. What sales and returns noted of themselves spares reading their entries. */
+const sourceOf = async (
+  trx: Transaction,
+  entryId: string,
+  saleLine: SaleLine | undefined,
+  returnLine: ReturnLine | undefined,
+): Promise<Source> => {
+  const dated = async (at: number, source: Omit<Source, 'at' | 'day'>) => ({
+    ...source,
+    at,
+    day: await analyticsDayOf(trx, at),
+  })
+  if (saleLine) {
+    const { pharmacy_id, staff_member_id, completed_at } = saleLine
+    return dated(completed_at, { pharmacy_id, reason: 'sale', staff_member_id })
+  }
+  if (returnLine) {
+    const { pharmacy_id, staff_member_id, returned_at } = returnLine
+    return dated(returned_at, { pharmacy_id, reason: 'return', staff_member_id })
+  }
+  const { pharmacyId, at, reason, staffMemberId } = await entryBehind(trx, sourceEntryId(entryId))
+  return dated(at, {
+    pharmacy_id: pharmacyId,
+    reason: derivedKind(entryId) ?? reason,
+    staff_member_id: staffMemberId,
+  })
+}
+
+const eventOf = async (
+  trx: Transaction,
+  { entry_id, part, stock_item_id, batch_id, base_units: units, position }: Moved,
+  reason: string,
+  returnLine: ReturnLine | undefined,
+): Promise<CostEvent> => {
+  if (units > 0 && batch_id !== null && (reason === 'delivery' || reason === 'openingCount')) {
+    const batch = await costOfBatch.first(trx, { batchId: batch_id })
+    if (batch && batch.cost_per_pack !== null && batch.base_units_per_pack > 0) {
+      const { cost_per_pack: costPerPack, base_units_per_pack: baseUnitsPerPack } = batch
+      return { kind: 'receipt', units, costPerPack, baseUnitsPerPack }
+    }
+  }
+  if (units > 0 && (reason === 'void' || reason === 'return')) {
+    // A void puts back the sale's lines as its parts.
+    const sold =
+      reason === 'void'
+        ? { saleId: (await entryBehind(trx, entry_id)).saleId, line: part }
+        : { saleId: returnLine?.sale_id ?? null, line: returnLine?.sale_line ?? null }
+    const line = await soldBefore(trx, stock_item_id, sold.saleId, sold.line, position)
+    if (line) return { kind: 'restock', units, rate: line.cost_rate }
+  }
+  return { kind: 'adjust', units }
+}
+
+/** A line that this stock item was sold on before the position: its cost is worked out by then. */
+const soldBefore = async (
+  trx: Transaction,
+  stockItemId: string,
+  saleId: string | null,
+  line: number | null,
+  position: string,
+) => (saleId === null || line === null ? undefined : lineSoldBefore.first(trx, { stockItemId, saleId, line, position }))
+
+const costSaleLine = async (trx: Transaction, line: SaleLine, rate: number | null, value: number | null) => {
+  const total = value === null ? null : Math.abs(value)
+  if (line.cost_rate === rate && line.cost_total === total) return
+  await putSaleCost(trx, { saleId: line.sale_id, line: line.line, rate, total })
+}
+
+const costReturnLine = async (trx: Transaction, line: ReturnLine, rate: number | null, back: number | null) => {
+  if (line.cost_rate === rate && line.cost_back === back) return
+  await putReturnCost(trx, { returnId: line.return_id, line: line.line, rate, back })
+}
+
+/** What was thrown away brings no cost back, and moved nothing. */
+const costWrittenOff = async (trx: Transaction, line: ReturnLine) => {
+  const { stock_item_id, sale_id, sale_line, position } = line
+  const rate = (await soldBefore(trx, stock_item_id, sale_id, sale_line, position))?.cost_rate ?? null
+  await costReturnLine(trx, line, rate, rate === null ? null : 0)
+}
+
+const isSameMovement = (a: Moved, b: Moved): boolean =>
+  a.position === b.position && a.batch_id === b.batch_id && a.base_units === b.base_units
+
+const keyOf = (entryId: string, part: number | null): string => `${part} ${entryId}`
+
+/** Why stock moved, by the type of the entry that moved it. */
+const REASONS: { readonly [type: string]: string } = {
+  delivery: 'delivery',
+  sale: 'sale',
+  saleVoided: 'void',
+  saleReturned: 'return',
+  unseenSaleReturned: 'return',
+  openingCount: 'openingCount',
+  stockCountApproved: 'stockCount',
+  stockAdjusted: 'adjustment',
+  expiryChecked: 'expiryCheck',
+}
+
+interface EntryBehind {
+  id: string
+  pharmacyId: string
+  at: number
+  reason: string
+  staffMemberId: string | null
+  saleId: string | null
+}
+
+/** What a movement's fact takes from its entry. A delivery moves many stock items one after another. */
+const entryBehind = remembered<string, EntryBehind>(
+  () => 'last',
+  async (trx, id) => {
+    const entry = await loggedEntry.first(trx, { id })
+    const reason = (entry && Object.hasOwn(REASONS, entry.type) && REASONS[entry.type]) || 'other'
+    const told: { by?: string; approval?: { requestedBy: string }; saleId?: string } =
+      !entry || ['sale', 'return', 'other'].includes(reason) ? {} : JSON.parse(entry.payload)
+    return {
+      id,
+      pharmacyId: entry?.pharmacy_id ?? '',
+      at: entry?.corrected_time ?? 0,
+      reason,
+      staffMemberId: told.by ?? told.approval?.requestedBy ?? null,
+      saleId: told.saleId ?? null,
+    }
+  },
+  (entry, id) => entry.id === id,
+)
+
+const loggedEntry = prepared((db, p: { id: string }) =>
+  db.selectFrom('entries').select(['type', 'pharmacy_id', 'corrected_time', 'payload']).where('id', '=', p.id),
+)
+
+interface Since {
+  stockItemId: string
+  from: string
+}
+
+const movedSince = prepared((db, p: Since) =>
+  db
+    .selectFrom('stock_movements')
+    .selectAll()
+    .where('stock_item_id', '=', p.stockItemId)
+    .where('position', '>=', p.from),
+)
+
+const factsSince = prepared((db, p: Since) =>
+  db
+    .selectFrom('fact_stock_movements')
+    .selectAll()
+    .where('stock_item_id', '=', p.stockItemId)
+    .where('position', '>=', p.from),
+)
+
+const returnedSince = prepared((db, p: Since) =>
+  db
+    .selectFrom('fact_return_lines')
+    .selectAll()
+    .where('stock_item_id', '=', p.stockItemId)
+    .where('position', '>=', p.from),
+)
+
+const soldSince = prepared((db, p: Since) =>
+  db
+    .selectFrom('fact_sale_lines')
+    .select([
+      'sale_id',
+      'line',
+      'entry_id',
+      'pharmacy_id',
+      'completed_at',
+      'staff_member_id',
+      'cost_rate',
+      'cost_total',
+    ])
+    .where('stock_item_id', '=', p.stockItemId)
+    .where('position', '>=', p.from),
+)
+
+type SaleLine = Awaited<ReturnType<typeof soldSince>>[number]
+
+/** At one position the greatest part is the last that can have changed the rate, or one worked out after it. */
+const rateBefore = prepared((db, p: Since) =>
+  db
+    .selectFrom('fact_stock_movements')
+    .select('rate_after')
+    .where('stock_item_id', '=', p.stockItemId)
+    .where('position', '<', p.from)
+    .orderBy('position', 'desc')
+    .orderBy('part', 'desc')
+    .limit(sql.lit(1)),
+)
+
+const lineSoldBefore = prepared((db, p: { stockItemId: string; saleId: string; line: number; position: string }) =>
+  db
+    .selectFrom('fact_sale_lines')
+    .select('cost_rate')
+    .where('sale_id', '=', p.saleId)
+    .where('line', '=', p.line)
+    .where('stock_item_id', '=', p.stockItemId)
+    .where('position', '<', p.position),
+)
+
+const costOfBatch = prepared((db, p: { batchId: string }) =>
+  db.selectFrom('batches').select(['cost_per_pack', 'base_units_per_pack']).where('id', '=', p.batchId),
+)
+
+const putFact = put(factStockMovements)
+
+/** No index holds the costs: this writes the row alone. */
+const recost = prepared((db, p: Fact) =>
+  db
+    .updateTable('fact_stock_movements')
+    .set({ cost_value: p.cost_value, rate_after: p.rate_after })
+    .where('entry_id', '=', p.entry_id)
+    .where('part', '=', p.part),
+)
+
+const deleteFact = prepared((db, p: Fact) =>
+  db.deleteFrom('fact_stock_movements').where('entry_id', '=', p.entry_id).where('part', '=', p.part),
+)
+
+const putSaleCost = prepared((db, p: { saleId: string; line: number; rate: number | null; total: number | null }) =>
+  db
+    .updateTable('fact_sale_lines')
+    .set({ cost_rate: p.rate, cost_total: p.total })
+    .where('sale_id', '=', p.saleId)
+    .where('line', '=', p.line),
+)
+
+const putReturnCost = prepared((db, p: { returnId: string; line: number; rate: number | null; back: number | null }) =>
+  db
+    .updateTable('fact_return_lines')
+    .set({ cost_rate: p.rate, cost_back: p.back })
+    .where('return_id', '=', p.returnId)
+    .where('line', '=', p.line),
+)

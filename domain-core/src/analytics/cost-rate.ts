@@ -1,0 +1,74 @@
+/**
+ * What stock cost, as a moving average: a rate per base unit, a million times as large so that it stays a whole number.
+ * All of it is exact, and halves are rounded up. What no number can hold counts as not known.
+ */
+const RATE_SCALE = 1_000_000
+
+export interface CostState {
+  /** Below zero after selling more than there was. */
+  units: number
+  rate: number | null
+}
+
+export const NO_STOCK: CostState = { units: 0, rate: null }
+
+/** What a movement does to the average. In is positive, out is negative. */
+export type CostEvent =
+  | { kind: 'receipt'; units: number; costPerPack: number; baseUnitsPerPack: number }
+  /** Comes back at the rate at which it was sold; null when it was sold without one. */
+  | { kind: 'restock'; units: number; rate: number | null }
+  /** Out, or in without a cost of its own: at the rate there is. */
+  | { kind: 'adjust'; units: number }
+
+export interface CostStep {
+  state: CostState
+  /** With the sign of the units. */
+  value: number | null
+  /** At which it moved. */
+  rate: number | null
+}
+
+/** For numbers that are not negative. */
+export const roundedDivide = (n: bigint, d: bigint): bigint => (2n * n + d) / (2n * d)
+
+const held = (value: bigint): number | null => (value <= Number.MAX_SAFE_INTEGER ? Number(value) : null)
+
+export const costOf = (units: number, rate: number | null): number | null =>
+  rate === null ? null : held(roundedDivide(BigInt(units) * BigInt(rate), BigInt(RATE_SCALE)))
+
+export const receiptCostOf = (units: number, costPerPack: number | null, baseUnitsPerPack: number): number | null =>
+  costPerPack === null || baseUnitsPerPack <= 0
+    ? null
+    : held(roundedDivide(BigInt(units) * BigInt(costPerPack), BigInt(baseUnitsPerPack)))
+
+/** Of what is on the shelf: stock below zero is worth nothing. */
+export const stockValueOf = (units: number, rate: number | null): number | null =>
+  units <= 0 ? 0 : costOf(units, rate)
+
+/** The rate once more has come in, each base unit of it at `numerator / denominator`. */
+export const blended = ({ units, rate }: CostState, incoming: number, numerator: bigint, denominator: bigint) => {
+  if (rate === null || units <= 0) return held(roundedDivide(numerator, denominator))
+  const before = BigInt(units) * BigInt(rate) * denominator
+  return held(roundedDivide(before + BigInt(incoming) * numerator, denominator * BigInt(units + incoming)))
+}
+
+export const stepCost = (state: CostState, event: CostEvent): CostStep => {
+  const units = state.units + event.units
+  if (event.kind === 'receipt') {
+    const { costPerPack, baseUnitsPerPack } = event
+    const rate = blended(state, event.units, BigInt(costPerPack) * BigInt(RATE_SCALE), BigInt(baseUnitsPerPack))
+    return { state: { units, rate }, value: receiptCostOf(event.units, costPerPack, baseUnitsPerPack), rate }
+  }
+  if (event.kind === 'restock') {
+    // Unlike a delivery, what comes back sets no rate where there is none, or nothing on the shelf.
+    const blends = event.rate !== null && state.rate !== null && state.units > 0
+    const rate = blends ? blended(state, event.units, BigInt(event.rate ?? 0), 1n) : state.rate
+    return { state: { units, rate }, value: costOf(event.units, event.rate), rate: event.rate }
+  }
+  const size = costOf(Math.abs(event.units), state.rate)
+  return {
+    state: { units, rate: state.rate },
+    value: size !== null && event.units < 0 ? -size : size,
+    rate: state.rate,
+  }
+}

@@ -1,0 +1,27 @@
+import { byCodeUnits } from '../log/position.ts'
+
+/** Under these stand the movements that were worked out for an entry later, beside the entry's own. */
+const DERIVED = { lateSync: 'latesync:', reallocation: 'realloc:' } as const
+
+export type DerivedKind = keyof typeof DERIVED
+
+export const derivedKind = (entryId: string): DerivedKind | null =>
+  entryId.startsWith(DERIVED.lateSync) ? 'lateSync' : entryId.startsWith(DERIVED.reallocation) ? 'reallocation' : null
+
+export const sourceEntryId = (entryId: string): string => {
+  const kind = derivedKind(entryId)
+  return kind === null ? entryId : entryId.slice(DERIVED[kind].length)
+}
+
+/** In which order stock moved: what was worked out for an entry comes after what the entry itself moved. */
+export const byMovementOrder = (a: Moved, b: Moved): number =>
+  byCodeUnits(a.position, b.position) ||
+  Number(derivedKind(a.entry_id) !== null) - Number(derivedKind(b.entry_id) !== null) ||
+  byCodeUnits(a.entry_id, b.entry_id) ||
+  a.part - b.part
+
+interface Moved {
+  position: string
+  entry_id: string
+  part: number
+}
