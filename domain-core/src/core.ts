@@ -1,5 +1,8 @@
 import type { CountryPack } from '@corvessa/country-pack-ghana'
+import { openAskedNotStocked } from './catalogue/asked-not-stocked.ts'
 import { openContributionPages } from './catalogue/contribution-pages.ts'
+import { openGroupLists } from './catalogue/group-lists.ts'
+import { openGroupMembers } from './catalogue/group-members.ts'
 import { openLookAlikes } from './catalogue/look-alikes.ts'
 import { openMasterCatalogue, providedMasterCatalogue } from './catalogue/master-catalogue/catalogue-copies.ts'
 import { openProductMerges } from './catalogue/merges/product-merges.ts'
@@ -7,8 +10,11 @@ import { openPackLevelChanges } from './catalogue/pack-levels/pack-level-changes
 import { openPriceReviews, readSetupProgress } from './catalogue/prices/price-reviews.ts'
 import { openPrices } from './catalogue/prices/prices.ts'
 import { openProductCommands } from './catalogue/product-commands.ts'
+import { openProductGroups } from './catalogue/product-groups.ts'
 import { openProductSearch } from './catalogue/product-search.ts'
 import { openStockItems } from './catalogue/stock-items.ts'
+import { openTilePlacements } from './catalogue/tile-placements.ts'
+import { openTiles } from './catalogue/tiles.ts'
 import { tableColumns } from './database/dialect.ts'
 import { createCatalogue, createLog } from './database/schema.ts'
 import type { Db, Transaction } from './database/tables.ts'
@@ -113,6 +119,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const packLevelChanges = openPackLevelChanges(acting)
   const productMerges = openProductMerges(acting)
   const deliveries = openDeliveries({ ...deps, writeAs, findStockItem: stockItems.findStockItem })
+  const askedNotStocked = openAskedNotStocked({ ...acting, timeZone: countryPack.timeZone })
 
   /** There are no credit accounts yet. */
   const chargeSale = async (_: unknown, __: unknown, { creditAccountId }: { creditAccountId: string }) =>
@@ -143,6 +150,10 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...productMerges.commands,
     ...deliveries.commands,
     ...selling.commands,
+    ...askedNotStocked.commands,
+    ...openTilePlacements(acting).commands,
+    ...openProductGroups({ ...deps, ...acting }).commands,
+    ...openGroupMembers({ ...deps, ...acting }).commands,
     ...pcNames.commands,
     ...seenMarks.commands,
   }
@@ -159,6 +170,9 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...priceReviews.queries,
     ...packLevelChanges.queries,
     ...productMerges.queries,
+    ...askedNotStocked.queries,
+    ...openTiles({ ...deps, scope }).queries,
+    ...openGroupLists({ db, scope, countryPack, today }).queries,
     ...openLostChanges({ ...staff, db, pharmacyId: scope.pharmacyId }).queries,
     entries: () => readLog(db),
   }

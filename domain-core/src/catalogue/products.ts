@@ -245,21 +245,43 @@ export const movedFrom = (db: Db, p: { pharmacy: string; product: string }) =>
     .whereRef('stock_items.product_id', '!=', 'stock_items.stocked_for')
 
 /** A local product keeps its stock item where the catalogue held here does not list what the product was merged onto. */
-const stockItemOf = prepared((db, p: { pharmacy: string; product: string }) =>
+const stockItemsOf = preparedForTexts((db, p: { pharmacy: string }, products) =>
   db
     .selectFrom('stock_items')
-    .select(['id', 'prices'])
+    .select(['id', 'prices', 'product_id as product'])
     .where('pharmacy_id', '=', p.pharmacy)
-    .where('product_id', '=', p.product)
+    .where('product_id', 'in', products)
     .unionAll(
-      movedFrom(db, p)
-        .leftJoin('catalogue_products as listed', 'listed.id', 'stock_items.product_id')
-        .select(['stock_items.id', 'stock_items.prices'])
+      db
+        .selectFrom('stock_items as moved')
+        .leftJoin('catalogue_products as listed', 'listed.id', 'moved.product_id')
+        .select(['moved.id', 'moved.prices', 'moved.stocked_for as product'])
+        .where('moved.pharmacy_id', '=', p.pharmacy)
+        .where('moved.stocked_for', 'in', products)
+        .whereRef('moved.product_id', '!=', 'moved.stocked_for')
         .where('listed.id', 'is', null),
     ),
 )
 
+const toStockItemHere = ({ id, prices }: { id: string; prices: string }): StockItemHere => ({
+  stockItemId: id,
+  prices: JSON.parse(prices),
+})
+
 export const stockItemFor = async (db: Db, scope: Scope, productId: string): Promise<StockItemHere | null> => {
-  const row = await stockItemOf.first(db, { pharmacy: scope.pharmacyId, product: productId })
-  return row ? { stockItemId: row.id, prices: JSON.parse(row.prices) } : null
+  const [row] = await stockItemsOf(db, { pharmacy: scope.pharmacyId }, [productId])
+  return row ? toStockItemHere(row) : null
+}
+
+/** The products of those ids that this pharmacy can see, with its stock items of them. */
+export const readMatches = async (
+  db: Db,
+  scope: Scope,
+  productIds: readonly string[],
+): Promise<Map<string, ProductMatch>> => {
+  if (productIds.length === 0) return new Map()
+  const products = await readProducts(db, scope, productIds)
+  const rows = await stockItemsOf(db, { pharmacy: scope.pharmacyId }, productIds)
+  const items = new Map(rows.map(row => [row.product, toStockItemHere(row)]))
+  return new Map([...products].map(([id, product]) => [id, { ...product, stockItem: items.get(id) ?? null }]))
 }

@@ -36,7 +36,7 @@ import {
   type StockItemHere,
   stockItemFor,
 } from './products.ts'
-import { placementOf, type TilePlacement } from './tiles.ts'
+import { placementOf, type TilePlacement } from './tile-placements.ts'
 
 /** A pharmacy stocks a product once. */
 export const stockItems = table(

@@ -15,9 +15,11 @@ import {
   staffPcs,
 } from '@corvessa/testing'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { countTileSale } from '../catalogue/tile-sales.ts'
 import type { Core } from '../core.ts'
 import type { Dispatch } from '../dispatch.ts'
 import {
+  ASKED_SORTS,
   DISPENSING_FILTERS,
   DUTY_FILTERS,
   HISTORY_ORDERS,
@@ -25,6 +27,8 @@ import {
   PATIENT_FILTERS,
   PATIENT_SORTS,
   PRICE_REVIEW_SORTS,
+  PRODUCT_GROUP_PRODUCT_FILTERS,
+  PRODUCT_SORTS,
   STAFF_FILTERS,
   STAFF_SORTS,
 } from '../vocabulary/lists.ts'
@@ -90,6 +94,17 @@ const questionsOn = async ({ core }: PharmacyPc): Promise<Questions> => {
     productMerges: { text: ['', 'diclo'] },
     tillSession: { retiredDeviceId: [null] },
     lastTillClose: {},
+    askedNotStocked: { sort: ASKED_SORTS, text: [null, 'CAFÉ'], from: [null, '2026-09-01'], to: [null, '2026-08-31'] },
+    tiles: {},
+    productGroups: {},
+    productGroupsOf: { productId: products.map(({ productId }) => productId) },
+    productGroupTiles: { groupId: ['starter:painFever', 'starter:stomach'] },
+    productGroupProducts: {
+      groupId: ['starter:painFever'],
+      filter: PRODUCT_GROUP_PRODUCT_FILTERS,
+      sort: PRODUCT_SORTS,
+      text: ['', 'para 500'],
+    },
   }
 }
 
@@ -147,6 +162,30 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
   await core.execute({ type: 'closeTillSession', countedCash: 4800 })
   await pc.signIn('owner')
   await core.execute({ type: 'openTillSession', openingFloat: 5000 })
+  const [syrup, ...others] = await core.query({ type: 'searchProducts', text: 'para' })
+  const { productId } = syrup!
+  for (const [word, count] of [
+    ['Café  au lait', 2],
+    ['cafe-au-lait', 1],
+    ['Éosine', 9],
+  ] as const) {
+    pc.clock.now += 60_000
+    await core.execute({ type: 'recordAskedNotStocked', word, count, productId: count === 1 ? productId : null })
+  }
+  await core.execute({ type: 'setTilePlacement', productId, placement: 'pinned' })
+  const { groupId } = await core.execute({ type: 'addProductGroup', name: 'Shelf Ɔ' })
+  for (const product of others) {
+    await core.execute({ type: 'setProductGroupMember', groupId, productId: product.productId, member: true })
+  }
+  const items = await core.query({ type: 'searchStockItems', text: '400mg' })
+  await pc.db.transaction().execute(trx =>
+    countTileSale(trx, {
+      pharmacyId: core.device.pharmacyId,
+      saleId: 'sale',
+      completedAt: pc.clock.now - 10 * 86_400_000,
+      stockItemIds: items.map(({ stockItemId }) => stockItemId),
+    }),
+  )
 }
 
 /** One and the same PC, once on each database: it does and hears the same on both. */
@@ -161,7 +200,7 @@ beforeAll(async () => {
   // What the other PC merges is not listed here yet.
   const products = ghanaCatalogueFixture.products.map(product => ({
     ...product,
-    productId: `new ${product.productId}`,
+    productId: `new-${product.productId}`,
   }))
   await trade(other, { ...ghanaCatalogueFixture, products })
   await other.core.execute({ type: 'setPharmacySettings', expiringSoonDays: 30 })

@@ -3,6 +3,7 @@ import { factReturnLines, factSaleLines } from '../analytics/sale-facts.ts'
 import { factStockItemDays, factStockMovements } from '../analytics/stock-facts.ts'
 import { askedNotStocked } from '../catalogue/asked-not-stocked.ts'
 import { contributionPages } from '../catalogue/contribution-pages.ts'
+import { productGroupMembers } from '../catalogue/group-members.ts'
 import {
   catalogueBarcodes,
   catalogueParts,
@@ -14,7 +15,7 @@ import { productMergeDeclines, productMerges } from '../catalogue/merges/product
 import { packLevelDeclines } from '../catalogue/pack-levels/pack-level-changes.ts'
 import { priceReviews } from '../catalogue/prices/price-reviews.ts'
 import { packLevelOffers, packLevelPrices } from '../catalogue/prices/prices.ts'
-import { productGroupMembers, productGroupOrders, productGroups } from '../catalogue/product-groups.ts'
+import { productGroupOrders, productGroups } from '../catalogue/product-groups.ts'
 import {
   addedPackLevels,
   linkedBarcodes,
@@ -24,8 +25,8 @@ import {
   suggestedClasses,
 } from '../catalogue/products.ts'
 import { stockItemLevels, stockItemPharmacies, stockItemPricedLevels, stockItems } from '../catalogue/stock-items.ts'
+import { tilePlacements } from '../catalogue/tile-placements.ts'
 import { tileDays, tileSaleDays, tileVoids } from '../catalogue/tile-sales.ts'
-import { tilePlacements } from '../catalogue/tiles.ts'
 import { coreMeta } from '../log/core-meta.ts'
 import { entries, entriesWaiting } from '../log/entries.ts'
 import { signedReports } from '../log/signed-reports.ts'

@@ -1,10 +1,14 @@
+import { askedNotStockedEntries } from '../catalogue/asked-not-stocked.ts'
 import { contributionEntries } from '../catalogue/contributions.ts'
+import { groupMemberEntries } from '../catalogue/group-members.ts'
 import { catalogueCopyEntries } from '../catalogue/master-catalogue/catalogue-copies.ts'
 import { productMergeEntries } from '../catalogue/merges/product-merges.ts'
 import { packLevelChangeEntries } from '../catalogue/pack-levels/pack-level-changes.ts'
 import { priceReviewEntries } from '../catalogue/prices/price-reviews.ts'
 import { priceEntries } from '../catalogue/prices/prices.ts'
+import { productGroupEntries } from '../catalogue/product-groups.ts'
 import { stockItemEntries } from '../catalogue/stock-items.ts'
+import { tilePlacementEntries } from '../catalogue/tile-placements.ts'
 import { authorisationEntries } from '../medicines/authorisations.ts'
 import { dispensingEntries } from '../medicines/dispensing.ts'
 import { dutyEntries } from '../medicines/duty.ts'
@@ -57,6 +61,10 @@ export const entryTypes = {
   ...tillSessionEntries,
   ...saleEntries,
   ...paymentEntries,
+  ...askedNotStockedEntries,
+  ...tilePlacementEntries,
+  ...productGroupEntries,
+  ...groupMemberEntries,
   ...cashPayoutEntries,
   ...seenMarkEntries,
   ...clockChangeEntries,

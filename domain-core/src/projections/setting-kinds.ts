@@ -1,4 +1,5 @@
 import { productSettingKind } from '../catalogue/contributions.ts'
+import { tileSettingKind } from '../catalogue/tile-placements.ts'
 import { patientSettingKind } from '../medicines/patients.ts'
 import { pharmacySettingKind } from '../people/pharmacy-settings.ts'
 import { roleSettingKind } from '../people/roles.ts'
@@ -13,5 +14,6 @@ export const settingKinds: ReadonlyMap<string, SettingKind> = new Map(
     role: roleSettingKind,
     staffRoles: staffRolesSettingKind,
     product: productSettingKind,
+    tile: tileSettingKind,
   }),
 )

@@ -2,7 +2,14 @@ import type { Deed } from '../deed.ts'
 import { oversightDeeds } from './oversight.ts'
 import { peopleDeeds } from './people.ts'
 import { productDeeds } from './products.ts'
+import { saleScreenDeeds } from './sale-screen.ts'
 import { tillDeeds } from './tills.ts'
 
 /** Everything that can be done at a PC so far. */
-export const allDeeds: readonly Deed[] = [...peopleDeeds, ...productDeeds, ...tillDeeds, ...oversightDeeds]
+export const allDeeds: readonly Deed[] = [
+  ...peopleDeeds,
+  ...productDeeds,
+  ...saleScreenDeeds,
+  ...tillDeeds,
+  ...oversightDeeds,
+]

@@ -110,7 +110,7 @@ const copyOf = (serial: number): MasterCatalogueCopy => {
       const barcodes = at < GTINS.length ? [{ gtin: GTINS[at]!, packLevel: packLevels[0]!.name }] : []
       return [
         {
-          productId: `listed ${at}`,
+          productId: `listed-${at}`,
           name,
           strength,
           form: null,
@@ -120,6 +120,7 @@ const copyOf = (serial: number): MasterCatalogueCopy => {
           controlled: false,
           precursor: false,
           taxCategory: null,
+          ...(chance.below(3) === 0 && { starterGroup: 'painFever' }),
           barcodes,
         },
       ]
@@ -127,7 +128,7 @@ const copyOf = (serial: number): MasterCatalogueCopy => {
   }
 }
 
-const someProduct = async ({ core }: PharmacyPc, chance: Chance) => {
+export const someProduct = async ({ core }: PharmacyPc, chance: Chance) => {
   const found = await core.query({ type: 'searchProducts', text: chance.pick(NAMES) })
   return found.length > 0 ? chance.pick(found) : { productId: 'unheard of', packLevels: [], stockItem: null }
 }

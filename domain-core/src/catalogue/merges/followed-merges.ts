@@ -113,3 +113,15 @@ export const mergedHere = async (
     ]),
   )
 }
+
+const mergesWith = prepared((db, p: { pharmacy: string; product: string }) =>
+  followedMerges(db, p.pharmacy)
+    .select(['merge.local_product_id', 'merge.product_id'])
+    .where(({ eb, or }) => or([eb('merge.local_product_id', '=', p.product), eb('merge.product_id', '=', p.product)])),
+)
+
+/** The ids that mean the product here, its own first: a merge made one of two. */
+export const idsOfProduct = async (db: Db, pharmacy: string, product: string): Promise<string[]> => {
+  const merges = await mergesWith(db, { pharmacy, product })
+  return [...new Set([product, ...merges.flatMap(merge => [merge.product_id, merge.local_product_id])])]
+}

@@ -1,0 +1,159 @@
+/**
+ * The groups as the sale screen shows them, with their products as tiles, and as they are arranged.
+ */
+import type { CountryPack } from '@corvessa/country-pack-ghana'
+import { type SelectQueryBuilder, sql } from 'kysely'
+import { textsOf } from '../database/dialect.ts'
+import { asOfOneMoment } from '../database/one-moment.ts'
+import type { Db } from '../database/tables.ts'
+import {
+  type ListPage,
+  PRODUCT_GROUP_PRODUCT_FILTERS,
+  PRODUCT_SORTS,
+  pageSize,
+  readChoice,
+  wordsToFind,
+} from '../vocabulary/lists.ts'
+import { countRows, offsetPage, readOffset } from '../vocabulary/paging.ts'
+import type { Scope } from '../vocabulary/scope.ts'
+import { everyProduct, groupIdsHolding, groupSizes, memberIds } from './group-members.ts'
+import { hiddenTwins } from './merges/waiting-twins.ts'
+import { groupAmong, readGroups } from './product-groups.ts'
+import { type ProductMatch, readMatches } from './products.ts'
+import { stockedTiles, type Tile } from './tiles.ts'
+import { searchWords } from './words.ts'
+
+export interface ProductGroupView {
+  groupId: string
+  name: string
+  starter: boolean
+  /** How many products are in it. */
+  products: number
+}
+
+export interface GroupProductsQuestion {
+  groupId: string
+  filter?: (typeof PRODUCT_GROUP_PRODUCT_FILTERS)[number] | null
+  sort?: (typeof PRODUCT_SORTS)[number] | null
+  text?: string
+  limit?: number
+  after?: string | null
+}
+
+export interface GroupListsDeps {
+  db: Db
+  scope: Scope
+  countryPack: CountryPack
+  today: () => string
+}
+
+export const openGroupLists = ({ db, scope, countryPack, today }: GroupListsDeps) => ({
+  queries: {
+    productGroups: (): Promise<ProductGroupView[]> =>
+      asOfOneMoment(db, async db => {
+        const groups = await readGroups(db, scope, countryPack)
+        const sizes = await groupSizes(db, scope)
+        return groups.map(({ groupId, name, starterKey }) => ({
+          groupId,
+          name,
+          starter: starterKey !== null,
+          products: sizes.get(groupId) ?? 0,
+        }))
+      }),
+
+    /** The ids of the groups that hold the product. */
+    productGroupsOf: ({ productId }: { productId: string }): Promise<string[]> =>
+      asOfOneMoment(db, async db => {
+        const groups = await readGroups(db, scope, countryPack)
+        const holding = (await groupIdsHolding(db, scope, groups, [productId])).get(productId)
+        return groups.map(({ groupId }) => groupId).filter(id => holding?.has(id))
+      }),
+
+    productGroupTiles: (question: {
+      groupId: string
+      limit?: number
+      after?: string | null
+    }): Promise<ListPage<Tile>> =>
+      asOfOneMoment(db, async db => {
+        const group = groupAmong(await readGroups(db, scope, countryPack), question.groupId)
+        const offset = readOffset(question.after)
+        const limit = pageSize(question.limit, 24, 100)
+        const hidden = textsOf(db, [...(await hiddenTwins(db, scope)).keys()])
+        const matching = db
+          .selectFrom(everyProduct(db, scope, [], memberIds(db, scope, group)).as('product'))
+          .where('product.id', 'not in', hidden)
+        const found = await inNameOrder(matching.orderBy(sql`${stockItemHere(scope)} is null`), 'asc')
+          .select('product.id')
+          .limit(limit + 1)
+          .offset(offset)
+          .execute()
+        const { rows, ...page } = offsetPage(found, offset, limit, await countRows(matching))
+        const ids = rows.map(({ id }) => id)
+        const tiles = await stockedTiles(db, scope, today(), ids)
+        return { ...page, rows: ids.flatMap(id => tiles.get(id) ?? []) }
+      }),
+
+    /** To arrange a group: its own products, or all that could be put into it. */
+    productGroupProducts: (question: GroupProductsQuestion): Promise<ListPage<ProductMatch & { member: boolean }>> =>
+      asOfOneMoment(db, async db => {
+        const group = groupAmong(await readGroups(db, scope, countryPack), question.groupId)
+        const { groupId } = group
+        const filter = readChoice(
+          PRODUCT_GROUP_PRODUCT_FILTERS,
+          question.filter,
+          'members',
+          "filter of a Product Group's Products",
+        )
+        const sort = readChoice(PRODUCT_SORTS, question.sort, 'name', 'order of Products')
+        const words = wordsToFind(searchWords(question.text))
+        const offset = readOffset(question.after)
+        const limit = pageSize(question.limit)
+        const among = { members: memberIds(db, scope, group), stocked: stockedIds(db, scope), all: undefined }[filter]
+        const matching = db.selectFrom(everyProduct(db, scope, words, among).as('product'))
+        const found = await inNameOrder(matching, sort === 'name' ? 'asc' : 'desc')
+          .select('product.id')
+          .limit(limit + 1)
+          .offset(offset)
+          .execute()
+        const { rows, ...page } = offsetPage(found, offset, limit, await countRows(matching))
+        const ids = rows.map(({ id }) => id)
+        const products = await readMatches(db, scope, ids)
+        const holding = await groupIdsHolding(db, scope, [group], ids)
+        const views = ids.flatMap(id => {
+          const product = products.get(id)
+          return product ? [{ ...product, member: holding.get(id)?.has(groupId) === true }] : []
+        })
+        return { ...page, rows: views }
+      }),
+  },
+})
+
+type Listed = { product: { id: string; name: string; strength: string | null } }
+
+const inNameOrder = <DB extends Listed, Row>(
+  products: SelectQueryBuilder<DB, 'product', Row>,
+  direction: 'asc' | 'desc',
+) =>
+  [sql`lower(product.name)`, sql`product.name`, sql`coalesce(product.strength, '')`, sql`product.id`].reduce(
+    (ordered, key) => ordered.orderBy(key, direction),
+    products,
+  )
+
+/** What this pharmacy stocks of a listed product, also where the catalogue held here lacks what it was merged onto. */
+const stockItemHere = ({ pharmacyId }: Scope) => sql<string | null>`coalesce(
+  (select id from stock_items where pharmacy_id = ${pharmacyId} and product_id = product.id),
+  (select id from stock_items
+    where pharmacy_id = ${pharmacyId} and stocked_for = product.id and product_id <> stocked_for))`
+
+const stockedIds = (db: Db, { pharmacyId }: Scope) =>
+  db
+    .selectFrom('stock_items')
+    .select('product_id')
+    .where('pharmacy_id', '=', pharmacyId)
+    .union(
+      db
+        .selectFrom('stock_items')
+        .select('stocked_for as product_id')
+        .where('pharmacy_id', '=', pharmacyId)
+        .whereRef('product_id', '!=', 'stocked_for'),
+    )

@@ -1,0 +1,213 @@
+/**
+ * Which products are in a group. What the staff put in or took out decides; for all others of a starter group the Master
+ * Catalogue does. A product that was merged brings what it became into its groups.
+ */
+import type { CountryPack } from '@corvessa/country-pack-ghana'
+import { type Expression, sql } from 'kysely'
+import { textsIn } from '../database/dialect.ts'
+import { prepared } from '../database/prepared.ts'
+import { put } from '../database/standing.ts'
+import { index, integer, table, text } from '../database/table.ts'
+import type { Db } from '../database/tables.ts'
+import { matchingIds } from '../database/words.ts'
+import type { WriteAs } from '../people/actor.ts'
+import { appliesNothing, entryType } from '../projections/entry-type.ts'
+import { fields, isText } from '../projections/payload-fields.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import type { Scope } from '../vocabulary/scope.ts'
+import { followedMerges, idsOfProduct, mergedLocalIds } from './merges/followed-merges.ts'
+import { groupAmong, type ProductGroup, readGroups, STARTER_GROUP_PREFIX } from './product-groups.ts'
+import { findProduct } from './products.ts'
+
+/** A product taken out keeps its row: the Master Catalogue may go on suggesting it. */
+export const productGroupMembers = table(
+  'product_group_members',
+  { pharmacy_id: text, group_id: text, product_id: text, member: integer, set_at: text },
+  ['pharmacy_id', 'group_id', 'product_id'],
+  { indexes: [index('product_group_members_product', ['pharmacy_id', 'product_id'])] },
+)
+
+export interface ProductGroupMemberSet {
+  pharmacyId: string
+  groupId: string
+  productId: string
+  /** The group's name at the time. */
+  groupName: string
+  by: string
+}
+
+export interface GroupMembersDeps {
+  scope: Scope
+  countryPack: CountryPack
+  writeAs: WriteAs
+}
+
+export const openGroupMembers = ({ scope, countryPack, writeAs }: GroupMembersDeps) => ({
+  commands: {
+    setProductGroupMember: async (set: { groupId: string; productId: string; member: boolean }) => {
+      const { productId, member } = set
+      if (typeof member !== 'boolean') refuse('invalidProductGroup', 'A Product is in a Product Group, or not.')
+      await writeAs('editStockItems', async (trx, add, { staff }) => {
+        const group = groupAmong(await readGroups(trx, scope, countryPack), set.groupId)
+        if (!(await findProduct(trx, scope, productId))) return refuse('unknownProduct', `No Product ${productId}.`)
+        const sameProduct = await idsOfProduct(trx, scope.pharmacyId, productId)
+        const holding = await groupIdsHolding(trx, scope, [group], sameProduct)
+        const isIn = (id: string) => holding.get(id)?.has(group.groupId) === true
+        if (isIn(productId) === member) return
+        const { groupId, name: groupName } = group
+        const change = { pharmacyId: scope.pharmacyId, groupId, groupName, by: staff.staffMemberId }
+        if (member) return add('productGroupMemberAdded', { ...change, productId })
+        // What was merged with it would bring it back.
+        for (const id of sameProduct.filter(isIn)) await add('productGroupMemberRemoved', { ...change, productId: id })
+      })
+      return {}
+    },
+  },
+})
+
+/** The products that the staff put into groups, and what became of them by a merge. */
+const putIn = (db: Db, pharmacyId: string) =>
+  db
+    .selectFrom('product_group_members as own')
+    .select(['own.group_id', 'own.product_id'])
+    .where('own.pharmacy_id', '=', pharmacyId)
+    .where('own.member', '=', 1)
+
+const broughtIn = (db: Db, pharmacyId: string) =>
+  followedMerges(db, pharmacyId)
+    .innerJoin('product_group_members as own', join =>
+      join.on('own.pharmacy_id', '=', pharmacyId).onRef('own.product_id', '=', 'merge.local_product_id'),
+    )
+    .select(['own.group_id', 'merge.product_id'])
+    .where('own.member', '=', 1)
+
+const starterGroupId = sql<string>`${sql.lit(STARTER_GROUP_PREFIX)} || suggested.group_key`
+
+/** What the Master Catalogue suggests for starter groups, unless the staff took it out. */
+const suggested = (db: Db, pharmacyId: string) =>
+  db
+    .selectFrom('catalogue_starter_groups as suggested')
+    .select([starterGroupId.as('group_id'), 'suggested.product_id'])
+    .where(({ not, exists, selectFrom }) =>
+      not(
+        exists(
+          selectFrom('product_group_members as own')
+            .select('own.member')
+            .where('own.pharmacy_id', '=', pharmacyId)
+            .where('own.group_id', '=', starterGroupId)
+            .whereRef('own.product_id', '=', 'suggested.product_id')
+            .where('own.member', '=', 0),
+        ),
+      ),
+    )
+
+/** The products in a group, for use inside another query. */
+export const memberIds = (db: Db, { pharmacyId }: Scope, { groupId, starterKey }: ProductGroup) => {
+  const byHand = putIn(db, pharmacyId)
+    .where('own.group_id', '=', groupId)
+    .clearSelect()
+    .select('own.product_id')
+    .union(broughtIn(db, pharmacyId).where('own.group_id', '=', groupId).clearSelect().select('merge.product_id'))
+  if (starterKey === null) return byHand
+  return byHand.union(
+    suggested(db, pharmacyId)
+      .where('suggested.group_key', '=', starterKey)
+      .clearSelect()
+      .select('suggested.product_id'),
+  )
+}
+
+const groupsHolding = prepared((db, p: { pharmacy: string; products: string; keys: string }) =>
+  putIn(db, p.pharmacy)
+    .where('own.product_id', 'in', textsIn(db, p.products))
+    .union(broughtIn(db, p.pharmacy).where('merge.product_id', 'in', textsIn(db, p.products)))
+    .union(
+      suggested(db, p.pharmacy)
+        .where('suggested.group_key', 'in', textsIn(db, p.keys))
+        .where('suggested.product_id', 'in', textsIn(db, p.products)),
+    ),
+)
+
+/** Of each product, which of these groups hold it. */
+export const groupIdsHolding = async (
+  db: Db,
+  { pharmacyId }: Scope,
+  groups: readonly ProductGroup[],
+  productIds: readonly string[],
+): Promise<Map<string, Set<string>>> => {
+  const holding = new Map(productIds.map(id => [id, new Set<string>()]))
+  if (groups.length === 0 || productIds.length === 0) return holding
+  const asked = new Set(groups.map(({ groupId }) => groupId))
+  const keys = JSON.stringify(groups.flatMap(({ starterKey }) => starterKey ?? []))
+  const rows = await groupsHolding(db, { pharmacy: pharmacyId, products: JSON.stringify(productIds), keys })
+  for (const row of rows) if (asked.has(row.group_id)) holding.get(row.product_id)?.add(row.group_id)
+  return holding
+}
+
+/**
+ * Every product that lists show, or those of them that have the words, or that are among others. A local product that was
+ * merged is shown as what it became.
+ */
+export const everyProduct = (
+  db: Db,
+  { businessId, pharmacyId }: Scope,
+  words: string[] = [],
+  among?: Expression<{ product_id: string }>,
+) => {
+  let listed = db.selectFrom('catalogue_products').select(['id', 'name', 'strength'])
+  let local = db
+    .selectFrom('products')
+    .select(['id', 'name', 'strength'])
+    .where('business_id', '=', businessId)
+    .where('id', 'not in', mergedLocalIds(db, pharmacyId))
+  if (words.length > 0) {
+    listed = listed.where('id', 'in', matchingIds(db, 'catalogue_words', words))
+    local = local.where('id', 'in', matchingIds(db, 'product_words', words))
+  }
+  if (among) {
+    listed = listed.where(sql<boolean>`id in ${among}`)
+    local = local.where(sql<boolean>`id in ${among}`)
+  }
+  return listed.unionAll(local)
+}
+
+/** How many products each group holds. */
+export const groupSizes = async (db: Db, scope: Scope): Promise<Map<string, number>> => {
+  const { pharmacyId } = scope
+  const held = putIn(db, pharmacyId).union(broughtIn(db, pharmacyId)).union(suggested(db, pharmacyId))
+  const rows = await db
+    .selectFrom(held.as('held'))
+    .select(({ fn }) => ['held.group_id', fn.countAll().as('products')])
+    .where('held.product_id', 'in', db.selectFrom(everyProduct(db, scope).as('product')).select('product.id'))
+    .groupBy('held.group_id')
+    .execute()
+  return new Map(rows.map(row => [row.group_id, Number(row.products)]))
+}
+
+const putMember = put(productGroupMembers)
+
+const memberSet = (member: 0 | 1) =>
+  entryType<ProductGroupMemberSet>({
+    version: 1,
+    carries: fields<ProductGroupMemberSet>({
+      pharmacyId: isText,
+      groupId: isText,
+      productId: isText,
+      groupName: isText,
+      by: isText,
+    }),
+    needs: 'editStockItems',
+    changes: {
+      subject: ({ groupId, productId }) => ({ kind: 'productGroupMember', id: JSON.stringify([groupId, productId]) }),
+      stand: async (trx, { pharmacyId, payload: { groupId, productId } }, position) => {
+        const row = { pharmacy_id: pharmacyId, group_id: groupId, product_id: productId }
+        await putMember(trx, { ...row, member, set_at: position })
+      },
+    },
+    apply: appliesNothing,
+  })
+
+export const groupMemberEntries = {
+  productGroupMemberAdded: memberSet(1),
+  productGroupMemberRemoved: memberSet(0),
+}
