@@ -49,6 +49,8 @@ import { openProjectionEngine } from './projections/engine.ts'
 import { projectionRules } from './projections/projection-rules.ts'
 import { openProjections, rebuildProjections } from './projections/rebuild.ts'
 import { openHeldApprovals } from './selling/approval.ts'
+import { openCreditAccounts } from './selling/credit-accounts.ts'
+import { openCreditPayments } from './selling/credit-payments.ts'
 import { openSaleRecording } from './selling/sale-recording.ts'
 import { openTillSessions } from './selling/till-sessions.ts'
 import { openDeliveries } from './stock/deliveries.ts'
@@ -121,12 +123,11 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const deliveries = openDeliveries({ ...deps, writeAs, findStockItem: stockItems.findStockItem })
   const askedNotStocked = openAskedNotStocked({ ...acting, timeZone: countryPack.timeZone })
 
-  /** There are no credit accounts yet. */
-  const chargeSale = async (_: unknown, __: unknown, { creditAccountId }: { creditAccountId: string }) =>
-    refuse('unknownCreditAccount', `No Credit Account ${creditAccountId} here.`)
+  const creditAccounts = openCreditAccounts({ ...deps, ...acting })
+  const creditPayments = openCreditPayments({ ...deps, ...acting })
   const selling = openSaleRecording({
     ...{ ...deps, ...acting, ...stockItems, ...dispensing },
-    ...{ today, writeEntriesWithIds, chargeSale },
+    ...{ today, writeEntriesWithIds, chargeSale: creditPayments.chargeSale },
   })
 
   const isOwner = async (at: Db, staffMemberId: string) =>
@@ -154,6 +155,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...openTilePlacements(acting).commands,
     ...openProductGroups({ ...deps, ...acting }).commands,
     ...openGroupMembers({ ...deps, ...acting }).commands,
+    ...creditAccounts.commands,
+    ...creditPayments.commands,
     ...pcNames.commands,
     ...seenMarks.commands,
   }
@@ -173,6 +176,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...askedNotStocked.queries,
     ...openTiles({ ...deps, scope }).queries,
     ...openGroupLists({ db, scope, countryPack, today }).queries,
+    ...creditAccounts.queries,
     ...openLostChanges({ ...staff, db, pharmacyId: scope.pharmacyId }).queries,
     entries: () => readLog(db),
   }

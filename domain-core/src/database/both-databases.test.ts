@@ -46,10 +46,11 @@ type Questions = {
 
 const DAYS = [null, '2026-09-01', '2026-09-02']
 
-const questionsOn = async ({ core }: PharmacyPc): Promise<Questions> => {
+const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
   const products = await core.query({ type: 'searchProducts', text: 'para' })
   const items = await core.query({ type: 'searchStockItems', text: 'para' })
   const { rows: patients } = await core.query({ type: 'patients' })
+  const accounts = await db.selectFrom('credit_accounts').select('id').orderBy('id').execute()
   return {
     entries: {},
     session: {},
@@ -92,6 +93,7 @@ const questionsOn = async ({ core }: PharmacyPc): Promise<Questions> => {
     pricesToReview: { text: ['', 'para 500'], sort: PRICE_REVIEW_SORTS },
     packLevelChanges: { text: ['', 'para 500'], declined: [false, true] },
     productMerges: { text: ['', 'diclo'] },
+    creditAccount: { creditAccountId: accounts.map(({ id }) => id) },
     tillSession: { retiredDeviceId: [null] },
     lastTillClose: {},
     askedNotStocked: { sort: ASKED_SORTS, text: [null, 'CAFÉ'], from: [null, '2026-09-01'], to: [null, '2026-08-31'] },
@@ -186,6 +188,7 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
       stockItemIds: items.map(({ stockItemId }) => stockItemId),
     }),
   )
+  await core.execute({ type: 'addCreditAccount', name: 'Hill Top Clinic (staff)', creditLimit: 10_000 })
 }
 
 /** One and the same PC, once on each database: it does and hears the same on both. */

@@ -38,7 +38,7 @@ import { patientSettings, patients } from '../medicines/patients.ts'
 import { pharmacistRegistrations } from '../medicines/registrations.ts'
 import { activity, activityWords } from '../oversight/activity.ts'
 import { deviceClocks } from '../oversight/clock-skew.ts'
-import { creditBlocks, creditLimits, creditPoints } from '../oversight/credit-rules.ts'
+import { creditBlocks, creditLimits } from '../oversight/credit-rules.ts'
 import { exceptions } from '../oversight/exceptions.ts'
 import { pcNames } from '../oversight/pc-names.ts'
 import { staffActions } from '../oversight/removal-rules.ts'
@@ -52,7 +52,8 @@ import { staffHistory, staffMembers, staffRoles } from '../people/staff-members.
 import { pinHistory } from '../people/standing-pin.ts'
 import { subjectChanges } from '../projections/standing-changes.ts'
 import { cashPayouts } from '../selling/cash-payouts.ts'
-import { creditAccountSettings, creditAccounts, creditMovements } from '../selling/credit-accounts.ts'
+import { creditAccountSettings, creditAccounts } from '../selling/credit-accounts.ts'
+import { creditBalances, creditMovements } from '../selling/credit-movements.ts'
 import { momoClosePayments, momoReferenceAdditions, momoReferences } from '../selling/momo-references.ts'
 import { salePayments } from '../selling/payments.ts'
 import { receiptPoints, returnItems } from '../selling/receipt-matching.ts'
@@ -134,6 +135,7 @@ export const projectionTables = [
   creditAccounts,
   creditAccountSettings,
   creditMovements,
+  creditBalances,
   suppliers,
   supplierSettings,
   supplierMovements,
@@ -195,7 +197,6 @@ export const projectionTables = [
   deviceClocks,
   countLineHistory,
   creditBlocks,
-  creditPoints,
   staffHistory,
   pinHistory,
   roleHistory,

@@ -1,3 +1,5 @@
+import { entryIdOf } from './entry.ts'
+
 /**
  * The one order of all entries of all PCs, computed from the entry alone: every PC finds the same.
  * What competes (a setting, a void, a price) is stored with the position of its entry, and positions are compared as
@@ -21,6 +23,10 @@ export const orderAt = (position: string): number => Number(BigInt(position.slic
 
 /** The PC whose entry stands there. */
 export const deviceAt = (position: string): string => position.slice(ORDER_DIGITS + 1, -(SEQUENCE_DIGITS + 1))
+
+/** The id of the entry that stands there. */
+export const entryIdAt = (position: string): string =>
+  entryIdOf(deviceAt(position), Number(position.slice(-SEQUENCE_DIGITS)))
 
 /** Texts in the order of their code units, never by a language's rules. */
 export const byCodeUnits = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)

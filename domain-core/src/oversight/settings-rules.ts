@@ -73,11 +73,11 @@ export const settingFrontier = table(
 export interface SettingRulesDeps {
   types: ReadonlyMap<string, EntryType<never>>
   kinds: ReadonlyMap<string, SettingKind>
-  /** What someone was allowed is another from the position on: a role's permissions, or a person's roles. */
-  rightsChanged: (trx: Transaction, subject: Subject, from: string) => Promise<void>
+  /** What a setting with a history held is another from the position on. */
+  historyChanged: (trx: Transaction, subject: Subject, from: string) => Promise<void>
 }
 
-export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDeps) => {
+export const openSettingRules = ({ types, kinds, historyChanged }: SettingRulesDeps) => {
   for (const [name, { settings }] of types) {
     if (settings && !kinds.has(settings.kind)) throw new Error(`${name} sets what no setting kind tells of.`)
   }
@@ -109,15 +109,15 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
     }
   }
 
-  /** Writes what a list held from the change's position on, and wherever else the change makes a difference. */
-  const keepList = async (
+  /** Writes what the setting held from the change's position on, and wherever else the change makes a difference. */
+  const keepHistory = async (
     trx: Transaction,
-    { kindName, kind: { list }, id, field }: OneSetting,
+    { kindName, kind: { history }, id, field }: OneSetting,
     change: SettingChange,
     before: SettledChanges,
     now: SettledChanges,
   ): Promise<void> => {
-    if (list?.field !== field) return
+    if (history?.field !== field) return
     const heldBefore = new Map(standingFrom(before.made).map(({ position, value }) => [position, value]))
     const held = standingFrom(now.made)
     let was: string | undefined
@@ -125,10 +125,10 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
     for (const [place, { position, value }] of held.entries()) {
       was = heldBefore.get(position) ?? was
       if (value === was && position !== change.position) continue
-      await list.keep(trx, id, { value, from: position, upTo: held[place + 1]?.position ?? END })
+      await history.keep(trx, id, { value, from: position, upTo: held[place + 1]?.position ?? END })
       if (value !== was) changedFrom ??= position
     }
-    if (changedFrom !== undefined) await rightsChanged(trx, { kind: kindName, id }, changedFrom)
+    if (changedFrom !== undefined) await historyChanged(trx, { kind: kindName, id }, changedFrom)
   }
 
   const settle = async (trx: Transaction, setting: OneSetting, change: SettingChange): Promise<void> => {
@@ -144,7 +144,7 @@ export const openSettingRules = ({ types, kinds, rightsChanged }: SettingRulesDe
     await flagLost(trx, setting, before.lost, now.lost)
     const moved = now.made.slice(now.made.findIndex(({ change }, place) => change !== before.made[place]?.change))
     await moveFrontier(trx, key, moved)
-    await keepList(trx, setting, change, before, now)
+    await keepHistory(trx, setting, change, before, now)
     const last = now.made.at(-1)!
     const isLatest = frontier.every(({ position }) => position < change.position)
     // The change's own entry has seen to it where the change stands as it is, and is the latest.

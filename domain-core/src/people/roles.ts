@@ -12,7 +12,7 @@ import { asAdded, FIRST_CHANGE } from '../log/position.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
-import type { HeldList, SettingKind } from '../projections/setting-kind.ts'
+import type { Held, SettingKind } from '../projections/setting-kind.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { type Actor, mayGive, type RequireActor, type RequireOwner, type Role } from './actor.ts'
 import { byName, cleanName, isSameName } from './names.ts'
@@ -263,7 +263,7 @@ const noteHistory = prepared((db, row: Row<typeof roleHistory>) =>
     ),
 )
 
-const rewriteHistory = prepared((db, p: HeldList & { id: string }) =>
+const rewriteHistory = prepared((db, p: Held & { id: string }) =>
   db
     .updateTable('role_history')
     .set({ permissions: p.value })
@@ -281,7 +281,7 @@ export const roleSettingKind: SettingKind = {
     else await standPermissions(trx, { id, permissions: value, at })
   },
   known: { by: 'name', read: async (trx, id) => (await nameOf.first(trx, { id }))?.name ?? null },
-  list: {
+  history: {
     field: 'permissions',
     keep: async (trx, id, held) => {
       await noteHistory(trx, { role_id: id, position: held.from, permissions: held.value })

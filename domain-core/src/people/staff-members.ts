@@ -11,7 +11,7 @@ import type { Db } from '../database/tables.ts'
 import { asAdded, FIRST_CHANGE } from '../log/position.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isFlag, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
-import type { HeldList, SettingKind } from '../projections/setting-kind.ts'
+import type { Held, SettingKind } from '../projections/setting-kind.ts'
 import { isPlainId } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
@@ -284,7 +284,7 @@ const standRoles = prepared((db, p: { staff: string; pharmacy: string; roleIds: 
 
 const nameOf = prepared((db, p: { id: string }) => db.selectFrom('staff_members').select('name').where('id', '=', p.id))
 
-const rewriteHistory = prepared((db, p: HeldList & { staff: string; pharmacy: string }) =>
+const rewriteHistory = prepared((db, p: Held & { staff: string; pharmacy: string }) =>
   db
     .updateTable('staff_history')
     .set({ role_ids: p.value })
@@ -304,7 +304,7 @@ export const staffRolesSettingKind: SettingKind = {
     by: 'name',
     read: async (trx, id) => (await nameOf.first(trx, { id: rolesOfSubject(id).staff }))?.name ?? null,
   },
-  list: {
+  history: {
     field: 'roleIds',
     keep: async (trx, id, held) => {
       const { staff, pharmacy } = rolesOfSubject(id)

@@ -32,8 +32,6 @@ export interface ProjectionRules {
   /** What settles changes made on PCs that were apart, in this order and under one guard. */
   readonly merge: {
     readonly settings?: Step
-    readonly credit?: Step
-    readonly recomputeCreditAccount?: (trx: Transaction, creditAccountId: string, from: string) => Promise<void>
     readonly removals?: Step
     readonly newSubjects?: Step
     /** Judges anew whatever rests on what these have changed; for a received batch at its end. */
@@ -101,10 +99,6 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     await rules.tillCloses?.(trx, entry, position)
     await guard(trx, entry, position, 'merge', async () => {
       await merge.settings?.(trx, entry, position)
-      await merge.credit?.(trx, entry, position)
-      for (const creditAccountId of takenOver?.creditAccountIds ?? []) {
-        await merge.recomputeCreditAccount?.(trx, creditAccountId, position)
-      }
       await merge.removals?.(trx, entry, position)
       await merge.newSubjects?.(trx, entry, position)
       if (!deferred) await merge.judgeAnew?.(trx)

@@ -61,10 +61,10 @@ export interface ChangesOf<P> {
 
 export type Apply<P> = (trx: Transaction, entry: Entry<P>, position: string) => Promise<TakenOver> | Promise<void>
 
-/** What an earlier entry took back when it took the place of one already projected. Both lists ascending. */
+/** What an earlier entry took back when it took the place of one already projected. */
 export interface TakenOver {
+  /** Ascending. */
   readonly stockItemIds: readonly string[]
-  readonly creditAccountIds: readonly string[]
 }
 
 export const entryType = <P>(type: EntryType<P>): EntryType<P> => type

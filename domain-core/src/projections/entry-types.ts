@@ -28,6 +28,8 @@ import { signInEntries } from '../people/sign-in.ts'
 import { staffMemberEntries } from '../people/staff-members.ts'
 import { standingPinEntries } from '../people/standing-pin.ts'
 import { cashPayoutEntries } from '../selling/cash-payouts.ts'
+import { creditAccountEntries } from '../selling/credit-accounts.ts'
+import { creditPaymentEntries } from '../selling/credit-payments.ts'
 import { paymentEntries } from '../selling/payments.ts'
 import { saleEntries } from '../selling/sale-entries.ts'
 import { tillSessionEntries } from '../selling/till-sessions.ts'
@@ -66,6 +68,8 @@ export const entryTypes = {
   ...productGroupEntries,
   ...groupMemberEntries,
   ...cashPayoutEntries,
+  ...creditAccountEntries,
+  ...creditPaymentEntries,
   ...seenMarkEntries,
   ...clockChangeEntries,
   ...unsentEntries,

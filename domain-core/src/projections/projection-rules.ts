@@ -4,6 +4,7 @@ import { refreshCorrectedBatch } from '../analytics/stock-days.ts'
 import { settleFirstPricesBy } from '../catalogue/prices/price-settlement.ts'
 import { keepFirstOfSpan } from '../medicines/medicine-flags.ts'
 import { noteClock } from '../oversight/clock-skew.ts'
+import { judgeCredit } from '../oversight/credit-rules.ts'
 import { exceptionsStep } from '../oversight/exceptions.ts'
 import { openRemovalRules } from '../oversight/removal-rules.ts'
 import { noteRetiredDevice } from '../oversight/retirements.ts'
@@ -19,8 +20,10 @@ const rights = openRemovalRules({ types: entryTypesByName, judgedByRights: [sett
 const settings = openSettingRules({
   types: entryTypesByName,
   kinds: settingKinds,
-  rightsChanged: (trx, { kind, id }, from) =>
-    kind === 'role' ? rights.roleChanged(trx, id, from) : rights.staffChanged(trx, rolesOfSubject(id), from),
+  historyChanged: async (trx, { kind, id }, from) => {
+    if (kind === 'role') await rights.roleChanged(trx, id, from)
+    if (kind === 'staffRoles') await rights.staffChanged(trx, rolesOfSubject(id), from)
+  },
 })
 
 /** The rules that every entry goes through, each at its place in the engine's order. */
@@ -30,7 +33,14 @@ export const projectionRules: ProjectionRules = {
   noteRetiredDevice,
   exceptions: exceptionsStep(entryTypesByName),
   tillCloses: settleTillCloses,
-  merge: { ...settings, removals: rights.removals, judgeAnew: rights.judgeAnew },
+  merge: {
+    ...settings,
+    removals: rights.removals,
+    judgeAnew: async trx => {
+      await rights.judgeAnew(trx)
+      await judgeCredit(trx)
+    },
+  },
   stock: {
     touched: async (trx, entry) => [...(await stockItemsTouched(trx, entry)), ...stockItemsReturned(entry)],
     refreshDays: refreshCorrectedBatch,

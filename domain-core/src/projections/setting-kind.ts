@@ -13,15 +13,15 @@ export interface SettingKind {
   readonly known:
     | { readonly by: 'nothing' | 'stockItemId' | 'productId' }
     | { readonly by: 'name'; readonly read: (trx: Transaction, id: string) => Promise<string | null> }
-  /** The field that is a list of rights, if one is, with what it held from the position of each change on. */
-  readonly list?: {
+  /** The field of which it matters later what it held when, if one is: a list of rights, or a limit. */
+  readonly history?: {
     readonly field: string
     /** Writes what it held from a change on, also at the changes that follow, up to one where it held something else. */
-    readonly keep: (trx: Transaction, id: string, held: HeldList) => Promise<void>
+    readonly keep: (trx: Transaction, id: string, held: Held) => Promise<void>
   }
 }
 
-export interface HeldList {
+export interface Held {
   /** As JSON. */
   readonly value: string
   readonly from: string

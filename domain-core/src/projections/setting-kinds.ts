@@ -4,6 +4,7 @@ import { patientSettingKind } from '../medicines/patients.ts'
 import { pharmacySettingKind } from '../people/pharmacy-settings.ts'
 import { roleSettingKind } from '../people/roles.ts'
 import { staffRolesSettingKind } from '../people/staff-members.ts'
+import { creditAccountSettingKind } from '../selling/credit-accounts.ts'
 import type { SettingKind } from './setting-kind.ts'
 
 /** Every kind of thing that has settings, by the name under which entry types refer to it. */
@@ -11,6 +12,7 @@ export const settingKinds: ReadonlyMap<string, SettingKind> = new Map(
   Object.entries({
     pharmacy: pharmacySettingKind,
     patient: patientSettingKind,
+    creditAccount: creditAccountSettingKind,
     role: roleSettingKind,
     staffRoles: staffRolesSettingKind,
     product: productSettingKind,

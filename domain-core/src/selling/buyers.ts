@@ -29,7 +29,7 @@ const buyerNameOf = (value: unknown): string | null => {
   return name !== '' && [...name].length <= BUYER_NAME_MAX ? name : null
 }
 
-const isBlank = (value: unknown): boolean =>
+export const isBlank = (value: unknown): boolean =>
   value === undefined || value === null || (typeof value === 'string' && value.trim() === '')
 
 /** A number that may be left out: null then, and undefined for one that is none. */

@@ -8,6 +8,7 @@ import { fields, type Is, isText, maybe, orNone } from '../projections/payload-f
 import { isChange, isSum } from '../vocabulary/ceilings.ts'
 import { isOneOf } from '../vocabulary/lists.ts'
 import { type Approval, approvalFacts, isApproval } from './approval.ts'
+import { addMovement } from './credit-movements.ts'
 
 export const salePayments = table(
   'sale_payments',
@@ -110,8 +111,8 @@ export const paymentEntries = {
             saleId,
           }
         : null,
-    apply: async (trx, { payload }, position) => {
-      const { paymentId, saleId, method, amount, tendered, change, reference = null, credit } = payload
+    apply: async (trx, entry, position) => {
+      const { paymentId, saleId, method, amount, tendered, change, reference = null, credit } = entry.payload
       await insertPayment(trx, {
         id: paymentId,
         sale_id: saleId,
@@ -124,6 +125,16 @@ export const paymentEntries = {
         buyer_name: credit?.name ?? null,
         buyer_tin: credit?.tin ?? null,
         position,
+      })
+      if (!credit) return
+      const { creditAccountId, overLimit: approval } = credit
+      await addMovement(trx, entry, position, {
+        id: paymentId,
+        creditAccountId,
+        kind: 'sale',
+        amount,
+        saleId,
+        approval,
       })
     },
   }),
