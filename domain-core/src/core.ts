@@ -54,6 +54,8 @@ import { openCreditPayments } from './selling/credit-payments.ts'
 import { openSaleRecording } from './selling/sale-recording.ts'
 import { openTillSessions } from './selling/till-sessions.ts'
 import { openDeliveries } from './stock/deliveries.ts'
+import { openSupplierLists } from './stock/supplier-lists.ts'
+import { openSuppliers } from './stock/suppliers.ts'
 import { calendarDateAt } from './vocabulary/calendar.ts'
 import { refuse } from './vocabulary/refusal.ts'
 import type { Scope } from './vocabulary/scope.ts'
@@ -120,8 +122,11 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const priceReviews = openPriceReviews(acting)
   const packLevelChanges = openPackLevelChanges(acting)
   const productMerges = openProductMerges(acting)
-  const deliveries = openDeliveries({ ...deps, writeAs, findStockItem: stockItems.findStockItem })
   const askedNotStocked = openAskedNotStocked({ ...acting, timeZone: countryPack.timeZone })
+  const deliveries = openDeliveries({ ...deps, ...scope, writeAs, findStockItem: stockItems.findStockItem })
+
+  const suppliers = openSuppliers({ scope, ids: deps.ids, writeAs })
+  const supplierLists = openSupplierLists({ db, pharmacyId: scope.pharmacyId, requireActor })
 
   const creditAccounts = openCreditAccounts({ ...deps, ...acting })
   const creditPayments = openCreditPayments({ ...deps, ...acting })
@@ -157,6 +162,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...openGroupMembers({ ...deps, ...acting }).commands,
     ...creditAccounts.commands,
     ...creditPayments.commands,
+    ...suppliers.commands,
     ...pcNames.commands,
     ...seenMarks.commands,
   }
@@ -177,6 +183,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...openTiles({ ...deps, scope }).queries,
     ...openGroupLists({ db, scope, countryPack, today }).queries,
     ...creditAccounts.queries,
+    ...supplierLists.queries,
     ...openLostChanges({ ...staff, db, pharmacyId: scope.pharmacyId }).queries,
     entries: () => readLog(db),
   }

@@ -31,6 +31,8 @@ import {
   PRODUCT_SORTS,
   STAFF_FILTERS,
   STAFF_SORTS,
+  SUPPLIER_FILTERS,
+  SUPPLIER_SORTS,
 } from '../vocabulary/lists.ts'
 
 type Queries = Core['query'] extends Dispatch<infer All> ? All : never
@@ -51,6 +53,7 @@ const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
   const items = await core.query({ type: 'searchStockItems', text: 'para' })
   const { rows: patients } = await core.query({ type: 'patients' })
   const accounts = await db.selectFrom('credit_accounts').select('id').orderBy('id').execute()
+  const { rows: suppliers } = await core.query({ type: 'suppliers' })
   return {
     entries: {},
     session: {},
@@ -107,6 +110,8 @@ const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
       sort: PRODUCT_SORTS,
       text: ['', 'para 500'],
     },
+    suppliers: { text: ['', 'ÉLAN', 'whole'], filter: SUPPLIER_FILTERS, sort: SUPPLIER_SORTS },
+    supplier: { supplierId: suppliers.map(({ supplierId }) => supplierId) },
   }
 }
 
@@ -133,6 +138,10 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
     pc.clock.now += 60_000
     const { patientId } = await core.execute({ type: 'addPatient', name, phone })
     if (phone) await recordDispensing(pc, { patientId, controlled: name === 'Kojo Antwi' })
+  }
+
+  for (const name of ['Osu Wholesale', 'Élan Chemists', 'adom wholesale']) {
+    await core.execute({ type: 'addSupplier', name, phone: '030 222 1111' })
   }
 
   const packLevels = [

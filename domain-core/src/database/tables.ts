@@ -79,7 +79,8 @@ import {
 } from '../stock/stock-counts.ts'
 import { batchQuantities, stockItemQuantities, stockMovements } from '../stock/stock-movements.ts'
 import { batchReallocations } from '../stock/stock-recompute.ts'
-import { supplierMovements, supplierSettings, suppliers } from '../stock/suppliers.ts'
+import { supplierBalances, supplierMovements } from '../stock/supplier-balances.ts'
+import { supplierSettings, suppliers } from '../stock/suppliers.ts'
 import type { SchemaOf, Table } from './table.ts'
 
 /**
@@ -139,6 +140,7 @@ export const projectionTables = [
   suppliers,
   supplierSettings,
   supplierMovements,
+  supplierBalances,
   purchaseOrders,
   exceptions,
   exceptionsSeen,

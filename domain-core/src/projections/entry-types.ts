@@ -34,6 +34,7 @@ import { paymentEntries } from '../selling/payments.ts'
 import { saleEntries } from '../selling/sale-entries.ts'
 import { tillSessionEntries } from '../selling/till-sessions.ts'
 import { deliveryEntries } from '../stock/deliveries.ts'
+import { supplierEntries } from '../stock/suppliers.ts'
 import type { EntryType } from './entry-type.ts'
 
 /**
@@ -67,6 +68,7 @@ export const entryTypes = {
   ...tilePlacementEntries,
   ...productGroupEntries,
   ...groupMemberEntries,
+  ...supplierEntries,
   ...cashPayoutEntries,
   ...creditAccountEntries,
   ...creditPaymentEntries,

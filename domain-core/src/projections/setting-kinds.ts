@@ -5,6 +5,7 @@ import { pharmacySettingKind } from '../people/pharmacy-settings.ts'
 import { roleSettingKind } from '../people/roles.ts'
 import { staffRolesSettingKind } from '../people/staff-members.ts'
 import { creditAccountSettingKind } from '../selling/credit-accounts.ts'
+import { supplierSettingKind } from '../stock/suppliers.ts'
 import type { SettingKind } from './setting-kind.ts'
 
 /** Every kind of thing that has settings, by the name under which entry types refer to it. */
@@ -13,6 +14,7 @@ export const settingKinds: ReadonlyMap<string, SettingKind> = new Map(
     pharmacy: pharmacySettingKind,
     patient: patientSettingKind,
     creditAccount: creditAccountSettingKind,
+    supplier: supplierSettingKind,
     role: roleSettingKind,
     staffRoles: staffRolesSettingKind,
     product: productSettingKind,

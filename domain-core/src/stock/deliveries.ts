@@ -14,6 +14,8 @@ import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { makeBatch } from './batches.ts'
 import { recordMovement } from './stock-movements.ts'
+import { applySupplierDelivery } from './supplier-balances.ts'
+import { findSupplier } from './suppliers.ts'
 
 export interface DeliveryLine {
   /** The batch that the line makes. */
@@ -60,11 +62,12 @@ export interface NewDelivery {
 
 export interface DeliveriesDeps {
   ids: { next(): string }
+  pharmacyId: string
   writeAs: WriteAs
   findStockItem: FindStockItem
 }
 
-export const openDeliveries = ({ ids, writeAs, findStockItem }: DeliveriesDeps) => ({
+export const openDeliveries = ({ ids, pharmacyId, writeAs, findStockItem }: DeliveriesDeps) => ({
   commands: {
     recordDelivery: async (delivery: NewDelivery): Promise<{ deliveryId: string; batchIds: string[] }> => {
       const supplierInvoiceNumber = trimmed(delivery.supplierInvoiceNumber)
@@ -75,10 +78,9 @@ export const openDeliveries = ({ ids, writeAs, findStockItem }: DeliveriesDeps) 
       const onCredit = delivery.onCredit === true
       const deliveryId = ids.next()
       return writeAs('receiveStock', async (trx, add, { staff }) => {
-        // Until suppliers can be added there are none.
-        const { supplierId = null } = delivery
-        if (supplierId !== null) refuse('unknownSupplier', `No Supplier ${supplierId} here.`)
-        if (onCredit) refuse('invalidDelivery', 'A Delivery bought on credit names its Supplier.')
+        const named = delivery.supplierId ?? null
+        const supplier = named === null ? null : await findSupplier(trx, pharmacyId, named)
+        if (onCredit && !supplier) refuse('invalidDelivery', 'A Delivery bought on credit names its Supplier.')
 
         const lines: DeliveryLine[] = []
         for (const asked of delivery.lines) {
@@ -98,9 +100,10 @@ export const openDeliveries = ({ ids, writeAs, findStockItem }: DeliveriesDeps) 
         if (onCredit && total === 0) {
           refuse('invalidDelivery', 'A Delivery bought on credit needs its costs: they are what is owed.')
         }
-        const supplier = { supplierId: null, supplierName: null }
         const by = staff.staffMemberId
-        await add('delivery', { deliveryId, supplierInvoiceNumber, lines, by, ...supplier, onCredit, total })
+        const { supplierId = null, name: supplierName = null } = supplier ?? {}
+        const from = { supplierId, supplierName, supplierInvoiceNumber }
+        await add('delivery', { deliveryId, ...from, lines, by, onCredit, total })
         return { deliveryId, batchIds: lines.map(({ batchId }) => batchId) }
       })
     },
@@ -153,11 +156,14 @@ export const deliveryEntries = {
     }),
     needs: 'receiveStock',
     introduces: ({ payload: { lines } }) => lines.map(({ batchId }) => ({ kind: 'batch', id: batchId })),
-    apply: async (trx, { id: entryId, payload: { deliveryId: sourceId, lines } }, position) => {
+    apply: async (trx, entry, position) => {
+      const { id: entryId, payload } = entry
+      const { deliveryId: sourceId, lines } = payload
       for (const [part, line] of lines.entries()) {
         await makeBatch(trx, { ...line, sourceId }, position)
         await recordMovement(trx, { entryId, part, position }, { ...line, baseUnits: line.baseUnitQuantity })
       }
+      await applySupplierDelivery(trx, entry, position)
     },
   }),
 }

@@ -3,6 +3,7 @@ import { oversightDeeds } from './oversight.ts'
 import { peopleDeeds } from './people.ts'
 import { productDeeds } from './products.ts'
 import { saleScreenDeeds } from './sale-screen.ts'
+import { supplierDeeds } from './suppliers.ts'
 import { tillDeeds } from './tills.ts'
 
 /** Everything that can be done at a PC so far. */
@@ -10,6 +11,7 @@ export const allDeeds: readonly Deed[] = [
   ...peopleDeeds,
   ...productDeeds,
   ...saleScreenDeeds,
+  ...supplierDeeds,
   ...tillDeeds,
   ...oversightDeeds,
 ]

@@ -1,0 +1,8 @@
+/** How much may be written about a supplier, a payment or an order, counted without the blanks around it. */
+export const SUPPLIER_NAME_MAX = 80
+export const SUPPLIER_PHONE_MAX = 20
+export const SUPPLIER_NOTES_MAX = 200
+export const SUPPLIER_REFERENCE_MAX = 64
+
+export const PURCHASE_ORDER_LINES_MAX = 100
+export const PURCHASE_ORDER_NOTE_MAX = 200
