@@ -49,8 +49,11 @@ import { openProjectionEngine } from './projections/engine.ts'
 import { projectionRules } from './projections/projection-rules.ts'
 import { openProjections, rebuildProjections } from './projections/rebuild.ts'
 import { openHeldApprovals } from './selling/approval.ts'
+import { openCashPayouts } from './selling/cash-payouts.ts'
 import { openCreditAccounts } from './selling/credit-accounts.ts'
 import { openCreditPayments } from './selling/credit-payments.ts'
+import { openPriceChangeCheck } from './selling/price-change-check.ts'
+import { openProtectedActions } from './selling/protected-actions.ts'
 import { openSaleRecording } from './selling/sale-recording.ts'
 import { openTillSessions } from './selling/till-sessions.ts'
 import { openDeliveries } from './stock/deliveries.ts'
@@ -135,6 +138,16 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...{ today, writeEntriesWithIds, chargeSale: creditPayments.chargeSale },
   })
 
+  const payouts = openCashPayouts({ ...deps, ...acting, scope })
+  const protectedActions = openProtectedActions({
+    ...{ ...deps, ...staff, ...acting },
+    // What each kind of protected action is tested by: whoever owns the command that carries it out adds its line.
+    checks: {
+      priceChange: openPriceChangeCheck(stockItems.findStockItem),
+      cashPayout: payouts.checkPayout,
+    },
+  })
+
   const isOwner = async (at: Db, staffMemberId: string) =>
     (await readStaffMember(at, scope, staffMemberId))?.owner === true
   const pcNames = openPcNames({ ...staff, db, pharmacyId: scope.pharmacyId, thisPc: device.id, writeEntries })
@@ -148,6 +161,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...settings.commands,
     ...patients.commands,
     ...tills.commands,
+    ...protectedActions.commands,
+    ...payouts.commands,
     ...products.commands,
     ...stockItems.commands,
     ...prices.commands,
@@ -173,6 +188,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...settings.queries,
     ...patientLists.queries,
     ...tills.queries,
+    ...protectedActions.queries,
+    ...payouts.queries,
     ...openProductSearch({ db, scope }).queries,
     ...openLookAlikes({ db, scope }).queries,
     ...stockItems.queries,

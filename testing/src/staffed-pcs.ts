@@ -1,3 +1,4 @@
+import type { ProtectedAction } from '@corvessa/domain-core'
 import { exchange, openPc, type PharmacyPc } from './pharmacy-pc.ts'
 
 /**
@@ -9,6 +10,8 @@ import { exchange, openPc, type PharmacyPc } from './pharmacy-pc.ts'
 export interface StaffedPc extends PharmacyPc {
   people: Record<Who, Person>
   signIn(who: Who): Promise<void>
+  /** The owner approves what whoever is signed in asks for. Answers the approval's id. */
+  approve(action: ProtectedAction, said?: { reason: string; note?: string | null }): Promise<string>
 }
 
 export interface Person {
@@ -35,7 +38,13 @@ export const staffPcs = async <const Pcs extends readonly PharmacyPc[]>(
       const { outcome } = await pc.core.execute({ type: 'signIn', ...people[who] })
       if (outcome !== 'signedIn') throw new Error(`The ${who} could not sign in: ${outcome}.`)
     }
-    return { ...pc, people, signIn }
+    const approve: StaffedPc['approve'] = async (action, said = { reason: 'other', note: 'As agreed' }) => {
+      const { staffMemberId: approverId, pin } = people.owner
+      const answer = await pc.core.execute({ type: 'approveProtectedAction', action, approverId, pin, ...said })
+      if (answer.outcome !== 'approved') throw new Error(`The owner could not approve it: ${answer.outcome}.`)
+      return answer.approvalId
+    }
+    return { ...pc, people, signIn, approve }
   })
   for (const pc of staffed) await pc.signIn('owner')
   return staffed as { [K in keyof Pcs]: StaffedPc }

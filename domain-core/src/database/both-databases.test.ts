@@ -33,6 +33,7 @@ import {
   STAFF_SORTS,
   SUPPLIER_FILTERS,
   SUPPLIER_SORTS,
+  TILL_MONEY_SORTS,
 } from '../vocabulary/lists.ts'
 
 type Queries = Core['query'] extends Dispatch<infer All> ? All : never
@@ -112,6 +113,8 @@ const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
     },
     suppliers: { text: ['', 'ÉLAN', 'whole'], filter: SUPPLIER_FILTERS, sort: SUPPLIER_SORTS },
     supplier: { supplierId: suppliers.map(({ supplierId }) => supplierId) },
+    approvers: { action: ['cashPayout', 'batchCorrection'] },
+    cashPayouts: { sort: TILL_MONEY_SORTS, reason: [null, 'transport'], text: ['', 'MENSAH táxi'] },
   }
 }
 
@@ -198,6 +201,14 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
     }),
   )
   await core.execute({ type: 'addCreditAccount', name: 'Hill Top Clinic (staff)', creditLimit: 10_000 })
+  for (const [amount, reason, note] of [
+    [300, 'transport', 'TÁXI to Osu'],
+    [900, 'utilities', null],
+    [300, 'other', 'Water'],
+  ] as const) {
+    const approvalId = await pc.approve({ kind: 'cashPayout', amount }, { reason, note })
+    await core.execute({ type: 'recordCashPayout', amount, approvalId })
+  }
 }
 
 /** One and the same PC, once on each database: it does and hears the same on both. */

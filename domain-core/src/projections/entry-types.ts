@@ -31,6 +31,7 @@ import { cashPayoutEntries } from '../selling/cash-payouts.ts'
 import { creditAccountEntries } from '../selling/credit-accounts.ts'
 import { creditPaymentEntries } from '../selling/credit-payments.ts'
 import { paymentEntries } from '../selling/payments.ts'
+import { protectedActionEntries } from '../selling/protected-actions.ts'
 import { saleEntries } from '../selling/sale-entries.ts'
 import { tillSessionEntries } from '../selling/till-sessions.ts'
 import { deliveryEntries } from '../stock/deliveries.ts'
@@ -69,6 +70,7 @@ export const entryTypes = {
   ...productGroupEntries,
   ...groupMemberEntries,
   ...supplierEntries,
+  ...protectedActionEntries,
   ...cashPayoutEntries,
   ...creditAccountEntries,
   ...creditPaymentEntries,

@@ -22,6 +22,18 @@ export const isApproval = fields<Approval>({
   note: orNone(isText),
 })
 
+/** As lists show it: with the names that the two have now, or had when they left. */
+export interface ApprovalView extends Approval {
+  requestedByName: string | null
+  approvedByName: string | null
+}
+
+export const approvalView = (approval: Approval, staffNames: ReadonlyMap<string, string>): ApprovalView => ({
+  ...approval,
+  requestedByName: staffNames.get(approval.requestedBy) ?? null,
+  approvedByName: staffNames.get(approval.approvedBy) ?? null,
+})
+
 /** What an exception takes from it. */
 export const approvalFacts = ({ requestedBy, approvedBy, reason, note }: Approval) => ({
   staffMemberId: requestedBy,

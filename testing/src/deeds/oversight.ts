@@ -21,14 +21,6 @@ export const oversightDeeds: Deed[] = [
     const by = await someone(pc, chance)
     await pc.core.recordRecovery({ source: 'disk', deviceId: null, read: 5, added: chance.below(5), by })
   }),
-  // Until tills bring the command for it.
-  byWhoeverIsThere(async (pc, chance) => {
-    const requestedBy = await someone(pc, chance)
-    const approval = { approvalId: '', requestedBy, approvedBy: '', approvedAt: 0, reason: 'transport', note: null }
-    await pc.write((_, add) =>
-      add('cashPayout', { payoutId: chance.id(), tillSessionId: 'till', amount: chance.below(500), approval }),
-    )
-  }),
   async ({ core }, chance) => core.recordGivenName(someName(chance)),
   async ({ core }, chance) =>
     core.noteClockChange({ change: chance.pick(['setBack', 'drift']), source: 'own', by: chance.below(900_000) }),

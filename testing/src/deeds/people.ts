@@ -3,7 +3,7 @@ import type { Deed } from '../deed.ts'
 import { type PharmacyPc, quickPins } from '../pharmacy-pc.ts'
 
 const ONE_TIME_PIN = '8305'
-const OWN_PIN = '4071'
+export const OWN_PIN = '4071'
 
 /**
  * Who works in the pharmacy and what it knows of itself: people come, are given roles and PINs, sign in and go. Each

@@ -1,8 +1,10 @@
+import type { ProtectedAction } from '@corvessa/domain-core'
 import type { Chance } from '../chance.ts'
 import type { Deed } from '../deed.ts'
-import { byWhoeverIsThere } from './people.ts'
+import type { PharmacyPc } from '../pharmacy-pc.ts'
+import { byWhoeverIsThere, OWN_PIN, someone } from './people.ts'
 
-/** Tills are opened, handed over and counted, those of retired PCs too. */
+/** Tills are opened, handed over and counted, those of retired PCs too, and money is taken out of them. */
 const deeds: Deed[] = [
   openTill,
   openTill,
@@ -13,12 +15,32 @@ const deeds: Deed[] = [
     const { deviceId: retiredDeviceId } = chance.pick(retired)
     await core.execute({ type: 'closeTillSession', countedCash: 100 * chance.below(50), retiredDeviceId })
   },
+  payOut,
+  payOut,
 ]
 
 export const tillDeeds: Deed[] = deeds.map(byWhoeverIsThere)
 
 async function openTill({ core }: Parameters<Deed>[0], chance: Chance) {
   await core.execute({ type: 'openTillSession', openingFloat: 100 * chance.below(50) })
+}
+
+async function payOut(pc: PharmacyPc, chance: Chance) {
+  const action = { kind: 'cashPayout', amount: 100 * chance.below(9) } as const
+  const approvalId = await approvedBySomeone(pc, chance, action, chance.pick(['transport', 'utilities']))
+  await pc.core.execute({ type: 'recordCashPayout', amount: action.amount, approvalId })
+}
+
+/** Whoever is asked may have no right to approve it, or still a one-time PIN. */
+export const approvedBySomeone = async (
+  pc: PharmacyPc,
+  chance: Chance,
+  action: ProtectedAction,
+  reason: string,
+): Promise<string> => {
+  const approver = { approverId: await someone(pc, chance), pin: OWN_PIN }
+  const answer = await pc.core.execute({ type: 'approveProtectedAction', action, ...approver, reason })
+  return answer.outcome === 'approved' ? answer.approvalId : 'none'
 }
 
 const someCount = (chance: Chance) => {
