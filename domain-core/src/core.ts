@@ -52,6 +52,7 @@ import { openHeldApprovals } from './selling/approval.ts'
 import { openCashPayouts } from './selling/cash-payouts.ts'
 import { openCreditAccounts } from './selling/credit-accounts.ts'
 import { openCreditPayments } from './selling/credit-payments.ts'
+import { openMomoReferences } from './selling/momo-references.ts'
 import { openPriceChangeCheck } from './selling/price-change-check.ts'
 import { openProtectedActions } from './selling/protected-actions.ts'
 import { openSaleRecording } from './selling/sale-recording.ts'
@@ -178,6 +179,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...creditAccounts.commands,
     ...creditPayments.commands,
     ...suppliers.commands,
+    ...openMomoReferences(acting).commands,
     ...pcNames.commands,
     ...seenMarks.commands,
   }

@@ -30,6 +30,7 @@ import { standingPinEntries } from '../people/standing-pin.ts'
 import { cashPayoutEntries } from '../selling/cash-payouts.ts'
 import { creditAccountEntries } from '../selling/credit-accounts.ts'
 import { creditPaymentEntries } from '../selling/credit-payments.ts'
+import { momoReferenceEntries } from '../selling/momo-references.ts'
 import { paymentEntries } from '../selling/payments.ts'
 import { protectedActionEntries } from '../selling/protected-actions.ts'
 import { saleEntries } from '../selling/sale-entries.ts'
@@ -71,6 +72,7 @@ export const entryTypes = {
   ...groupMemberEntries,
   ...supplierEntries,
   ...protectedActionEntries,
+  ...momoReferenceEntries,
   ...cashPayoutEntries,
   ...creditAccountEntries,
   ...creditPaymentEntries,
