@@ -68,6 +68,7 @@ import { countedStockItems } from '../stock/counted-stock-items.ts'
 import { expiryChecks } from '../stock/expiry-checks.ts'
 import { openingCounts, openingImportRows } from '../stock/opening-counts.ts'
 import { purchaseOrders } from '../stock/purchase-orders.ts'
+import { batchReallocations } from '../stock/reallocations.ts'
 import { reorderLevels } from '../stock/reorder-levels.ts'
 import {
   approvalItems,
@@ -78,7 +79,6 @@ import {
   stockCounts,
 } from '../stock/stock-counts.ts'
 import { batchQuantities, stockItemQuantities, stockMovements } from '../stock/stock-movements.ts'
-import { batchReallocations } from '../stock/stock-recompute.ts'
 import { supplierBalances, supplierMovements } from '../stock/supplier-balances.ts'
 import { supplierSettings, suppliers } from '../stock/suppliers.ts'
 import type { SchemaOf, Table } from './table.ts'

@@ -96,6 +96,13 @@ export async function* entriesInOrder(db: Db): AsyncGenerator<Entry> {
   }
 }
 
+const entryWithId = prepared((db, p: { id: string }) => db.selectFrom('entries').selectAll().where('id', '=', p.id))
+
+export const readEntry = async (db: Db, id: string): Promise<Entry | null> => {
+  const row = await entryWithId.first(db, { id })
+  return row ? loggedEntryOf(row) : null
+}
+
 /** The entries of the log, or of some types only, in replay order. */
 export const readLog = async (db: Db, types?: readonly string[]): Promise<Entry[]> => {
   if (types?.length === 0) return []

@@ -61,7 +61,10 @@ export interface ChangesOf<P> {
 
 export type Apply<P> = (trx: Transaction, entry: Entry<P>, position: string) => Promise<TakenOver> | Promise<void>
 
-/** What an earlier entry took back when it took the place of one already projected. */
+/**
+ * What is worked out anew from the entry's position on, besides the stock items that it moves: whatever it took back when
+ * it took the place of an entry already projected, and the stock items to which it means something without moving them.
+ */
 export interface TakenOver {
   /** Ascending. */
   readonly stockItemIds: readonly string[]

@@ -11,7 +11,7 @@ import { noteRetiredDevice } from '../oversight/retirements.ts'
 import { openSettingRules } from '../oversight/settings-rules.ts'
 import { rolesOfSubject } from '../people/staff-members.ts'
 import { settleTillCloses } from '../selling/till-sessions.ts'
-import { stockItemsTouched } from '../stock/stock-recompute.ts'
+import { recomputeStockItem, stockItemsTouched } from '../stock/stock-recompute.ts'
 import type { ProjectionRules } from './engine.ts'
 import { entryTypesByName } from './entry-types.ts'
 import { settingKinds } from './setting-kinds.ts'
@@ -44,7 +44,10 @@ export const projectionRules: ProjectionRules = {
   stock: {
     touched: async (trx, entry) => [...(await stockItemsTouched(trx, entry)), ...stockItemsReturned(entry)],
     refreshDays: refreshCorrectedBatch,
-    recompute: foldStockItem,
+    recompute: async (trx, stockItemId, from) => {
+      await recomputeStockItem(trx, stockItemId, from)
+      await foldStockItem(trx, stockItemId, from)
+    },
   },
   replacedExceptions: [keepFirstOfSpan],
 }

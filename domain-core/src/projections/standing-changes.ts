@@ -26,8 +26,8 @@ import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import { index, integer, type Row, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
-import { loggedEntryOf } from '../log/entries.ts'
 import type { Entry } from '../log/entry.ts'
+import { readEntry } from '../log/reads.ts'
 import { isPlainId } from '../vocabulary/checks.ts'
 import type { EntryType, Subject } from './entry-type.ts'
 import { listOf } from './payload-fields.ts'
@@ -111,8 +111,6 @@ const replace = prepared((db, named: Pick<Change, 'subject' | 'hash'>) =>
     .onConflict(conflict => conflict.columns(['subject', 'hash']).doUpdateSet({ in_force: 0 })),
 )
 
-const entryWithId = prepared((db, p: { id: string }) => db.selectFrom('entries').selectAll().where('id', '=', p.id))
-
 /** Each PC's changes come in the order of its chain. */
 export const settleChange = async (
   trx: Transaction,
@@ -128,7 +126,7 @@ export const settleChange = async (
   await addChange(trx, { subject, hash, position, entry_id: id, device_id: deviceId })
   for (const replaced of replacedBy(payload)) await replace(trx, { subject, hash: replaced })
   const now = (await standingOf.first(trx, { subject }))!
-  const standing = now.entry_id === id ? entry : loggedEntryOf((await entryWithId.first(trx, { id: now.entry_id }))!)
+  const standing = now.entry_id === id ? entry : (await readEntry(trx, now.entry_id))!
   await types.get(standing.type)?.changes?.stand(trx, standing as Entry<never>, now.position)
 }
 

@@ -6,6 +6,7 @@ import { prepared } from '../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import { byCodeUnits } from '../log/position.ts'
+import { isExpired } from '../vocabulary/calendar.ts'
 import { moveBatch } from './stock-movements.ts'
 
 /** Batch number and expiry are the standing ones, after every correction. */
@@ -55,8 +56,6 @@ export const byPickingOrder = (a: PickedInOrder, b: PickedInOrder): number =>
   byCodeUnits(a.batchNumber ?? '', b.batchNumber ?? '') ||
   byCodeUnits(a.batchId, b.batchId)
 
-export const isExpired = (expiry: string | null, day: string): boolean => expiry !== null && expiry < day
-
 /** The batch that a sale's next line comes out of: the first with something left, else the first, which goes below zero. */
 export const pickBatch = <B extends Pick<BatchView, 'batchId' | 'quantity' | 'expired'>>(
   inPickingOrder: readonly B[],
@@ -65,6 +64,10 @@ export const pickBatch = <B extends Pick<BatchView, 'batchId' | 'quantity' | 'ex
   const sellable = inPickingOrder.filter(batch => !batch.expired)
   return sellable.find(({ batchId, quantity }) => quantity > (taken.get(batchId) ?? 0)) ?? sellable[0] ?? null
 }
+
+/** The batch that something of unknown batch goes back into: good medicine must not lie among the expired. */
+export const restockBatch = <B extends PickedInOrder>(inPickingOrder: readonly B[], day: string): B | null =>
+  inPickingOrder.find(({ expiry }) => !isExpired(expiry, day)) ?? inPickingOrder[0] ?? null
 
 /** What of a stock item's quantity may still be sold. */
 export const sellableQuantity = (

@@ -2,6 +2,7 @@
  * Only of a stock item that was counted once can it be said how much is missing.
  */
 import { prepared } from '../database/prepared.ts'
+import { earliestStands } from '../database/standing.ts'
 import { bigint, index, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 
@@ -13,9 +14,16 @@ export const countedStockItems = table(
   { indexes: [index('counted_stock_items_at', ['at'])] },
 )
 
-const countedOf = prepared((db, p: { stockItemId: string }) =>
-  db.selectFrom('counted_stock_items').select('at').where('stock_item_id', '=', p.stockItemId),
+/** In whatever order its counts are heard of, a stock item is counted since the first by position. */
+export const markCounted = earliestStands(countedStockItems, 'position')
+
+const countedSince = prepared((db, p: { stockItemId: string }) =>
+  db.selectFrom('counted_stock_items').select('position').where('stock_item_id', '=', p.stockItemId),
 )
 
+/** The position of its first count; null when it was never counted. */
+export const firstCountOf = async (db: Db, stockItemId: string): Promise<string | null> =>
+  (await countedSince.first(db, { stockItemId }))?.position ?? null
+
 export const isCounted = async (db: Db, stockItemId: string): Promise<boolean> =>
-  (await countedOf.first(db, { stockItemId })) !== undefined
+  (await firstCountOf(db, stockItemId)) !== null

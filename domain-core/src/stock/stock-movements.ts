@@ -3,7 +3,7 @@
  */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
-import { bigint, index, integer, orNull, table, text } from '../database/table.ts'
+import { bigint, index, integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import { byCodeUnits } from '../log/position.ts'
 
@@ -66,37 +66,50 @@ export const recordMovement = async (trx: Transaction, place: MovementPlace, mov
  */
 export const takeBackMovements = async (trx: Transaction, entryId: string): Promise<string[]> => {
   const taken = await movementsOf(trx, { entryId })
-  for (const { stock_item_id: stockItemId, batch_id: batchId, base_units } of taken) {
-    await moveStock(trx, { stockItemId, baseUnits: -base_units })
-    if (batchId !== null) await moveBatch(trx, { stockItemId, batchId, baseUnits: -base_units })
-  }
-  await deleteMovements(trx, { entryId })
+  for (const movement of taken) await takeBackMovement(trx, movement)
   return [...new Set(taken.map(movement => movement.stock_item_id))].sort(byCodeUnits)
 }
 
-/**
- * What each batch of a stock item held just before a position, or holds now; under null what lies outside any batch.
- * Batches without anything are left out. Counted back from what is held now: what moved since is less than all that
- * ever moved.
- */
-export const stockBefore = async (
-  db: Db,
-  stockItemId: string,
-  position: string | null,
-): Promise<Map<string | null, number>> => {
-  const held = new Map<string | null, number>()
-  const add = (batchId: string | null, baseUnits: number) => {
-    const quantity = (held.get(batchId) ?? 0) + baseUnits
-    if (quantity === 0) held.delete(batchId)
-    else held.set(batchId, quantity)
-  }
-  add(null, await readStockQuantity(db, stockItemId))
+export const takeBackMovement = async (
+  trx: Transaction,
+  { entry_id, part, stock_item_id: stockItemId, batch_id: batchId, base_units }: Omit<MovementRow, 'position'>,
+): Promise<void> => {
+  await deleteMovement(trx, { entryId: entry_id, part })
+  await moveStock(trx, { stockItemId, baseUnits: -base_units })
+  if (batchId !== null) await moveBatch(trx, { stockItemId, batchId, baseUnits: -base_units })
+}
+
+/** By batch, and under null outside any batch. What holds nothing is left out. */
+export type Held = Map<string | null, number>
+
+export const addHeld = (held: Held, batchId: string | null, baseUnits: number): void => {
+  const quantity = (held.get(batchId) ?? 0) + baseUnits
+  if (quantity === 0) held.delete(batchId)
+  else held.set(batchId, quantity)
+}
+
+/** What a stock item holds now. */
+export const readHeld = async (db: Db, stockItemId: string): Promise<Held> => {
+  const held: Held = new Map()
+  let unbatched = await readStockQuantity(db, stockItemId)
   for (const { batch_id, quantity } of await heldBatches(db, { stockItemId })) {
-    add(batch_id, quantity)
-    add(null, -quantity)
+    held.set(batch_id, quantity)
+    unbatched -= quantity
   }
+  addHeld(held, null, unbatched)
+  return held
+}
+
+/**
+ * What a stock item held just before a position, or holds now. Counted back from what is held now: what moved since is
+ * less than all that ever moved.
+ */
+export const stockBefore = async (db: Db, stockItemId: string, position: string | null): Promise<Held> => {
+  const held = await readHeld(db, stockItemId)
   if (position === null) return held
-  for (const { batch_id, base_units } of await movementsSince(db, { stockItemId, position })) add(batch_id, -base_units)
+  for (const { batch_id, base_units } of await movementsFrom(db, { stockItemId, position })) {
+    addHeld(held, batch_id, -base_units)
+  }
   return held
 }
 
@@ -138,23 +151,24 @@ const insertMovement = prepared((db, p: MovementPlace & Movement) =>
   }),
 )
 
+export type MovementRow = Row<typeof stockMovements>
+
 const movementsOf = prepared((db, p: { entryId: string }) =>
-  db
-    .selectFrom('stock_movements')
-    .select(['stock_item_id', 'batch_id', 'base_units'])
-    .where('entry_id', '=', p.entryId),
+  db.selectFrom('stock_movements').selectAll().where('entry_id', '=', p.entryId),
 )
 
-const deleteMovements = prepared((db, p: { entryId: string }) =>
-  db.deleteFrom('stock_movements').where('entry_id', '=', p.entryId),
+const deleteMovement = prepared((db, p: { entryId: string; part: number }) =>
+  db.deleteFrom('stock_movements').where('entry_id', '=', p.entryId).where('part', '=', p.part),
 )
 
-const movementsSince = prepared((db, p: { stockItemId: string; position: string }) =>
+/** Of one stock item, in position order. */
+export const movementsFrom = prepared((db, p: { stockItemId: string; position: string }) =>
   db
     .selectFrom('stock_movements')
-    .select(['batch_id', 'base_units'])
+    .selectAll()
     .where('stock_item_id', '=', p.stockItemId)
-    .where('position', '>=', p.position),
+    .where('position', '>=', p.position)
+    .orderBy('position'),
 )
 
 const quantityOf = prepared((db, p: { stockItemId: string }) =>

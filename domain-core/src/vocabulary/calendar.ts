@@ -15,7 +15,7 @@ const utcMidnight = (date: string): number => {
 
 const padded = (value: number, digits: number): string => String(value).padStart(digits, '0')
 
-const dateOfUtc = (instant: number): string => {
+export const dateOfUtc = (instant: number): string => {
   const date = new Date(instant)
   return `${padded(date.getUTCFullYear(), 4)}-${padded(date.getUTCMonth() + 1, 2)}-${padded(date.getUTCDate(), 2)}`
 }
