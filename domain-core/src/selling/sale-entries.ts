@@ -6,9 +6,11 @@ import { countTileSale } from '../catalogue/tile-sales.ts'
 import { prepared } from '../database/prepared.ts'
 import type { Row } from '../database/table.ts'
 import { applySaleMedicine, isLineMedicine } from '../medicines/dispensing.ts'
-import { appliesNothing, entryType } from '../projections/entry-type.ts'
+import { unflagDerived } from '../oversight/exceptions.ts'
+import { entryType } from '../projections/entry-type.ts'
 import { fields, type Is, isCount, isText, isWhole, listOf, maybe, orNone } from '../projections/payload-fields.ts'
 import { recordMovement } from '../stock/stock-movements.ts'
+import { missingId } from '../stock/stock-recompute.ts'
 import { isChange, isPrice, isQuantity, isSum } from '../vocabulary/ceilings.ts'
 import { isApproval } from './approval.ts'
 import { buyerOf } from './buyers.ts'
@@ -119,6 +121,7 @@ export const saleEntries = {
       receiptNumber,
       stockItemId,
     }),
-    apply: appliesNothing,
+    // Another PC may have found the same out for itself before it heard of this.
+    apply: async (trx, { payload: { saleId, stockItemId } }) => unflagDerived(trx, missingId(saleId, stockItemId)),
   }),
 }
