@@ -5,12 +5,12 @@ import {
   bring,
   chanceOf,
   compareRows,
+  openDispensary,
   openPc,
   openPostgres,
   type PharmacyPc,
   passRefusal,
   projectedRows,
-  recordDispensing,
   type StaffedPc,
   staffPcs,
 } from '@corvessa/testing'
@@ -71,7 +71,7 @@ const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
     pharmacists: {},
     pharmacistOnDuty: {},
     dutyPeriods: {
-      text: ['', 'ɔkyere 7', 'pc', 'bonsu', 'kyere'],
+      text: ['', 'MEN 8', 'pc', 'ensah'],
       staffMemberId: [null, 'nobody'],
       ...{ filter: DUTY_FILTERS, order: HISTORY_ORDERS, from: DAYS, to: DAYS },
     },
@@ -124,24 +124,8 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
   const pharmacist = { name: 'Akosua Ɔkyere-Bonsu', roleIds: ['counterStaff'], oneTimePin: '8305' }
   const { staffMemberId } = await core.execute({ type: 'addStaffMember', ...pharmacist })
   await core.execute({ type: 'setPharmacistRegistration', staffMemberId, number: 'PC 7', expiry: '2026-09-01' })
-  const duty = { staffMemberId, by: people.owner.staffMemberId }
-  for (const dutyId of [`${staffMemberId} 1`, `${staffMemberId} 2`]) {
-    const start = { ...duty, dutyId, registrationNumber: 'PC 7', tillSessionId: 't' }
-    await pc.write((_, add) => add('dutyStarted', start))
-  }
-  await core.execute({ type: 'goOffDuty' })
   for (let tries = 0; tries < 5; tries++) await core.execute({ type: 'signIn', ...people.manager, pin: '1111' })
   await pc.signIn('owner')
-
-  for (const [name, phone] of [
-    ['Adwoa SARPONG', '024 555 0101'],
-    ['Kojo Antwi', '024-666-0202'],
-    ['Abena Addo', null],
-  ] as const) {
-    pc.clock.now += 60_000
-    const { patientId } = await core.execute({ type: 'addPatient', name, phone })
-    if (phone) await recordDispensing(pc, { patientId, controlled: name === 'Kojo Antwi' })
-  }
 
   for (const name of ['Osu Wholesale', 'Élan Chemists', 'adom wholesale']) {
     await core.execute({ type: 'addSupplier', name, phone: '030 222 1111' })
@@ -176,6 +160,7 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
   await core.execute({ type: 'closeTillSession', countedCash: 4800 })
   await pc.signIn('owner')
   await core.execute({ type: 'openTillSession', openingFloat: 5000 })
+  await tradeMedicines(pc)
   const [syrup, ...others] = await core.query({ type: 'searchProducts', text: 'para' })
   const { productId } = syrup!
   for (const [word, count] of [
@@ -209,6 +194,24 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
     const approvalId = await pc.approve({ kind: 'cashPayout', amount }, { reason, note })
     await core.execute({ type: 'recordCashPayout', amount, approvalId })
   }
+}
+
+/** With its till open. */
+const tradeMedicines = async (pc: StaffedPc): Promise<void> => {
+  const { core, people } = pc
+  const dispense = await openDispensary(pc)
+  for (const [name, phone] of [
+    ['Adwoa SARPONG', '024 555 0101'],
+    ['Kojo Antwi', '024-666-0202'],
+    ['Abena Addo', null],
+  ] as const) {
+    pc.clock.now += 60_000
+    const { patientId } = await core.execute({ type: 'addPatient', name, phone })
+    if (phone) await dispense({ patientId, controlled: name === 'Kojo Antwi' })
+  }
+  await core.execute({ type: 'goOnDuty', ...people.owner })
+  await core.execute({ type: 'goOffDuty' })
+  await core.execute({ type: 'goOnDuty', ...people.owner })
 }
 
 /** One and the same PC, once on each database: it does and hears the same on both. */

@@ -26,10 +26,10 @@ export const tableColumns = async (db: Db, table: string): Promise<string[]> => 
 export const unindexed = <T>(db: Db, column: Expression<T>): RawBuilder<T> =>
   onPostgres(db) ? sql`${column}` : sql`+${column}`
 
-export const least = (db: Db, a: Expression<number>, b: Expression<number>): RawBuilder<number> =>
+export const least = <T extends number | string>(db: Db, a: Expression<T>, b: Expression<T>): RawBuilder<T> =>
   onPostgres(db) ? sql`least(${a}, ${b})` : sql`min(${a}, ${b})`
 
-export const greatest = (db: Db, a: Expression<number>, b: Expression<number>): RawBuilder<number> =>
+export const greatest = <T extends number | string>(db: Db, a: Expression<T>, b: Expression<T>): RawBuilder<T> =>
   onPostgres(db) ? sql`greatest(${a}, ${b})` : sql`max(${a}, ${b})`
 
 export const nullsAsOnSqlite = (db: Db, direction: 'asc' | 'desc'): RawBuilder<unknown> =>

@@ -31,7 +31,7 @@ import { coreMeta } from '../log/core-meta.ts'
 import { entries, entriesWaiting } from '../log/entries.ts'
 import { signedReports } from '../log/signed-reports.ts'
 import { syncEvidence } from '../log/sync-evidence.ts'
-import { dispensings, medicineLines } from '../medicines/dispensing.ts'
+import { dispensings, medicineLines, prescribers } from '../medicines/dispensing.ts'
 import { dutyPeriods } from '../medicines/duty.ts'
 import { medicineFlags, unsupervisedStretches } from '../medicines/medicine-flags.ts'
 import { patientSettings, patients } from '../medicines/patients.ts'
@@ -189,6 +189,7 @@ export const projectionTables = [
   patients,
   patientSettings,
   dispensings,
+  prescribers,
   medicineLines,
   medicineFlags,
   unsupervisedStretches,

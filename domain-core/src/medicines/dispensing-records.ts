@@ -1,7 +1,7 @@
 /**
  * The dispensing register as its readers search it, and the prescribers that the counter has typed before.
  */
-import { expressionBuilder, sql } from 'kysely'
+import { expressionBuilder } from 'kysely'
 import { textsIn, textsOf } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import type { Db, Schema } from '../database/tables.ts'
@@ -151,7 +151,7 @@ export const openDispensingRecords = (deps: DispensingRecordsDeps) => {
         const words = textWords(text)
         const known = await prescribersByUse(db, { pharmacy: pharmacyId })
         return known
-          .flatMap(({ prescriber }) => prescriber ?? [])
+          .map(({ prescriber }) => prescriber)
           .filter(prescriber => words.every(word => hasWordFrom(prescriber, word)))
           .slice(0, pageSize(limit, PRESCRIBERS_SHOWN, PRESCRIBERS_SHOWN))
       },
@@ -172,11 +172,9 @@ const voidedOf = prepared((db, p: { sales: string }) =>
 
 const prescribersByUse = prepared((db, p: { pharmacy: string }) =>
   db
-    .selectFrom('dispensings')
+    .selectFrom('prescribers')
     .select('prescriber')
     .where('pharmacy_id', '=', p.pharmacy)
-    .where('prescriber', 'is not', null)
-    .groupBy('prescriber')
-    .orderBy(sql`count(*)`, 'desc')
-    .orderBy(sql`max(position)`, 'desc'),
+    .orderBy('records', 'desc')
+    .orderBy('last_position', 'desc'),
 )

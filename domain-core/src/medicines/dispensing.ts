@@ -1,8 +1,8 @@
 /**
  * What the law wants recorded when medicines are handed out: to whom, on whose prescription, under which pharmacist.
  */
+import { greatest } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
-import { earliestStands } from '../database/standing.ts'
 import { bigint, index, integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
@@ -57,6 +57,7 @@ export const dispensings = table(
   {
     indexes: [
       index('dispensings_position', ['pharmacy_id', 'position']),
+      index('dispensings_listed', ['pharmacy_id', 'position', 'patient_id', 'pharmacist_id', 'search']),
       index('dispensings_sale', ['sale_id']),
       index('dispensings_patient', ['patient_id', 'position']),
       // What lists of patients tell of their records.
@@ -64,6 +65,13 @@ export const dispensings = table(
       index('dispensings_no_prescription', ['pharmacy_id', 'no_prescription', 'at']),
     ],
   },
+)
+
+/** How often each doctor or clinic was named, as written: the counter picks from them at every prescription. */
+export const prescribers = table(
+  'prescribers',
+  { pharmacy_id: text, prescriber: text, records: integer, last_position: text },
+  ['pharmacy_id', 'prescriber'],
 )
 
 /** Only the sale lines that needed a record, or hold a controlled medicine or a precursor. */
@@ -210,8 +218,8 @@ export const dispensingEntries = {
             detail: lines.some(({ controlled }) => controlled) ? 'controlled' : 'prescription',
           },
     apply: async (trx, { id, pharmacyId, deviceId, correctedTime, payload }, position) => {
-      const { lines, pharmacist, superintendent } = payload
-      await keepRecord(trx, {
+      const { lines, prescriber, pharmacist, superintendent } = payload
+      await insertRecord(trx, {
         id: payload.dispensingId,
         entry_id: id,
         pharmacy_id: pharmacyId,
@@ -222,7 +230,7 @@ export const dispensingEntries = {
         position,
         patient_id: payload.patientId,
         patient_name: payload.patientName,
-        prescriber: payload.prescriber,
+        prescriber,
         reference: payload.prescriptionReference,
         no_prescription: Number(payload.noPrescription),
         controlled: Number(lines.some(({ controlled }) => controlled)),
@@ -236,6 +244,8 @@ export const dispensingEntries = {
         line_count: lines.length,
         search: searchOf(payload),
       })
+      if (prescriber === null) return
+      await countPrescriber(trx, { pharmacy_id: pharmacyId, prescriber, records: 1, last_position: position })
     },
   }),
 
@@ -259,8 +269,19 @@ export const dispensingEntries = {
   }),
 }
 
-/** Only a broken PC makes a second record under an id. */
-const keepRecord = earliestStands(dispensings, 'position')
+const insertRecord = prepared((db, row: Row<typeof dispensings>) => db.insertInto('dispensings').values(row))
+
+const countPrescriber = prepared((db, row: Row<typeof prescribers>) =>
+  db
+    .insertInto('prescribers')
+    .values(row)
+    .onConflict(conflict =>
+      conflict.columns(['pharmacy_id', 'prescriber']).doUpdateSet(({ eb, ref }) => ({
+        records: eb('prescribers.records', '+', ref('excluded.records')),
+        last_position: greatest(db, ref('prescribers.last_position'), ref('excluded.last_position')),
+      })),
+    ),
+)
 
 const namesOf = (lines: readonly DispensedLine[]): string => lines.map(nameOf).join(', ')
 
@@ -275,11 +296,15 @@ const searchOf = (record: Dispensing): string => {
 
 const insertLine = prepared((db, row: Row<typeof medicineLines>) => db.insertInto('medicine_lines').values(row))
 
-/** What a sale says of its medicines, for the projection of its entry. */
+/** Of a sale's entry. Those of early sales say nothing of medicines. */
+type SoldMedicines = Pick<Sale, 'saleId' | 'stretchId'> & { lines: readonly Pick<Sale['lines'][number], 'medicine'>[] }
+
+/** Part of the projection of a sale. */
 export const applySaleMedicine = async (
   trx: Transaction,
-  { pharmacyId, correctedTime: at, payload: { saleId, lines, stretchId } }: Entry<Sale>,
+  { pharmacyId, correctedTime: at, payload }: Pick<Entry<SoldMedicines>, 'pharmacyId' | 'correctedTime' | 'payload'>,
 ): Promise<void> => {
+  const { saleId, lines, stretchId } = payload
   const stretch = typeof stretchId === 'string' ? spanKey(pharmacyId, stretchId) : null
   let unsupervised = 0
   for (const [line, { medicine }] of lines.entries()) {

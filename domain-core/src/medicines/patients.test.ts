@@ -1,4 +1,4 @@
-import { exchange, openStaffedPcs, recordDispensing } from '@corvessa/testing'
+import { exchange, openDispensary, openStaffedPcs } from '@corvessa/testing'
 import { expect, test } from 'vitest'
 import type { PatientsQuestion } from './patient-lists.ts'
 
@@ -25,9 +25,10 @@ test('patients are found by parts of their name and phone', async () => {
   expect(await found({ text: 'adwoa 666' })).toEqual([])
 
   const addedAt = pc.clock.now
+  const dispense = await openDispensary(pc)
   for (const controlled of [false, true, true]) {
     pc.clock.now += 60_000
-    await recordDispensing(pc, { patientId: adwoa, controlled })
+    await dispense({ patientId: adwoa, controlled })
   }
   await pc.db.updateTable('dispensings').set({ pharmacy_id: 'another' }).where('at', '=', pc.clock.now).execute()
   expect(await found({ sort: 'recent' })).toEqual(['Adwoa', 'Abena', 'Kojo'])

@@ -1,4 +1,5 @@
 import type { Deed } from '../deed.ts'
+import { medicineDeeds } from './medicines.ts'
 import { oversightDeeds } from './oversight.ts'
 import { peopleDeeds } from './people.ts'
 import { productDeeds } from './products.ts'
@@ -13,5 +14,6 @@ export const allDeeds: readonly Deed[] = [
   ...saleScreenDeeds,
   ...supplierDeeds,
   ...tillDeeds,
+  ...medicineDeeds,
   ...oversightDeeds,
 ]
