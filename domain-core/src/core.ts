@@ -56,7 +56,9 @@ import { openMomoReferences } from './selling/momo-references.ts'
 import { openPriceChangeCheck } from './selling/price-change-check.ts'
 import { openProtectedActions } from './selling/protected-actions.ts'
 import { openSaleRecording } from './selling/sale-recording.ts'
+import { openTillSales } from './selling/till-sales.ts'
 import { openTillSessions } from './selling/till-sessions.ts'
+import { openVoids } from './selling/voids.ts'
 import { openDeliveries } from './stock/deliveries.ts'
 import { openSupplierLists } from './stock/supplier-lists.ts'
 import { openSuppliers } from './stock/suppliers.ts'
@@ -139,13 +141,16 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...{ today, writeEntriesWithIds, chargeSale: creditPayments.chargeSale },
   })
 
+  const voids = openVoids({ ...deps, ...acting })
   const payouts = openCashPayouts({ ...deps, ...acting, scope })
   const protectedActions = openProtectedActions({
     ...{ ...deps, ...staff, ...acting },
     // What each kind of protected action is tested by: whoever owns the command that carries it out adds its line.
     checks: {
       priceChange: openPriceChangeCheck(stockItems.findStockItem),
+      void: voids.checkVoid,
       cashPayout: payouts.checkPayout,
+      ...creditPayments.actionChecks,
     },
   })
 
@@ -163,6 +168,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...patients.commands,
     ...tills.commands,
     ...protectedActions.commands,
+    ...voids.commands,
     ...payouts.commands,
     ...products.commands,
     ...stockItems.commands,
@@ -191,6 +197,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...patientLists.queries,
     ...tills.queries,
     ...protectedActions.queries,
+    ...openTillSales({ ...deps, scope }).queries,
     ...payouts.queries,
     ...openProductSearch({ db, scope }).queries,
     ...openLookAlikes({ db, scope }).queries,

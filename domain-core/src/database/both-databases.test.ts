@@ -12,7 +12,9 @@ import {
   passRefusal,
   projectedRows,
   type StaffedPc,
+  sell,
   staffPcs,
+  stockShelves,
 } from '@corvessa/testing'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { countTileSale } from '../catalogue/tile-sales.ts'
@@ -34,6 +36,8 @@ import {
   SUPPLIER_FILTERS,
   SUPPLIER_SORTS,
   TILL_MONEY_SORTS,
+  TILL_SALE_FILTERS,
+  TILL_SALE_SORTS,
 } from '../vocabulary/lists.ts'
 
 type Queries = Core['query'] extends Dispatch<infer All> ? All : never
@@ -100,6 +104,8 @@ const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
     creditAccount: { creditAccountId: accounts.map(({ id }) => id) },
     tillSession: { retiredDeviceId: [null] },
     lastTillClose: {},
+    momoPaymentsMissingReference: {},
+    tillSales: { filter: TILL_SALE_FILTERS, sort: TILL_SALE_SORTS, text: ['', 'x-0002', 'MENSAH', 'clin 3', 'op'] },
     askedNotStocked: { sort: ASKED_SORTS, text: [null, 'CAFÉ'], from: [null, '2026-09-01'], to: [null, '2026-08-31'] },
     tiles: {},
     productGroups: {},
@@ -185,7 +191,13 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
       stockItemIds: items.map(({ stockItemId }) => stockItemId),
     }),
   )
-  await core.execute({ type: 'addCreditAccount', name: 'Hill Top Clinic (staff)', creditLimit: 10_000 })
+  const account = { name: 'Hill Top Clinic (staff)', creditLimit: 10_000 }
+  const { creditAccountId } = await core.execute({ type: 'addCreditAccount', ...account })
+  const [soap] = await stockShelves(pc, ['Soap'])
+  await sell(pc, [{ ...soap, quantity: 3 }], { payments: [{ method: 'momo' }] })
+  await sell(pc, [{ ...soap, quantity: 1 }])
+  const { saleId } = await sell(pc, [{ ...soap, quantity: 2 }], { payments: [{ method: 'credit', creditAccountId }] })
+  await core.execute({ type: 'voidSale', saleId, approvalId: await pc.approve({ kind: 'void', saleId }) })
   for (const [amount, reason, note] of [
     [300, 'transport', 'TÁXI to Osu'],
     [900, 'utilities', null],

@@ -35,6 +35,7 @@ import { paymentEntries } from '../selling/payments.ts'
 import { protectedActionEntries } from '../selling/protected-actions.ts'
 import { saleEntries } from '../selling/sale-entries.ts'
 import { tillSessionEntries } from '../selling/till-sessions.ts'
+import { voidEntries } from '../selling/voids.ts'
 import { deliveryEntries } from '../stock/deliveries.ts'
 import { supplierEntries } from '../stock/suppliers.ts'
 import type { EntryType } from './entry-type.ts'
@@ -74,6 +75,7 @@ export const entryTypes = {
   ...protectedActionEntries,
   ...momoReferenceEntries,
   ...cashPayoutEntries,
+  ...voidEntries,
   ...creditAccountEntries,
   ...creditPaymentEntries,
   ...seenMarkEntries,

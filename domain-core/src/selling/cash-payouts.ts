@@ -97,7 +97,7 @@ export const openCashPayouts = ({ db, scope, device, ids, writeAs, approvals }: 
   const here = { pharmacyId: scope.pharmacyId, deviceId: device.id }
 
   return {
-    checkPayout: (async (trx, requester, { amount }) => {
+    checkPayout: (async (trx, { amount }, { requester }) => {
       const asked = payoutAmount(amount)
       await tillSessionForSale(trx, here, requester)
       return { kind: 'cashPayout', amount: asked }

@@ -90,6 +90,54 @@ export const addMovement = async (
   creditChanged(trx, credit_account_id, position)
 }
 
+/** Takes back what a void moved, because an earlier one of the same sale takes its place: at `position`. */
+export const takeBackVoid = async (
+  trx: Transaction,
+  standing: { saleId: string; voidId: string },
+  position: string,
+): Promise<void> => {
+  const taken = await movementsOfVoid(trx, standing)
+  await deleteMovementsOfVoid(trx, standing)
+  for (const account of new Set(taken.map(movement => movement.credit_account_id))) {
+    // When it was last used can only be told from all that is left.
+    await forgetBalance(trx, { account })
+    await sumUpAgain(trx, { account })
+    creditChanged(trx, account, position)
+  }
+}
+
+/** Their ids begin with the void's. */
+const idsOfVoid = (id: string) => sql<boolean>`id > ${id} || ':' and id < ${id} || ';'`
+
+const movementsOfVoid = prepared((db, p: { saleId: string; voidId: string }) =>
+  db
+    .selectFrom('credit_movements')
+    .select('credit_account_id')
+    .where(idsOfVoid(p.voidId))
+    .where('sale_id', '=', p.saleId),
+)
+
+const deleteMovementsOfVoid = prepared((db, p: { saleId: string; voidId: string }) =>
+  db.deleteFrom('credit_movements').where(idsOfVoid(p.voidId)).where('sale_id', '=', p.saleId),
+)
+
+const forgetBalance = prepared((db, p: { account: string }) =>
+  db.deleteFrom('credit_balances').where('credit_account_id', '=', p.account),
+)
+
+const sumUpAgain = prepared((db, p: { account: string }) =>
+  db
+    .insertInto('credit_balances')
+    .columns(['credit_account_id', 'balance', 'last_used_at'])
+    .expression(({ selectFrom }) =>
+      selectFrom('credit_movements')
+        .select('credit_account_id')
+        .select(({ fn }) => [fn.sum<number>('amount').as('balance'), fn.max('at').as('last_used_at')])
+        .where('credit_account_id', '=', p.account)
+        .groupBy('credit_account_id'),
+    ),
+)
+
 const insertMovement = prepared((db, row: Row<typeof creditMovements>) => db.insertInto('credit_movements').values(row))
 
 const addToBalance = prepared((db, row: Row<typeof creditBalances>) =>

@@ -12,7 +12,7 @@ import { bigint, index, integer, orNull, type Row, table, text } from '../databa
 import type { Db } from '../database/tables.ts'
 import type { WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
-import { fields, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
+import { fields, isText, isWhole, listOf, maybe, orNone } from '../projections/payload-fields.ts'
 import { isSum } from '../vocabulary/ceilings.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
@@ -196,7 +196,7 @@ export const momoReferenceEntries = {
           amount: isSum,
         }),
       ),
-      amount: isSum,
+      amount: isWhole,
     }),
     needs: null,
     exception: ({ payload: { openedBy, by, payments, amount } }) => ({

@@ -65,7 +65,7 @@ export interface SalePayment {
   credit?: CreditCharge | null
 }
 
-const isMethod: Is<PaymentMethod> = value => isOneOf(PAYMENT_METHODS, value)
+export const isPaymentMethod: Is<PaymentMethod> = value => isOneOf(PAYMENT_METHODS, value)
 
 const sellerOf = prepared((db, p: { sale: string }) =>
   db.selectFrom('sales').select('staff_member_id').where('id', '=', p.sale),
@@ -79,7 +79,7 @@ export const paymentEntries = {
     carries: fields<SalePayment>({
       paymentId: isText,
       saleId: isText,
-      method: isMethod,
+      method: isPaymentMethod,
       amount: isSum,
       tendered: isSum,
       change: isSum,

@@ -7,7 +7,7 @@ import type { CheckAction } from './protected-actions.ts'
 /** A price that only one sale is to have. The pack is named as the product spells it now, however it was asked for. */
 export const openPriceChangeCheck =
   (findStockItem: FindStockItem): CheckAction<'priceChange'> =>
-  async (trx, _requester, { stockItemId: asked, packLevel, unitPrice }) => {
+  async (trx, { stockItemId: asked, packLevel, unitPrice }) => {
     const { stockItemId, packLevels, prices } = await findStockItem(trx, asked)
     const name = typeof packLevel === 'string' ? packLevel.trim() : ''
     const level = packLevelNamed(packLevels, name)

@@ -31,9 +31,8 @@ export type AskedAction = Readonly<Record<string, unknown>>
  */
 export type CheckAction<K extends ProtectedActionKind> = (
   trx: Transaction,
-  requester: Actor,
   asked: AskedAction,
-  reason: string,
+  by: { requester: Actor; reason: string },
 ) => Promise<Extract<ProtectedAction, { kind: K }>>
 
 export type ActionChecks = { readonly [K in ProtectedActionKind]: CheckAction<K> }
@@ -84,7 +83,7 @@ export const openProtectedActions = (deps: ProtectedActionsDeps) => {
         const attempt = await deps.checkPinFirst(command.approverId, command.pin)
         const answer = await writeAs(PROTECTED_ACTIONS[kind].requester, async (trx, add, requester) => {
           const session = sessionNumber()
-          const action = await check(trx, requester, asked as AskedAction, reason)
+          const action = await check(trx, asked as AskedAction, { requester, reason })
           const { staff: approver } = await findApprover(trx, kind, command.approverId)
           const refusal = await deps.checkPin(trx, add, approver, attempt)
           if (refusal) return refusal

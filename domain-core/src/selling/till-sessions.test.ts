@@ -5,8 +5,11 @@ import {
   openCloudKey,
   openPc,
   openStaffedPcs,
+  openTill,
   type PharmacyPc,
+  sell,
   staffPcs,
+  stockShelves,
 } from '@corvessa/testing'
 import { expect, test } from 'vitest'
 
@@ -88,6 +91,19 @@ test('a count is refused unless its notes are of the currency, stand there once,
     await expect(closing, JSON.stringify(bad)).rejects.toMatchObject({ code: 'invalidCashCount' })
   }
   await pc.core.execute({ type: 'closeTillSession', countedCash: 70, count: { notes: [], coins: 70 } })
+  await pc.close()
+})
+
+test('a till that closes without some MoMo References says so once; what it should hold is what was kept in cash', async () => {
+  const [pc] = await openStaffedPcs('a')
+  const [soap] = await stockShelves(pc, ['Soap'])
+  await openTill(pc, 1000)
+  const two = [{ ...soap, quantity: 2 }]
+  await sell(pc, two, { payments: [{ method: 'cash', amount: 300, tendered: 500 }, { method: 'momo' }] })
+  await sell(pc, two, { payments: [{ method: 'momo', reference: '77' }] })
+  expect(await pc.core.query({ type: 'momoPaymentsMissingReference' })).toMatchObject([{ amount: 700 }])
+  const closed = await pc.core.execute({ type: 'closeTillSession', countedCash: 1300 })
+  expect(closed).toMatchObject({ cashSales: 300, variance: 0, momoReferencesMissing: { count: 1, amount: 700 } })
   await pc.close()
 })
 

@@ -21,6 +21,7 @@ import { fields, isText, isWhole, listOf, maybe, orNone } from '../projections/p
 import { isSum } from '../vocabulary/ceilings.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
+import { readMomoPaymentsMissingReference } from './momo-references.ts'
 import { type CashCount, checkCount } from './till-count.ts'
 import { countTillSales, readTillTakings, type TillTakings } from './till-takings.ts'
 import { handoverDue, readOpenTillSession, type tillCloses } from './tills.ts'
@@ -107,7 +108,15 @@ export const openTillSessions = (deps: TillSessionsDeps) => {
           const ofAnother = notNamed(retired) ? {} : { retiredDeviceId: pc }
           await add('tillSessionClosed', { tillSessionId, ...sums, openedBy, staffMemberId, count, ...ofAnother })
           await endDutyForTill(trx, add, tillSessionId, staffMemberId)
-          return { tillSessionId, ...sums, closedAt: clock.correctedNow() }
+          const payments = (await readMomoPaymentsMissingReference(trx, tillSessionId)).map(
+            ({ paymentId, saleId, receiptNumber, amount }) => ({ paymentId, saleId, receiptNumber, amount }),
+          )
+          const amount = payments.reduce((sum, payment) => sum + payment.amount, 0)
+          if (payments.length > 0) {
+            await add('momoReferencesMissing', { tillSessionId, openedBy, by: staffMemberId, payments, amount })
+          }
+          const momoReferencesMissing = { count: payments.length, amount }
+          return { tillSessionId, ...sums, closedAt: clock.correctedNow(), momoReferencesMissing }
         })
         // The next person signs in before they open a till.
         if (notNamed(retired)) signOut()
@@ -131,6 +140,13 @@ export const openTillSessions = (deps: TillSessionsDeps) => {
           saleCount: await countTillSales(db, tillSessionId),
           handoverDue: viewer !== null && (await handoverDue(db, scope.pharmacyId, till, viewer)),
         }
+      },
+
+      /** Of the till that is open at this PC. */
+      momoPaymentsMissingReference: async () => {
+        await requireActor(db, 'sell')
+        const till = await readOpenTillSession(db, device.id)
+        return till ? readMomoPaymentsMissingReference(db, till.tillSessionId) : []
       },
 
       /** Of this PC. */
