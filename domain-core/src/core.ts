@@ -60,6 +60,7 @@ import { openTillSales } from './selling/till-sales.ts'
 import { openTillSessions } from './selling/till-sessions.ts'
 import { openVoids } from './selling/voids.ts'
 import { openDeliveries } from './stock/deliveries.ts'
+import { openPurchaseOrders } from './stock/purchase-orders.ts'
 import { openSupplierLists } from './stock/supplier-lists.ts'
 import { openSuppliers } from './stock/suppliers.ts'
 import { calendarDateAt } from './vocabulary/calendar.ts'
@@ -133,6 +134,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
 
   const suppliers = openSuppliers({ scope, ids: deps.ids, writeAs })
   const supplierLists = openSupplierLists({ db, pharmacyId: scope.pharmacyId, requireActor })
+  const purchaseOrders = openPurchaseOrders({ ...deps, ...acting })
 
   const creditAccounts = openCreditAccounts({ ...deps, ...acting })
   const creditPayments = openCreditPayments({ ...deps, ...acting })
@@ -186,6 +188,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...creditPayments.commands,
     ...suppliers.commands,
     ...openMomoReferences(acting).commands,
+    ...purchaseOrders.commands,
     ...pcNames.commands,
     ...seenMarks.commands,
   }
@@ -210,6 +213,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...openGroupLists({ db, scope, countryPack, today }).queries,
     ...creditAccounts.queries,
     ...supplierLists.queries,
+    ...purchaseOrders.queries,
     ...openLostChanges({ ...staff, db, pharmacyId: scope.pharmacyId }).queries,
     entries: () => readLog(db),
   }

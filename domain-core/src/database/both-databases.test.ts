@@ -59,6 +59,7 @@ const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
   const { rows: patients } = await core.query({ type: 'patients' })
   const accounts = await db.selectFrom('credit_accounts').select('id').orderBy('id').execute()
   const { rows: suppliers } = await core.query({ type: 'suppliers' })
+  const { rows: orders } = await core.query({ type: 'purchaseOrders' })
   return {
     entries: {},
     session: {},
@@ -121,6 +122,12 @@ const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
     supplier: { supplierId: suppliers.map(({ supplierId }) => supplierId) },
     approvers: { action: ['cashPayout', 'batchCorrection'] },
     cashPayouts: { sort: TILL_MONEY_SORTS, reason: [null, 'transport'], text: ['', 'MENSAH táxi'] },
+    purchaseOrders: {
+      text: [null, 'whole', 'ÉOS', '0002'],
+      supplierId: [null, ...suppliers.map(({ supplierId }) => supplierId)],
+      order: HISTORY_ORDERS,
+    },
+    purchaseOrder: { purchaseOrderId: orders.map(({ purchaseOrderId }) => purchaseOrderId) },
   }
 }
 
@@ -133,8 +140,9 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
   for (let tries = 0; tries < 5; tries++) await core.execute({ type: 'signIn', ...people.manager, pin: '1111' })
   await pc.signIn('owner')
 
+  const suppliers: string[] = []
   for (const name of ['Osu Wholesale', 'Élan Chemists', 'adom wholesale']) {
-    await core.execute({ type: 'addSupplier', name, phone: '030 222 1111' })
+    suppliers.push((await core.execute({ type: 'addSupplier', name, phone: '030 222 1111' })).supplierId)
   }
 
   const packLevels = [
@@ -151,6 +159,9 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
     const product = { name, strength, form: 'tablet', baseUnit: 'tablet', packLevels }
     const { productId } = await core.execute({ type: 'addLocalProduct', ...product })
     await core.execute({ type: 'addStockItem', productId, prices: [{ packLevel: 'box', price: 5000 }], atSale: true })
+    const supplierId = suppliers[strength ? 0 : 1]!
+    const lines = [{ productId, packLevel: 'box', quantity: 2 }]
+    await core.execute({ type: 'createPurchaseOrder', supplierId, lines, note: 'Soon' })
   }
   await core.loadMasterCatalogue(catalogue)
   const merges = await core.query({ type: 'productMerges' })

@@ -37,6 +37,7 @@ import { saleEntries } from '../selling/sale-entries.ts'
 import { tillSessionEntries } from '../selling/till-sessions.ts'
 import { voidEntries } from '../selling/voids.ts'
 import { deliveryEntries } from '../stock/deliveries.ts'
+import { purchaseOrderEntries } from '../stock/purchase-orders.ts'
 import { supplierEntries } from '../stock/suppliers.ts'
 import type { EntryType } from './entry-type.ts'
 
@@ -74,6 +75,7 @@ export const entryTypes = {
   ...supplierEntries,
   ...protectedActionEntries,
   ...momoReferenceEntries,
+  ...purchaseOrderEntries,
   ...cashPayoutEntries,
   ...voidEntries,
   ...creditAccountEntries,

@@ -16,6 +16,18 @@ const deeds: Deed[] = [
         { phone: `020 ${chance.below(99)}`, notes: 'Late' },
       ]),
     }),
+  async (pc, chance) => {
+    const found = await pc.core.query({ type: 'searchProducts', text: chance.pick(['Paracetamol', 'Gauze']) })
+    const lines = chance
+      .shuffled(found)
+      .slice(0, 3)
+      .map(({ productId, packLevels }) => ({
+        productId,
+        packLevel: packLevels[0]?.name ?? 'box',
+        quantity: 1 + chance.below(9),
+      }))
+    await pc.core.execute({ type: 'createPurchaseOrder', supplierId: await someSupplier(pc, chance), lines })
+  },
 ]
 
 export const supplierDeeds: Deed[] = deeds.map(byWhoeverIsThere)
