@@ -6,6 +6,7 @@ import { productDeeds } from './products.ts'
 import { saleScreenDeeds } from './sale-screen.ts'
 import { supplierDeeds } from './suppliers.ts'
 import { tillDeeds } from './tills.ts'
+import { tradingDeeds } from './trading.ts'
 
 /** Everything that can be done at a PC so far. */
 export const allDeeds: readonly Deed[] = [
@@ -15,5 +16,6 @@ export const allDeeds: readonly Deed[] = [
   ...supplierDeeds,
   ...tillDeeds,
   ...medicineDeeds,
+  ...tradingDeeds,
   ...oversightDeeds,
 ]
