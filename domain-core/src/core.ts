@@ -59,6 +59,7 @@ import { openSaleRecording } from './selling/sale-recording.ts'
 import { openTillSales } from './selling/till-sales.ts'
 import { openTillSessions } from './selling/till-sessions.ts'
 import { openVoids } from './selling/voids.ts'
+import { openBatchDetails } from './stock/batch-details.ts'
 import { openDeliveries } from './stock/deliveries.ts'
 import { openPurchaseOrders } from './stock/purchase-orders.ts'
 import { openSupplierLists } from './stock/supplier-lists.ts'
@@ -130,6 +131,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const packLevelChanges = openPackLevelChanges(acting)
   const productMerges = openProductMerges(acting)
   const askedNotStocked = openAskedNotStocked({ ...acting, timeZone: countryPack.timeZone })
+  const batchDetails = openBatchDetails(acting)
   const deliveries = openDeliveries({ ...deps, ...scope, writeAs, findStockItem: stockItems.findStockItem })
 
   const suppliers = openSuppliers({ scope, ids: deps.ids, writeAs })
@@ -153,6 +155,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
       void: voids.checkVoid,
       cashPayout: payouts.checkPayout,
       ...creditPayments.actionChecks,
+      batchCorrection: batchDetails.checkCorrection,
     },
   })
 
@@ -179,6 +182,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...packLevelChanges.commands,
     ...productMerges.commands,
     ...deliveries.commands,
+    ...batchDetails.commands,
     ...selling.commands,
     ...askedNotStocked.commands,
     ...openTilePlacements(acting).commands,
@@ -208,6 +212,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...priceReviews.queries,
     ...packLevelChanges.queries,
     ...productMerges.queries,
+    ...batchDetails.queries,
     ...askedNotStocked.queries,
     ...openTiles({ ...deps, scope }).queries,
     ...openGroupLists({ db, scope, countryPack, today }).queries,

@@ -36,6 +36,7 @@ import { protectedActionEntries } from '../selling/protected-actions.ts'
 import { saleEntries } from '../selling/sale-entries.ts'
 import { tillSessionEntries } from '../selling/till-sessions.ts'
 import { voidEntries } from '../selling/voids.ts'
+import { batchDetailEntries } from '../stock/batch-settings.ts'
 import { deliveryEntries } from '../stock/deliveries.ts'
 import { purchaseOrderEntries } from '../stock/purchase-orders.ts'
 import { supplierEntries } from '../stock/suppliers.ts'
@@ -65,6 +66,7 @@ export const entryTypes = {
   ...packLevelChangeEntries,
   ...productMergeEntries,
   ...deliveryEntries,
+  ...batchDetailEntries,
   ...tillSessionEntries,
   ...saleEntries,
   ...paymentEntries,

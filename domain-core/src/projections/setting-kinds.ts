@@ -5,6 +5,7 @@ import { pharmacySettingKind } from '../people/pharmacy-settings.ts'
 import { roleSettingKind } from '../people/roles.ts'
 import { staffRolesSettingKind } from '../people/staff-members.ts'
 import { creditAccountSettingKind } from '../selling/credit-accounts.ts'
+import { batchSettingKind } from '../stock/batch-settings.ts'
 import { supplierSettingKind } from '../stock/suppliers.ts'
 import type { SettingKind } from './setting-kind.ts'
 
@@ -18,6 +19,7 @@ export const settingKinds: ReadonlyMap<string, SettingKind> = new Map(
     role: roleSettingKind,
     staffRoles: staffRolesSettingKind,
     product: productSettingKind,
+    batch: batchSettingKind,
     tile: tileSettingKind,
   }),
 )

@@ -7,6 +7,7 @@ import { bigint, index, orNull, type Row, table, text } from '../database/table.
 import type { Db, Transaction } from '../database/tables.ts'
 import { byCodeUnits } from '../log/position.ts'
 import { isExpired } from '../vocabulary/calendar.ts'
+import { syncBatch } from './batch-settings.ts'
 import { moveBatch } from './stock-movements.ts'
 
 /** Batch number and expiry are the standing ones, after every correction. */
@@ -98,11 +99,12 @@ export interface NewBatch {
   costPerPack: number | null
 }
 
-/** Makes a batch that holds nothing yet. */
+/** Makes a batch that holds nothing yet. It may have been corrected before it was heard of here. */
 export const makeBatch = async (trx: Transaction, batch: NewBatch, position: string): Promise<void> => {
   await insertBatch(trx, batch)
   await insertOrigin(trx, { ...batch, position })
   await moveBatch(trx, { ...batch, baseUnits: 0 })
+  await syncBatch(trx, batch.batchId)
 }
 
 const insertBatch = prepared((db, p: NewBatch) =>

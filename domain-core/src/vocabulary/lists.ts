@@ -75,6 +75,9 @@ export const COVER_TARGET_MAX_DAYS = 90
 export const REORDER_LEVEL_MIN = 1
 export const REORDER_LEVEL_MAX = 10_000_000
 
+/** How long a corrected batch number may be, without the blanks around it. */
+export const BATCH_NUMBER_MAX = 40
+
 export interface ListPage<Row> {
   rows: Row[]
   /** What to ask for as `after` to get the following page; null on the last one. */
