@@ -63,6 +63,7 @@ import { openBatchDetails } from './stock/batch-details.ts'
 import { openDeliveries } from './stock/deliveries.ts'
 import { openPurchaseOrders } from './stock/purchase-orders.ts'
 import { openSupplierLists } from './stock/supplier-lists.ts'
+import { openSupplierPayments } from './stock/supplier-payments.ts'
 import { openSuppliers } from './stock/suppliers.ts'
 import { calendarDateAt } from './vocabulary/calendar.ts'
 import { refuse } from './vocabulary/refusal.ts'
@@ -135,7 +136,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const deliveries = openDeliveries({ ...deps, ...scope, writeAs, findStockItem: stockItems.findStockItem })
 
   const suppliers = openSuppliers({ scope, ids: deps.ids, writeAs })
-  const supplierLists = openSupplierLists({ db, pharmacyId: scope.pharmacyId, requireActor })
+  const supplierPayments = openSupplierPayments({ ...deps, ...acting })
+  const supplierLists = openSupplierLists(acting)
   const purchaseOrders = openPurchaseOrders({ ...deps, ...acting })
 
   const creditAccounts = openCreditAccounts({ ...deps, ...acting })
@@ -154,6 +156,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
       priceChange: openPriceChangeCheck(stockItems.findStockItem),
       void: voids.checkVoid,
       cashPayout: payouts.checkPayout,
+      supplierAdjustment: supplierPayments.checkAdjustment,
       ...creditPayments.actionChecks,
       batchCorrection: batchDetails.checkCorrection,
     },
@@ -191,6 +194,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...creditAccounts.commands,
     ...creditPayments.commands,
     ...suppliers.commands,
+    ...supplierPayments.commands,
     ...openMomoReferences(acting).commands,
     ...purchaseOrders.commands,
     ...pcNames.commands,

@@ -34,6 +34,7 @@ import {
   STAFF_FILTERS,
   STAFF_SORTS,
   SUPPLIER_FILTERS,
+  SUPPLIER_MOVEMENT_KINDS,
   SUPPLIER_SORTS,
   TILL_MONEY_SORTS,
   TILL_SALE_FILTERS,
@@ -129,6 +130,11 @@ const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
     supplier: { supplierId: suppliers.map(({ supplierId }) => supplierId) },
     approvers: { action: ['cashPayout', 'batchCorrection'] },
     cashPayouts: { sort: TILL_MONEY_SORTS, reason: [null, 'transport'], text: ['', 'MENSAH táxi'] },
+    supplierHistory: {
+      supplierId: suppliers.filter(({ name }) => name.startsWith('Osu')).map(({ supplierId }) => supplierId),
+      kind: [null, ...SUPPLIER_MOVEMENT_KINDS],
+      ...{ order: HISTORY_ORDERS, text: ['', 'É-7', 'inv'] },
+    },
     purchaseOrders: {
       text: [null, 'whole', 'ÉOS', '0002'],
       supplierId: [null, ...suppliers.map(({ supplierId }) => supplierId)],
@@ -165,11 +171,23 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
   ] as const) {
     const product = { name, strength, form: 'tablet', baseUnit: 'tablet', packLevels }
     const { productId } = await core.execute({ type: 'addLocalProduct', ...product })
-    await core.execute({ type: 'addStockItem', productId, prices: [{ packLevel: 'box', price: 5000 }], atSale: true })
+    const prices = [{ packLevel: 'box', price: 5000 }]
+    const { stockItemId } = await core.execute({ type: 'addStockItem', productId, prices, atSale: true })
     const supplierId = suppliers[strength ? 0 : 1]!
     const lines = [{ productId, packLevel: 'box', quantity: 2 }]
     await core.execute({ type: 'createPurchaseOrder', supplierId, lines, note: 'Soon' })
+    const delivered = { stockItemId, packLevel: 'box', quantity: 2, batchNumber: 'B1', expiry: '2028-01-31' }
+    await core.execute({
+      ...{ type: 'recordDelivery', supplierInvoiceNumber: `INV ${name}`, supplierId, onCredit: strength === '400mg' },
+      lines: [{ ...delivered, costPerPack: 2500 }],
+    })
   }
+  const [supplierId] = suppliers as [string, string, string]
+  const payment = { supplierId, amount: 700, method: 'momo', reference: 'é-7' } as const
+  await core.execute({ type: 'recordSupplierPayment', ...payment })
+  const adjustment = { supplierId, amount: -100 }
+  const approvalId = await pc.approve({ kind: 'supplierAdjustment', ...adjustment })
+  await core.execute({ type: 'adjustSupplierBalance', ...adjustment, approvalId })
   await core.loadMasterCatalogue(catalogue)
   const merges = await core.query({ type: 'productMerges' })
   for (const { stockItemId, product } of merges.rows.slice(1)) {

@@ -9,6 +9,7 @@ import { prepared } from '../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
+import type { Approval } from '../selling/approval.ts'
 import type { SUPPLIER_MOVEMENT_KINDS } from '../vocabulary/lists.ts'
 import type { Delivery } from './deliveries.ts'
 
@@ -52,7 +53,7 @@ export const supplierBalances = table(
   ['pharmacy_id', 'supplier_id'],
 )
 
-interface Movement {
+export interface SupplierMovement {
   id: string
   supplierId: string
   kind: (typeof SUPPLIER_MOVEMENT_KINDS)[number]
@@ -62,7 +63,7 @@ interface Movement {
   invoiceNumber?: string
   method?: string
   reference?: string | null
-  approval?: string
+  approval?: Approval
 }
 
 const insertMovement = prepared((db, row: Row<typeof supplierMovements>) =>
@@ -83,9 +84,14 @@ const addToBalance = prepared((db, row: Row<typeof supplierBalances>) =>
     ),
 )
 
-const moveBalance = async (trx: Transaction, entry: Entry, position: string, movement: Movement): Promise<void> => {
-  const { pharmacyId: pharmacy_id, correctedTime: at } = entry
-  const { supplierId: supplier_id, kind, change, invoiceNumber = null, reference = null } = movement
+/** Part of the projection of every entry that moves what is owed, or that is a supplier's delivery. */
+export const moveBalance = async (
+  trx: Transaction,
+  { pharmacyId: pharmacy_id, correctedTime: at }: Entry,
+  position: string,
+  movement: SupplierMovement,
+): Promise<void> => {
+  const { supplierId: supplier_id, kind, change, invoiceNumber = null, reference = null, approval } = movement
   await insertMovement(trx, {
     id: movement.id,
     supplier_id,
@@ -99,7 +105,7 @@ const moveBalance = async (trx: Transaction, entry: Entry, position: string, mov
     method: movement.method ?? null,
     reference,
     staff_member_id: movement.by,
-    approval: movement.approval ?? null,
+    approval: approval ? JSON.stringify(approval) : null,
     search: (invoiceNumber ?? reference ?? '').toLocaleLowerCase('en'),
   })
   const isDelivery = kind === 'creditDelivery' || kind === 'paidDelivery'

@@ -5,18 +5,35 @@ import { sql } from 'kysely'
 import { nullsAsOnSqlite } from '../database/dialect.ts'
 import type { Db } from '../database/tables.ts'
 import type { RequireActor } from '../people/actor.ts'
+import { readStaffNames } from '../people/staff-members.ts'
+import { type ApprovalView, approvalView } from '../selling/approval.ts'
 import {
+  HISTORY_ORDERS,
   type ListPage,
+  optionalText,
   pageSize,
   readChoice,
   SUPPLIER_FILTERS,
+  SUPPLIER_MOVEMENT_KINDS,
   SUPPLIER_SORTS,
   textWords,
   wordsToFind,
 } from '../vocabulary/lists.ts'
-import { countRows, likePattern, offsetPage, readOffset } from '../vocabulary/paging.ts'
+import {
+  countRows,
+  type Keyset,
+  keysetPage,
+  keysetSelect,
+  likePattern,
+  offsetPage,
+  readOffset,
+  textKey,
+} from '../vocabulary/paging.ts'
 import { refuse } from '../vocabulary/refusal.ts'
-import { findSupplier, type SupplierView, suppliersOf } from './suppliers.ts'
+import type { Scope } from '../vocabulary/scope.ts'
+import { findSupplier, SUPPLIER_PERMISSION, type SupplierView, suppliersOf } from './suppliers.ts'
+
+type SupplierMovementKind = (typeof SUPPLIER_MOVEMENT_KINDS)[number]
 
 export interface SuppliersQuestion {
   text?: string
@@ -26,13 +43,38 @@ export interface SuppliersQuestion {
   after?: string | null
 }
 
+export interface SupplierHistoryQuestion {
+  supplierId: string
+  order?: (typeof HISTORY_ORDERS)[number] | null
+  kind?: SupplierMovementKind | null
+  text?: string | null
+  limit?: number
+  after?: string | null
+}
+
+export interface SupplierMovementView {
+  movementId: string
+  kind: SupplierMovementKind
+  at: number
+  total: number
+  /** What it added to the balance owed. */
+  change: number
+  invoiceNumber: string | null
+  method: string | null
+  reference: string | null
+  staffName: string | null
+  approval: ApprovalView | null
+}
+
 export interface SupplierListsDeps {
   db: Db
-  pharmacyId: string
+  scope: Scope
   requireActor: RequireActor
 }
 
-export const openSupplierLists = ({ db, pharmacyId, requireActor }: SupplierListsDeps) => {
+export const openSupplierLists = ({ db, scope, requireActor }: SupplierListsDeps) => {
+  const { businessId, pharmacyId } = scope
+
   const requireReader = async (): Promise<void> => {
     const { permissions } = await requireActor(db)
     if (permissions.has('receiveStock') || permissions.has('editStockItems')) return
@@ -71,6 +113,46 @@ export const openSupplierLists = ({ db, pharmacyId, requireActor }: SupplierList
         await requireReader()
         return findSupplier(db, pharmacyId, supplierId)
       },
+
+      supplierHistory: async (question: SupplierHistoryQuestion): Promise<ListPage<SupplierMovementView>> => {
+        await requireActor(db, SUPPLIER_PERMISSION)
+        const { supplierId } = await findSupplier(db, pharmacyId, question.supplierId)
+        const order = readChoice(HISTORY_ORDERS, question.order, 'newest', 'order of history')
+        const kind = readChoice(SUPPLIER_MOVEMENT_KINDS, question.kind, null, 'kind of history')
+        const words = wordsToFind(textWords(optionalText(question.text, 'Words')))
+        const limit = pageSize(question.limit)
+
+        let matching = db.selectFrom('supplier_movements').selectAll().where('supplier_id', '=', supplierId)
+        if (kind !== null) matching = matching.where('kind', '=', kind)
+        for (const word of words) matching = matching.where('search', 'like', likePattern('%', word))
+        const rows = await keysetSelect(matching, BY_POSITION[order], question.after, limit).execute()
+        const names = await readStaffNames(db, businessId)
+        return keysetPage(
+          rows,
+          limit,
+          ({ position, id }) => [position, id],
+          (row): SupplierMovementView => ({
+            movementId: row.id,
+            kind: row.kind as SupplierMovementKind,
+            at: row.at,
+            total: row.total,
+            change: row.change,
+            invoiceNumber: row.invoice_number,
+            method: row.method,
+            reference: row.reference,
+            staffName: names.get(row.staff_member_id ?? '') ?? null,
+            approval: row.approval === null ? null : approvalView(JSON.parse(row.approval), names),
+          }),
+          await countRows(matching),
+        )
+      },
     },
   }
 }
+
+const inPlace = (direction: Keyset['direction']): Keyset => ({
+  direction,
+  keys: [textKey(sql.ref('position')), textKey(sql.ref('id'))],
+})
+
+const BY_POSITION = { newest: inPlace('desc'), oldest: inPlace('asc') }
