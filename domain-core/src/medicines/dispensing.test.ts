@@ -202,6 +202,19 @@ test('a stretch without a pharmacist and a day without prescriptions are one exc
   }
 })
 
+test('each stretch is told of by itself, also after a PC that is a year ahead had someone on duty', async () => {
+  const [a, b] = await openCounters()
+  b.clock.now += 365 * 86_400_000
+  for (const counter of [b, a, a]) {
+    await ownerOnDuty(counter)
+    await counter.core.execute({ type: 'goOffDuty' })
+    await exchange(a, b)
+    if (counter === a) await a.sold(['B'])
+  }
+  const entries = await a.core.query({ type: 'entries' })
+  expect(entries.filter(({ type }) => type === 'noPharmacistOnDuty')).toHaveLength(2)
+})
+
 test('the register tells what was dispensed, and finds it by its words and by the names of today', async () => {
   const [counter] = await openCounters()
   const { core, sold } = counter

@@ -5,7 +5,8 @@ const HOUR = 3_600_000
 
 /** PCs with open tills, where the manager and the seller are pharmacists. */
 const openCounters = async () => {
-  const [a, b] = await openStaffedPcs('a', 'b')
+  const pcs = await openStaffedPcs('a', 'b', 'c')
+  const [a] = pcs
   for (const [who, expiry] of [
     ['manager', null],
     ['seller', '2026-09-01'],
@@ -13,9 +14,9 @@ const openCounters = async () => {
     const { staffMemberId } = a.people[who]
     await a.core.execute({ type: 'setPharmacistRegistration', staffMemberId, number: `PC ${who}`, expiry })
   }
-  await exchange(a, b)
-  for (const { core } of [a, b]) await core.execute({ type: 'openTillSession', openingFloat: 0 })
-  return [a, b] as const
+  await exchange(...pcs)
+  for (const { core } of pcs) await core.execute({ type: 'openTillSession', openingFloat: 0 })
+  return pcs
 }
 
 const goOnDuty = ({ core, people }: StaffedPc, who: Who, pin = people[who].pin) =>
@@ -53,18 +54,27 @@ test('a pharmacist goes on duty, confirms it ten hours later, hands over, and th
   expect(await periods(a)).toEqual(['Kofi Boateng handover', 'Esi Owusu tillClosed'])
 })
 
-test('who takes over is on duty, also after PCs that were apart and one whose clock is ahead', async () => {
+test('who takes over is on duty, whatever PCs that were apart and ahead of the time had said', async () => {
+  const [a, b, c] = await openCounters()
+  for (const [hours, pc] of [b, c].entries()) {
+    pc.clock.now += (hours + 1) * HOUR
+    await goOnDuty(pc, 'manager')
+  }
+  await exchange(a, b, c)
+  expect(await goOnDuty(a, 'seller')).toMatchObject({ outcome: 'onDuty' })
+  await exchange(a, b, c)
+  for (const { core } of [a, b, c]) {
+    expect(await core.query({ type: 'pharmacistOnDuty' })).toMatchObject({ name: 'Esi Owusu' })
+  }
+})
+
+test('a pharmacist who went on duty on two PCs that were apart is marked off once', async () => {
   const [a, b] = await openCounters()
-  b.clock.now += 24 * HOUR
   await goOnDuty(a, 'manager')
   await goOnDuty(b, 'manager')
-  a.clock.now += HOUR
   await exchange(a, b)
-  expect(await goOnDuty(a, 'seller')).toMatchObject({ outcome: 'onDuty' })
-  expect(await a.core.query({ type: 'pharmacistOnDuty' })).toMatchObject({ name: 'Esi Owusu' })
   await a.core.execute({ type: 'goOffDuty' })
-  await exchange(a, b)
-  for (const { core } of [a, b]) expect(await core.query({ type: 'pharmacistOnDuty' })).toBeNull()
+  expect(await a.core.query({ type: 'pharmacistOnDuty' })).toBeNull()
 })
 
 test('nobody goes on duty without the right to it', async () => {

@@ -9,6 +9,7 @@ import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
+import { CLOCK_TOLERANCE_MS } from '../log/append.ts'
 import type { Add } from '../log/write-entries.ts'
 import type { WriteAs } from '../people/actor.ts'
 import type { PinChecks } from '../people/sign-in.ts'
@@ -84,12 +85,14 @@ export interface DutyDeps extends PinChecks {
   scope: Scope
   ids: { next(): string }
   device: { id: string }
+  clock: { correctedNow(): number }
   db: Db
   today: () => string
   writeAs: WriteAs
 }
 
-export const openDuty = ({ db, scope, ids, device, today, writeAs, checkPinFirst, checkPin }: DutyDeps) => {
+export const openDuty = (deps: DutyDeps) => {
+  const { db, scope, ids, device, clock, today, writeAs, checkPinFirst, checkPin } = deps
   const { pharmacyId } = scope
 
   const requireCurrent = async (trx: Transaction) =>
@@ -134,9 +137,14 @@ export const openDuty = ({ db, scope, ids, device, today, writeAs, checkPinFirst
         })
       },
 
+      /** Also where they went on duty once more, on a PC that had not heard of the first time. */
       goOffDuty: async () => {
         await writeAs(null, async (trx, add, { staff }) => {
-          await endDuty(add, await requireCurrent(trx), 'markedOff', staff.staffMemberId)
+          const { staff_member_id: pharmacist } = await requireCurrent(trx)
+          const open = await openDuties(trx, { pharmacy: pharmacyId })
+          for (const duty of open.filter(({ staff_member_id }) => staff_member_id === pharmacist)) {
+            await endDuty(add, duty, 'markedOff', staff.staffMemberId)
+          }
         })
         return {}
       },
@@ -153,7 +161,8 @@ export const openDuty = ({ db, scope, ids, device, today, writeAs, checkPinFirst
     dutyAtSale: async (trx: Transaction): Promise<DutyAtSale> => {
       const duty = await readCurrentDuty(trx, pharmacyId)
       if (!duty) {
-        const last = await lastEnded.first(trx, { pharmacy: pharmacyId })
+        const now = clock.correctedNow() + CLOCK_TOLERANCE_MS
+        const last = await lastEnded.first(trx, { pharmacy: pharmacyId, now })
         return { onDuty: null, stretchId: last?.id ?? 'none' }
       }
       const { id: dutyId, staff_member_id: staffMemberId } = duty
@@ -183,12 +192,14 @@ const currentDuty = prepared((db, p: { pharmacy: string }) => openDutiesOf(db, p
 
 export const readCurrentDuty = (db: Db, pharmacyId: string) => currentDuty.first(db, { pharmacy: pharmacyId })
 
-const lastEnded = prepared((db, p: { pharmacy: string }) =>
+/** An end that a PC far ahead of the time told of would else be the last for as long, and all stretches until then one. */
+const lastEnded = prepared((db, p: { pharmacy: string; now: number }) =>
   db
     .selectFrom('duty_periods')
     .select('id')
     .where('pharmacy_id', '=', p.pharmacy)
     .where('end_position', 'is not', null)
+    .where('ended_at', '<=', p.now)
     .orderBy('end_position', 'desc')
     .limit(sql.lit(1)),
 )
