@@ -51,6 +51,7 @@ import { openProjections, rebuildProjections } from './projections/rebuild.ts'
 import { openHeldApprovals } from './selling/approval.ts'
 import { openCashPayouts } from './selling/cash-payouts.ts'
 import { openCreditAccounts } from './selling/credit-accounts.ts'
+import { openCreditLists } from './selling/credit-lists.ts'
 import { openCreditPayments } from './selling/credit-payments.ts'
 import { openMomoReferences } from './selling/momo-references.ts'
 import { openPriceChangeCheck } from './selling/price-change-check.ts'
@@ -221,6 +222,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...openTiles({ ...deps, scope }).queries,
     ...openGroupLists({ db, scope, countryPack, today }).queries,
     ...creditAccounts.queries,
+    ...openCreditLists({ ...deps, ...acting }).queries,
     ...supplierLists.queries,
     ...purchaseOrders.queries,
     ...openLostChanges({ ...staff, db, pharmacyId: scope.pharmacyId }).queries,

@@ -5,6 +5,7 @@ import {
   bring,
   chanceOf,
   compareRows,
+  type Goods,
   openDispensary,
   openPc,
   openPostgres,
@@ -22,6 +23,9 @@ import type { Core } from '../core.ts'
 import type { Dispatch } from '../dispatch.ts'
 import {
   ASKED_SORTS,
+  CREDIT_ACCOUNT_FILTERS,
+  CREDIT_ACCOUNT_SORTS,
+  CREDIT_MOVEMENT_KINDS,
   DISPENSING_FILTERS,
   DUTY_FILTERS,
   HISTORY_ORDERS,
@@ -37,6 +41,7 @@ import {
   SUPPLIER_MOVEMENT_KINDS,
   SUPPLIER_SORTS,
   TILL_MONEY_SORTS,
+  TILL_REPAYMENT_FILTERS,
   TILL_SALE_FILTERS,
   TILL_SALE_SORTS,
 } from '../vocabulary/lists.ts'
@@ -58,7 +63,8 @@ const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
   const products = await core.query({ type: 'searchProducts', text: 'para' })
   const items = await core.query({ type: 'searchStockItems', text: 'para' })
   const { rows: patients } = await core.query({ type: 'patients' })
-  const accounts = await db.selectFrom('credit_accounts').select('id').orderBy('id').execute()
+  const { rows: accounts } = await core.query({ type: 'creditAccounts', sort: 'lastUsed' })
+  const accountIds = accounts.map(({ creditAccountId }) => creditAccountId)
   const { rows: suppliers } = await core.query({ type: 'suppliers' })
   const { rows: orders } = await core.query({ type: 'purchaseOrders' })
   const batches = await db.selectFrom('batches').select('id').orderBy('id').execute()
@@ -110,7 +116,15 @@ const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
       expiry: ['2028-01'],
     },
     productMerges: { text: ['', 'diclo'] },
-    creditAccount: { creditAccountId: accounts.map(({ id }) => id) },
+    creditAccount: { creditAccountId: accountIds },
+    creditAccounts: { text: ['', 'STAFF hi', 'ill'], filter: CREDIT_ACCOUNT_FILTERS, sort: CREDIT_ACCOUNT_SORTS },
+    creditAccountHistory: {
+      creditAccountId: accountIds,
+      kind: [null, ...CREDIT_MOVEMENT_KINDS],
+      order: HISTORY_ORDERS,
+      text: ['', 'AX 1'],
+    },
+    tillRepayments: { filter: TILL_REPAYMENT_FILTERS, sort: TILL_MONEY_SORTS, text: ['', 'hill ama', 'xy'] },
     tillSession: { retiredDeviceId: [null] },
     lastTillClose: {},
     momoPaymentsMissingReference: {},
@@ -235,6 +249,7 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
   const { saleId } = await sell(pc, [{ ...soap, quantity: 2 }], { payments: [{ method: 'credit', creditAccountId }] })
   await core.execute({ type: 'voidSale', saleId, approvalId: await pc.approve({ kind: 'void', saleId }) })
   await tradeStock(pc, items)
+  await sellOverLimit(pc, creditAccountId, soap)
   for (const [amount, reason, note] of [
     [300, 'transport', 'TÁXI to Osu'],
     [900, 'utilities', null],
@@ -253,6 +268,25 @@ const tradeStock = async ({ core }: StaffedPc, items: readonly { stockItemId: st
     ].map(batch => ({ stockItemId, packLevel: 'box', quantity: 2, costPerPack: 900, ...batch })),
   )
   await core.execute({ type: 'recordDelivery', supplierInvoiceNumber: 'INV 1', lines })
+}
+
+/** Some of it is then paid back, and some let go. */
+const sellOverLimit = async (pc: StaffedPc, creditAccountId: string, soap: Goods): Promise<void> => {
+  const { core } = pc
+  await core.execute({ type: 'addCreditAccount', name: 'Ɔsu' })
+  const overLimitApprovalId = await pc.approve({ kind: 'overCreditLimit', creditAccountId, amount: 12_500 })
+  const payments = [{ method: 'credit', creditAccountId, overLimitApprovalId }]
+  await sell(pc, [{ ...soap, quantity: 25 }], { payments })
+  for (const [method, amount] of [
+    ['cash', 100],
+    ['momo', 300],
+    ['cash', 100],
+  ] as const) {
+    pc.clock.now += 60_000
+    await core.execute({ type: 'recordRepayment', creditAccountId, amount, method, reference: 'XY 7' })
+  }
+  const approvalId = await pc.approve({ kind: 'creditAdjustment', creditAccountId, amount: -50 })
+  await core.execute({ type: 'adjustCreditBalance', creditAccountId, amount: -50, approvalId })
 }
 
 /** With its till open. */

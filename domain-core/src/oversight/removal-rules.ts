@@ -122,10 +122,14 @@ export const openRemovalRules = ({ types, judgedByRights }: RemovalRulesDeps) =>
   }
 }
 
-const doerOf = async <P>(trx: Transaction, { doer }: EntryType<P>, { payload }: Entry<P>): Promise<string | null> => {
+const doerOf = async <P>(
+  trx: Transaction,
+  { doer }: EntryType<P>,
+  { payload, deviceId }: Entry<P>,
+): Promise<string | null> => {
   const { approval, by } = payload as { approval?: { requestedBy?: unknown } | null; by?: unknown }
   // Not everything called "by" is a person: of a clock it is by how much it was off.
-  const person = doer ? await doer(payload, trx) : (approval?.requestedBy ?? by)
+  const person = doer ? await doer(payload, trx, deviceId) : (approval?.requestedBy ?? by)
   return typeof person === 'string' ? person : null
 }
 

@@ -18,7 +18,7 @@ export interface EntryType<P> {
   /** What the person who did it must have been allowed, wherever it was done. */
   readonly needs: Needs | ((payload: P) => Needs)
   /** Who did it, where that is neither who asked for its approval nor who stands in `by`. */
-  readonly doer?: (payload: P, trx: Transaction) => string | null | Promise<string | null>
+  readonly doer?: (payload: P, trx: Transaction, deviceId: string) => string | null | Promise<string | null>
   /** The exception it raises, if any. */
   readonly exception?: (entry: Entry<P>) => ExceptionFacts | null
   /** What it sets of what any PC may change; it then also carries what was held when it was made. */

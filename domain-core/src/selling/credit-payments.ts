@@ -5,7 +5,7 @@
  * PCs that are apart cannot ask each other what an account owes: where their sales together go over its limit, it is
  * blocked once they hear of each other. See oversight/credit-rules.ts.
  */
-import type { Db, Transaction } from '../database/tables.ts'
+import type { Transaction } from '../database/tables.ts'
 import type { Actor, WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, type Is, isText, orNone } from '../projections/payload-fields.ts'
@@ -13,11 +13,12 @@ import { isChange, isSum } from '../vocabulary/ceilings.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
 import { isOneOf } from '../vocabulary/lists.ts'
 import { refuse } from '../vocabulary/refusal.ts'
-import { type Approval, type HeldApprovals, isApproval, type ProtectedAction, type TakeApproval } from './approval.ts'
+import { type Approval, type HeldApprovals, isApproval, type TakeApproval } from './approval.ts'
 import { CREDIT_PERMISSION, type CreditAccountView, findCreditAccount } from './credit-accounts.ts'
 import { addMovement } from './credit-movements.ts'
 import { optionalReference } from './momo-references.ts'
 import type { CreditCharge } from './payments.ts'
+import type { ActionChecks } from './protected-actions.ts'
 import { tillSessionForSale } from './tills.ts'
 
 const REPAYMENT_METHODS = ['cash', 'momo'] as const
@@ -121,10 +122,9 @@ export const openCreditPayments = ({ device, ids, writeAs, approvals }: CreditPa
       return { creditAccountId, name, tin, creditLimit, balanceBefore, overLimit }
     },
 
-    /** What is looked at before somebody approves it. */
     actionChecks: {
-      overCreditLimit: async (db: Db, asked: { creditAccountId?: unknown; amount?: unknown }) => {
-        const account = await findCreditAccount(db, pharmacyId, asked.creditAccountId)
+      overCreditLimit: async (trx, asked) => {
+        const account = await findCreditAccount(trx, pharmacyId, asked.creditAccountId)
         const { creditAccountId, name } = account
         const { amount } = asked
         if (!isWholeNumber(amount, 1)) {
@@ -133,14 +133,14 @@ export const openCreditPayments = ({ device, ids, writeAs, approvals }: CreditPa
         if (!goesOverLimit(account, amount)) {
           refuse('withinCreditLimit', `That keeps ${name} within their credit limit.`)
         }
-        return { kind: 'overCreditLimit', creditAccountId, amount } satisfies ProtectedAction
+        return { kind: 'overCreditLimit', creditAccountId, amount }
       },
 
-      creditAdjustment: async (db: Db, asked: { creditAccountId?: unknown; amount?: unknown }) => {
-        const { creditAccountId } = await findCreditAccount(db, pharmacyId, asked.creditAccountId)
-        return { kind: 'creditAdjustment', creditAccountId, amount: adjustment(asked.amount) } satisfies ProtectedAction
+      creditAdjustment: async (trx, asked) => {
+        const { creditAccountId } = await findCreditAccount(trx, pharmacyId, asked.creditAccountId)
+        return { kind: 'creditAdjustment', creditAccountId, amount: adjustment(asked.amount) }
       },
-    },
+    } satisfies Partial<ActionChecks>,
   }
 }
 

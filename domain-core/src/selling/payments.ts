@@ -67,8 +67,9 @@ export interface SalePayment {
 
 export const isPaymentMethod: Is<PaymentMethod> = value => isOneOf(PAYMENT_METHODS, value)
 
-const sellerOf = prepared((db, p: { sale: string }) =>
-  db.selectFrom('sales').select('staff_member_id').where('id', '=', p.sale),
+/** A PC speaks only for those who sold at it. */
+const sellerOf = prepared((db, p: { sale: string; device: string }) =>
+  db.selectFrom('sales').select('staff_member_id').where('id', '=', p.sale).where('device_id', '=', p.device),
 )
 
 const insertPayment = prepared((db, row: Row<typeof salePayments>) => db.insertInto('sale_payments').values(row))
@@ -99,8 +100,8 @@ export const paymentEntries = {
     }),
     // Whoever sold on credit must have been allowed to; a sale that was paid needs no more than the sale itself.
     needs: ({ credit }) => (credit ? 'sellOnCredit' : null),
-    doer: async ({ credit, saleId }, trx) =>
-      credit ? ((await sellerOf.first(trx, { sale: saleId }))?.staff_member_id ?? null) : null,
+    doer: async ({ credit, saleId }, trx, device) =>
+      credit ? ((await sellerOf.first(trx, { sale: saleId, device }))?.staff_member_id ?? null) : null,
     exception: ({ payload: { saleId, amount, credit } }) =>
       credit?.overLimit && credit.creditLimit !== null
         ? {

@@ -1,4 +1,5 @@
 import type { Deed } from '../deed.ts'
+import { creditDeeds } from './credit.ts'
 import { medicineDeeds } from './medicines.ts'
 import { oversightDeeds } from './oversight.ts'
 import { peopleDeeds } from './people.ts'
@@ -17,5 +18,6 @@ export const allDeeds: readonly Deed[] = [
   ...tillDeeds,
   ...medicineDeeds,
   ...tradingDeeds,
+  ...creditDeeds,
   ...oversightDeeds,
 ]
