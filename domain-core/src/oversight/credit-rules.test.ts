@@ -135,6 +135,29 @@ test('a blocked account gets no credit until a repayment brings it back within i
   await Promise.all(pcs.map(pc => pc.close()))
 })
 
+test('who sold on credit after losing the right to, on a PC that had not heard of it, is flagged for the payment', async () => {
+  const [a, b] = await openStaffedPcs('a', 'b')
+  const { staffMemberId } = a.people.seller
+  const [soap] = await stockShelves(a, ['Soap'])
+  const { creditAccountId } = await a.core.execute({ type: 'addCreditAccount', name: 'Osu' })
+  await exchange(a, b)
+  const { roleId } = await a.core.execute({ type: 'defineRole', name: 'Cashier', permissions: ['sell'] })
+  await a.core.execute({ type: 'setStaffRoles', staffMemberId, roleIds: [roleId] })
+  b.clock.now += MINUTE
+  await b.signIn('seller')
+  await openTill(b)
+  await sell(b, [{ ...soap, quantity: 1 }])
+  await sell(b, [{ ...soap, quantity: 1 }], { payments: [{ method: 'credit', creditAccountId }] })
+  await exchange(a, b)
+  for (const { db } of [a, b]) {
+    const flags = db.selectFrom('exceptions').select(['staff_member_id', 'subject', 'detail'])
+    expect(await flags.where('kind', '=', 'actionAfterRemoval').execute()).toEqual([
+      { staff_member_id: staffMemberId, subject: 'salePayment', detail: 'sellOnCredit' },
+    ])
+  }
+  await Promise.all([a, b].map(pc => pc.close()))
+})
+
 test.each([1, 2, 3, 4])('PCs with clocks far apart agree on what is owed and who is blocked (seed %d)', async seed => {
   await runRandomPharmacy({
     seed,
