@@ -7,9 +7,10 @@ import type { Db, Transaction } from '../database/tables.ts'
 import { readMeta } from '../log/core-meta.ts'
 import { calendarDateIn } from '../vocabulary/calendar.ts'
 
-export const TIME_ZONE_META = 'analyticsTimeZone'
+export const ANALYTICS_TIME_ZONE_META = 'analyticsTimeZone'
 
-export const analyticsTimeZone = async (db: Db): Promise<string> => (await readMeta(db, TIME_ZONE_META)) ?? 'UTC'
+export const analyticsTimeZone = async (db: Db): Promise<string> =>
+  (await readMeta(db, ANALYTICS_TIME_ZONE_META)) ?? 'UTC'
 
 /** A broken clock may say anything; a year of four digits sorts as a text. */
 const FIRST_INSTANT = Date.UTC(1000, 0, 2)

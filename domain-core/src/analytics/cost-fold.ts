@@ -14,7 +14,7 @@ import type { Transaction } from '../database/tables.ts'
 import { readStockQuantity, type stockMovements } from '../stock/stock-movements.ts'
 import { analyticsDayOf } from './analytics-day.ts'
 import { type CostEvent, type CostState, stepCost } from './cost-rate.ts'
-import { byMovementOrder, derivedKind, sourceEntryId } from './movement-order.ts'
+import { compareMovements, derivedKind, sourceEntryId } from './movement-order.ts'
 import type { factReturnLines } from './sale-facts.ts'
 import { earliestDay, extendDays, refreshDays } from './stock-days.ts'
 import { factStockMovements } from './stock-facts.ts'
@@ -54,7 +54,7 @@ const costMovements = async (
     rate: before?.rate_after ?? null,
   }
   const changed: Fact[] = []
-  for (const movement of moved.toSorted(byMovementOrder)) {
+  for (const movement of moved.toSorted(compareMovements)) {
     const key = keyOf(movement.entry_id, movement.part)
     const held = gone.get(key)
     gone.delete(key)

@@ -10,8 +10,6 @@ export interface CostState {
   rate: number | null
 }
 
-export const NO_STOCK: CostState = { units: 0, rate: null }
-
 /** What a movement does to the average. In is positive, out is negative. */
 export type CostEvent =
   | { kind: 'receipt'; units: number; costPerPack: number; baseUnitsPerPack: number }

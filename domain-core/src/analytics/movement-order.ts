@@ -14,7 +14,7 @@ export const sourceEntryId = (entryId: string): string => {
 }
 
 /** In which order stock moved: what was worked out for an entry comes after what the entry itself moved. */
-export const byMovementOrder = (a: Moved, b: Moved): number =>
+export const compareMovements = (a: Moved, b: Moved): number =>
   byCodeUnits(a.position, b.position) ||
   Number(derivedKind(a.entry_id) !== null) - Number(derivedKind(b.entry_id) !== null) ||
   byCodeUnits(a.entry_id, b.entry_id) ||

@@ -6,6 +6,7 @@ import { prepared } from '../database/prepared.ts'
 import { bigint, index, integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
+import { byCodeUnits } from '../log/position.ts'
 import type { Approval } from '../selling/approval.ts'
 import { type Sale, saleLineOf } from '../selling/sales.ts'
 
@@ -162,12 +163,15 @@ export interface ReturnedGoods {
   approval: Pick<Approval, 'requestedBy' | 'approvedBy'>
 }
 
-/** For the projection of either kind of return. Only what went back into stock moved it: those lines are its parts, from 0. */
+/**
+ * For the projection of either kind of return. Only what went back into stock moved it: those lines are its parts, from 0.
+ * Answers all of its stock items, for the projection to answer too: what was thrown away has its cost all the same.
+ */
 export const recordReturnFacts = async (
   trx: Transaction,
   entry: Entry<ReturnedGoods>,
   position: string,
-): Promise<void> => {
+): Promise<string[]> => {
   const { returnId, saleId, lines, approval } = entry.payload
   let parts = 0
   for (const [at, line] of lines.entries()) {
@@ -196,11 +200,8 @@ export const recordReturnFacts = async (
       cost_back: null,
     })
   }
+  return [...new Set(lines.map(({ stockItemId }) => stockItemId))].sort(byCodeUnits)
 }
-
-/** Whose costs a return changes: what was thrown away moved no stock, and has its cost all the same. */
-export const stockItemsReturned = ({ type, payload }: Entry): string[] =>
-  type === 'saleReturned' ? (payload as ReturnedGoods).lines.map(({ stockItemId }) => stockItemId) : []
 
 const voidOf = prepared((db, p: { saleId: string }) =>
   db.selectFrom('sale_voids').select(['void_id', 'voided_at']).where('sale_id', '=', p.saleId),

@@ -14,7 +14,7 @@ import type { Entry } from '../log/entry.ts'
 import { byCodeUnits } from '../log/position.ts'
 import { isExpired } from '../vocabulary/calendar.ts'
 import { stockValueOf } from './cost-rate.ts'
-import { byMovementOrder } from './movement-order.ts'
+import { compareMovements } from './movement-order.ts'
 import { factStockItemDays, type factStockMovements } from './stock-facts.ts'
 
 type Day = Row<typeof factStockItemDays>
@@ -24,7 +24,7 @@ type Moved = Row<typeof factStockMovements>
 export const refreshDays = async (trx: Transaction, stockItemId: string, fromDay: string): Promise<void> => {
   const before = await lastDayBefore.first(trx, { stockItemId, day: fromDay })
   const movements = await movementsFrom(trx, { stockItemId, day: fromDay })
-  movements.sort((a, b) => byCodeUnits(a.day, b.day) || byMovementOrder(a, b))
+  movements.sort((a, b) => byCodeUnits(a.day, b.day) || compareMovements(a, b))
   const stored = await daysFrom(trx, { stockItemId, day: fromDay })
   await writeDays(trx, stored, await judged(trx, stockItemId, daysAfter(before, movements)))
 }

@@ -1,5 +1,4 @@
 import { foldStockItem } from '../analytics/cost-fold.ts'
-import { stockItemsReturned } from '../analytics/sale-facts.ts'
 import { refreshCorrectedBatch } from '../analytics/stock-days.ts'
 import { settleFirstPricesBy } from '../catalogue/prices/price-settlement.ts'
 import { keepFirstOfSpan } from '../medicines/medicine-flags.ts'
@@ -42,7 +41,7 @@ export const projectionRules: ProjectionRules = {
     },
   },
   stock: {
-    touched: async (trx, entry) => [...(await stockItemsTouched(trx, entry)), ...stockItemsReturned(entry)],
+    touched: stockItemsTouched,
     refreshDays: refreshCorrectedBatch,
     recompute: async (trx, stockItemId, from) => {
       await recomputeStockItem(trx, stockItemId, from)

@@ -1,4 +1,4 @@
-import { TIME_ZONE_META } from '../analytics/analytics-day.ts'
+import { ANALYTICS_TIME_ZONE_META } from '../analytics/analytics-day.ts'
 import { reapplyContributionPages } from '../catalogue/contribution-pages.ts'
 import { createProjections, dropProjections } from '../database/schema.ts'
 import { ddlOf } from '../database/table.ts'
@@ -39,14 +39,15 @@ export const openProjections = async (
 ): Promise<void> => {
   const shapes = projectionTables.flatMap(made => ('of' in made ? [] : ddlOf(made, 'sqlite')))
   const version = `${PROJECTIONS_VERSION} ${hash(shapes.join())}`
-  const upToDate = (await readMeta(db, VERSION_META)) === version && (await readMeta(db, TIME_ZONE_META)) === timeZone
+  const upToDate =
+    (await readMeta(db, VERSION_META)) === version && (await readMeta(db, ANALYTICS_TIME_ZONE_META)) === timeZone
   if (upToDate) {
     await createProjections(db)
     if (!(await holdsNewlyKnownEntries(db, engine.knownVersion))) return
   }
   // The zone stands with the days that were counted in it: both are there after a crash, or neither.
   await db.transaction().execute(async trx => {
-    await writeMeta(trx, TIME_ZONE_META, timeZone)
+    await writeMeta(trx, ANALYTICS_TIME_ZONE_META, timeZone)
     await replayLog(trx, engine)
     await writeMeta(trx, VERSION_META, version)
   })
