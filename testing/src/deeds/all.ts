@@ -5,6 +5,7 @@ import { oversightDeeds } from './oversight.ts'
 import { peopleDeeds } from './people.ts'
 import { productDeeds } from './products.ts'
 import { saleScreenDeeds } from './sale-screen.ts'
+import { stockDeeds } from './stock.ts'
 import { supplierDeeds } from './suppliers.ts'
 import { tillDeeds } from './tills.ts'
 import { tradingDeeds } from './trading.ts'
@@ -15,6 +16,7 @@ export const allDeeds: readonly Deed[] = [
   ...productDeeds,
   ...saleScreenDeeds,
   ...supplierDeeds,
+  ...stockDeeds,
   ...tillDeeds,
   ...medicineDeeds,
   ...tradingDeeds,
