@@ -63,6 +63,8 @@ import { openVoids } from './selling/voids.ts'
 import { openBatchDetails } from './stock/batch-details.ts'
 import { openDeliveries } from './stock/deliveries.ts'
 import { openPurchaseOrders } from './stock/purchase-orders.ts'
+import { openReorderLevels } from './stock/reorder-levels.ts'
+import { openStockLists } from './stock/stock-lists.ts'
 import { openSupplierLists } from './stock/supplier-lists.ts'
 import { openSupplierPayments } from './stock/supplier-payments.ts'
 import { openSuppliers } from './stock/suppliers.ts'
@@ -187,6 +189,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...productMerges.commands,
     ...deliveries.commands,
     ...batchDetails.commands,
+    ...openReorderLevels(acting).commands,
     ...selling.commands,
     ...askedNotStocked.commands,
     ...openTilePlacements(acting).commands,
@@ -218,6 +221,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...packLevelChanges.queries,
     ...productMerges.queries,
     ...batchDetails.queries,
+    ...openStockLists({ ...acting, ...stockItems, today }).queries,
     ...askedNotStocked.queries,
     ...openTiles({ ...deps, scope }).queries,
     ...openGroupLists({ db, scope, countryPack, today }).queries,

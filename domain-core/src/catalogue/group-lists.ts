@@ -2,7 +2,7 @@
  * The groups as the sale screen shows them, with their products as tiles, and as they are arranged.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
-import { type SelectQueryBuilder, sql } from 'kysely'
+import { type Expression, sql } from 'kysely'
 import { textsOf } from '../database/dialect.ts'
 import { asOfOneMoment } from '../database/one-moment.ts'
 import type { Db } from '../database/tables.ts'
@@ -16,7 +16,8 @@ import {
 } from '../vocabulary/lists.ts'
 import { countRows, offsetPage, readOffset } from '../vocabulary/paging.ts'
 import type { Scope } from '../vocabulary/scope.ts'
-import { everyProduct, groupIdsHolding, groupSizes, memberIds } from './group-members.ts'
+import { everyProduct, inNameOrder, stockedIds } from './every-product.ts'
+import { groupIdsHolding, groupSizes, memberIds } from './group-members.ts'
 import { hiddenTwins } from './merges/waiting-twins.ts'
 import { groupAmong, readGroups } from './product-groups.ts'
 import { type ProductMatch, readMatches } from './products.ts'
@@ -79,9 +80,9 @@ export const openGroupLists = ({ db, scope, countryPack, today }: GroupListsDeps
         const offset = readOffset(question.after)
         const limit = pageSize(question.limit, 24, 100)
         const hidden = textsOf(db, [...(await hiddenTwins(db, scope)).keys()])
-        const matching = db
-          .selectFrom(everyProduct(db, scope, [], memberIds(db, scope, group)).as('product'))
-          .where('product.id', 'not in', hidden)
+        const matching = db.selectFrom(
+          everyProduct(db, scope, [], [isAmong(memberIds(db, scope, group)), sql`id not in ${hidden}`]).as('product'),
+        )
         const found = await inNameOrder(matching.orderBy(sql`${stockItemHere(scope)} is null`), 'asc')
           .select('product.id')
           .limit(limit + 1)
@@ -108,7 +109,11 @@ export const openGroupLists = ({ db, scope, countryPack, today }: GroupListsDeps
         const words = wordsToFind(searchWords(question.text))
         const offset = readOffset(question.after)
         const limit = pageSize(question.limit)
-        const among = { members: memberIds(db, scope, group), stocked: stockedIds(db, scope), all: undefined }[filter]
+        const among = {
+          members: [isAmong(memberIds(db, scope, group))],
+          stocked: [isAmong(stockedIds(db, scope))],
+          all: [],
+        }[filter]
         const matching = db.selectFrom(everyProduct(db, scope, words, among).as('product'))
         const found = await inNameOrder(matching, sort === 'name' ? 'asc' : 'desc')
           .select('product.id')
@@ -128,32 +133,10 @@ export const openGroupLists = ({ db, scope, countryPack, today }: GroupListsDeps
   },
 })
 
-type Listed = { product: { id: string; name: string; strength: string | null } }
-
-const inNameOrder = <DB extends Listed, Row>(
-  products: SelectQueryBuilder<DB, 'product', Row>,
-  direction: 'asc' | 'desc',
-) =>
-  [sql`lower(product.name)`, sql`product.name`, sql`coalesce(product.strength, '')`, sql`product.id`].reduce(
-    (ordered, key) => ordered.orderBy(key, direction),
-    products,
-  )
-
 /** What this pharmacy stocks of a listed product, also where the catalogue held here lacks what it was merged onto. */
 const stockItemHere = ({ pharmacyId }: Scope) => sql<string | null>`coalesce(
   (select id from stock_items where pharmacy_id = ${pharmacyId} and product_id = product.id),
   (select id from stock_items
     where pharmacy_id = ${pharmacyId} and stocked_for = product.id and product_id <> stocked_for))`
 
-const stockedIds = (db: Db, { pharmacyId }: Scope) =>
-  db
-    .selectFrom('stock_items')
-    .select('product_id')
-    .where('pharmacy_id', '=', pharmacyId)
-    .union(
-      db
-        .selectFrom('stock_items')
-        .select('stocked_for as product_id')
-        .where('pharmacy_id', '=', pharmacyId)
-        .whereRef('product_id', '!=', 'stocked_for'),
-    )
+const isAmong = (ids: Expression<unknown>) => sql<boolean>`id in ${ids}`

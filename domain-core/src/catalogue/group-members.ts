@@ -3,19 +3,19 @@
  * Catalogue does. A product that was merged brings what it became into its groups.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
-import { type Expression, sql } from 'kysely'
+import { sql } from 'kysely'
 import { textsIn } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import { put } from '../database/standing.ts'
 import { index, integer, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
-import { matchingIds } from '../database/words.ts'
 import type { WriteAs } from '../people/actor.ts'
 import { appliesNothing, entryType } from '../projections/entry-type.ts'
 import { fields, isText } from '../projections/payload-fields.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
-import { followedMerges, idsOfProduct, mergedLocalIds } from './merges/followed-merges.ts'
+import { everyProduct } from './every-product.ts'
+import { followedMerges, idsOfProduct } from './merges/followed-merges.ts'
 import { groupAmong, type ProductGroup, readGroups, STARTER_GROUP_PREFIX } from './product-groups.ts'
 import { findProduct } from './products.ts'
 
@@ -142,33 +142,6 @@ export const groupIdsHolding = async (
   const rows = await groupsHolding(db, { pharmacy: pharmacyId, products: JSON.stringify(productIds), keys })
   for (const row of rows) if (asked.has(row.group_id)) holding.get(row.product_id)?.add(row.group_id)
   return holding
-}
-
-/**
- * Every product that lists show, or those of them that have the words, or that are among others. A local product that was
- * merged is shown as what it became.
- */
-export const everyProduct = (
-  db: Db,
-  { businessId, pharmacyId }: Scope,
-  words: string[] = [],
-  among?: Expression<{ product_id: string }>,
-) => {
-  let listed = db.selectFrom('catalogue_products').select(['id', 'name', 'strength'])
-  let local = db
-    .selectFrom('products')
-    .select(['id', 'name', 'strength'])
-    .where('business_id', '=', businessId)
-    .where('id', 'not in', mergedLocalIds(db, pharmacyId))
-  if (words.length > 0) {
-    listed = listed.where('id', 'in', matchingIds(db, 'catalogue_words', words))
-    local = local.where('id', 'in', matchingIds(db, 'product_words', words))
-  }
-  if (among) {
-    listed = listed.where(sql<boolean>`id in ${among}`)
-    local = local.where(sql<boolean>`id in ${among}`)
-  }
-  return listed.unionAll(local)
 }
 
 /** How many products each group holds. */

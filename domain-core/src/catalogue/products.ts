@@ -29,8 +29,14 @@ export const productColumns = {
   kind: orNull(text),
 } satisfies Columns
 
+/** Lists of products are read in this order: their names without regard to capitals, then all that tells them apart. */
+export const byNameIndex = (name: string) =>
+  index(name, ['(lower("name"))', 'name', `(coalesce("strength", ''))`, 'id'])
+
 /** Products that the Master Catalogue lacks. */
-export const products = table('products', { ...productColumns, business_id: text }, ['id'])
+export const products = table('products', { ...productColumns, business_id: text }, ['id'], {
+  indexes: [byNameIndex('products_name')],
+})
 
 export const productWords = wordTable('product_words')
 

@@ -28,11 +28,13 @@ import {
   CREDIT_MOVEMENT_KINDS,
   DISPENSING_FILTERS,
   DUTY_FILTERS,
+  EXPIRED_SORTS,
   HISTORY_ORDERS,
   type ListPage,
   PATIENT_FILTERS,
   PATIENT_SORTS,
   PRICE_REVIEW_SORTS,
+  PRODUCT_FILTERS,
   PRODUCT_GROUP_PRODUCT_FILTERS,
   PRODUCT_SORTS,
   STAFF_FILTERS,
@@ -109,6 +111,9 @@ const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
     stockItemQuantity: { stockItemId: items.map(({ stockItemId }) => stockItemId) },
     pricesToReview: { text: ['', 'para 500'], sort: PRICE_REVIEW_SORTS },
     packLevelChanges: { text: ['', 'para 500'], declined: [false, true] },
+    stockItemBatches: { stockItemId: items.map(({ stockItemId }) => stockItemId) },
+    products: { text: ['', 'para 500', 'ÉOS'], filter: PRODUCT_FILTERS, sort: PRODUCT_SORTS },
+    expiredBatches: { text: ['', 'PX1', 'ibu', '-'], sort: EXPIRED_SORTS },
     batchHistory: { batchId: batches.map(({ id }) => id) },
     batchCorrectionCheck: {
       batchId: batches.map(({ id }) => id),
@@ -268,6 +273,7 @@ const tradeStock = async ({ core }: StaffedPc, items: readonly { stockItemId: st
     ].map(batch => ({ stockItemId, packLevel: 'box', quantity: 2, costPerPack: 900, ...batch })),
   )
   await core.execute({ type: 'recordDelivery', supplierInvoiceNumber: 'INV 1', lines })
+  await core.execute({ type: 'setReorderLevel', stockItemId: items[0]!.stockItemId, reorderLevel: 40 })
 }
 
 /** Some of it is then paid back, and some let go. */

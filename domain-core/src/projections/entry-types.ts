@@ -39,6 +39,7 @@ import { voidEntries } from '../selling/voids.ts'
 import { batchDetailEntries } from '../stock/batch-settings.ts'
 import { deliveryEntries } from '../stock/deliveries.ts'
 import { purchaseOrderEntries } from '../stock/purchase-orders.ts'
+import { reorderLevelEntries } from '../stock/reorder-levels.ts'
 import { supplierPaymentEntries } from '../stock/supplier-payments.ts'
 import { supplierEntries } from '../stock/suppliers.ts'
 import type { EntryType } from './entry-type.ts'
@@ -68,6 +69,7 @@ export const entryTypes = {
   ...productMergeEntries,
   ...deliveryEntries,
   ...batchDetailEntries,
+  ...reorderLevelEntries,
   ...tillSessionEntries,
   ...saleEntries,
   ...paymentEntries,

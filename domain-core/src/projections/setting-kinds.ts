@@ -6,6 +6,7 @@ import { roleSettingKind } from '../people/roles.ts'
 import { staffRolesSettingKind } from '../people/staff-members.ts'
 import { creditAccountSettingKind } from '../selling/credit-accounts.ts'
 import { batchSettingKind } from '../stock/batch-settings.ts'
+import { stockItemSettingKind } from '../stock/reorder-levels.ts'
 import { supplierSettingKind } from '../stock/suppliers.ts'
 import type { SettingKind } from './setting-kind.ts'
 
@@ -20,6 +21,7 @@ export const settingKinds: ReadonlyMap<string, SettingKind> = new Map(
     staffRoles: staffRolesSettingKind,
     product: productSettingKind,
     batch: batchSettingKind,
+    stockItem: stockItemSettingKind,
     tile: tileSettingKind,
   }),
 )

@@ -17,10 +17,12 @@ import { readMeta, writeMeta } from '../../log/core-meta.ts'
 import { byCodeUnits } from '../../log/position.ts'
 import { isWholeNumber, type Unchecked } from '../../vocabulary/checks.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
-import { productColumns } from '../products.ts'
+import { byNameIndex, productColumns } from '../products.ts'
 import { type CopyRows, checkedRows, inStretches } from './checked-copy.ts'
 
-export const catalogueProducts = table('catalogue_products', productColumns, ['id'])
+export const catalogueProducts = table('catalogue_products', productColumns, ['id'], {
+  indexes: [byNameIndex('catalogue_products_name')],
+})
 
 /** One product and pack level for each barcode, by its 14 digits. */
 export const catalogueBarcodes = table(

@@ -1,0 +1,64 @@
+/**
+ * All that a pharmacy could stock: what the Master Catalogue lists and what the business added itself, in one list and
+ * in the order of their names.
+ */
+import { type Expression, type SelectQueryBuilder, sql } from 'kysely'
+import type { Db } from '../database/tables.ts'
+import { matchingIds } from '../database/words.ts'
+import type { Scope } from '../vocabulary/scope.ts'
+import { mergedLocalIds } from './merges/followed-merges.ts'
+
+/** As the indexes of both tables hold it: so the first page is read without sorting ten thousand products. */
+const columns = [
+  'id',
+  'name',
+  sql<string>`lower("name")`.as('folded'),
+  sql<string>`coalesce("strength", '')`.as('strength_text'),
+] as const
+
+/**
+ * Those that have, for each word, one that begins with it, and whose `id` meets the conditions. A local product that was
+ * merged is shown as what it became.
+ */
+export const everyProduct = (
+  db: Db,
+  { businessId, pharmacyId }: Scope,
+  words: string[] = [],
+  conditions: readonly Expression<boolean>[] = [],
+) => {
+  let listed = db.selectFrom('catalogue_products').select(columns)
+  let local = db
+    .selectFrom('products')
+    .select(columns)
+    .where('business_id', '=', businessId)
+    .where('id', 'not in', mergedLocalIds(db, pharmacyId))
+  if (words.length > 0) {
+    listed = listed.where('id', 'in', matchingIds(db, 'catalogue_words', words))
+    local = local.where('id', 'in', matchingIds(db, 'product_words', words))
+  }
+  for (const condition of conditions) {
+    listed = listed.where(condition)
+    local = local.where(condition)
+  }
+  return listed.unionAll(local)
+}
+
+export const inNameOrder = <DB, TB extends keyof DB, Row>(
+  products: SelectQueryBuilder<DB, TB, Row>,
+  direction: 'asc' | 'desc',
+) =>
+  ['folded', 'name', 'strength_text', 'id'].reduce((inOrder, key) => inOrder.orderBy(sql.ref(key), direction), products)
+
+/** Whatever the pharmacy stocks, also where the catalogue held here lacks what it was merged onto. */
+export const stockedIds = (db: Db, { pharmacyId }: Scope) =>
+  db
+    .selectFrom('stock_items')
+    .select('product_id')
+    .where('pharmacy_id', '=', pharmacyId)
+    .union(
+      db
+        .selectFrom('stock_items')
+        .select('stocked_for as product_id')
+        .where('pharmacy_id', '=', pharmacyId)
+        .whereRef('product_id', '!=', 'stocked_for'),
+    )

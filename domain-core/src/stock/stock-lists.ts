@@ -1,0 +1,207 @@
+/**
+ * What the stock screens list: every product that the pharmacy could stock, the batches that a sale would take from, and
+ * those that expired on the shelf.
+ */
+import { sql } from 'kysely'
+import { everyProduct, inNameOrder, stockedIds } from '../catalogue/every-product.ts'
+import { idsOfProduct, mergedHere } from '../catalogue/merges/followed-merges.ts'
+import { hiddenTwins } from '../catalogue/merges/waiting-twins.ts'
+import { readMatches } from '../catalogue/products.ts'
+import type { FindStockItem, ProductView } from '../catalogue/stock-items.ts'
+import { readPlacements, type TilePlacement } from '../catalogue/tile-placements.ts'
+import { searchWords } from '../catalogue/words.ts'
+import { nullsAsOnSqlite, textsOf } from '../database/dialect.ts'
+import { asOfOneMoment } from '../database/one-moment.ts'
+import type { Db } from '../database/tables.ts'
+import { matchingIds } from '../database/words.ts'
+import {
+  EXPIRED_SORTS,
+  type ListPage,
+  PRODUCT_FILTERS,
+  PRODUCT_SORTS,
+  pageSize,
+  readChoice,
+  wordsToFind,
+} from '../vocabulary/lists.ts'
+import { countRows, likePattern, offsetPage, readOffset } from '../vocabulary/paging.ts'
+import type { Scope } from '../vocabulary/scope.ts'
+import { type BatchView, pickBatch, readBatches, sellableQuantity, toBatchView } from './batches.ts'
+import { isCounted } from './counted-stock-items.ts'
+import { readReorderLevels } from './reorder-levels.ts'
+
+export interface ProductsQuestion {
+  filter?: (typeof PRODUCT_FILTERS)[number] | null
+  sort?: (typeof PRODUCT_SORTS)[number] | null
+  text?: string
+  limit?: number
+  after?: string | null
+}
+
+export interface ExpiredBatchesQuestion {
+  sort?: (typeof EXPIRED_SORTS)[number] | null
+  text?: string
+  limit?: number
+  after?: string | null
+}
+
+export interface StockItemBatches {
+  stockItemId: string
+  /** Those that hold something, and the picked one even when it holds nothing. */
+  batches: BatchView[]
+  /** What a sale would take from now. */
+  pickedBatchId: string | null
+  sellableQuantity: number
+  counted: boolean
+}
+
+export interface ExpiredBatch extends BatchView {
+  stockItemId: string
+  name: string
+  strength: string | null
+  baseUnit: string
+}
+
+export interface StockListsDeps {
+  db: Db
+  scope: Scope
+  today: () => string
+  findStockItem: FindStockItem
+}
+
+export const openStockLists = ({ db, scope, today, findStockItem }: StockListsDeps) => ({
+  queries: {
+    stockItemBatches: async (asked: { stockItemId: string }): Promise<StockItemBatches> =>
+      asOfOneMoment(db, async db => {
+        const { stockItemId, quantity } = await findStockItem(db, asked.stockItemId)
+        const all = await readBatches(db, stockItemId, today())
+        const picked = pickBatch(all, new Map())
+        return {
+          stockItemId,
+          batches: all.filter(batch => batch.quantity > 0 || batch === picked),
+          pickedBatchId: picked?.batchId ?? null,
+          sellableQuantity: sellableQuantity(quantity, all),
+          counted: await isCounted(db, stockItemId),
+        }
+      }),
+
+    products: async (question: ProductsQuestion): Promise<ListPage<ProductView>> => {
+      const filter = readChoice(PRODUCT_FILTERS, question.filter, 'all', 'filter of Products')
+      const sort = readChoice(PRODUCT_SORTS, question.sort, 'name', 'order of Products')
+      const words = wordsToFind(searchWords(question.text))
+      const offset = readOffset(question.after)
+      const limit = pageSize(question.limit)
+      return asOfOneMoment(db, async db => {
+        const placements = await readPlacements(db, scope)
+        const hidden = textsOf(db, [...(await hiddenTwins(db, scope)).keys()])
+        const wanted = [sql<boolean>`id not in ${hidden}`, ...(await filtered(db, scope, filter, placements))]
+        const matching = everyProduct(db, scope, words, wanted)
+        const found = await inNameOrder(matching, sort === 'name' ? 'asc' : 'desc')
+          .limit(limit + 1)
+          .offset(offset)
+          .execute()
+        const total = await countRows(db.selectFrom(matching.as('product')))
+        const { rows, ...page } = offsetPage(found, offset, limit, total)
+        const ids = rows.map(({ id }) => id)
+        return { ...page, rows: await productViews(db, scope, ids, placements) }
+      })
+    },
+
+    expiredBatches: async (question: ExpiredBatchesQuestion): Promise<ListPage<ExpiredBatch>> => {
+      const sort = readChoice(EXPIRED_SORTS, question.sort, 'expiry', 'order of expired stock')
+      const offset = readOffset(question.after)
+      const limit = pageSize(question.limit)
+      const day = today()
+      const matching = expiredStock(db, scope, day, question.text)
+      const folded = sql`lower(coalesce(local.name, listed.name, ''))`
+      const inOrder = {
+        expiry: matching,
+        name: matching.orderBy(folded).orderBy(sql`coalesce(local.strength, listed.strength, '')`),
+        quantity: matching.orderBy('held.quantity', 'desc'),
+      }[sort]
+      const found = await inOrder
+        .orderBy('batch.expiry')
+        .orderBy(folded)
+        .orderBy(sql`batch.batch_number ${nullsAsOnSqlite(db, 'asc')}`)
+        .orderBy('batch.id')
+        .limit(limit + 1)
+        .offset(offset)
+        .execute()
+      const { rows, ...page } = offsetPage(found, offset, limit, await countRows(matching))
+      const views = rows.map(row => {
+        const { stock_item_id: stockItemId, name, strength, base_unit: baseUnit } = row
+        return { ...toBatchView(row, day), stockItemId, name, strength, baseUnit }
+      })
+      return { ...page, rows: views }
+    },
+  },
+})
+
+type ProductFilter = (typeof PRODUCT_FILTERS)[number]
+type Placements = ReadonlyMap<string, TilePlacement>
+
+const filtered = async (db: Db, scope: Scope, filter: ProductFilter, placements: Placements) => {
+  if (filter === 'all') return []
+  if (filter === 'local') return [sql<boolean>`id in (select id from products)`]
+  if (filter === 'stocked') return [sql<boolean>`id in ${stockedIds(db, scope)}`]
+  if (filter === 'notStocked') return [sql<boolean>`id not in ${stockedIds(db, scope)}`]
+  const placed = [...placements].filter(([, placement]) => placement === filter)
+  const ids = await Promise.all(placed.map(([productId]) => idsOfProduct(db, scope.pharmacyId, productId)))
+  return [sql<boolean>`id in ${textsOf(db, ids.flat())}`]
+}
+
+const productViews = async (
+  db: Db,
+  scope: Scope,
+  ids: readonly string[],
+  placements: Placements,
+): Promise<ProductView[]> => {
+  const products = await readMatches(db, scope, ids)
+  const merges = await mergedHere(db, scope.pharmacyId, ids)
+  const shown = ids.flatMap(id => products.get(id) ?? [])
+  const stocked = shown.flatMap(({ stockItem }) => stockItem?.stockItemId ?? [])
+  const levels = await readReorderLevels(db, scope, stocked)
+  return shown.map(product => ({
+    ...product,
+    tile: placements.get(merges.get(product.productId)?.productId ?? product.productId) ?? 'auto',
+    reorderLevel: (product.stockItem && levels.get(product.stockItem.stockItemId)) ?? null,
+  }))
+}
+
+/** Begins with the batches that still hold something: few, where what expired grows with the years. */
+const expiredStock = (db: Db, { pharmacyId, businessId }: Scope, day: string, text: unknown) => {
+  const matching = db
+    .selectFrom('batch_quantities as held')
+    .crossJoin('batches as batch')
+    .crossJoin('stock_items as item')
+    .leftJoin('catalogue_products as listed', 'listed.id', 'item.product_id')
+    .leftJoin('products as local', join =>
+      join
+        .onRef('local.id', '=', 'item.stocked_for')
+        .on('local.business_id', '=', businessId)
+        .on('listed.id', 'is', null),
+    )
+    .select(['batch.id', 'batch.stock_item_id', 'batch.batch_number', 'batch.expiry', 'batch.pack_level'])
+    .select(['batch.base_units_per_pack', 'batch.cost_per_pack', 'held.quantity'])
+    .select(({ fn, val }) => [
+      fn.coalesce('local.name', 'listed.name', val('')).as('name'),
+      fn.coalesce('local.strength', 'listed.strength').as('strength'),
+      fn.coalesce('local.base_unit', 'listed.base_unit', val('')).as('base_unit'),
+    ])
+    // As written in the index of just these.
+    .where('held.quantity', '<>', sql.lit(0))
+    .where('held.quantity', '>', 0)
+    .whereRef('batch.id', '=', 'held.batch_id')
+    .where('batch.expiry', '<', day)
+    .whereRef('item.id', '=', 'batch.stock_item_id')
+    .where('item.pharmacy_id', '=', pharmacyId)
+  const words = wordsToFind(searchWords(text))
+  if (words.length === 0) return matching
+  const number = String(text).trim().toLocaleLowerCase('en')
+  return matching.where(({ or, eb }) =>
+    or([
+      eb('item.product_id', 'in', matchingIds(db, 'catalogue_words', words)),
+      eb('item.product_id', 'in', matchingIds(db, 'product_words', words)),
+      eb(sql`lower(batch.batch_number)`, 'like', likePattern('', number)),
+    ]),
+  )
+}
