@@ -17,7 +17,7 @@ const columns = [
 ] as const
 
 /**
- * Those that have, for each word, one that begins with it, and whose `id` meets the conditions. A local product that was
+ * Those that have, for each word, one that begins with it, and which, as `product`, meet the conditions. A local product that was
  * merged is shown as what it became.
  */
 export const everyProduct = (
@@ -26,9 +26,9 @@ export const everyProduct = (
   words: string[] = [],
   conditions: readonly Expression<boolean>[] = [],
 ) => {
-  let listed = db.selectFrom('catalogue_products').select(columns)
+  let listed = db.selectFrom('catalogue_products as product').select(columns)
   let local = db
-    .selectFrom('products')
+    .selectFrom('products as product')
     .select(columns)
     .where('business_id', '=', businessId)
     .where('id', 'not in', mergedLocalIds(db, pharmacyId))
@@ -49,16 +49,14 @@ export const inNameOrder = <DB, TB extends keyof DB, Row>(
 ) =>
   ['folded', 'name', 'strength_text', 'id'].reduce((inOrder, key) => inOrder.orderBy(sql.ref(key), direction), products)
 
-/** Whatever the pharmacy stocks, also where the catalogue held here lacks what it was merged onto. */
-export const stockedIds = (db: Db, { pharmacyId }: Scope) =>
-  db
-    .selectFrom('stock_items')
-    .select('product_id')
-    .where('pharmacy_id', '=', pharmacyId)
-    .union(
-      db
-        .selectFrom('stock_items')
-        .select('stocked_for as product_id')
-        .where('pharmacy_id', '=', pharmacyId)
-        .whereRef('product_id', '!=', 'stocked_for'),
-    )
+/** What this pharmacy stocks of a listed `product`, also where the catalogue held here lacks what it was merged onto. */
+export const stockItemHere = ({ pharmacyId }: Scope) => sql<string | null>`coalesce(
+  (select id from stock_items where pharmacy_id = ${pharmacyId} and product_id = product.id),
+  (select id from stock_items
+    where pharmacy_id = ${pharmacyId} and stocked_for = product.id and product_id <> stocked_for))`
+
+/** Whether it stocks it at all, which takes half the time to say. */
+export const isStocked = ({ pharmacyId }: Scope) => sql<boolean>`(
+  exists (select 1 from stock_items where pharmacy_id = ${pharmacyId} and product_id = product.id)
+  or product.id in (select stocked_for from stock_items
+    where pharmacy_id = ${pharmacyId} and product_id <> stocked_for))`

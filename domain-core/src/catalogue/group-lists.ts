@@ -16,7 +16,7 @@ import {
 } from '../vocabulary/lists.ts'
 import { countRows, offsetPage, readOffset } from '../vocabulary/paging.ts'
 import type { Scope } from '../vocabulary/scope.ts'
-import { everyProduct, inNameOrder, stockedIds } from './every-product.ts'
+import { everyProduct, inNameOrder, isStocked, stockItemHere } from './every-product.ts'
 import { groupIdsHolding, groupSizes, memberIds } from './group-members.ts'
 import { hiddenTwins } from './merges/waiting-twins.ts'
 import { groupAmong, readGroups } from './product-groups.ts'
@@ -81,7 +81,9 @@ export const openGroupLists = ({ db, scope, countryPack, today }: GroupListsDeps
         const limit = pageSize(question.limit, 24, 100)
         const hidden = textsOf(db, [...(await hiddenTwins(db, scope)).keys()])
         const matching = db.selectFrom(
-          everyProduct(db, scope, [], [isAmong(memberIds(db, scope, group)), sql`id not in ${hidden}`]).as('product'),
+          everyProduct(db, scope, [], [isAmong(memberIds(db, scope, group)), sql`product.id not in ${hidden}`]).as(
+            'product',
+          ),
         )
         const found = await inNameOrder(matching.orderBy(sql`${stockItemHere(scope)} is null`), 'asc')
           .select('product.id')
@@ -111,7 +113,7 @@ export const openGroupLists = ({ db, scope, countryPack, today }: GroupListsDeps
         const limit = pageSize(question.limit)
         const among = {
           members: [isAmong(memberIds(db, scope, group))],
-          stocked: [isAmong(stockedIds(db, scope))],
+          stocked: [isStocked(scope)],
           all: [],
         }[filter]
         const matching = db.selectFrom(everyProduct(db, scope, words, among).as('product'))
@@ -133,10 +135,4 @@ export const openGroupLists = ({ db, scope, countryPack, today }: GroupListsDeps
   },
 })
 
-/** What this pharmacy stocks of a listed product, also where the catalogue held here lacks what it was merged onto. */
-const stockItemHere = ({ pharmacyId }: Scope) => sql<string | null>`coalesce(
-  (select id from stock_items where pharmacy_id = ${pharmacyId} and product_id = product.id),
-  (select id from stock_items
-    where pharmacy_id = ${pharmacyId} and stocked_for = product.id and product_id <> stocked_for))`
-
-const isAmong = (ids: Expression<unknown>) => sql<boolean>`id in ${ids}`
+const isAmong = (ids: Expression<unknown>) => sql<boolean>`product.id in ${ids}`

@@ -2,8 +2,8 @@
  * What the stock screens list: every product that the pharmacy could stock, the batches that a sale would take from, and
  * those that expired on the shelf.
  */
-import { sql } from 'kysely'
-import { everyProduct, inNameOrder, stockedIds } from '../catalogue/every-product.ts'
+import { type Expression, sql } from 'kysely'
+import { everyProduct, inNameOrder, isStocked } from '../catalogue/every-product.ts'
 import { idsOfProduct, mergedHere } from '../catalogue/merges/followed-merges.ts'
 import { hiddenTwins } from '../catalogue/merges/waiting-twins.ts'
 import { readMatches } from '../catalogue/products.ts'
@@ -92,14 +92,19 @@ export const openStockLists = ({ db, scope, today, findStockItem }: StockListsDe
       const limit = pageSize(question.limit)
       return asOfOneMoment(db, async db => {
         const placements = await readPlacements(db, scope)
-        const hidden = textsOf(db, [...(await hiddenTwins(db, scope)).keys()])
-        const wanted = [sql<boolean>`id not in ${hidden}`, ...(await filtered(db, scope, filter, placements))]
-        const matching = everyProduct(db, scope, words, wanted)
-        const found = await inNameOrder(matching, sort === 'name' ? 'asc' : 'desc')
+        // None of these is stocked, or the pharmacy's own.
+        const mayHide = filter !== 'stocked' && filter !== 'local'
+        const hidden = textsOf(db, mayHide ? [...(await hiddenTwins(db, scope)).keys()] : [])
+        const wanted = await filtered(db, scope, filter, placements)
+        const matching = (condition?: Expression<boolean>) =>
+          everyProduct(db, scope, words, condition ? [...wanted, condition] : wanted)
+        const found = await inNameOrder(matching(sql`product.id not in ${hidden}`), sort === 'name' ? 'asc' : 'desc')
           .limit(limit + 1)
           .offset(offset)
           .execute()
-        const total = await countRows(db.selectFrom(matching.as('product')))
+        // Counted apart: few are hidden, and looking for each product among them takes longer than all the rest.
+        const count = (products: ReturnType<typeof matching>) => countRows(db.selectFrom(products.as('product')))
+        const total = (await count(matching())) - (await count(matching(sql`product.id in ${hidden}`)))
         const { rows, ...page } = offsetPage(found, offset, limit, total)
         const ids = rows.map(({ id }) => id)
         return { ...page, rows: await productViews(db, scope, ids, placements) }
@@ -141,12 +146,12 @@ type Placements = ReadonlyMap<string, TilePlacement>
 
 const filtered = async (db: Db, scope: Scope, filter: ProductFilter, placements: Placements) => {
   if (filter === 'all') return []
-  if (filter === 'local') return [sql<boolean>`id in (select id from products)`]
-  if (filter === 'stocked') return [sql<boolean>`id in ${stockedIds(db, scope)}`]
-  if (filter === 'notStocked') return [sql<boolean>`id not in ${stockedIds(db, scope)}`]
+  if (filter === 'local') return [sql<boolean>`product.id in (select id from products)`]
+  if (filter === 'stocked') return [isStocked(scope)]
+  if (filter === 'notStocked') return [sql<boolean>`not ${isStocked(scope)}`]
   const placed = [...placements].filter(([, placement]) => placement === filter)
   const ids = await Promise.all(placed.map(([productId]) => idsOfProduct(db, scope.pharmacyId, productId)))
-  return [sql<boolean>`id in ${textsOf(db, ids.flat())}`]
+  return [sql<boolean>`product.id in ${textsOf(db, ids.flat())}`]
 }
 
 const productViews = async (
