@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { firstReordered, type Made, madeRanks } from './made-order.ts'
+import { type Made, madeOrder } from './made-order.ts'
 
 const change = (position: string, seen: Made['seen'] = []): Made => ({
   position,
@@ -9,12 +9,14 @@ const change = (position: string, seen: Made['seen'] = []): Made => ({
 })
 
 test.each([
-  ['nobody saw a later one', [change('a'), change('b', [['a', 1]]), change('c')], 'abc', null],
-  ['the first saw the last', [change('a', [['c', 1]]), change('b'), change('c')], 'bca', 'a'],
-  ['the second saw the last', [change('a'), change('b', [['c', 1]]), change('c')], 'acb', 'b'],
-  ['forged, each saw the other', [change('a', [['b', 1]]), change('b', [['a', 1]])], 'ab', null],
-] as const)('the order in which changes were made: %s', (_, changes, made, reordered) => {
-  const ranks = madeRanks(changes)
-  expect([...ranks.keys()].toSorted((a, b) => ranks.get(a)! - ranks.get(b)!).join('')).toBe(made)
-  expect(firstReordered(ranks)).toBe(reordered)
+  ['nobody saw a later one', [change('a'), change('b', [['a', 1]]), change('c')], 'abc'],
+  ['the first saw the last', [change('a', [['c', 1]]), change('b'), change('c')], 'bca'],
+  ['the second saw the last', [change('a'), change('b', [['c', 1]]), change('c')], 'acb'],
+  ['forged, each saw the other', [change('a', [['b', 1]]), change('b', [['a', 1]])], 'ab'],
+] as const)('the order in which changes were made: %s', (_, changes, made) => {
+  expect(
+    madeOrder(changes)
+      .map(({ position }) => position)
+      .join(''),
+  ).toBe(made)
 })

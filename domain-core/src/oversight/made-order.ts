@@ -70,11 +70,3 @@ const anySawLater = (changes: readonly Made[]): boolean => {
   }
   return false
 }
-
-/** Of changes, given by position, the rank of each in the order made, under its position. */
-export const madeRanks = (changes: readonly Made[]): Map<string, number> =>
-  new Map(madeOrder(changes).map(({ position }, rank) => [position, rank]))
-
-/** The first position whose place in the order made is another than by position; null when the two orders agree. */
-export const firstReordered = (ranks: ReadonlyMap<string, number>): string | null =>
-  [...ranks.keys()].sort().find((position, place) => ranks.get(position) !== place) ?? null

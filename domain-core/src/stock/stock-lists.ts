@@ -204,8 +204,8 @@ const expiredStock = (db: Db, { pharmacyId, businessId }: Scope, day: string, te
   const number = String(text).trim().toLocaleLowerCase('en')
   return matching.where(({ or, eb }) =>
     or([
-      eb('item.product_id', 'in', matchingIds(db, 'catalogue_words', words)),
-      eb('item.product_id', 'in', matchingIds(db, 'product_words', words)),
+      eb('listed.id', 'in', matchingIds(db, 'catalogue_words', words)),
+      eb('local.id', 'in', matchingIds(db, 'product_words', words)),
       eb(sql`lower(batch.batch_number)`, 'like', likePattern('', number)),
     ]),
   )

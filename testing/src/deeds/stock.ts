@@ -24,6 +24,12 @@ const deeds: Deed[] = [
     const approvalId = await approvedBySomeone(pc, chance, { kind: 'batchCorrection', ...correction }, 'misreadPack')
     await pc.core.execute({ type: 'correctBatch', ...correction, approvalId })
   },
+  async (pc, chance) => {
+    const [goods] = await someGoods(pc, chance)
+    if (!goods) return
+    const reorderLevel = chance.pick([null, 10, 50])
+    await pc.core.execute({ type: 'setReorderLevel', stockItemId: goods.stockItemId, reorderLevel })
+  },
 ]
 
 export const stockDeeds: Deed[] = deeds.map(byWhoeverIsThere)

@@ -1,0 +1,65 @@
+/**
+ * A PC that was apart for a week brings 5,000 entries, and the counter goes on selling meanwhile: how long a sale waits at
+ * most, beside a sale that nothing holds up.
+ */
+import { bring, chanceOf, openStaffedPcs, openTill, sell, stockShelves } from '@corvessa/testing'
+import { measure, medianTime } from './measure.ts'
+
+const ENTRIES = 5000
+const WEEK = 7 * 86_400_000
+
+const chance = chanceOf(5)
+const [pc, apart] = await openStaffedPcs('a', 'b')
+const goods = await stockShelves(
+  pc,
+  Array.from({ length: 300 }, (_, at) => `Product ${at}`),
+)
+await bring(pc, apart)
+await openTill(pc)
+await openTill(apart)
+
+const sellAt = (at: typeof pc) =>
+  sell(
+    at,
+    [1, 2, 3].map(quantity => ({ ...chance.pick(goods), quantity })),
+  )
+const entriesAt = async (at: typeof pc) =>
+  (await at.core.log.heads()).find(({ deviceId }) => deviceId === at.core.device.id)!.sequence
+const before = await entriesAt(apart)
+for (let made = 0; made < ENTRIES; made = (await entriesAt(apart)) - before) {
+  await sellAt(apart)
+  apart.clock.now += Math.floor((2 * WEEK) / ENTRIES)
+  pc.clock.now = apart.clock.now
+  if (chance.below(2)) await sellAt(pc)
+}
+const undisturbed = await medianTime(100, () => sellAt(pc))
+
+/** Entries come in parts, each as a message of its own. */
+const PART = 200
+const nextMessage = () => new Promise(resolve => setImmediate(resolve))
+
+let bringing = true
+let longest = 0
+// From one answer to the next: what a sale waits that comes right after the first of them.
+const selling = (async () => {
+  for (let answered = performance.now(); bringing; ) {
+    await nextMessage()
+    await sellAt(pc)
+    longest = Math.max(longest, performance.now() - answered)
+    answered = performance.now()
+  }
+})()
+const start = performance.now()
+const { id } = apart.core.device
+for (let after = 0; after < (await entriesAt(apart)); after += PART) {
+  await nextMessage()
+  await pc.core.log.receive(await apart.core.log.read(id, after, PART))
+}
+const whole = performance.now() - start
+bringing = false
+await selling
+measure('week-apart', { value: whole, unit: 'ms', raw: undisturbed })
+measure('week-apart-longest-wait', { value: longest, unit: 'ms', raw: undisturbed })
+
+await pc.close()
+await apart.close()
