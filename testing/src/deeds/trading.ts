@@ -4,6 +4,7 @@ import type { PharmacyPc } from '../pharmacy-pc.ts'
 import { passRefusal } from '../random-pharmacy.ts'
 import { openTill, sell } from '../trading.ts'
 import { byWhoeverIsThere } from './people.ts'
+import { someSupplier } from './suppliers.ts'
 
 /** What comes in and what is sold, on PCs that don't see what the others take from the same shelf. */
 const deeds: Deed[] = [deliver, deliver, sellSome, sellSome, sellSome, sellSome]
@@ -17,7 +18,9 @@ async function deliver(pc: PharmacyPc, chance: Chance) {
     expiry: chance.pick(['2026-08-31', '2026-09-01', '2026-10-31', '2027-03-31']),
     costPerPack: chance.pick([0, 1, 333, 2000]),
   }))
-  await pc.core.execute({ type: 'recordDelivery', supplierInvoiceNumber: 'INV 1', lines })
+  const { supplierId } = await someSupplier(pc, chance)
+  const from = chance.pick([{}, { supplierId }, { supplierId, onCredit: true }])
+  await pc.core.execute({ type: 'recordDelivery', supplierInvoiceNumber: 'INV 1', lines, ...from })
 }
 
 async function sellSome(pc: PharmacyPc, chance: Chance) {
