@@ -254,12 +254,12 @@ const orderOf = prepared((db, p: { pharmacy: string; id: string }) =>
     .where('purchase_orders.id', '=', p.id),
 )
 
-const inPlace = (direction: Keyset['direction']): Keyset => ({
-  direction,
-  keys: [textKey(sql.ref('purchase_orders.position')), textKey(sql.ref('purchase_orders.id'))],
-})
+const place = [textKey(sql.ref('purchase_orders.position')), textKey(sql.ref('purchase_orders.id'))]
 
-const BY_POSITION = { newest: inPlace('desc'), oldest: inPlace('asc') }
+const BY_POSITION: Record<(typeof HISTORY_ORDERS)[number], Keyset> = {
+  newest: { direction: 'desc', keys: place },
+  oldest: { direction: 'asc', keys: place },
+}
 
 const insertOrder = prepared((db, row: Row<typeof purchaseOrders>) => db.insertInto('purchase_orders').values(row))
 

@@ -150,9 +150,9 @@ export const openSupplierLists = ({ db, scope, requireActor }: SupplierListsDeps
   }
 }
 
-const inPlace = (direction: Keyset['direction']): Keyset => ({
-  direction,
-  keys: [textKey(sql.ref('position')), textKey(sql.ref('id'))],
-})
+const place = [textKey(sql.ref('position')), textKey(sql.ref('id'))]
 
-const BY_POSITION = { newest: inPlace('desc'), oldest: inPlace('asc') }
+const BY_POSITION: Record<(typeof HISTORY_ORDERS)[number], Keyset> = {
+  newest: { direction: 'desc', keys: place },
+  oldest: { direction: 'asc', keys: place },
+}
