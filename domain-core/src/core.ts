@@ -57,6 +57,7 @@ import { openMomoReferences } from './selling/momo-references.ts'
 import { openPriceChangeCheck } from './selling/price-change-check.ts'
 import { openProtectedActions } from './selling/protected-actions.ts'
 import { openSaleRecording } from './selling/sale-recording.ts'
+import { openTillSessionReads } from './selling/till-reads.ts'
 import { openTillSales } from './selling/till-sales.ts'
 import { openTillSessions } from './selling/till-sessions.ts'
 import { openVoids } from './selling/voids.ts'
@@ -255,6 +256,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
       today,
       isOwner: (staffMemberId: string) => isOwner(db, staffMemberId),
       pcNames: pcNames.pcNames,
+      ...openTillSessionReads(db, countryPack.timeZone),
       setupProgress: () => readSetupProgress(db, scope),
       staffNames: async () => {
         const staff = await readStaffHere(db, scope)

@@ -376,7 +376,14 @@ test('every query answers the same on PostgreSQL as on SQLite', async () => {
         throw new Error(`${type} shows nothing to compare: trade in some.`)
     }
   }
-  expect(await postgres.core.ownerReads.setupProgress()).toEqual(await sqlite.core.ownerReads.setupProgress())
+  for (const read of [
+    ({ setupProgress }) => setupProgress(),
+    ({ tillSessions }) => tillSessions({ from: '2026-09-01', result: 'short', limit: 1 }),
+    ({ tillSessionSummary }) => tillSessionSummary({}),
+    ({ tillsOfDay }) => tillsOfDay('2026-09-01'),
+  ] satisfies ((reads: Core['ownerReads']) => Promise<unknown>)[]) {
+    expect(await read(postgres.core.ownerReads)).toEqual(await read(sqlite.core.ownerReads))
+  }
 })
 
 test('whatever is done or heard leaves the same entries and rows on both', async () => {

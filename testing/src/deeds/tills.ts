@@ -17,6 +17,9 @@ const deeds: Deed[] = [
   },
   payOut,
   payOut,
+  voidSale,
+  voidSale,
+  voidApart,
 ]
 
 export const tillDeeds: Deed[] = deeds.map(byWhoeverIsThere)
@@ -29,6 +32,31 @@ async function payOut(pc: PharmacyPc, chance: Chance) {
   const action = { kind: 'cashPayout', amount: 100 * chance.below(9) } as const
   const approvalId = await approvedBySomeone(pc, chance, action, chance.pick(['transport', 'utilities']))
   await pc.core.execute({ type: 'recordCashPayout', amount: action.amount, approvalId })
+}
+
+async function voidSale(pc: PharmacyPc, chance: Chance) {
+  const { rows } = await pc.core.query({ type: 'tillSales' })
+  if (rows.length === 0) return
+  const { saleId } = chance.pick(rows)
+  const approvalId = await approvedBySomeone(pc, chance, { kind: 'void', saleId }, 'wrongItem')
+  await pc.core.execute({ type: 'voidSale', saleId, approvalId })
+}
+
+/** Any sale heard of, voided before or not: so a PC does that came back from an older copy of its records. */
+async function voidApart(pc: PharmacyPc, chance: Chance) {
+  const sales = await pc.db.selectFrom('sales').selectAll().orderBy('id').execute()
+  if (sales.length === 0) return
+  const { id: saleId, receipt_number: receiptNumber, total, lines } = chance.pick(sales)
+  const accounts = await pc.db.selectFrom('credit_accounts').select('id').orderBy('id').execute()
+  const creditAccountId = chance.pick([null, ...accounts.map(({ id }) => id)])
+  const asked = { approvalId: '', requestedBy: await someone(pc, chance), approvedBy: 'owner', approvedAt: 0 }
+  await pc.write((_, add) =>
+    add('saleVoided', {
+      ...{ voidId: chance.id(), saleId, tillSessionId: 'till', receiptNumber, total, stock: JSON.parse(lines) },
+      payments: [{ paymentId: 'paid', method: 'credit', amount: total, creditAccountId }],
+      approval: { ...asked, reason: 'wrongItem', note: null },
+    }),
+  )
 }
 
 /** Whoever is asked may have no right to approve it, or still a one-time PIN. */
