@@ -178,7 +178,11 @@ export const priceLines = async (
 export const refuseTooMuch = (): never =>
   refuse('invalidQuantity', 'That is more than a Sale can hold: look at the quantities again.')
 
-const levelSold = ({ packLevels, prices }: StockItem, asked: unknown): { level: PackLevel; listPrice: number } => {
+/** The pack as the product spells it now, however it was asked for, and what it costs here. */
+export const levelSold = (
+  { packLevels, prices }: StockItem,
+  asked: unknown,
+): { level: PackLevel; listPrice: number } => {
   const name = typeof asked === 'string' ? asked.trim() : ''
   const level = packLevelNamed(packLevels, name)
   const price = prices.find(({ packLevel }) => samePackLevel(packLevel, name))
