@@ -3,7 +3,6 @@
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { type Expression, sql } from 'kysely'
-import { textsOf } from '../database/dialect.ts'
 import { asOfOneMoment } from '../database/one-moment.ts'
 import type { Db } from '../database/tables.ts'
 import {
@@ -16,7 +15,7 @@ import {
 } from '../vocabulary/lists.ts'
 import { countRows, offsetPage, readOffset } from '../vocabulary/paging.ts'
 import type { Scope } from '../vocabulary/scope.ts'
-import { everyProduct, inNameOrder, isStocked, stockItemHere } from './every-product.ts'
+import { everyProduct, inNameOrder, isStocked } from './every-product.ts'
 import { groupIdsHolding, groupSizes, memberIds } from './group-members.ts'
 import { hiddenTwins } from './merges/waiting-twins.ts'
 import { groupAmong, readGroups } from './product-groups.ts'
@@ -79,19 +78,12 @@ export const openGroupLists = ({ db, scope, countryPack, today }: GroupListsDeps
         const group = groupAmong(await readGroups(db, scope, countryPack), question.groupId)
         const offset = readOffset(question.after)
         const limit = pageSize(question.limit, 24, 100)
-        const hidden = textsOf(db, [...(await hiddenTwins(db, scope)).keys()])
-        const matching = db.selectFrom(
-          everyProduct(db, scope, [], [isAmong(memberIds(db, scope, group)), sql`product.id not in ${hidden}`]).as(
-            'product',
-          ),
-        )
-        const found = await inNameOrder(matching.orderBy(sql`${stockItemHere(scope)} is null`), 'asc')
-          .select('product.id')
-          .limit(limit + 1)
-          .offset(offset)
-          .execute()
-        const { rows, ...page } = offsetPage(found, offset, limit, await countRows(matching))
-        const ids = rows.map(({ id }) => id)
+        const members = db.selectFrom(everyProduct(db, scope, [], [isAmong(memberIds(db, scope, group))]).as('product'))
+        const stockedFirst = members.orderBy(isStocked(scope), 'desc')
+        const found = await inNameOrder(stockedFirst, 'asc').select('product.id').execute()
+        const hidden = await hiddenTwins(db, scope)
+        const shown = found.map(({ id }) => id).filter(id => !hidden.has(id))
+        const { rows: ids, ...page } = offsetPage(shown.slice(offset, offset + limit + 1), offset, limit, shown.length)
         const tiles = await stockedTiles(db, scope, today(), ids)
         return { ...page, rows: ids.flatMap(id => tiles.get(id) ?? []) }
       }),

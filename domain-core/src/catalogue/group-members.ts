@@ -4,7 +4,7 @@
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { sql } from 'kysely'
-import { textsIn } from '../database/dialect.ts'
+import { textsIn, textsOf } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import { put } from '../database/standing.ts'
 import { index, integer, table, text } from '../database/table.ts'
@@ -65,14 +65,13 @@ export const openGroupMembers = ({ scope, countryPack, writeAs }: GroupMembersDe
   },
 })
 
-/** The products that the staff put into groups, and what became of them by a merge. */
-const putIn = (db: Db, pharmacyId: string) =>
-  db
-    .selectFrom('product_group_members as own')
-    .select(['own.group_id', 'own.product_id'])
-    .where('own.pharmacy_id', '=', pharmacyId)
-    .where('own.member', '=', 1)
+const ownMembers = (db: Db, pharmacyId: string) =>
+  db.selectFrom('product_group_members as own').where('own.pharmacy_id', '=', pharmacyId)
 
+const putIn = (db: Db, pharmacyId: string) =>
+  ownMembers(db, pharmacyId).select(['own.group_id', 'own.product_id']).where('own.member', '=', 1)
+
+/** What became of such products by a merge. */
 const broughtIn = (db: Db, pharmacyId: string) =>
   followedMerges(db, pharmacyId)
     .innerJoin('product_group_members as own', join =>
@@ -144,17 +143,49 @@ export const groupIdsHolding = async (
   return holding
 }
 
-/** How many products each group holds. */
+const suggestionsByGroup = prepared((db, _: object) =>
+  db
+    .selectFrom('catalogue_starter_groups as suggested')
+    .select(({ fn }) => [starterGroupId.as('group_id'), fn.countAll().as('products')])
+    .groupBy('suggested.group_key'),
+)
+
+/** Wherever the staff had a say, with what the Master Catalogue says of it. */
+const touched = prepared((db, p: { pharmacy: string }) =>
+  db
+    .selectFrom(
+      ownMembers(db, p.pharmacy)
+        .select(['own.group_id', 'own.product_id', 'own.member'])
+        .unionAll(broughtIn(db, p.pharmacy).select('own.member'))
+        .as('own'),
+    )
+    .leftJoin('catalogue_starter_groups as suggested', join =>
+      join
+        .on('suggested.group_key', '=', sql<string>`substr(own.group_id, ${sql.lit(STARTER_GROUP_PREFIX.length + 1)})`)
+        .onRef('suggested.product_id', '=', 'own.product_id')
+        .on('own.group_id', '=', starterGroupId),
+    )
+    .select(({ fn }) => ['own.group_id', 'own.product_id', fn.max('own.member').as('member')])
+    .select(({ fn }) => fn.count('suggested.product_id').as('suggested'))
+    .groupBy(['own.group_id', 'own.product_id']),
+)
+
+/** How many products each group holds. The thousands that the Master Catalogue suggests are not looked at one by one. */
 export const groupSizes = async (db: Db, scope: Scope): Promise<Map<string, number>> => {
-  const { pharmacyId } = scope
-  const held = putIn(db, pharmacyId).union(broughtIn(db, pharmacyId)).union(suggested(db, pharmacyId))
-  const rows = await db
-    .selectFrom(held.as('held'))
-    .select(({ fn }) => ['held.group_id', fn.countAll().as('products')])
-    .where('held.product_id', 'in', db.selectFrom(everyProduct(db, scope).as('product')).select('product.id'))
-    .groupBy('held.group_id')
-    .execute()
-  return new Map(rows.map(row => [row.group_id, Number(row.products)]))
+  const sizes = new Map((await suggestionsByGroup(db, {})).map(row => [row.group_id, Number(row.products)]))
+  const rows = await touched(db, { pharmacy: scope.pharmacyId })
+  const members = textsOf(
+    db,
+    rows.filter(row => row.member === 1).map(row => row.product_id),
+  )
+  const listed = new Set(
+    (await everyProduct(db, scope, [], [sql`product.id in ${members}`]).execute()).map(({ id }) => id),
+  )
+  for (const { group_id: id, product_id: product, member, suggested } of rows) {
+    const counts = Number(member === 1 && listed.has(product)) - Number(Number(suggested) > 0)
+    sizes.set(id, (sizes.get(id) ?? 0) + counts)
+  }
+  return sizes
 }
 
 const putMember = put(productGroupMembers)

@@ -18,7 +18,6 @@ import {
   stockShelves,
 } from '@corvessa/testing'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { countTileSale } from '../catalogue/tile-sales.ts'
 import type { Core } from '../core.ts'
 import type { Dispatch } from '../dispatch.ts'
 import {
@@ -238,14 +237,6 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
     await core.execute({ type: 'setProductGroupMember', groupId, productId: product.productId, member: true })
   }
   const items = await core.query({ type: 'searchStockItems', text: '400mg' })
-  await pc.db.transaction().execute(trx =>
-    countTileSale(trx, {
-      pharmacyId: core.device.pharmacyId,
-      saleId: 'sale',
-      completedAt: pc.clock.now - 10 * 86_400_000,
-      stockItemIds: items.map(({ stockItemId }) => stockItemId),
-    }),
-  )
   const account = { name: 'Hill Top Clinic (staff)', creditLimit: 10_000 }
   const { creditAccountId } = await core.execute({ type: 'addCreditAccount', ...account })
   const [soap] = await stockShelves(pc, ['Soap'])
@@ -337,6 +328,8 @@ beforeAll(async () => {
     await pc.core.execute({ type: 'removeStaffMember', staffMemberId: pc.people.seller.staffMemberId })
     await bring(other, pc)
   }
+  // What was sold makes best sellers from the next week on.
+  for (const pc of [sqlite, postgres, other]) pc.clock.now += 7 * 86_400_000
 })
 afterAll(async () => {
   for (const pc of [sqlite, postgres, other]) await pc.close()
