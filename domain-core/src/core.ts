@@ -56,7 +56,10 @@ import { openCreditPayments } from './selling/credit-payments.ts'
 import { openMomoReferences } from './selling/momo-references.ts'
 import { openPriceChangeCheck } from './selling/price-change-check.ts'
 import { openProtectedActions } from './selling/protected-actions.ts'
+import { openReceipts } from './selling/receipts.ts'
 import { openSaleRecording } from './selling/sale-recording.ts'
+import { openSaleView } from './selling/sale-view.ts'
+import { openSignupTax, openTaxRegistrations } from './selling/tax-registrations.ts'
 import { openTillSessionReads } from './selling/till-reads.ts'
 import { openTillSales } from './selling/till-sales.ts'
 import { openTillSessions } from './selling/till-sessions.ts'
@@ -112,9 +115,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const today = () => calendarDateAt(clock.correctedNow(), countryPack.timeZone)
 
   const scope: Scope = { businessId: device.businessId, pharmacyId: device.pharmacyId }
-  /** What a sign-up says of taxes joins with the pharmacy's registration for them. */
-  const addSignupTax = async () => {}
-  const staff = openStaff({ ...deps, scope, writeEntries, today, addSignupTax })
+  const staff = openStaff({ ...deps, scope, writeEntries, today, addSignupTax: openSignupTax(scope) })
   const { requireActor, requireOwner, writeAs, mayReadDispensing } = staff
   const registrations = openRegistrations({ scope, writeAs })
   const duty = openDuty({ ...deps, ...staff, scope, today })
@@ -146,9 +147,11 @@ export const openDomainCore = async (deps: CoreDeps) => {
 
   const creditAccounts = openCreditAccounts({ ...deps, ...acting })
   const creditPayments = openCreditPayments({ ...deps, ...acting })
+  const taxRegistrations = openTaxRegistrations({ ...acting, timeZone: countryPack.timeZone })
+  const receipts = openReceipts({ db, scope, countryPack, requireActor })
   const selling = openSaleRecording({
     ...{ ...deps, ...acting, ...stockItems, ...dispensing },
-    ...{ today, writeEntriesWithIds, chargeSale: creditPayments.chargeSale },
+    ...{ today, writeEntriesWithIds, ...taxRegistrations, chargeSale: creditPayments.chargeSale },
   })
 
   const voids = openVoids({ ...deps, ...acting })
@@ -192,6 +195,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...batchDetails.commands,
     ...openReorderLevels(acting).commands,
     ...selling.commands,
+    ...taxRegistrations.commands,
     ...askedNotStocked.commands,
     ...openTilePlacements(acting).commands,
     ...openProductGroups({ ...deps, ...acting }).commands,
@@ -226,6 +230,9 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...askedNotStocked.queries,
     ...openTiles({ ...deps, scope }).queries,
     ...openGroupLists({ db, scope, countryPack, today }).queries,
+    ...openSaleView({ db, scope }).queries,
+    ...receipts.queries,
+    ...taxRegistrations.queries,
     ...creditAccounts.queries,
     ...openCreditLists({ ...deps, ...acting }).queries,
     ...supplierLists.queries,
@@ -257,6 +264,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
       isOwner: (staffMemberId: string) => isOwner(db, staffMemberId),
       pcNames: pcNames.pcNames,
       ...openTillSessionReads(db, countryPack.timeZone),
+      saleReceiptOfEntry: receipts.saleReceiptOfEntry,
       setupProgress: () => readSetupProgress(db, scope),
       staffNames: async () => {
         const staff = await readStaffHere(db, scope)

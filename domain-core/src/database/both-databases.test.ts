@@ -20,6 +20,7 @@ import {
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Core } from '../core.ts'
 import type { Dispatch } from '../dispatch.ts'
+import { recordReturnTax } from '../selling/tax-records.ts'
 import {
   ASKED_SORTS,
   CREDIT_ACCOUNT_FILTERS,
@@ -66,6 +67,7 @@ const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
   const { rows: patients } = await core.query({ type: 'patients' })
   const { rows: accounts } = await core.query({ type: 'creditAccounts', sort: 'lastUsed' })
   const accountIds = accounts.map(({ creditAccountId }) => creditAccountId)
+  const sales = await db.selectFrom('sales').select('id').orderBy('id').execute()
   const { rows: suppliers } = await core.query({ type: 'suppliers' })
   const { rows: orders } = await core.query({ type: 'purchaseOrders' })
   const batches = await db.selectFrom('batches').select('id').orderBy('id').execute()
@@ -147,6 +149,10 @@ const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
     suppliers: { text: ['', 'ÉLAN', 'whole'], filter: SUPPLIER_FILTERS, sort: SUPPLIER_SORTS },
     supplier: { supplierId: suppliers.map(({ supplierId }) => supplierId) },
     approvers: { action: ['cashPayout', 'batchCorrection'] },
+    taxRegistration: {},
+    sale: { saleId: sales.map(({ id }) => id) },
+    saleReceipt: { saleId: sales.map(({ id }) => id) },
+    returnReceipt: { returnId: ['return'] },
     cashPayouts: { sort: TILL_MONEY_SORTS, reason: [null, 'transport'], text: ['', 'MENSAH táxi'] },
     supplierHistory: {
       supplierId: suppliers.filter(({ name }) => name.startsWith('Osu')).map(({ supplierId }) => supplierId),
@@ -215,6 +221,7 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
   const { stockItemId, proposed } = rows[0]!
   await core.execute({ type: 'declinePackLevels', stockItemId, levels: proposed })
   await core.execute({ type: 'setPharmacySettings', expiringSoonDays: 60 })
+  await core.execute({ type: 'setTaxRegistration', vatRegistered: true, from: '2026-01-01', tin: 'C1' })
 
   await core.execute({ type: 'openTillSession', openingFloat: 5000 })
   await core.execute({ type: 'closeTillSession', countedCash: 4800 })
@@ -241,7 +248,7 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
   const { creditAccountId } = await core.execute({ type: 'addCreditAccount', ...account })
   const [soap] = await stockShelves(pc, ['Soap'])
   await sell(pc, [{ ...soap, quantity: 3 }], { payments: [{ method: 'momo' }] })
-  await sell(pc, [{ ...soap, quantity: 1 }])
+  await recordReturn(pc, (await sell(pc, [{ ...soap, quantity: 1 }])).saleId)
   const { saleId } = await sell(pc, [{ ...soap, quantity: 2 }], { payments: [{ method: 'credit', creditAccountId }] })
   await core.execute({ type: 'voidSale', saleId, approvalId: await pc.approve({ kind: 'void', saleId }) })
   await tradeStock(pc, items)
@@ -284,6 +291,32 @@ const sellOverLimit = async (pc: StaffedPc, creditAccountId: string, soap: Goods
   }
   const approvalId = await pc.approve({ kind: 'creditAdjustment', creditAccountId, amount: -50 })
   await core.execute({ type: 'adjustCreditBalance', creditAccountId, amount: -50, approvalId })
+}
+
+/** Straight into its tables until a command records it. */
+const recordReturn = async ({ core, db, people }: StaffedPc, saleId: string): Promise<void> => {
+  const { lines, receiptNumber, total, completedAt } = await core.query({ type: 'sale', saleId })
+  const number = { returnId: 'return', saleId, returnNumber: 'RETURN 1', receiptNumber }
+  const sold = (await core.query({ type: 'entries' })).find(({ type }) => type === 'sale')!
+  const payload = { ...number, lines: lines.map((line, place) => ({ ...line, line: place })) }
+  await db.transaction().execute(trx => recordReturnTax(trx, { ...sold, payload }, 'return'))
+  await db
+    .insertInto('sale_returns')
+    .values({
+      ...{ id: 'return', pharmacy_id: core.device.pharmacyId, device_id: core.device.id, sale_id: saleId },
+      ...{ till_session_id: '', return_sequence: 1, return_number: 'RETURN 1', receipt_number: receiptNumber },
+      ...{ returned_at: completedAt, position: '', total, cash_refund: total, credit_refund: 0, repaid_in_cash: 0 },
+      ...{
+        repaid_in_cash_approval: null,
+        credit_account_id: null,
+        written_off: 0,
+        approval: '',
+        lines: JSON.stringify(lines),
+      },
+      ...{ requested_by: people.owner.staffMemberId, approved_by: '', waiting: 0, mismatch: null, mismatches: '[]' },
+      ...{ no_match: 0, entry_id: 'return' },
+    })
+    .execute()
 }
 
 /** With its till open. */

@@ -8,6 +8,7 @@ const signup = {
   pinHash: await quickPins.hash('4071'),
   pharmacy: { name: 'Mensah Pharmacy', address: ' Osu, Accra ', phone: '   ' },
   pharmacistRegistration: 'PC  1234',
+  taxRegistration: { tin: 'c00 12', registeredOn: '2025-04-01' },
 } as const
 
 const written = async ({ core }: Awaited<ReturnType<typeof openPc>>) =>
@@ -30,21 +31,27 @@ test('a sign-up sets the pharmacy up with its owner, roles and details, and sign
     'roleDefined',
     'staffMemberAdded',
     'pharmacistRegistrationSet',
+    'taxRegistrationSet',
     'pharmacySettingsSet',
     'staffSignedIn',
   ])
+  expect(await pc.core.query({ type: 'taxRegistration' })).toMatchObject({
+    ...{ tin: 'C0012', vatRegistered: true, from: '2025-04-01', byName: null },
+  })
   const exceptions = await pc.db.selectFrom('exceptions').selectAll().execute()
   expect(exceptions).toEqual([])
 })
 
 test('run again, it completes what is missing and overwrites nothing', async () => {
   const pc = await openPc()
-  await pc.core.execute({ ...signup, pharmacy: undefined })
+  // What the sign-up got wrong of its taxes stops nothing.
+  const taxRegistration = { tin: 'C0012', registeredOn: 'April' }
+  await pc.core.execute({ ...signup, pharmacy: undefined, taxRegistration })
   await pc.core.execute({ type: 'setPharmacySettings', pharmacyName: 'By hand' })
   await pc.core.execute({ type: 'signOut' })
   const before = (await written(pc)).length
   expect(await pc.core.execute(signup)).toEqual({ staffMemberId: 'owner-1' })
-  expect((await written(pc)).slice(before)).toEqual(['pharmacySettingsSet'])
+  expect((await written(pc)).slice(before)).toEqual(['taxRegistrationSet', 'pharmacySettingsSet'])
   expect(await pc.core.query({ type: 'pharmacySettings' })).toMatchObject({
     pharmacyName: 'By hand',
     pharmacyAddress: 'Osu, Accra',
@@ -52,7 +59,7 @@ test('run again, it completes what is missing and overwrites nothing', async () 
   expect(await pc.core.query({ type: 'session' })).toBeNull()
 
   await pc.core.execute(signup)
-  expect(await written(pc)).toHaveLength(before + 1)
+  expect(await written(pc)).toHaveLength(before + 2)
 })
 
 test('nobody becomes first owner of a pharmacy that has staff', async () => {

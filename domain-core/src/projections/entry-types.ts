@@ -34,6 +34,7 @@ import { momoReferenceEntries } from '../selling/momo-references.ts'
 import { paymentEntries } from '../selling/payments.ts'
 import { protectedActionEntries } from '../selling/protected-actions.ts'
 import { saleEntries } from '../selling/sale-entries.ts'
+import { taxRegistrationEntries } from '../selling/tax-registrations.ts'
 import { tillSessionEntries } from '../selling/till-sessions.ts'
 import { voidEntries } from '../selling/voids.ts'
 import { batchDetailEntries } from '../stock/batch-settings.ts'
@@ -82,6 +83,7 @@ export const entryTypes = {
   ...protectedActionEntries,
   ...momoReferenceEntries,
   ...purchaseOrderEntries,
+  ...taxRegistrationEntries,
   ...cashPayoutEntries,
   ...voidEntries,
   ...creditAccountEntries,

@@ -133,7 +133,7 @@ export const settleChange = async (
 const isHashes = listOf(isPlainId)
 
 /** Nothing, where an old program made the entry, or a broken PC says what makes no sense. */
-const replacedBy = (payload: unknown): readonly string[] => {
+export const replacedBy = (payload: unknown): readonly string[] => {
   const { replaces } = payload as { readonly replaces?: unknown }
   return isHashes(replaces) && replaces.length <= MOST_REPLACED ? replaces : []
 }

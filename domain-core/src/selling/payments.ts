@@ -3,6 +3,7 @@
  */
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
+import type { Db } from '../database/tables.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, type Is, isText, maybe, orNone } from '../projections/payload-fields.ts'
 import { isChange, isSum } from '../vocabulary/ceilings.ts'
@@ -140,3 +141,18 @@ export const paymentEntries = {
     },
   }),
 }
+
+const paymentsOf = prepared((db, p: { saleId: string }) =>
+  db
+    .selectFrom('sale_payments as payment')
+    .leftJoin('momo_references as added', 'added.payment_id', 'payment.id')
+    .select(['payment.id', 'payment.method', 'payment.amount', 'payment.tendered', 'payment.change'])
+    .select(({ fn }) => fn.coalesce('payment.reference', 'added.reference').as('reference'))
+    .select(['payment.credit_account_id', 'payment.buyer_name', 'payment.buyer_tin'])
+    .where('payment.sale_id', '=', p.saleId)
+    .orderBy('payment.position')
+    .$narrowType<{ method: PaymentMethod }>(),
+)
+
+/** Those of a sale in their order, each with the reference given at the sale or else the one that was added. */
+export const readPayments = (db: Db, saleId: string) => paymentsOf(db, { saleId })

@@ -16,6 +16,7 @@ import { isApproval } from './approval.ts'
 import { buyerOf } from './buyers.ts'
 import { type PriceChange, priceChangesOf } from './sale-price-changes.ts'
 import { type RecordedSaleLine, type Sale, saleLineOf, type saleLines, type sales } from './sales.ts'
+import { recordSaleTax } from './tax-records.ts'
 
 const isNumber: Is<number> = value => typeof value === 'number'
 
@@ -100,6 +101,7 @@ export const saleEntries = {
         await recordMovement(trx, { entryId, part, position }, { stockItemId, batchId, baseUnits: -baseUnitQuantity })
       }
       await applySaleMedicine(trx, entry)
+      await recordSaleTax(trx, entry, position)
       await recordSaleFacts(trx, entry, position)
     },
   }),

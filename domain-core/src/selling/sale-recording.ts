@@ -54,6 +54,7 @@ export interface SaleRecordingDeps {
   findStockItem: FindStockItem
   duringSale: ReturnType<typeof openDispensing>['duringSale']
   chargeSale: ChargeSale
+  chargedNow: (trx: Transaction, now: number) => Promise<boolean>
 }
 
 const newestSale = newestOf<Sale>('sale')
@@ -64,7 +65,7 @@ const formatReceiptNumber = (prefix: string, sequence: number): string =>
 
 export const openSaleRecording = (deps: SaleRecordingDeps) => {
   const { device, clock, ids, countryPack, today, writeEntriesWithIds, requireActor, approvals } = deps
-  const { findStockItem, duringSale, chargeSale } = deps
+  const { findStockItem, duringSale, chargeSale, chargedNow } = deps
   const here = { pharmacyId: device.pharmacyId, deviceId: device.id }
   const { currency, version: countryPackVersion, fiscalHook } = countryPack
 
@@ -130,15 +131,16 @@ export const openSaleRecording = (deps: SaleRecordingDeps) => {
         const paymentId = ids.next()
         await add('salePayment', { paymentId, saleId, method, amount, tendered, change, reference, credit })
       }
+      const at = clock.correctedNow()
       const document: FiscalDocument = {
         kind: 'sale',
-        taxed: false,
+        taxed: await chargedNow(trx, at),
         buyer: buyer ?? (charged && { name: charged.name, tin: charged.tin }),
         id: saleId,
         entryId,
         number: receiptNumber,
         saleReceiptNumber: null,
-        at: clock.correctedNow(),
+        at,
         currency: currency.code,
         total,
         lines: fiscalLines(lines),

@@ -8,6 +8,7 @@ import type { Db } from '../database/tables.ts'
 import type { WordIndex } from '../database/words.ts'
 import type { LineMedicine, PharmacistStamp } from '../medicines/dispensing.ts'
 import { isOneOf } from '../vocabulary/lists.ts'
+import { refuse } from '../vocabulary/refusal.ts'
 import type { PriceChange } from './sale-price-changes.ts'
 import type { Buyer, LineTax } from './tax.ts'
 
@@ -127,6 +128,16 @@ export const saleLineOf = (line: RecordedSaleLine): SaleLine => ({
   medicine: line.medicine ?? null,
   tax: line.tax ?? null,
 })
+
+const saleOf = prepared((db, p: { pharmacyId: string; id: string }) =>
+  db.selectFrom('sales').selectAll().where('id', '=', p.id).where('pharmacy_id', '=', p.pharmacyId),
+)
+
+export const findSale = async (db: Db, pharmacyId: string, saleId: unknown) => {
+  const sale = typeof saleId === 'string' ? await saleOf.first(db, { pharmacyId, id: saleId }) : undefined
+  if (!sale) return refuse('unknownSale', `No Sale ${saleId}.`)
+  return { ...sale, lines: JSON.parse(sale.lines) as SaleLine[] }
+}
 
 const newestReceipt = prepared((db, p: { device: string }) =>
   db

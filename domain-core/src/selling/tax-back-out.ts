@@ -6,6 +6,7 @@
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { fields, type Is, isFlag, isText, isWhole, listOf } from '../projections/payload-fields.ts'
+import { isSum } from '../vocabulary/ceilings.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
 import type { Levy, LineTax } from './tax.ts'
 
@@ -70,7 +71,7 @@ export const returnedTax = (tax: LineTax, { sold, returnedBefore, returnedNow }:
 export const isLineTax = fields<LineTax>({
   category: isText,
   unconfirmed: isFlag,
-  levies: listOf(fields<Levy>({ code: isText, rate: isWhole, amount: isAmount })),
+  levies: listOf(fields<Levy>({ code: isText, rate: isWhole, amount: isSum })),
 })
 
 /** Whether the amounts are what the line's own rates give, which need not be those of today. */
