@@ -1,9 +1,8 @@
 /**
  * The sales of the till that is open at this PC, as its screen lists them.
  */
-import { type Expression, type SqlBool, sql } from 'kysely'
+import { sql } from 'kysely'
 import { readStockItemNames } from '../catalogue/stock-item-names.ts'
-import { textsOf } from '../database/dialect.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Db } from '../database/tables.ts'
 import { readStaffNames } from '../people/staff-members.ts'
@@ -17,17 +16,10 @@ import {
   textWords,
   wordsToFind,
 } from '../vocabulary/lists.ts'
-import {
-  countRows,
-  type Keyset,
-  keysetPage,
-  keysetSelect,
-  likePattern,
-  numberKey,
-  readKeyset,
-} from '../vocabulary/paging.ts'
+import { countRows, type Keyset, keysetPage, keysetSelect, numberKey, readKeyset } from '../vocabulary/paging.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import type { PaymentMethod } from './payments.ts'
+import { saleHoldsWord } from './sale-words.ts'
 import type { SaleLine } from './sales.ts'
 import { readOpenTillSession } from './tills.ts'
 import { readVoids, type VoidView } from './voids.ts'
@@ -79,7 +71,7 @@ export const openTillSales = ({ db, scope, device }: TillSalesDeps) => ({
           sql<boolean>`exists (select 1 from sale_payments where sale_id = sales.id and method = ${filter})`,
         )
       }
-      for (const word of words) found = found.where(holdsWord(db, word, staffNames))
+      for (const word of words) found = found.where(saleHoldsWord(db, word, { staffNames }))
 
       const columns = found.selectAll()
       const rows = await keysetSelect(columns, keyset, question.after, limit).execute()
@@ -101,16 +93,6 @@ const KEYSETS: Record<(typeof TILL_SALE_SORTS)[number], Keyset> = {
   newest: { direction: 'desc', keys: byTime },
   oldest: { direction: 'asc', keys: byTime },
   total: { direction: 'desc', keys: [numberKey(sql.ref('total')), numberKey(sql.ref('receipt_sequence'))] },
-}
-
-/** In its receipt number or its seller's name, or at the beginning of a word of the account that it went on. */
-const holdsWord = (db: Db, word: string, staffNames: ReadonlyMap<string, string>): Expression<SqlBool> => {
-  const sellers = [...staffNames].flatMap(([id, name]) => (name.toLowerCase().includes(word) ? [id] : []))
-  return sql`(lower(receipt_number) like ${likePattern('%', word)}
-    or staff_member_id in ${textsOf(db, sellers)}
-    or exists (
-      select 1 from sale_payments join credit_accounts on credit_accounts.id = sale_payments.credit_account_id
-      where sale_payments.sale_id = sales.id and credit_accounts.search like ${likePattern('% ', word)}))`
 }
 
 const paymentsOf = preparedForTexts((db, _: object, ids) =>

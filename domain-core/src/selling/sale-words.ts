@@ -1,0 +1,59 @@
+/**
+ * Finds sales by what someone types: a part of the receipt number or of the seller's name, the beginning of a word of the
+ * credit account that it went on, and, where a list asks for it, a part of the name of what was sold.
+ */
+import { type Expression, type SqlBool, sql } from 'kysely'
+import { textsOf } from '../database/dialect.ts'
+import type { Db } from '../database/tables.ts'
+import { isIndexedWord, mayHoldWord } from '../database/words.ts'
+import { likePattern } from '../vocabulary/paging.ts'
+import { saleWords } from './sales.ts'
+
+export interface SaleSearch {
+  /** By id, of everyone who ever sold. */
+  staffNames: ReadonlyMap<string, string>
+  /** The ids of the products whose name, in lower case, is like the pattern, as a query of its own. */
+  productsNamed?: (pattern: Expression<string>) => Expression<unknown>
+}
+
+/** Whether a row of `sales` holds the word. For lists that start from few sales, as a till's does. */
+export const saleHoldsWord = (db: Db, word: string, search: SaleSearch): Expression<SqlBool> => {
+  // Asked of each sale by itself: an account may have many more.
+  const others = salesBesides(word, search).map(found => sql`exists (${found} and sale_id = sales.id)`)
+  return sql`(${sql.join([numberHolds(word), sellerHolds(db, word, search), ...others], sql` or `)})`
+}
+
+/**
+ * The sales that a list of all of them starts from: those that hold every word of three letters or more, found by the
+ * index of each thing that may hold it. Shorter ones are looked for in what is left.
+ */
+export const salesToRead = (db: Db, words: readonly string[], search: SaleSearch) => {
+  const holding = (word: string) => {
+    const byNumber = sql`select id from sales where ${mayHoldWord(db, saleWords.name, word)} and ${numberHolds(word)}`
+    const bySeller = sql`select id from sales where ${sellerHolds(db, word, search)}`
+    return sql<SqlBool>`sales.id in (${sql.join([byNumber, bySeller, ...salesBesides(word, search)], sql` union all `)})`
+  }
+  return words.reduce(
+    (sales, word) => sales.where(isIndexedWord(word) ? holding(word) : saleHoldsWord(db, word, search)),
+    db.selectFrom('sales'),
+  )
+}
+
+const numberHolds = (word: string) => sql<SqlBool>`lower(sales.receipt_number) like ${likePattern('%', word)}`
+
+const sellerHolds = (db: Db, word: string, { staffNames }: SaleSearch) => {
+  const sellers = [...staffNames].flatMap(([id, name]) => (name.toLowerCase().includes(word) ? [id] : []))
+  return sql<SqlBool>`sales.staff_member_id in ${textsOf(db, sellers)}`
+}
+
+/** Queries for the ids of sales that hold the word in what else belongs to them. */
+const salesBesides = (word: string, { productsNamed }: SaleSearch) => [
+  sql`select sale_id from sale_payments join credit_accounts on credit_accounts.id = sale_payments.credit_account_id
+    where credit_accounts.search like ${likePattern('% ', word)}`,
+  ...(productsNamed
+    ? [
+        sql`select sale_id from sale_lines join stock_items on stock_items.id = sale_lines.stock_item_id
+          where stock_items.product_id in (${productsNamed(likePattern('%', word))})`,
+      ]
+    : []),
+]
