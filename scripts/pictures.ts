@@ -6,6 +6,7 @@ import { startProgram } from '@corvessa/testing/program'
 import type { Walk } from '@corvessa/testing/walk'
 import { ensureBrowser } from './browser.ts'
 import buildPage from './build-page.ts'
+import { takePaperPictures } from './paper-pictures.ts'
 
 const app = path.join(import.meta.dirname, '../app')
 const pictures = path.join(import.meta.dirname, '../pictures')
@@ -38,17 +39,21 @@ const takePictures = async (file: string): Promise<void> => {
   }
 }
 
+/** What the counter prints has no screen to walk through. */
+const PAPER = 'paper'
+
 ensureBrowser()
-await buildPage()
 const wanted = process.argv.slice(2)
 const walks = globSync('src/page/**/*.walk.ts', { cwd: app }).filter(
   file => wanted.length === 0 || wanted.includes(path.basename(file, '.walk.ts')),
 )
-const unknown = wanted.filter(name => !walks.some(file => path.basename(file, '.walk.ts') === name))
+const unknown = wanted.filter(name => name !== PAPER && !walks.some(file => path.basename(file, '.walk.ts') === name))
 if (unknown.length > 0) {
   console.error(`There is no walk ${unknown.join(', ')}.`)
   process.exit(1)
 }
 if (wanted.length === 0) await rm(pictures, { recursive: true, force: true })
 await mkdir(pictures, { recursive: true })
+if (wanted.length === 0 || wanted.includes(PAPER)) await takePaperPictures(pictures)
+if (walks.length > 0) await buildPage()
 for (const file of walks.toSorted()) await takePictures(file)

@@ -1,5 +1,6 @@
 /** What the page works with too, so that it reckons as the records do: nothing here needs Node.js. */
 export { productKindOf } from './catalogue/product-kind.ts'
+export { countedUnit } from './catalogue/words.ts'
 export { dispensingNeeds, type MedicineAttributes, medicineAttributesOf } from './medicines/medicine-rules.ts'
 export { isLockedOut } from './people/lockout.ts'
 export { PERMISSIONS, type Permission } from './people/permissions.ts'

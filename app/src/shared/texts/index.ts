@@ -21,6 +21,8 @@ import { orders } from './orders.ts'
 import { ownerSignIn } from './ownerSignIn.ts'
 import { pcs } from './pcs.ts'
 import { pin } from './pin.ts'
+import { po } from './po.ts'
+import { receipt } from './receipt.ts'
 import { recovery } from './recovery.ts'
 import { session } from './session.ts'
 import { settings } from './settings.ts'
@@ -29,6 +31,7 @@ import { signin } from './signin.ts'
 import { signup } from './signup.ts'
 import { staff } from './staff.ts'
 import { startup } from './startup.ts'
+import { tax } from './tax.ts'
 import { till } from './till.ts'
 import { waiting } from './waiting.ts'
 import { welcome } from './welcome.ts'
@@ -58,6 +61,9 @@ export const messages = {
   ...backup,
   ...help,
   ...orders,
+  ...po,
+  ...receipt,
+  ...tax,
   ...csvExport,
   ...recovery,
   ...openingImport,

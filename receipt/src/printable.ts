@@ -1,0 +1,50 @@
+/** A receipt printer knows the printable ASCII characters and no others: what can be said in them is spelled out. */
+const SPELLED: Readonly<Record<string, string>> = {
+  '₵': 'GHS',
+  '¢': 'c',
+  '‘': "'",
+  '’': "'",
+  '“': '"',
+  '”': '"',
+  '–': '-',
+  '—': '-',
+  '−': '-',
+  '·': '-',
+  '•': '*',
+  '×': 'x',
+  '…': '...',
+  '\u00a0': ' ',
+  ß: 'ss',
+  æ: 'ae',
+  Æ: 'AE',
+  ø: 'o',
+  Ø: 'O',
+  // Micrograms as mcg: a strength must be readable, and "ug" is taken for "mg".
+  µ: 'mc',
+  μ: 'mc',
+  // Letters of Ghana's languages.
+  ɛ: 'e',
+  Ɛ: 'E',
+  ɔ: 'o',
+  Ɔ: 'O',
+  ŋ: 'n',
+  Ŋ: 'N',
+  ɖ: 'd',
+  Ɖ: 'D',
+  ƒ: 'f',
+  Ƒ: 'F',
+  ɣ: 'g',
+  Ɣ: 'G',
+  ʋ: 'v',
+  Ʋ: 'V',
+}
+
+/** Accents, once a text is decomposed, and control characters, line breaks among them. */
+const isDropped = (code: number): boolean => code < 32 || code === 127 || (code >= 0x300 && code <= 0x36f)
+
+export const printable = (text: string): string =>
+  text
+    .normalize('NFD')
+    .replaceAll(/[^ -~]/gu, character => (isDropped(character.codePointAt(0) ?? 0) ? '' : (SPELLED[character] ?? '?')))
+
+export const ascii = (text: string): number[] => Array.from(printable(text), character => character.charCodeAt(0))
