@@ -25,7 +25,7 @@ export const factStockMovements = table(
   ['entry_id', 'part'],
   {
     indexes: [
-      index('fact_stock_movements_item_position', ['stock_item_id', 'position']),
+      index('fact_stock_movements_item_position', ['stock_item_id', 'position', 'part']),
       index('fact_stock_movements_item_day', ['stock_item_id', 'day']),
       index('fact_stock_movements_item_reason', ['stock_item_id', 'reason', 'day', 'position']),
     ],
