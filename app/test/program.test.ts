@@ -3,7 +3,9 @@ import { execFileSync } from 'node:child_process'
 import { mkdir, mkdtemp, readFile, rm, symlink, truncate, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { readEscPos } from '@corvessa/receipt'
 import { chanceOf, verifyChain } from '@corvessa/testing'
+import { openReceiptPrinter } from '@corvessa/testing/paper'
 import { type RunningProgram, startProgram } from '@corvessa/testing/program'
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -301,4 +303,18 @@ test('a second start brings the first forward and opens nothing', async () => {
   expect(await second.ended).toBe(0)
   expect([first.output(), second.output()]).toEqual(['', ''])
   expect(await staff(await pageOf(first))).toEqual([])
+})
+
+test('the printer of this PC prints what its page asks for', async () => {
+  const printer = await openReceiptPrinter()
+  const setup = { printer: { kind: 'network', host: '127.0.0.1', port: printer.port }, paper: '58mm', drawerPin: null }
+  await mkdir(userData)
+  await writeFile(path.join(userData, 'hardware.json'), JSON.stringify(setup))
+  const page = await pageOf(await start())
+  await setUpOwner(page)
+  const hardware = (type: 'hardwareSetup' | 'testPrint') => result(page, { kind: 'hardware', request: { type } })
+  expect(await hardware('hardwareSetup')).toEqual(setup)
+  expect(await hardware('testPrint')).toEqual({ ok: true })
+  await expect.poll(() => readEscPos(printer.jobs[0] ?? Buffer.of()).at(-1)).toEqual({ kind: 'cut' })
+  await printer.switchOff()
 })

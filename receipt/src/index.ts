@@ -1,6 +1,5 @@
 /** Documents into the bytes of receipt printers, into pages and into texts. Nothing here needs Node.js. */
 export { amount, percent, writtenDate } from './amounts.ts'
-export type { ReceiptDocument } from './documents.ts'
 export { DRAWER_PINS, type DrawerPin, drawerKick } from './escpos.ts'
 export type { PharmacyDetails } from './lines.ts'
 export { PAPER_LAYOUT, PAPERS, type Paper } from './papers.ts'

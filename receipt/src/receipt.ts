@@ -1,7 +1,7 @@
 /** The receipt of a sale or a return, and the print that shows an owner that the printer works. */
 
+import type { ReceiptDocument } from '@corvessa/domain-core'
 import { amount, percent } from './amounts.ts'
-import type { ReceiptDocument } from './documents.ts'
 import { align, bold, cut, initialize, raster, size } from './escpos.ts'
 import { Lines, type PharmacyDetails } from './lines.ts'
 import { PAPER_LAYOUT, type Paper } from './papers.ts'

@@ -1,5 +1,6 @@
 /** Documents with all that can stand on them, some of it too long for a line. */
-import type { PurchaseOrderPrint, ReceiptDocument } from '@corvessa/receipt'
+import type { ReceiptDocument } from '@corvessa/domain-core'
+import type { PurchaseOrderPrint } from '@corvessa/receipt'
 
 const pharmacy = {
   name: 'Adom Pharmacy',
@@ -10,6 +11,7 @@ const pharmacy = {
 export const exampleSale: ReceiptDocument = {
   kind: 'sale',
   pharmacy,
+  at: Date.UTC(2026, 2, 5, 14, 7),
   date: '2026-03-05',
   time: '14:07',
   currency: { code: 'GHS', minorUnitsPerMajorUnit: 100 },

@@ -20,8 +20,6 @@ export interface ReceiptPrinter {
   habits: PrinterHabits
   /** What each connection has brought so far. */
   jobs: Uint8Array[]
-  /** Resolves once so many jobs are over. */
-  printed(jobs: number): Promise<void>
   switchOff(): Promise<void>
 }
 
@@ -29,7 +27,6 @@ const STATUS = Uint8Array.of(0x14, 0, 0, 0x0f)
 
 export const openReceiptPrinter = async (habits: PrinterHabits = {}): Promise<ReceiptPrinter> => {
   const connected = new Set<Socket>()
-  let over = 0
 
   const print = async (socket: Socket): Promise<void> => {
     const { talks, slowMs = 0, jammed, breaksOff } = printer.habits
@@ -47,11 +44,7 @@ export const openReceiptPrinter = async (habits: PrinterHabits = {}): Promise<Re
   // Until it is taken up, what has come waits in the system's own memory, and is lost when the counter hangs up on it.
   const server = createServer({ pauseOnConnect: true }, socket => {
     connected.add(socket)
-    socket.once('close', () => {
-      connected.delete(socket)
-      over++
-      server.emit('printed')
-    })
+    socket.once('close', () => connected.delete(socket))
     print(socket).catch(() => {}) // the counter hung up: what came until then is printed
   })
   server.listen(0, '127.0.0.1')
@@ -61,9 +54,6 @@ export const openReceiptPrinter = async (habits: PrinterHabits = {}): Promise<Re
     port: (server.address() as AddressInfo).port,
     habits,
     jobs: [],
-    printed: async jobs => {
-      while (over < jobs) await once(server, 'printed')
-    },
     switchOff: async () => {
       for (const socket of connected) socket.destroy()
       server.close()

@@ -1,10 +1,10 @@
+import type { ReceiptDocument } from '@corvessa/domain-core'
 import {
   buildPurchaseOrder,
   buildReceipt,
   buildTestPrint,
   type PrintedItem,
   purchaseOrderText,
-  type ReceiptDocument,
   readEscPos,
 } from '@corvessa/receipt'
 import { exampleOrder, exampleReturn, exampleSale } from '@corvessa/testing/paper'

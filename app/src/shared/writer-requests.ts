@@ -3,6 +3,7 @@
  * number: answers come in any order, and every load of the page counts from 1 again.
  */
 import type { DraftRequest } from '../writer/drafts.ts'
+import type { HardwareRequest } from './hardware.ts'
 
 /** For each kind of request, what it carries and what it gives. */
 interface WriterOperations {
@@ -10,6 +11,8 @@ interface WriterOperations {
   execute: { asks: { command: object }; gives: unknown }
   /** A question to the records, with its `type`. */
   query: { asks: { query: object }; gives: unknown }
+  /** The receipt printer and the cash drawer. */
+  hardware: { asks: { request: HardwareRequest }; gives: unknown }
   draft: { asks: { request: DraftRequest }; gives: unknown }
   /** Before the first line of a sale: refused while this PC may record nothing. */
   saleStart: { asks: object; gives: null }

@@ -3,11 +3,7 @@
  * answers it; the answers come in any order, and one that nobody waits for any more changes nothing.
  */
 import type { FileKind, FromWriter, ToWriter } from '../shared/writer-messages.ts'
-
-/** The printer did not take what it was sent. */
-class PrinterUnreachable extends Error {
-  override readonly name = 'PrinterUnreachable'
-}
+import { PrinterUnreachable } from './hardware/hardware-ports.ts'
 
 const PAGE_TIMEOUT_MS = 60_000
 

@@ -12,6 +12,8 @@ import type { DeviceSecrets } from '../shared/device-secrets.ts'
 import { openDrafts } from './drafts.ts'
 import { openEncryptedDatabase } from './encrypted-database.ts'
 import { openFirstSetup } from './first-setup.ts'
+import { openHardware } from './hardware/hardware.ts'
+import { type HardwarePorts, noHardware } from './hardware/hardware-ports.ts'
 import { openPageRequests } from './page-requests.ts'
 import { openPcList } from './pc-list.ts'
 import { scryptPinHasher } from './pin-hashing.ts'
@@ -24,6 +26,8 @@ export interface WriterDeps {
   secrets: DeviceSecrets
   /** The clock may tell of its changes from its first moment on, when there are no records yet to note them in. */
   openClock(changed: (change: ClockChange) => void): CoreDeps['clock']
+  /** None where nobody stands at a counter. */
+  hardware?: HardwarePorts
   /** The Owner has signed in with their cloud password on this PC in this run. */
   ownerVerified: boolean
   onFirstSetupDone(): void
@@ -34,7 +38,8 @@ export const openWallClock: WriterDeps['openClock'] = () => ({ correctedNow: Dat
 
 export type Writer = Awaited<ReturnType<typeof openWriter>>
 
-export const openWriter = async ({ file, secrets, openClock, ownerVerified, onFirstSetupDone }: WriterDeps) => {
+export const openWriter = async (deps: WriterDeps) => {
+  const { file, secrets, openClock, hardware = noHardware(), ownerVerified, onFirstSetupDone } = deps
   const { identity, registered } = secrets
   const opened = Promise.withResolvers<Core>()
   const clock = openClock(notingClockChanges(opened.promise))
@@ -69,7 +74,10 @@ export const openWriter = async ({ file, secrets, openClock, ownerVerified, onFi
       core,
       firstSetupState: firstSetup.state,
       ownerVerified: firstSetup.ownerVerified,
-      answer: openPageRequests({ core, registered: registered !== undefined, drafts, firstSetup, pcList }),
+      answer: openPageRequests({
+        ...{ core, registered: registered !== undefined, drafts, firstSetup, pcList },
+        hardware: openHardware(core, hardware),
+      }),
       /** What is being recorded at this moment is recorded to its end. */
       close: () => db.connection().execute(async () => void database.close()),
     }

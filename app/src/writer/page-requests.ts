@@ -6,11 +6,13 @@ import { type Core, DomainError } from '@corvessa/domain-core'
 import type { NumberedAnswer, PcList, RequestKind, RequestOf, WriterResult } from '../shared/writer-requests.ts'
 import type { openDrafts } from './drafts.ts'
 import type { openFirstSetup } from './first-setup.ts'
+import type { openHardware } from './hardware/hardware.ts'
 
 export interface PageRequestsDeps {
   core: Core
   registered: boolean
   drafts: ReturnType<typeof openDrafts>
+  hardware: ReturnType<typeof openHardware>
   firstSetup: Awaited<ReturnType<typeof openFirstSetup>>
   pcList(): Promise<PcList>
 }
@@ -18,7 +20,9 @@ export interface PageRequestsDeps {
 /** A kind that is not built yet is one that the writer does not understand. */
 type Operations = { [Kind in RequestKind]?: (request: RequestOf<Kind>) => Promise<WriterResult<Kind>> }
 
-export const openPageRequests = ({ core, registered, drafts, firstSetup, pcList }: PageRequestsDeps) => {
+export const openPageRequests = (deps: PageRequestsDeps) => {
+  const { core, registered, drafts, hardware, firstSetup, pcList } = deps
+
   /** The core checks all that the page sends. What it can't know of this PC is checked before. */
   const execute = async (command: object): Promise<unknown> => {
     if (isOfType(command, 'setUpFirstOwner')) return firstSetup.setUpFirstOwner(command as never)
@@ -40,6 +44,7 @@ export const openPageRequests = ({ core, registered, drafts, firstSetup, pcList 
   const operations: Operations = {
     execute: ({ command }) => execute(command),
     query: request => query(request.query),
+    hardware: ({ request }) => hardware.handle(request),
     draft: ({ request }) => drafts.handle(request),
     pcs: pcList,
     ...(registered ? {} : aloneOperations),

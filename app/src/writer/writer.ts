@@ -5,6 +5,9 @@
 import { joinMain, type Port } from '@corvessa/shell/child'
 import type { FromWriter, OpenMessage, ToWriter } from '../shared/writer-messages.ts'
 import type { NumberedAnswer } from '../shared/writer-requests.ts'
+import { fileStore } from './hardware/hardware-file.ts'
+import { tcpPrinter } from './hardware/tcp-printer.ts'
+import { windowsSpooler } from './hardware/windows-spooler.ts'
 import { openMainServices } from './main-services.ts'
 import { openWallClock, openWriter, type Writer } from './open-writer.ts'
 import { fault, refusal } from './page-requests.ts'
@@ -12,12 +15,19 @@ import { whyNotOpened } from './why-not-opened.ts'
 
 let writer: Writer | null = null
 
-const open = async ({ file, secrets, ownerVerified }: OpenMessage): Promise<void> => {
+const open = async ({ file, secrets, hardwareFile, ownerVerified }: OpenMessage): Promise<void> => {
   try {
     writer = await openWriter({
       file,
       secrets,
       openClock: openWallClock,
+      hardware: {
+        spooler: windowsSpooler(),
+        network: tcpPrinter(),
+        driver: { printPage: services.printPage },
+        store: fileStore(hardwareFile),
+        share: { copy: services.copyText, openLink: services.openLink },
+      },
       ownerVerified,
       onFirstSetupDone: () => main.post({ type: 'firstSetupDone' }),
     })

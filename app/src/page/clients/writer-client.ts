@@ -1,4 +1,5 @@
 import type { Core } from '@corvessa/domain-core'
+import type { HardwareAnswer, HardwareRequest, HardwareRequestOf, HardwareType } from '../../shared/hardware.ts'
 import type { RequestKind, RequestOf, WriterRequest, WriterResult } from '../../shared/writer-requests.ts'
 import './bridges.ts'
 
@@ -31,11 +32,15 @@ const plain =
 
 const execute: Core['execute'] = command => callWriter({ kind: 'execute', command })
 const query: Core['query'] = asked => callWriter({ kind: 'query', query: asked })
+/** What it answers follows from the request's type. */
+const hardware = <Type extends HardwareType>(request: HardwareRequestOf<Type>): Promise<HardwareAnswer<Type>> =>
+  callWriter({ kind: 'hardware', request: request as HardwareRequest })
 
 /** One operation for each kind of request that the writer takes; a refusal is thrown, never answered. */
 export const writerClient = {
   execute,
   query,
+  hardware,
   draft: (request: RequestOf<'draft'>['request']): Promise<unknown> => callWriter({ kind: 'draft', request }),
   saleStart: plain('saleStart'),
   pcs: plain('pcs'),

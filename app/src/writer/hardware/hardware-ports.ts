@@ -1,0 +1,33 @@
+/** The devices and services that printing needs, as the writer reaches them. Each does its work, or rejects. */
+import type { InstalledPrinter } from '@corvessa/shell/system'
+import { DEFAULT_SETUP, type HardwareStore, memoryStore } from './hardware-file.ts'
+
+/** Nothing was printed, since the printer or its driver doesn't answer. Whatever else a print rejects with is its failure. */
+export class PrinterUnreachable extends Error {
+  override readonly name = 'PrinterUnreachable'
+}
+
+export interface HardwarePorts {
+  spooler: {
+    printers(): Promise<InstalledPrinter[]>
+    printRaw(printer: string, documentName: string, bytes: Uint8Array): Promise<void>
+  }
+  network: { send(host: string, port: number, bytes: Uint8Array): Promise<void> }
+  driver: { printPage(printer: string, html: string): Promise<void> }
+  store: HardwareStore
+  share: { copy(text: string): Promise<void>; openLink(url: string): Promise<void> }
+}
+
+/** Of a writer that is opened without a counter around it. */
+export const noHardware = (): HardwarePorts => {
+  const fail = async () => {
+    throw new PrinterUnreachable('This counter has no printer.')
+  }
+  return {
+    spooler: { printers: async () => [], printRaw: fail },
+    network: { send: fail },
+    driver: { printPage: fail },
+    store: memoryStore(DEFAULT_SETUP),
+    share: { copy: fail, openLink: fail },
+  }
+}
