@@ -29,7 +29,7 @@ async function sellSome(pc: PharmacyPc, chance: Chance) {
   await sell(pc, await someGoods(pc, chance), chance.below(3) > 0 ? { dispensing } : {})
 }
 
-const someGoods = async ({ core }: PharmacyPc, chance: Chance) => {
+export const someGoods = async ({ core }: PharmacyPc, chance: Chance) => {
   const goods = []
   for (const text of ['gauze', 'para', 'amox', 'zinc']) {
     for (const { stockItemId, prices } of await core.query({ type: 'searchStockItems', text })) {
