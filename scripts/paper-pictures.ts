@@ -1,7 +1,8 @@
-/** Every document on both papers: as a receipt printer prints it, and as it comes through a printer's driver. */
+/** Every document on both papers, as a receipt printer prints it and through a printer's driver; and an order's message. */
+import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { purchaseOrderWords, receiptWords } from '@corvessa/app/testing'
-import { buildPurchaseOrder, buildReceipt, buildTestPrint, PAPERS } from '@corvessa/receipt'
+import { purchaseOrderTextWords, purchaseOrderWords, receiptWords } from '@corvessa/app/testing'
+import { buildPurchaseOrder, buildReceipt, buildTestPrint, PAPERS, purchaseOrderText } from '@corvessa/receipt'
 import { exampleOrder, exampleReturn, exampleSale, openPaperPictures } from '@corvessa/testing/paper'
 
 export const takePaperPictures = async (folder: string): Promise<void> => {
@@ -22,4 +23,8 @@ export const takePaperPictures = async (folder: string): Promise<void> => {
     }
   }
   await pictures.close()
+  const { order, pharmacy, date } = exampleOrder
+  const message = purchaseOrderText(order, pharmacy, date, purchaseOrderTextWords())
+  await writeFile(path.join(folder, 'paper-order-message.txt'), message)
+  console.log('pictures/paper-order-message.txt')
 }

@@ -4,7 +4,7 @@ import { openDesktop } from '@corvessa/shell'
 import { loadOrCreateDeviceSecrets } from './main/sealed-device.ts'
 import { openWallClock, openWriter, type Writer } from './writer/open-writer.ts'
 
-export { purchaseOrderWords, receiptWords } from './shared/paper-words.ts'
+export { purchaseOrderTextWords, purchaseOrderWords, receiptWords } from './shared/paper-words.ts'
 
 /** The file that starts the program. */
 export const program = path.join(import.meta.dirname, 'main/main.ts')

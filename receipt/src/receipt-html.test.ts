@@ -20,8 +20,7 @@ test('a page shows what the paper would, and nothing of what the text may hold i
     '<div style="text-align:left">&lt;b&gt;A &amp; &quot;B&quot;</div>',
     '<div style="text-align:left">&nbsp;</div>',
   ])
-  expect(page).toContain('@page { size: 48mm auto; margin: 0 }')
-  expect(page).toContain('2.50mm')
+  expect(page).toContain('body { width: 48mm; font: 2.50mm/1.2 ')
 })
 
 test('a picture becomes a BMP file, its rows from the bottom up in fours of bytes', () => {

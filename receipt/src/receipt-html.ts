@@ -1,4 +1,7 @@
-/** A document as a page, for printers that print only through their driver: a picture of the paper, line by line. */
+/**
+ * A document as a page, for printers that print only through their driver: a picture of the paper, line by line. It is as
+ * wide as the paper and as long as it gets; the sheets are the driver's.
+ */
 import { type Bitmap, rowBytes, toBase64 } from './bitmap.ts'
 import { PAPER_LAYOUT, type Paper } from './papers.ts'
 import type { PrintedItem, PrintedText } from './read-escpos.ts'
@@ -16,7 +19,7 @@ export const receiptHtml = (items: readonly PrintedItem[], paper: Paper): string
 <meta charset="utf-8">
 <title>Receipt</title>
 <style>
-@page { size: ${width}mm auto; margin: 0 }
+@page { margin: 0 }
 html, body { margin: 0; background: #fff; color: #000 }
 body { width: ${width}mm; font: ${fontSize}mm/1.2 "Courier New", monospace }
 div { white-space: pre; overflow: hidden }
