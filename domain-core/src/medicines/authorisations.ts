@@ -46,10 +46,8 @@ export const openAuthorisations = (deps: AuthorisationsDeps) => {
           const refusal = await checkPin(trx, add, staff, attempt)
           if (refusal) return refusal
           const { registrationNumber } = stamp
-          await add('dispensingAuthorised', {
-            ...{ authorisationId, pharmacistId, registrationNumber },
-            by: actor.staff.staffMemberId,
-          })
+          const by = actor.staff.staffMemberId
+          await add('dispensingAuthorised', { authorisationId, pharmacistId, registrationNumber, by })
           return { outcome: 'authorised' as const, session }
         })
         if (answer.outcome !== 'authorised') return answer

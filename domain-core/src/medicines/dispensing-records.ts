@@ -114,8 +114,8 @@ export const openDispensingRecords = (deps: DispensingRecordsDeps) => {
         }
 
         const rows = await keysetSelect(found.selectAll(), BY_POSITION[order], question.after, limit).execute()
-        const shown = await voidedOf(db, { sales: JSON.stringify(rows.map(row => row.sale_id)) })
-        const voided = new Set(shown.map(({ sale_id }) => sale_id))
+        const voids = await voidsOf(db, { sales: JSON.stringify(rows.map(row => row.sale_id)) })
+        const voided = new Set(voids.map(({ sale_id }) => sale_id))
         const nameOf = (id: string) => names.get(id) ?? ''
         const named = (id: string | null, number: string | null): NamedPharmacist | null =>
           id === null ? null : { staffMemberId: id, name: nameOf(id), registrationNumber: number ?? '' }
@@ -166,7 +166,7 @@ const BY_POSITION = {
   oldest: { direction: 'asc', keys: [position] },
 } as const
 
-const voidedOf = prepared((db, p: { sales: string }) =>
+const voidsOf = prepared((db, p: { sales: string }) =>
   db.selectFrom('sale_voids').select('sale_id').where('sale_id', 'in', textsIn(db, p.sales)),
 )
 

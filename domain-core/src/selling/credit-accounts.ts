@@ -74,7 +74,7 @@ export interface CreditAccountChanged extends Partial<Details> {
 /** Of whoever keeps accounts, sells on them or takes repayments. */
 export const CREDIT_PERMISSION = 'sellOnCredit'
 
-const LIMIT_PERMISSION: Permission = 'voidReturnDiscountPayout'
+const CREDIT_LIMIT_PERMISSION: Permission = 'voidReturnDiscountPayout'
 
 export interface CreditAccountsDeps {
   db: Db
@@ -143,20 +143,20 @@ export const openCreditAccounts = ({ db, scope, ids, writeAs, requireActor }: Cr
 
 const invalid = (sentence: string): never => refuse('invalidCreditAccount', sentence)
 
-const NAME_MAX = 80
-const PHONE_MAX = 20
+const CREDIT_ACCOUNT_NAME_MAX = 80
+const CREDIT_ACCOUNT_PHONE_MAX = 20
 
 const accountName = (value: unknown): string => {
   const name = typeof value === 'string' ? value.trim() : ''
-  return name !== '' && name.length <= NAME_MAX
+  return name !== '' && name.length <= CREDIT_ACCOUNT_NAME_MAX
     ? name
-    : invalid(`A Credit Account needs a name, up to ${NAME_MAX} characters.`)
+    : invalid(`A Credit Account needs a name, up to ${CREDIT_ACCOUNT_NAME_MAX} characters.`)
 }
 
 const accountPhone = (value: unknown): string | null => {
   if (isBlank(value)) return null
   const phone = typeof value === 'string' ? value.trim() : ''
-  return phone.length <= PHONE_MAX && /^\+?\d[\d\s-]*$/.test(phone)
+  return phone.length <= CREDIT_ACCOUNT_PHONE_MAX && /^\+?\d[\d\s-]*$/.test(phone)
     ? phone
     : invalid('A phone number is digits, with spaces or dashes if you like.')
 }
@@ -172,7 +172,7 @@ const accountLimit = (value: unknown): number | null => {
 }
 
 const requireLimitSetter = ({ permissions }: Actor): void => {
-  if (!permissions.has(LIMIT_PERMISSION)) refuse('notPermitted', 'Only a manager can set a credit limit.')
+  if (!permissions.has(CREDIT_LIMIT_PERMISSION)) refuse('notPermitted', 'Only a manager can set a credit limit.')
 }
 
 /** By English rules: a database folds the letters from A to Z alone. */

@@ -129,4 +129,9 @@ test('an approved adjustment moves a balance either way, also below zero, and st
   expect(rows[0]!.approval).toMatchObject({ reason: 'other', requestedByName: 'Ama Mensah' })
   expect((await history({ text: 'ka 01' })).rows).toMatchObject([{ kind: 'sale' }])
   await expect(history({ kind: '' })).rejects.toMatchObject({ message: 'No such kind of movement.' })
+
+  // Whatever the records say that they owe, the customer at the counter can buy.
+  for (const times of [1, 2]) expect(await adjust(1e12)).toMatchObject({ balance: times * 1e12 - 150 })
+  const approvalId = await pc.approve({ kind: 'overCreditLimit', creditAccountId, amount: 500 })
+  expect((await buy(1, approvalId)).creditAccount).toMatchObject({ balance: 2e12 + 350 })
 })

@@ -72,7 +72,7 @@ export const openCreditPayments = ({ device, ids, writeAs, approvals }: CreditPa
         return writeAs(CREDIT_PERMISSION, async (trx, add, actor) => {
           const { tillSessionId } = await tillSessionForSale(trx, { pharmacyId, deviceId }, actor)
           const { creditAccountId, name, balance } = await findCreditAccount(trx, pharmacyId, asked.creditAccountId)
-          if (amount > balance) refuse('repaymentTooLarge', `${name} owes less than that.`)
+          if (amount > balance || !isSum(amount)) refuse('repaymentTooLarge', `${name} owes less than that.`)
           const by = actor.staff.staffMemberId
           await add('repayment', { repaymentId, creditAccountId, tillSessionId, amount, method, reference, by })
           return { repaymentId, balance: balance - amount }

@@ -5,8 +5,8 @@ import { prepared } from '../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 import { entryType } from '../projections/entry-type.ts'
-import { fields, type Is, isText, maybe, orNone } from '../projections/payload-fields.ts'
-import { isChange, isSum } from '../vocabulary/ceilings.ts'
+import { fields, type Is, isText, isWhole, maybe, orNone } from '../projections/payload-fields.ts'
+import { isSum } from '../vocabulary/ceilings.ts'
 import { isOneOf } from '../vocabulary/lists.ts'
 import { type Approval, approvalFacts, isApproval } from './approval.ts'
 import { addMovement } from './credit-movements.ts'
@@ -93,7 +93,7 @@ export const paymentEntries = {
             name: isText,
             tin: orNone(isText),
             creditLimit: orNone(isSum),
-            balanceBefore: isChange,
+            balanceBefore: isWhole,
             overLimit: orNone(isApproval),
           }),
         ),
