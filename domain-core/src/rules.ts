@@ -5,4 +5,15 @@ export { dispensingNeeds, type MedicineAttributes, medicineAttributesOf } from '
 export { isLockedOut } from './people/lockout.ts'
 export { PERMISSIONS, type Permission } from './people/permissions.ts'
 export { isWeakPin } from './people/pins.ts'
-export { addCalendarDays, calendarDateAt, timeOfDayAt } from './vocabulary/calendar.ts'
+export type { ProtectedAction } from './selling/approval.ts'
+export {
+  isProtectedActionKind,
+  isReasonFor,
+  MAX_REASON_NOTE_LENGTH,
+  OTHER_REASON,
+  PROTECTED_ACTIONS,
+  type ProtectedActionKind,
+} from './selling/protected-actions-list.ts'
+export { addCalendarDays, calendarDateAt, isCalendarDate, timeOfDayAt } from './vocabulary/calendar.ts'
+/** By what lists are narrowed and ordered. */
+export * from './vocabulary/lists.ts'

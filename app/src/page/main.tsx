@@ -6,6 +6,8 @@ import { openKeyboard } from './keys/keyboard.ts'
 import './look/fonts.css'
 import './look/tokens.css'
 import './look/pieces.css'
+import './look/sides.css'
+import './look/lists.css'
 
 const root = document.getElementById('root')
 if (!root) throw new Error('No #root element')

@@ -6,6 +6,7 @@
  * counts are formatted before they are put in.
  */
 import { app } from './app.ts'
+import { approval } from './approval.ts'
 import { backup } from './backup.ts'
 import { change } from './change.ts'
 import { csvExport } from './csvExport.ts'
@@ -22,6 +23,7 @@ import { ownerSignIn } from './ownerSignIn.ts'
 import { pcs } from './pcs.ts'
 import { pin } from './pin.ts'
 import { po } from './po.ts'
+import { reason } from './reason.ts'
 import { receipt } from './receipt.ts'
 import { recovery } from './recovery.ts'
 import { session } from './session.ts'
@@ -41,6 +43,8 @@ export const messages = {
   ...nav,
   ...error,
   ...list,
+  ...approval,
+  ...reason,
   ...session,
   ...signin,
   ...pin,

@@ -1,0 +1,12 @@
+import { formatLocalMoney } from './money.ts'
+
+/** An amount as a screen shows it: the figures lead, the currency stands back. */
+export const LocalMoney = ({ children }: { children: number }) => {
+  const [currency, ...figures] = formatLocalMoney(children).split(' ')
+  return (
+    <span className="money">
+      <small>{currency} </small>
+      {figures}
+    </span>
+  )
+}

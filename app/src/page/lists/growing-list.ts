@@ -1,0 +1,121 @@
+/**
+ * A list that grows by pages. What it asks for says which list it is: as soon as that changes, it is read anew, and the
+ * rows before stay on the screen until the new ones are there. Only the newest read counts.
+ */
+import type { ListPage } from '@corvessa/domain-core/rules'
+import { useEffect, useEffectEvent, useState } from 'react'
+
+/** What every list query takes besides its own filters. */
+interface PageAsked {
+  limit: number
+  after: string | null
+}
+
+interface Held<Row> extends ListPage<Row> {
+  key: string
+  failed: boolean
+  /** The read that it answers. */
+  read: number
+}
+
+export interface GrowingList<Row> {
+  rows: readonly Row[]
+  idOf: (row: Row) => string
+  /** With these filters, whatever is shown of it. */
+  total: number
+  hasMore: boolean
+  /** How many rows the next page brings. */
+  moreCount: number
+  /** Nothing has come yet for these filters. */
+  loading: boolean
+  loadingMore: boolean
+  failed: boolean
+  /** The rows answer the latest read, or it has failed: what waited for them can be said. */
+  settled: boolean
+  more: () => void
+  /** Reads again what is shown, after something in it has changed, or when a read has failed. */
+  refresh: () => void
+  /** Takes a row away at once. */
+  drop: (id: string) => void
+}
+
+const PAGE_SIZE = 30
+
+export const useGrowingList = <Asked extends object, Row>(
+  asked: Asked,
+  read: (question: Asked & PageAsked) => Promise<ListPage<Row>>,
+  idOf: (row: Row) => string,
+  pageSize = PAGE_SIZE,
+): GrowingList<Row> => {
+  const key = JSON.stringify(asked)
+  const [held, setHeld] = useState<Held<Row> | null>(null)
+  /** `rows` are as many as the list of that key showed when it was to be read again. */
+  const [reading, setReading] = useState({ read: 0, key, rows: pageSize })
+  const [loadingAfter, setLoadingAfter] = useState<string | null>(null)
+  const current = held?.key === key ? held : null
+
+  const joined = (before: readonly Row[], further: readonly Row[]): Row[] => {
+    const known = new Set(before.map(idOf))
+    return [...before, ...further.filter(row => !known.has(idOf(row)))]
+  }
+
+  /** A list may give fewer rows at once than are shown of it. */
+  const readRows = useEffectEvent(async (wanted: number): Promise<ListPage<Row>> => {
+    let page = await read({ ...asked, limit: wanted, after: null })
+    while (page.next !== null && page.rows.length < wanted) {
+      const further = await read({ ...asked, limit: wanted - page.rows.length, after: page.next })
+      page = { ...further, rows: joined(page.rows, further.rows) }
+    }
+    return page
+  })
+
+  useEffect(() => {
+    let newest = true
+    const land = (landing: (before: Held<Row> | null) => ListPage<Row> & { failed: boolean }) => {
+      if (newest) setHeld(before => ({ ...landing(before?.key === key ? before : null), key, read: reading.read }))
+    }
+    readRows(reading.key === key ? reading.rows : pageSize).then(
+      page => land(() => ({ ...page, failed: false })),
+      () => land(before => ({ ...(before ?? { rows: [], next: null, total: 0 }), failed: true })),
+    )
+    return () => {
+      newest = false
+    }
+  }, [key, reading, pageSize])
+
+  const more = async () => {
+    const after = current?.next ?? null
+    if (after === null || after === loadingAfter) return
+    const change = (changed: (list: Held<Row>) => Held<Row>) =>
+      setHeld(list => (list?.key === key && list.next === after ? changed(list) : list))
+    setLoadingAfter(after)
+    try {
+      const page = await read({ ...asked, limit: pageSize, after })
+      change(list => ({ ...list, ...page, rows: joined(list.rows, page.rows), failed: false }))
+    } catch {
+      change(list => ({ ...list, failed: true }))
+    }
+    setLoadingAfter(now => (now === after ? null : now))
+  }
+
+  const rows = held?.rows ?? []
+  const total = held?.total ?? 0
+  return {
+    rows,
+    idOf,
+    total,
+    hasMore: current !== null && current.next !== null,
+    moreCount: Math.max(0, Math.min(pageSize, total - rows.length)),
+    loading: current === null,
+    loadingMore: current !== null && current.next !== null && current.next === loadingAfter,
+    failed: current?.failed ?? false,
+    settled: current?.read === reading.read,
+    more: () => void more(),
+    refresh: () => setReading({ read: reading.read + 1, key, rows: Math.max(pageSize, current?.rows.length ?? 0) }),
+    drop: id =>
+      setHeld(list => {
+        if (list?.key !== key || !list.rows.some(row => idOf(row) === id)) return list
+        return { ...list, rows: list.rows.filter(row => idOf(row) !== id), total: Math.max(0, list.total - 1) }
+      }),
+  }
+}

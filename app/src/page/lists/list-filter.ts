@@ -1,0 +1,49 @@
+import { useToday } from '../formats/clock.ts'
+import { TIME_ZONE } from '../formats/country.ts'
+import { useScreenMemory } from '../reads/screen-memory.ts'
+import { DATE_FILTER_DEFAULT, type DateFilter, dateFilterIsSet, dateRangeOf } from './date-filter.ts'
+
+type Choices = Readonly<Record<string, readonly string[]>>
+type Chosen<Of extends Choices> = { [Name in keyof Of]: Of[Name][number] }
+
+interface Kept<Of extends Choices> {
+  text: string
+  date: DateFilter
+  chosen: Partial<Chosen<Of>>
+}
+
+/**
+ * By what a person narrows and orders a list: words, days, and the list's own choices, of which the first holds until
+ * another is picked. It is as they left it when they come back to the screen. `asked` is what the list's query takes.
+ */
+export const useListFilter = <const Of extends Choices>(name: string, choices: Of) => {
+  const today = useToday(TIME_ZONE)
+  const [{ text, date, chosen }, keep] = useScreenMemory<Kept<Of>>(name, {
+    text: '',
+    date: DATE_FILTER_DEFAULT,
+    chosen: {},
+  })
+  const first = Object.fromEntries(Object.entries(choices).map(([choice, [value]]) => [choice, value])) as Chosen<Of>
+  const values: Chosen<Of> = { ...first, ...chosen }
+  const narrowing = Object.keys(choices).filter(choice => choice !== 'sort')
+
+  return {
+    text,
+    date,
+    values,
+    asked: { text: text.trim(), ...values, ...dateRangeOf(date, today) },
+    /** Whether there may be more without it. The order hides nothing. */
+    filtered: text.trim() !== '' || dateFilterIsSet(date) || narrowing.some(choice => values[choice] !== first[choice]),
+    setText: (typed: string) => keep(now => ({ ...now, text: typed })),
+    setDate: (days: DateFilter) => keep(now => ({ ...now, date: days })),
+    choose: (choice: Partial<Chosen<Of>>) => keep(now => ({ ...now, chosen: { ...now.chosen, ...choice } })),
+    clear: () =>
+      keep(now => ({
+        text: '',
+        date: DATE_FILTER_DEFAULT,
+        chosen: { ...now.chosen, ...Object.fromEntries(narrowing.map(choice => [choice, first[choice]])) },
+      })),
+  }
+}
+
+export type ListFilter = Pick<ReturnType<typeof useListFilter>, 'text' | 'setText' | 'filtered' | 'clear'>
