@@ -9,6 +9,10 @@ import type { PharmacyPc } from './pharmacy-pc.ts'
  *   await openTill(pc)
  *   await sell(pc, [{ ...soap, quantity: 2 }])
  */
+interface Trader {
+  core: Pick<PharmacyPc['core'], 'execute'>
+}
+
 export interface Goods {
   stockItemId: string
   packLevel: string
@@ -16,7 +20,7 @@ export interface Goods {
 
 /** Products of the pharmacy's own that anyone may buy, at 500 a strip of ten, and a delivery of a hundred strips of each. */
 export const stockShelves = async <const Names extends readonly string[]>(
-  { core }: PharmacyPc,
+  { core }: Trader,
   names: Names,
   { quantity = 100, expiry = '2028-01-31', costPerPack = 300 } = {},
 ): Promise<{ [Name in keyof Names]: Goods }> => {
@@ -35,9 +39,9 @@ export const stockShelves = async <const Names extends readonly string[]>(
   return goods as { [Name in keyof Names]: Goods }
 }
 
-export const openTill = ({ core }: PharmacyPc, openingFloat = 10_000) =>
+export const openTill = ({ core }: Trader, openingFloat = 10_000) =>
   core.execute({ type: 'openTillSession', openingFloat })
 
 /** Paid in cash to the pesewa, unless the sale says otherwise. */
-export const sell = ({ core }: PharmacyPc, lines: RecordSale['lines'], more: Partial<RecordSale> = {}) =>
+export const sell = ({ core }: Trader, lines: RecordSale['lines'], more: Partial<RecordSale> = {}) =>
   core.execute({ type: 'recordSale', lines, payments: [{ method: 'cash' }], ...more })

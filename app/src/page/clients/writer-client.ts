@@ -32,6 +32,12 @@ const plain =
 
 const execute: Core['execute'] = command => callWriter({ kind: 'execute', command })
 const query: Core['query'] = asked => callWriter({ kind: 'query', query: asked })
+type QueryName = Parameters<typeof query>[0]['type']
+/** What a query answers, by its name; of a list, `RowOf` is one row. */
+export type AnswerOf<Name extends QueryName> = Awaited<ReturnType<typeof query<Name>>>
+export type RowOf<Name extends QueryName> =
+  AnswerOf<Name> extends { rows: readonly (infer Row)[] } | readonly (infer Row)[] ? Row : never
+
 /** What it answers follows from the request's type. */
 const hardware = <Type extends HardwareType>(request: HardwareRequestOf<Type>): Promise<HardwareAnswer<Type>> =>
   callWriter({ kind: 'hardware', request: request as HardwareRequest })

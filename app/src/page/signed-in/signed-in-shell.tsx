@@ -1,8 +1,10 @@
-import { useState } from 'react'
+import { type ComponentType, useState } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import { modalDialogOpen } from '../inputs/dialogs.tsx'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
+import { ScreenMemory } from '../reads/screen-memory.ts'
 import { initialsOf, roleLine } from '../signin/people.ts'
+import { TillScreen } from '../till/till-screen.tsx'
 import { useBadgeCounts } from './badges.ts'
 import { ComingPlace } from './coming-place.tsx'
 import {
@@ -19,6 +21,7 @@ import {
   tabOfScreen,
   visibleTabs,
 } from './navigation.ts'
+import type { ScreenProps } from './screen-props.ts'
 import type { Session } from './session.ts'
 import { SubTabs, screenPanel } from './sub-tabs.tsx'
 import { TabBar } from './tab-bar.tsx'
@@ -36,6 +39,7 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   const [current, setCurrent] = useState<ScreenId>('sale')
   const [remembered, setRemembered] = useState<Partial<Record<TabId, ScreenId>>>({})
   const { counts, refresh } = useBadgeCounts(session)
+  const [memory] = useState(() => new Map<string, unknown>())
 
   const shown = permittedScreen(current, session)
   const tabs = visibleTabs(session)
@@ -114,7 +118,9 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
           />
         )}
         <div className="screen" {...(marked && withSubTabs && screenPanel(marked))}>
-          <ShownScreen screen={shown} />
+          <ScreenMemory value={memory}>
+            {shown && <ShownScreen screen={shown} session={session} onGoTo={goTo} onChanged={refresh} />}
+          </ScreenMemory>
         </div>
       </main>
     </div>
@@ -122,5 +128,11 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
 }
 
 /** The screens join here one by one. */
-const ShownScreen = ({ screen }: { screen: ScreenId | null }) =>
-  screen && <ComingPlace name={t(`nav.screen.${screen}`)} />
+const SCREENS: Partial<Record<ScreenId, ComponentType<ScreenProps>>> = {
+  till: TillScreen,
+}
+
+const ShownScreen = ({ screen, ...props }: ScreenProps & { screen: ScreenId }) => {
+  const Screen = SCREENS[screen]
+  return Screen ? <Screen {...props} /> : <ComingPlace name={t(`nav.screen.${screen}`)} />
+}

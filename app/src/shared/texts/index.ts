@@ -20,6 +20,7 @@ import { number } from './number.ts'
 import { olderCopy } from './olderCopy.ts'
 import { orders } from './orders.ts'
 import { ownerSignIn } from './ownerSignIn.ts'
+import { payout } from './payout.ts'
 import { pcs } from './pcs.ts'
 import { pin } from './pin.ts'
 import { po } from './po.ts'
@@ -35,6 +36,8 @@ import { staff } from './staff.ts'
 import { startup } from './startup.ts'
 import { tax } from './tax.ts'
 import { till } from './till.ts'
+import { tillScreen } from './tillScreen.ts'
+import { voiding } from './void.ts'
 import { waiting } from './waiting.ts'
 import { welcome } from './welcome.ts'
 
@@ -58,6 +61,9 @@ export const messages = {
   ...settings,
   ...date,
   ...till,
+  ...tillScreen,
+  ...voiding,
+  ...payout,
   ...number,
   ...startup,
   ...pcs,

@@ -1,0 +1,27 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { useNewestRead } from './newest-read.ts'
+
+/**
+ * Reads a value at once, and again whenever `refresh` says so. The value before stays until the new one is there, and
+ * when the new one can't be read. `landed` says that the first read has answered, also when it failed.
+ */
+export const useFreshRead = <Value>(read: () => Promise<Value>) => {
+  const [{ value, landed }, setAnswer] = useState<{ value: Value | null; landed: boolean }>({
+    value: null,
+    landed: false,
+  })
+  const newest = useNewestRead()
+
+  const refresh = () =>
+    void newest.take(
+      read().then(
+        answer => ({ answer }),
+        () => null,
+      ),
+      read => setAnswer(before => ({ value: read ? read.answer : before.value, landed: true })),
+    )
+  const firstRead = useEffectEvent(refresh)
+  useEffect(() => firstRead(), [])
+
+  return { value, landed, refresh }
+}

@@ -1,0 +1,98 @@
+import type { ReactNode } from 'react'
+import { t } from '../../shared/texts/index.ts'
+import { writerClient } from '../clients/writer-client.ts'
+import { TIME_ZONE } from '../formats/country.ts'
+import { formatCount, formatTime } from '../formats/days.ts'
+import { formatLocalMoney } from '../formats/money.ts'
+import { Icon } from '../inputs/icon.tsx'
+import { useFreshRead } from '../reads/fresh-read.ts'
+import { useScreenMemory } from '../reads/screen-memory.ts'
+import type { ScreenProps } from '../signed-in/screen-props.ts'
+import { TillSales } from './till-sales.tsx'
+import './till-screen.css'
+
+const { query } = writerClient
+
+const readTill = async (withRepayments: boolean) => {
+  const [till, payouts, repayments] = await Promise.all([
+    query({ type: 'tillSession' }),
+    query({ type: 'cashPayouts', limit: 1 }),
+    withRepayments ? query({ type: 'tillRepayments', limit: 1 }) : null,
+  ])
+  return till && { ...till, payouts: payouts.total, repayments: repayments?.total ?? 0 }
+}
+
+const VIEWS = ['sales', 'payouts', 'repayments'] as const
+type View = (typeof VIEWS)[number]
+
+export interface TillViewProps {
+  session: ScreenProps['session']
+  /** The screen's own head, above the list. */
+  head: ReactNode
+  /** Leads to the till's other lists. */
+  views: ReactNode
+  onChanged: () => void
+}
+
+/** What went through the till that is open at this PC. */
+export const TillScreen = ({ session, onGoTo, onChanged }: ScreenProps) => {
+  const withRepayments = session.permissions.includes('sellOnCredit')
+  const { value: till, landed, refresh } = useFreshRead(() => readTill(withRepayments))
+  const [chosen, choose] = useScreenMemory<View>('till.view', 'sales')
+
+  if (!landed) return null
+  if (!till) return <ClosedTill onToSale={() => onGoTo('sale')} />
+
+  const offered = VIEWS.filter(view => view !== 'repayments' || withRepayments)
+  const shown = offered.includes(chosen) ? chosen : 'sales'
+  const counts = { sales: till.saleCount, payouts: till.payouts, repayments: till.repayments }
+  const props: TillViewProps = {
+    session,
+    head: (
+      <div>
+        <h1>{t('tillScreen.title')}</h1>
+        <p className="intro">
+          {t('tillScreen.intro', {
+            time: formatTime(till.openedAt, TIME_ZONE),
+            name: till.openedByName,
+            float: formatLocalMoney(till.openingFloat),
+          })}
+        </p>
+      </div>
+    ),
+    views: (
+      // biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see
+      <div className="switch" role="group" aria-label={t('tillScreen.view')}>
+        {offered.map(view => (
+          <button
+            key={view}
+            type="button"
+            className="button"
+            aria-pressed={view === shown}
+            onClick={() => choose(view)}
+          >
+            {t(`tillScreen.${view}`, { count: formatCount(counts[view]) })}
+          </button>
+        ))}
+      </div>
+    ),
+    onChanged: () => {
+      refresh()
+      onChanged()
+    },
+  }
+  return <TillSales {...props} />
+}
+
+const ClosedTill = ({ onToSale }: { onToSale: () => void }) => (
+  <div className="empty-place">
+    <span className="badge-round">
+      <Icon name="drawer" size={22} />
+    </span>
+    <h1>{t('tillScreen.closed')}</h1>
+    <p>{t('tillScreen.closedIntro')}</p>
+    <button type="button" className="button button-go" onClick={onToSale}>
+      {t('tillScreen.toSale')}
+    </button>
+  </div>
+)
