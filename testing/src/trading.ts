@@ -1,5 +1,5 @@
 import type { RecordSale } from '@corvessa/domain-core/testing'
-import type { PharmacyPc } from './pharmacy-pc.ts'
+import { exchange, type PharmacyPc } from './pharmacy-pc.ts'
 
 /**
  * A pharmacy that trades, in a few lines:
@@ -45,3 +45,19 @@ export const openTill = ({ core }: Trader, openingFloat = 10_000) =>
 /** Paid in cash to the pesewa, unless the sale says otherwise. */
 export const sell = ({ core }: Trader, lines: RecordSale['lines'], more: Partial<RecordSale> = {}) =>
   core.execute({ type: 'recordSale', lines, payments: [{ method: 'cash' }], ...more })
+
+/**
+ * The start of a random pharmacy that trades, on PCs whose clocks are apart: an owner, some of all that its deeds sell, and
+ * whom it buys from and sells to on credit.
+ */
+export const openForTrade = async (pcs: readonly PharmacyPc[]): Promise<void> => {
+  const [first] = pcs as [PharmacyPc]
+  await first.core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
+  await stockShelves(first, ['Paracetamol', 'Amoxicillin', 'Gauze', 'Zinc'], { quantity: 3 })
+  for (const name of ['Adom', 'Osu']) {
+    await first.core.execute({ type: 'addCreditAccount', name, creditLimit: 1000 })
+    await first.core.execute({ type: 'addSupplier', name })
+  }
+  await exchange(...pcs)
+  for (const [at, { clock }] of pcs.entries()) clock.now += at * 7 * 60_000
+}

@@ -158,12 +158,12 @@ export const openDispensing = (deps: DispensingDeps) => {
         'Who is this medicine for? Its Dispensing record needs the prescription, or No prescription.',
       )
     }
-    const request =
-      asked &&
-      (await checkRequest(trx, seller, asked, {
-        pharmacist: needs.pharmacist,
-        forClassA: settings.requirePharmacistForClassA,
-      }))
+    const request = asked
+      ? await checkRequest(trx, seller, asked, {
+          pharmacist: needs.pharmacist,
+          forClassA: settings.requirePharmacistForClassA,
+        })
+      : null
     const authorisationId = request?.authorisationId ?? null
     const byPin = authorisationId === null ? null : await takeAuthorisation(trx, authorisationId)
     const { onDuty, stretchId } = await dutyAtSale(trx)

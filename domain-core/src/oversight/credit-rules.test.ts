@@ -3,6 +3,7 @@ import {
   exchange,
   type Happening,
   hearInEveryOrder,
+  openForTrade,
   openPc,
   openStaffedPcs,
   openTill,
@@ -159,16 +160,5 @@ test('who sold on credit after losing the right to, on a PC that had not heard o
 })
 
 test.each([1, 2, 3, 4])('PCs with clocks far apart agree on what is owed and who is blocked (seed %d)', async seed => {
-  await runRandomPharmacy({
-    seed,
-    deeds: creditDeeds,
-    start: async pcs => {
-      const { core } = pcs[0]!
-      await core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
-      await stockShelves(pcs[0]!, ['Paracetamol', 'Amoxicillin', 'Gauze', 'Zinc'])
-      for (const name of ['Adom', 'Osu']) await core.execute({ type: 'addCreditAccount', name, creditLimit: 1000 })
-      await exchange(...pcs)
-      for (const [at, pc] of pcs.entries()) pc.clock.now += at * 7 * MINUTE
-    },
-  })
+  await runRandomPharmacy({ seed, deeds: creditDeeds, start: openForTrade })
 })
