@@ -112,7 +112,7 @@ const judged = async (trx: Transaction, stockItemId: string, days: readonly Day[
     let nextExpiry: string | null = null
     for (const [batchId, units] of held.get(day) ?? []) {
       const batch = expiries.get(batchId ?? '')
-      // Only a broken PC moves a batch before it came in. Whoever heard of that first knew of no expiry.
+      // Where a clock was off, a batch may move before it came in. Whoever heard of that first knew of no expiry.
       const expiry = batch && batch.position <= day.last_position ? batch.expiry : null
       if (isExpired(expiry, day.day)) continue
       unexpired += units
