@@ -1,13 +1,15 @@
 import type { Entry } from '@corvessa/domain-core'
 import { type Chance, chanceOf } from './chance.ts'
-import { ANY_SIGNATURE, PHARMACY, type PharmacyPc } from './pharmacy-pc.ts'
+import { makePcKey, PHARMACY, type PharmacyPc } from './pharmacy-pc.ts'
+import { sealEntry } from './signed-chain.ts'
 
 /**
- * A PC of the pharmacy that is broken, or in a stranger's hands: its entries are chained as they should be, and say
- * anything. Each is like one that was truly recorded, with odd values here and there, or what other entries say.
+ * A PC of the pharmacy that is broken, or in a stranger's hands: its entries are chained and signed as they should
+ * be, and say anything. Each is like one that was truly recorded, with odd values here and there, or what other entries say.
  */
 export const openBrokenPc = (chance: Chance) => {
   const deviceId = chance.id()
+  const key = makePcKey()
   const chain: Entry[] = []
 
   const record = (like: Entry, others: readonly unknown[], now: number): void => {
@@ -20,7 +22,7 @@ export const openBrokenPc = (chance: Chance) => {
       // Nobody takes an entry that carries anything else.
       if (isObject(odd) && !Array.isArray(odd)) payload = odd
     }
-    chain.push({
+    const entry = {
       id: `${deviceId}-${sequence}`,
       pharmacyId: PHARMACY.pharmacyId,
       deviceId,
@@ -34,14 +36,15 @@ export const openBrokenPc = (chance: Chance) => {
       version: chance.below(12) === 0 ? chance.pick([0, 99, Number.MAX_SAFE_INTEGER]) : like.version,
       payload,
       previousHash: last?.hash ?? null,
-      hash: `${deviceId} ${sequence}`,
-      signature: ANY_SIGNATURE,
-    })
+    }
+    chain.push(sealEntry(entry, key))
   }
 
   const tellAll = ({ core }: PharmacyPc): Promise<void> => core.log.receive(chain)
 
   return {
+    deviceId,
+    key,
     tellAll,
     /** Records a few entries, and lets a PC hear of these or of all. */
     meet: async (pc: PharmacyPc): Promise<void> => {

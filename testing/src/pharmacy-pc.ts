@@ -11,6 +11,8 @@ export interface PharmacyPc {
   db: Db
   /** Its clock stands still until a test moves it. */
   clock: { now: number }
+  /** What it signs with. */
+  key: PcKey
   /** Records entries straight into the log, for what no command does yet. */
   write: ReturnType<typeof writeEntriesOf>
   close(): Promise<void>
@@ -24,25 +26,41 @@ export const ANY_SIGNATURE = `${'A'.repeat(86)}==`
 /** A Tuesday morning in Accra. */
 export const OPENING_TIME = Date.UTC(2026, 8, 1, 8)
 
+/** A PC's own key. The pharmacy's other PCs hold the public one. */
+export interface PcKey {
+  publicKey: string
+  sign(text: string): string
+}
+
+export const makePcKey = (): PcKey => {
+  const { privateKey, publicKey } = generateKeyPairSync('ed25519')
+  return {
+    publicKey: publicKey.export({ format: 'der', type: 'spki' }).toString('base64'),
+    sign: text => sign(null, Buffer.from(text), privateKey).toString('base64'),
+  }
+}
+
+export const sha256 = { hash: (text: string) => createHash('sha256').update(text).digest('hex') }
+
 export const openPc = async (
   name = 'a',
   { db = openSqlite(), ...deps }: Partial<CoreDeps> = {},
 ): Promise<PharmacyPc> => {
   const clock = { now: OPENING_TIME }
   const chance = chanceOf([...name].reduce((seed, letter) => seed * 31 + letter.charCodeAt(0), 7))
-  const keys = generateKeyPairSync('ed25519')
+  const key = makePcKey()
   const core = await openDomainCore({
     db,
     clock: { correctedNow: () => clock.now, rawNow: () => clock.now },
     ids: { next: chance.id },
-    hasher: { hash: text => createHash('sha256').update(text).digest('hex') },
-    signer: { sign: text => sign(null, Buffer.from(text), keys.privateKey).toString('base64') },
+    hasher: sha256,
+    signer: key,
     pins: quickPins,
     countryPack: ghanaCountryPack,
     device: { id: chance.id(), ...PHARMACY, receiptPrefix: name.slice(0, 2).toUpperCase().padEnd(2, 'X') },
     ...deps,
   })
-  return { core, db, clock, write: writeEntriesOf(core), close: () => db.destroy() }
+  return { core, db, clock, key, write: writeEntriesOf(core), close: () => db.destroy() }
 }
 
 /** The real hasher takes its time on purpose; what tests ask of it is only that a PIN fits its own hash. */

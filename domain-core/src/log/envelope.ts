@@ -14,7 +14,8 @@ export const isTimeProof: Fits = value =>
   value === NO_TIME_PROOF ||
   (typeof value === 'string' && Number.isSafeInteger(Number(TIME_PROOF.exec(value)?.[1] ?? Number.NaN)))
 
-const isSignature: Fits = value => typeof value === 'string' && SIGNATURE.test(value)
+/** Whether it has the form of an Ed25519 signature. */
+export const isSignature = (value: unknown): value is string => typeof value === 'string' && SIGNATURE.test(value)
 const isHash: Fits = value => typeof value === 'string' && value.length >= 1 && value.length <= HASH_MAX
 
 /**

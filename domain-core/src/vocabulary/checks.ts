@@ -60,6 +60,10 @@ export const holdsUnsafe = (value: unknown): boolean =>
 export const holdsUnrecordable = (value: unknown): boolean =>
   holdsAny(value, found => (typeof found === 'string' ? unsafeText(found) : !Number.isFinite(found)))
 
+/** Whether a number in it isn't finite. What is nested too deep counts as one. */
+export const holdsInfinite = (value: unknown): boolean =>
+  holdsAny(value, found => typeof found === 'number' && !Number.isFinite(found))
+
 export const isTooDeep = (value: unknown): boolean => holdsAny(value, () => false)
 
 export const refuseControlCharacters = (payload: unknown): void => {

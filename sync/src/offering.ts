@@ -1,0 +1,147 @@
+import { setImmediate } from 'node:timers/promises'
+import { type Entry, type EntryLog, type Head, utf8Length } from '@corvessa/domain-core/signed'
+import { lower, type Peer, raise } from './peer.ts'
+import { EMPTY_ENTRIES_FRAME, entriesFrame, MAX_BATCH } from './protocol.ts'
+
+/** Frames of entries that may go out without an answer. */
+export const WINDOW_FRAMES = 8
+/** Of a frame of two entries or more. */
+export const MAX_FRAME_CHARS = 2_000_000
+const TOO_LARGE_KEPT = 100
+
+/** An entry that a connection can't carry: it and those after it in its chain wait for another connection. */
+export interface TooLarge {
+  id: string
+  deviceId: string
+  sequence: number
+  type: string
+  bytes: number
+}
+
+export interface OfferingOptions {
+  store: Pick<EntryLog, 'read'>
+  batchSize?: number
+  maxFrameChars?: number
+  onTooLarge?: (entry: TooLarge) => void
+}
+
+/** What is left to send of a PC's chain. */
+interface Rest {
+  deviceId: string
+  upTo: number
+  /** Where the next entry stands among those of all PCs, or just before. */
+  order: number
+}
+
+/** Sends entries, in frames that the connection can carry. */
+export const openOffering = (options: OfferingOptions) => {
+  const { store, batchSize = MAX_BATCH, maxFrameChars = MAX_FRAME_CHARS, onTooLarge } = options
+  const most = Math.min(batchSize, MAX_BATCH)
+  const tooLarge: TooLarge[] = []
+
+  const flagTooLarge = (peer: Peer, { id, deviceId, sequence, type }: Entry, bytes: number): void => {
+    lower(peer.tooLargeFrom, deviceId, sequence)
+    if (tooLarge.length >= TOO_LARGE_KEPT || tooLarge.some(entry => entry.id === id)) return
+    const flagged = { id, deviceId, sequence, type, bytes }
+    tooLarge.push(flagged)
+    try {
+      onTooLarge?.(flagged)
+    } catch {
+      // Whoever wants to hear of it mustn't stop the others' entries.
+    }
+  }
+
+  /** As many of the entries, as JSON, as one frame holds. None when the first alone is too large. */
+  const withinFrame = (peer: Peer, entries: readonly Entry[]): string[] => {
+    const { chars: charLimit = Number.POSITIVE_INFINITY, bytes: byteLimit = Number.POSITIVE_INFINITY } =
+      peer.connection.limit ?? {}
+    const texts: string[] = []
+    let chars = EMPTY_ENTRIES_FRAME
+    let bytes = EMPTY_ENTRIES_FRAME
+    for (const entry of entries) {
+      const text = JSON.stringify(entry)
+      const size = utf8Length(text)
+      if (texts.length === 0 && (chars + text.length > charLimit || bytes + size > byteLimit)) {
+        flagTooLarge(peer, entry, size)
+        break
+      }
+      chars += text.length + 1
+      bytes += size + 1
+      if (texts.length > 0 && (chars > Math.min(maxFrameChars, charLimit) || bytes > byteLimit)) break
+      texts.push(text)
+    }
+    return texts
+  }
+
+  const entryAt = async (deviceId: string, sequence: number): Promise<Entry | null> => {
+    const [entry] = await store.read(deviceId, sequence - 1, 1)
+    return entry?.sequence === sequence ? entry : null
+  }
+
+  const restOf = async (peer: Peer, { deviceId, sequence }: Head): Promise<Rest | null> => {
+    const refusedFrom = peer.heldBack.get(deviceId) ?? sequence
+    const fitting = (peer.tooLargeFrom.get(deviceId) ?? Number.POSITIVE_INFINITY) - 1
+    const upTo = Math.min(sequence, refusedFrom, fitting)
+    const reached = peer.reach(deviceId)
+    if (reached >= upTo) return null
+    // A PC whose records were lost must have its own chain before it can go on.
+    const order = deviceId === peer.node ? Number.NEGATIVE_INFINITY : (await entryAt(deviceId, reached + 1))?.order
+    return order === undefined ? null : { deviceId, upTo, order }
+  }
+
+  const sendFrame = async (peer: Peer, rest: Rest): Promise<void> => {
+    const { deviceId, upTo } = rest
+    const reached = peer.reach(deviceId)
+    const entries = await store.read(deviceId, reached, Math.min(most, upTo - reached))
+    const texts = withinFrame(peer, entries)
+    const last = entries[texts.length - 1]
+    if (!last) {
+      rest.upTo = reached
+      return
+    }
+    peer.sendText(entriesFrame(texts))
+    peer.unanswered.push({ deviceId, top: last.sequence })
+    raise(peer.offered, deviceId, last.sequence)
+    raise(peer.sent, deviceId, last.sequence)
+    if (rest.order !== Number.NEGATIVE_INFINITY) rest.order = last.order
+  }
+
+  return {
+    tooLarge,
+
+    /**
+     * Sends what the peer lacks, as far as the window lets it. The chains go side by side, the earliest entries first:
+     * were they to come one after another, the peer would work out all that the first has told again with each frame of
+     * the next.
+     */
+    offer: async (peer: Peer, heads: readonly Head[]): Promise<void> => {
+      if (peer.framesUnanswered() >= WINDOW_FRAMES) return
+      const left: Rest[] = []
+      for (const head of heads) {
+        const rest = await restOf(peer, head)
+        if (rest) left.push(rest)
+      }
+      while (peer.isOpen && left.length > 0 && peer.framesUnanswered() < WINDOW_FRAMES) {
+        const next = left.reduce((first, rest) => (rest.order < first.order ? rest : first))
+        await sendFrame(peer, next)
+        if (peer.reach(next.deviceId) >= next.upTo) left.splice(left.indexOf(next), 1)
+        await setImmediate() // a sale may be waiting
+      }
+    },
+
+    /** Shows the peer what this PC holds where it may hold something else, once for each place. */
+    showContested: async (peer: Peer): Promise<void> => {
+      for (let place = peer.contested[0]; place; place = peer.contested[0]) {
+        const { deviceId, sequence, follower } = place
+        const named = `${deviceId} ${sequence}`
+        const entry = peer.shown.has(named) ? null : await entryAt(deviceId, sequence)
+        if (entry && entry.hash !== follower) {
+          peer.shown.add(named)
+          const texts = withinFrame(peer, [entry])
+          if (texts.length > 0) peer.sendText(entriesFrame(texts))
+        }
+        peer.contested.shift()
+      }
+    },
+  }
+}
