@@ -3,11 +3,12 @@ import { changed, openBrokenPc } from './broken-pc.ts'
 import { type Chance, chanceOf } from './chance.ts'
 import { type CloudKey, checkedWith, openCloudKey } from './cloud-key.ts'
 import type { Deed } from './deed.ts'
-import { bring, openPc, type PharmacyPc } from './pharmacy-pc.ts'
+import { openPc, type PharmacyPc } from './pharmacy-pc.ts'
+import { keysOf, openSync, type SyncingPc, syncThroughPipe } from './sync-pipe.ts'
 
 /**
- * Several PCs of one pharmacy do random things while apart, meet now and then, and hear of each other in any order, in
- * parts, with gaps, and some of it twice. Some are cut off for long, start again, are retired or learn late which PCs
+ * Several PCs of one pharmacy do random things while apart, and meet now and then: mostly they sync, and sometimes one
+ * hears of others in any order, in parts, with gaps, and some of it twice. Some are cut off for long, start again, are retired or learn late which PCs
  * were. In the end every PC must hold the same rows in every projection table, and the same rows again when it works them
  * out anew from the log.
  */
@@ -29,10 +30,14 @@ export const runRandomPharmacy = async (run: RandomPharmacy): Promise<void> => {
   const cloud = openCloudKey()
   const pcs = await Promise.all([...'abcdefgh'].slice(0, count).map(openRandomPc))
   const brokenPc = openBrokenPc(chance)
+  const keys = keysOf(pcs)
+  keys.add(brokenPc.deviceId, brokenPc.key.publicKey)
+  const nodes = new Map(pcs.map(pc => [pc, openSync(pc, keys)]))
 
   /** What happens at a PC besides what people do there, and how often in a hundred times. */
   const besides: readonly [often: number, happens: (pc: RandomPc) => Promise<unknown>][] = [
-    [12, pc => hearPart(chance.pick(pcs), pc, chance)],
+    [8, pc => meet(nodes, chance.pick(pcs), pc, chance)],
+    [4, pc => hearPart(chance.pick(pcs), pc, chance)],
     [2, pc => pc.cutOffOrNot()],
     [1, pc => pc.core.rebuildProjections()],
     [1, pc => pc.startAgain()],
@@ -55,7 +60,10 @@ export const runRandomPharmacy = async (run: RandomPharmacy): Promise<void> => {
       await (happenings[chance.below(100)] ?? deed)(pc)
     }
     await brokenPc.tellAll(pcs[0]!)
-    await meet(pcs, chance)
+    for (const pc of pcs) if (pc.isCutOff()) await pc.cutOffOrNot()
+    for (let round = 0; round < 2; round++) {
+      for (const pc of chance.shuffled(pcs)) for (const other of pcs) await meet(nodes, pc, other, chance)
+    }
     for (const pc of pcs) {
       await pc.learn(cloud)
       await pc.startAgain()
@@ -132,11 +140,12 @@ const hearPart = async (from: RandomPc, to: RandomPc, chance: Chance): Promise<v
   }
 }
 
-const meet = async (all: readonly PharmacyPc[], chance: Chance): Promise<void> => {
-  const pairs = all.flatMap(from => all.filter(to => to !== from).map(to => [from, to] as const))
-  for (let round = 0; round < 2; round++) {
-    for (const [from, to] of chance.shuffled(pairs)) await bring(from, to, 1 + chance.below(30))
-  }
+/** Two PCs sync, unless only one of them is cut off. */
+const meet = async (nodes: Map<RandomPc, SyncingPc>, one: RandomPc, other: RandomPc, chance: Chance): Promise<void> => {
+  const pair = [nodes.get(one)!, nodes.get(other)!] as const
+  if (one !== other && one.isCutOff() === other.isCutOff()) await syncThroughPipe(pair, chance)
+  const problems = pair.flatMap(({ node }) => [...node.failures.map(({ error }) => error), ...node.refused])
+  if (problems.length > 0) throw new Error(`Sync between PCs that do nothing wrong: ${JSON.stringify(problems[0])}`)
 }
 
 type Rows = Map<string, string[]>
