@@ -65,9 +65,18 @@ import { openTillSales } from './selling/till-sales.ts'
 import { openTillSessions } from './selling/till-sessions.ts'
 import { openVoids } from './selling/voids.ts'
 import { openBatchDetails } from './stock/batch-details.ts'
+import { openCountApprovals } from './stock/count-approvals.ts'
+import { openCountLines } from './stock/count-lines.ts'
+import { openCountLists } from './stock/count-lists.ts'
 import { openDeliveries } from './stock/deliveries.ts'
+import { openExpiryChecks } from './stock/expiry-checks.ts'
+import { openExpiryLists } from './stock/expiry-lists.ts'
+import { openItemsToCount } from './stock/items-to-count.ts'
+import { openOpeningCounts } from './stock/opening-counts.ts'
 import { openPurchaseOrders } from './stock/purchase-orders.ts'
 import { openReorderLevels } from './stock/reorder-levels.ts'
+import { openStockAdjustments } from './stock/stock-adjustments.ts'
+import { openStockCounts } from './stock/stock-counts.ts'
 import { openStockLists } from './stock/stock-lists.ts'
 import { openSupplierLists } from './stock/supplier-lists.ts'
 import { openSupplierPayments } from './stock/supplier-payments.ts'
@@ -140,6 +149,12 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const batchDetails = openBatchDetails(acting)
   const deliveries = openDeliveries({ ...deps, ...scope, writeAs, findStockItem: stockItems.findStockItem })
 
+  const stockCounts = openStockCounts({ ...deps, ...acting, ...stockItems })
+  const countApprovals = openCountApprovals({ ...deps, ...acting, ...stockItems })
+  const openingCounts = openOpeningCounts({ ...deps, ...acting, ...stockItems })
+  const stockAdjustments = openStockAdjustments({ ...deps, ...acting })
+  const expiryChecks = openExpiryChecks({ ...deps, ...acting, ...stockItems, today })
+
   const suppliers = openSuppliers({ scope, ids: deps.ids, writeAs })
   const supplierPayments = openSupplierPayments({ ...deps, ...acting })
   const supplierLists = openSupplierLists(acting)
@@ -166,6 +181,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
       supplierAdjustment: supplierPayments.checkAdjustment,
       ...creditPayments.actionChecks,
       batchCorrection: batchDetails.checkCorrection,
+      stockCount: countApprovals.checkCount,
+      stockAdjustment: stockAdjustments.checkAdjustment,
     },
   })
 
@@ -193,6 +210,11 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...productMerges.commands,
     ...deliveries.commands,
     ...batchDetails.commands,
+    ...stockCounts.commands,
+    ...countApprovals.commands,
+    ...openingCounts.commands,
+    ...stockAdjustments.commands,
+    ...expiryChecks.commands,
     ...openReorderLevels(acting).commands,
     ...selling.commands,
     ...taxRegistrations.commands,
@@ -226,6 +248,10 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...packLevelChanges.queries,
     ...productMerges.queries,
     ...batchDetails.queries,
+    ...openItemsToCount(acting).queries,
+    ...openCountLists({ ...deps, ...acting }).queries,
+    ...openCountLines(acting).queries,
+    ...openExpiryLists({ ...batchDetails, db, scope, countryPack, today }).queries,
     ...openStockLists({ ...acting, ...stockItems, today }).queries,
     ...askedNotStocked.queries,
     ...openTiles({ ...deps, scope }).queries,

@@ -23,14 +23,21 @@ import type { Dispatch } from '../dispatch.ts'
 import { recordReturnTax } from '../selling/tax-records.ts'
 import {
   ASKED_SORTS,
+  COUNT_ITEM_FILTERS,
+  COUNT_ITEM_SORTS,
+  COUNT_LINE_FILTERS,
+  COUNT_LINE_SORTS,
   CREDIT_ACCOUNT_FILTERS,
   CREDIT_ACCOUNT_SORTS,
   CREDIT_MOVEMENT_KINDS,
   DISPENSING_FILTERS,
   DUTY_FILTERS,
   EXPIRED_SORTS,
+  EXPIRING_SORTS,
+  EXPIRY_CHECK_FILTERS,
   HISTORY_ORDERS,
   type ListPage,
+  MISSING_STOCK_SORTS,
   PATIENT_FILTERS,
   PATIENT_SORTS,
   PRICE_REVIEW_SORTS,
@@ -39,6 +46,7 @@ import {
   PRODUCT_SORTS,
   STAFF_FILTERS,
   STAFF_SORTS,
+  STOCK_COUNT_FILTERS,
   SUPPLIER_FILTERS,
   SUPPLIER_MOVEMENT_KINDS,
   SUPPLIER_SORTS,
@@ -46,6 +54,7 @@ import {
   TILL_REPAYMENT_FILTERS,
   TILL_SALE_FILTERS,
   TILL_SALE_SORTS,
+  UNKNOWN_EXPIRY_SORTS,
 } from '../vocabulary/lists.ts'
 
 type Queries = Core['query'] extends Dispatch<infer All> ? All : never
@@ -71,6 +80,7 @@ const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
   const { rows: suppliers } = await core.query({ type: 'suppliers' })
   const { rows: orders } = await core.query({ type: 'purchaseOrders' })
   const batches = await db.selectFrom('batches').select('id').orderBy('id').execute()
+  const { rows: counts } = await core.query({ type: 'stockCounts', order: 'oldest' })
   return {
     entries: {},
     session: {},
@@ -120,6 +130,29 @@ const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
       batchId: batches.map(({ id }) => id),
       batchNumber: ['PX9'],
       expiry: ['2028-01'],
+    },
+    countItems: { text: ['', 'para 500', 'ÉOS'], filter: COUNT_ITEM_FILTERS, sort: COUNT_ITEM_SORTS },
+    countProgress: {},
+    stockCounts: { text: ['', 'ama MENS', 'kofi'], filter: STOCK_COUNT_FILTERS, order: HISTORY_ORDERS },
+    stockCount: { countId: counts.map(({ countId }) => countId) },
+    stockCountInProgress: {},
+    stockCountLines: {
+      countId: counts.filter(({ status }) => status !== 'counting').map(({ countId }) => countId),
+      ...{ text: ['', '400', 'metro'], filter: COUNT_LINE_FILTERS, sort: COUNT_LINE_SORTS },
+    },
+    missingStock: { text: ['', 'soap'], sort: MISSING_STOCK_SORTS },
+    expiringSoon: {
+      withinDays: [null, 10],
+      text: ['', 'PX', 'ibu', '-'],
+      groupId: [null, 'starter:painFever'],
+      medicineClass: [null, 'A', 'B', 'C'],
+      ...{ check: EXPIRY_CHECK_FILTERS, sort: EXPIRING_SORTS },
+    },
+    unknownExpiry: {
+      text: ['', 'metro'],
+      groupId: [null, 'starter:painFever'],
+      medicineClass: [null, 'B'],
+      sort: UNKNOWN_EXPIRY_SORTS,
     },
     productMerges: { text: ['', 'diclo'] },
     creditAccount: { creditAccountId: accountIds },
@@ -251,6 +284,7 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
   await recordReturn(pc, (await sell(pc, [{ ...soap, quantity: 1 }])).saleId)
   const { saleId } = await sell(pc, [{ ...soap, quantity: 2 }], { payments: [{ method: 'credit', creditAccountId }] })
   await core.execute({ type: 'voidSale', saleId, approvalId: await pc.approve({ kind: 'void', saleId }) })
+  await countStock(pc, items, soap)
   await tradeStock(pc, items)
   await sellOverLimit(pc, creditAccountId, soap)
   for (const [amount, reason, note] of [
@@ -272,6 +306,34 @@ const tradeStock = async ({ core }: StaffedPc, items: readonly { stockItemId: st
   )
   await core.execute({ type: 'recordDelivery', supplierInvoiceNumber: 'INV 1', lines })
   await core.execute({ type: 'setReorderLevel', stockItemId: items[0]!.stockItemId, reorderLevel: 40 })
+}
+
+/** One count is approved, one waits for it, and one goes on; and some of what expires soon is looked at. */
+const countStock = async (pc: StaffedPc, items: readonly { stockItemId: string }[], soap: Goods): Promise<void> => {
+  const { core } = pc
+  const count = async () => {
+    const { countId } = await core.execute({ type: 'startStockCount' })
+    for (const [at, { stockItemId }] of [...items, soap].entries()) {
+      const quantity = stockItemId === soap.stockItemId ? 20 : 30 * at
+      await core.execute({ type: 'countStockItem', countId, stockItemId, parts: [{ quantity }] })
+    }
+    return countId
+  }
+  const countId = await count()
+  await core.execute({ type: 'finishStockCount', countId })
+  const approvalId = await pc.approve({ kind: 'stockCount', countId, override: true })
+  await core.execute({ type: 'approveStockCount', countId, override: true, approvalId })
+  await core.execute({ type: 'finishStockCount', countId: await count() })
+  await count()
+
+  const [{ stockItemId }] = await stockShelves(pc, ['Metro gel'], { quantity: 0 })
+  await core.execute({ type: 'recordOpeningCount', stockItemId, batches: [{ parts: [{ quantity: 4 }] }] })
+  const lines = ['2026-09-20', '2026-10-05', '2026-10-31'].map((expiry, at) => ({
+    ...{ stockItemId: items[at % 2]!.stockItemId, packLevel: 'box', quantity: 1, batchNumber: `PX-${at}`, expiry },
+    costPerPack: 900,
+  }))
+  const { batchIds } = await core.execute({ type: 'recordDelivery', supplierInvoiceNumber: 'INV 2', lines })
+  await core.execute({ type: 'recordExpiryCheck', batchId: batchIds[0]!, parts: [{ quantity: 7 }] })
 }
 
 /** Some of it is then paid back, and some let go. */

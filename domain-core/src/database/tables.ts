@@ -65,12 +65,6 @@ import { tillCloses, tillSessions } from '../selling/tills.ts'
 import { saleVoids } from '../selling/voids.ts'
 import { batchChanges, batchSettings } from '../stock/batch-settings.ts'
 import { batches, batchOrigins } from '../stock/batches.ts'
-import { countedStockItems } from '../stock/counted-stock-items.ts'
-import { expiryChecks } from '../stock/expiry-checks.ts'
-import { openingCounts, openingImportRows } from '../stock/opening-counts.ts'
-import { purchaseOrders } from '../stock/purchase-orders.ts'
-import { batchReallocations } from '../stock/reallocations.ts'
-import { reorderLevels } from '../stock/reorder-levels.ts'
 import {
   approvalItems,
   countLineHistory,
@@ -78,7 +72,13 @@ import {
   stockCountCompared,
   stockCountLines,
   stockCounts,
-} from '../stock/stock-counts.ts'
+} from '../stock/count-records.ts'
+import { countedStockItems } from '../stock/counted-stock-items.ts'
+import { expiryChecks } from '../stock/expiry-checks.ts'
+import { openingCounts, openingImportRows } from '../stock/opening-counts.ts'
+import { purchaseOrders } from '../stock/purchase-orders.ts'
+import { batchReallocations } from '../stock/reallocations.ts'
+import { reorderLevels } from '../stock/reorder-levels.ts'
 import { batchQuantities, stockItemQuantities, stockMovements } from '../stock/stock-movements.ts'
 import { supplierBalances, supplierMovements } from '../stock/supplier-balances.ts'
 import { supplierSettings, suppliers } from '../stock/suppliers.ts'

@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
-import type { Transaction } from '../database/tables.ts'
+import type { Db, Transaction } from '../database/tables.ts'
 import { attestedTimeOf, NO_TIME_PROOF, refuseControlCharacters, type TimeProofs } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { canonicalJson, utf8Length } from './canonical-json.ts'
@@ -120,9 +120,9 @@ export const orderOf = (now: number, deviceId: string, { ownLast, heldLast, repo
 export const reportMarkKey = (deviceId: string): string => `reportedUpTo:${deviceId}`
 
 /** The latest time that a signed report says the PC had reached. */
-export const reportedUpToOf = async (trx: Transaction, deviceId: string): Promise<number | null> => {
-  const mark = await readMeta(trx, reportMarkKey(deviceId))
-  const report = await reportOf.first(trx, { device: deviceId })
+export const reportedUpToOf = async (db: Db, deviceId: string): Promise<number | null> => {
+  const mark = await readMeta(db, reportMarkKey(deviceId))
+  const report = await reportOf.first(db, { device: deviceId })
   if (mark === null && !report) return null
   return Math.max(Number(mark ?? Number.MIN_SAFE_INTEGER), report?.at ?? Number.MIN_SAFE_INTEGER)
 }

@@ -24,9 +24,10 @@ export const orderAt = (position: string): number => Number(BigInt(position.slic
 /** The PC whose entry stands there. */
 export const deviceAt = (position: string): string => position.slice(ORDER_DIGITS + 1, -(SEQUENCE_DIGITS + 1))
 
+export const sequenceAt = (position: string): number => Number(position.slice(-SEQUENCE_DIGITS))
+
 /** The id of the entry that stands there. */
-export const entryIdAt = (position: string): string =>
-  entryIdOf(deviceAt(position), Number(position.slice(-SEQUENCE_DIGITS)))
+export const entryIdAt = (position: string): string => entryIdOf(deviceAt(position), sequenceAt(position))
 
 /** Texts in the order of their code units, never by a language's rules. */
 export const byCodeUnits = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)

@@ -43,8 +43,8 @@ export const newestOf = <P>(type: (typeof NUMBERED)[number]) => {
       .orderBy('sequence', 'desc')
       .limit(sql.lit(1)),
   )
-  return async (trx: Transaction, device: string): Promise<P | null> => {
-    const row = await newest.first(trx, { device })
+  return async (db: Db, device: string): Promise<P | null> => {
+    const row = await newest.first(db, { device })
     return row ? JSON.parse(row.payload) : null
   }
 }

@@ -38,9 +38,14 @@ import { taxRegistrationEntries } from '../selling/tax-registrations.ts'
 import { tillSessionEntries } from '../selling/till-sessions.ts'
 import { voidEntries } from '../selling/voids.ts'
 import { batchDetailEntries } from '../stock/batch-settings.ts'
+import { countApprovalEntries } from '../stock/count-approvals.ts'
 import { deliveryEntries } from '../stock/deliveries.ts'
+import { expiryCheckEntries } from '../stock/expiry-checks.ts'
+import { openingCountEntries } from '../stock/opening-counts.ts'
 import { purchaseOrderEntries } from '../stock/purchase-orders.ts'
 import { reorderLevelEntries } from '../stock/reorder-levels.ts'
+import { stockAdjustmentEntries } from '../stock/stock-adjustments.ts'
+import { stockCountEntries } from '../stock/stock-counts.ts'
 import { supplierPaymentEntries } from '../stock/supplier-payments.ts'
 import { supplierEntries } from '../stock/suppliers.ts'
 import type { EntryType } from './entry-type.ts'
@@ -70,6 +75,11 @@ export const entryTypes = {
   ...productMergeEntries,
   ...deliveryEntries,
   ...batchDetailEntries,
+  ...stockCountEntries,
+  ...countApprovalEntries,
+  ...openingCountEntries,
+  ...stockAdjustmentEntries,
+  ...expiryCheckEntries,
   ...reorderLevelEntries,
   ...tillSessionEntries,
   ...saleEntries,

@@ -10,6 +10,8 @@ import { noteRetiredDevice } from '../oversight/retirements.ts'
 import { openSettingRules } from '../oversight/settings-rules.ts'
 import { rolesOfSubject } from '../people/staff-members.ts'
 import { settleTillCloses } from '../selling/till-sessions.ts'
+import { keepFirstOfCount } from '../stock/count-approvals.ts'
+import { keepFirstOfCheck } from '../stock/expiry-checks.ts'
 import { recomputeStockItem, stockItemsTouched } from '../stock/stock-recompute.ts'
 import type { ProjectionRules } from './engine.ts'
 import { entryTypesByName } from './entry-types.ts'
@@ -48,5 +50,5 @@ export const projectionRules: ProjectionRules = {
       await foldStockItem(trx, stockItemId, from)
     },
   },
-  replacedExceptions: [keepFirstOfSpan],
+  replacedExceptions: [keepFirstOfCount, keepFirstOfCheck, keepFirstOfSpan],
 }

@@ -76,6 +76,7 @@ export const openBatchDetails = ({ db, scope, writeAs, requireActor, approvals }
   }
 
   return {
+    requireStockActor,
     checkCorrection: (async (trx, asked) =>
       (await checkBatchCorrection(trx, scope, asked)).request) satisfies CheckAction<'batchCorrection'>,
 
@@ -168,7 +169,7 @@ export const readExpiry = (value: unknown): string | null => {
 const requiredExpiry = (value: unknown): string =>
   readExpiry(value) ?? refuse('invalidBatch', 'Give the expiry printed on the pack: a date, or a month and year.')
 
-const readBatch = async (db: Db, { pharmacyId }: Scope, batchId: unknown): Promise<FoundBatch> => {
+export const readBatch = async (db: Db, { pharmacyId }: Scope, batchId: unknown): Promise<FoundBatch> => {
   const batch = typeof batchId === 'string' && (await batchHere.first(db, { batchId, pharmacyId }))
   if (!batch) return refuse('unknownBatch', `No Batch ${batchId}.`)
   return {

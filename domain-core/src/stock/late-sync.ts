@@ -14,15 +14,15 @@ import { addHeld, type Movement, recordMovement, stockBefore, takeBackMovements 
 
 export const lateSyncId = (approvalEntryId: string): string => `latesync:${approvalEntryId}`
 
-/** What the correction reads of a count's approval. */
-const isCountApproval = fields<{ lines: ApprovedLine[]; approval: Approval }>({
+/** What the correction reads of a count's approval: of its lines, which may be thousands, only its own. */
+const isCountApproval = fields<{ lines: unknown[]; approval: Approval }>({
   approval: isApproval,
-  lines: listOf(
-    fields<ApprovedLine>({
-      stockItemId: isText,
-      expectedBatches: maybe(listOf(fields<Expected>({ batchId: orNone(isText), baseUnits: isChange }))),
-    }),
-  ),
+  lines: (value): value is unknown[] => Array.isArray(value),
+})
+
+const isApprovedLine = fields<ApprovedLine>({
+  stockItemId: isText,
+  expectedBatches: maybe(listOf(fields<Expected>({ batchId: orNone(isText), baseUnits: isChange }))),
 })
 
 interface ApprovedLine {
@@ -56,9 +56,10 @@ export const correctApproval = async (
   position: string,
 ): Promise<Movement[]> => {
   const { payload } = entry
-  if (!isCountApproval(payload)) throw new Error('No approval of a count has such a payload.')
+  if (!isCountApproval(payload)) return nonsense()
   const approved = payload.lines[line]
-  if (approved?.stockItemId !== stockItemId || !approved.expectedBatches) return []
+  if (!isApprovedLine(approved)) return nonsense()
+  if (approved.stockItemId !== stockItemId || !approved.expectedBatches) return []
   const counted = await lastCounted.first(trx, { countId, stockItemId, position })
   if (!counted) return []
 
@@ -81,6 +82,10 @@ export const correctApproval = async (
     stockItemId,
   })
   return movements
+}
+
+const nonsense = (): never => {
+  throw new Error('No approval of a count has such a payload.')
 }
 
 /** For an approval that no longer stands. Answers the stock items whose corrections it took back, ascending. */

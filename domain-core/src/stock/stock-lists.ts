@@ -13,7 +13,6 @@ import { searchWords } from '../catalogue/words.ts'
 import { nullsAsOnSqlite, textsOf } from '../database/dialect.ts'
 import { asOfOneMoment } from '../database/one-moment.ts'
 import type { Db } from '../database/tables.ts'
-import { matchingIds } from '../database/words.ts'
 import {
   EXPIRED_SORTS,
   type ListPage,
@@ -23,10 +22,11 @@ import {
   readChoice,
   wordsToFind,
 } from '../vocabulary/lists.ts'
-import { countRows, likePattern, offsetPage, readOffset } from '../vocabulary/paging.ts'
+import { countRows, offsetPage, readOffset } from '../vocabulary/paging.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { type BatchView, pickBatch, readBatches, sellableQuantity, toBatchView } from './batches.ts'
 import { isCounted } from './counted-stock-items.ts'
+import { heldBatches } from './held-batches.ts'
 import { readReorderLevels } from './reorder-levels.ts'
 
 export interface ProductsQuestion {
@@ -116,7 +116,7 @@ export const openStockLists = ({ db, scope, today, findStockItem }: StockListsDe
       const offset = readOffset(question.after)
       const limit = pageSize(question.limit)
       const day = today()
-      const matching = expiredStock(db, scope, day, question.text)
+      const matching = heldBatches(db, scope, question.text).where('batch.expiry', '<', day)
       const folded = sql`lower(coalesce(local.name, listed.name, ''))`
       const inOrder = {
         expiry: matching,
@@ -170,43 +170,4 @@ const productViews = async (
     tile: placements.get(merges.get(product.productId)?.productId ?? product.productId) ?? 'auto',
     reorderLevel: (product.stockItem && levels.get(product.stockItem.stockItemId)) ?? null,
   }))
-}
-
-/** Begins with the batches that still hold something: few, where what expired grows with the years. */
-const expiredStock = (db: Db, { pharmacyId, businessId }: Scope, day: string, text: unknown) => {
-  const matching = db
-    .selectFrom('batch_quantities as held')
-    .crossJoin('batches as batch')
-    .crossJoin('stock_items as item')
-    .leftJoin('catalogue_products as listed', 'listed.id', 'item.product_id')
-    .leftJoin('products as local', join =>
-      join
-        .onRef('local.id', '=', 'item.stocked_for')
-        .on('local.business_id', '=', businessId)
-        .on('listed.id', 'is', null),
-    )
-    .select(['batch.id', 'batch.stock_item_id', 'batch.batch_number', 'batch.expiry', 'batch.pack_level'])
-    .select(['batch.base_units_per_pack', 'batch.cost_per_pack', 'held.quantity'])
-    .select(({ fn, val }) => [
-      fn.coalesce('local.name', 'listed.name', val('')).as('name'),
-      fn.coalesce('local.strength', 'listed.strength').as('strength'),
-      fn.coalesce('local.base_unit', 'listed.base_unit', val('')).as('base_unit'),
-    ])
-    // As written in the index of just these.
-    .where('held.quantity', '<>', sql.lit(0))
-    .where('held.quantity', '>', 0)
-    .whereRef('batch.id', '=', 'held.batch_id')
-    .where('batch.expiry', '<', day)
-    .whereRef('item.id', '=', 'batch.stock_item_id')
-    .where('item.pharmacy_id', '=', pharmacyId)
-  const words = wordsToFind(searchWords(text))
-  if (words.length === 0) return matching
-  const number = String(text).trim().toLocaleLowerCase('en')
-  return matching.where(({ or, eb }) =>
-    or([
-      eb('listed.id', 'in', matchingIds(db, 'catalogue_words', words)),
-      eb('local.id', 'in', matchingIds(db, 'product_words', words)),
-      eb(sql`lower(batch.batch_number)`, 'like', likePattern('', number)),
-    ]),
-  )
 }

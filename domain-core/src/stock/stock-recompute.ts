@@ -12,6 +12,7 @@
 import { sql } from 'kysely'
 import { isDatabaseFailure } from '../database/failure.ts'
 import { prepared } from '../database/prepared.ts'
+import { remembered } from '../database/remembered.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
 import { byCodeUnits } from '../log/position.ts'
@@ -102,7 +103,7 @@ export const recomputeStockItem = async (trx: Transaction, stockItemId: string, 
     if (event.unseenReturn) await restockAsOf(trx, stockItemId, event, await batchesAt(event.position))
     for (const { batch_id, base_units } of event.movements) move(batch_id, base_units)
     if (!event.approved && (total < 0 ? before < 0 : !canCover(held))) continue
-    const entry = await readEntry(trx, event.entryId)
+    const entry = await entryBehind(trx, event.entryId)
     if (!entry) continue
     try {
       await follow(event, entry, before)
@@ -213,6 +214,13 @@ const restockAsOf = async (
   for (const line of wrong) line.batchId = batchId
   await setReturnLines(trx, { returnId, lines: JSON.stringify(lines) })
 }
+
+/** An approved count moves thousands of stock items one after another. */
+const entryBehind = remembered<string, Entry | null>(
+  () => 'last',
+  readEntry,
+  (entry, id) => entry?.id === id,
+)
 
 interface Here {
   stockItemId: string

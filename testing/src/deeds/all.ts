@@ -1,4 +1,5 @@
 import type { Deed } from '../deed.ts'
+import { countDeeds } from './counts.ts'
 import { creditDeeds } from './credit.ts'
 import { medicineDeeds } from './medicines.ts'
 import { oversightDeeds } from './oversight.ts'
@@ -17,6 +18,7 @@ export const allDeeds: readonly Deed[] = [
   ...saleScreenDeeds,
   ...supplierDeeds,
   ...stockDeeds,
+  ...countDeeds,
   ...tillDeeds,
   ...medicineDeeds,
   ...tradingDeeds,

@@ -1,0 +1,108 @@
+/**
+ * What was damaged, expired or lost is written off the batch that it came from, with a manager's approval.
+ */
+import { prepared } from '../database/prepared.ts'
+import type { Db } from '../database/tables.ts'
+import type { WriteAs } from '../people/actor.ts'
+import { entryType } from '../projections/entry-type.ts'
+import { fields, isText } from '../projections/payload-fields.ts'
+import {
+  type Approval,
+  approvalFacts,
+  type HeldApprovals,
+  isApproval,
+  type ProtectedAction,
+} from '../selling/approval.ts'
+import type { CheckAction } from '../selling/protected-actions.ts'
+import { isChange } from '../vocabulary/ceilings.ts'
+import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import type { Scope } from '../vocabulary/scope.ts'
+import { recordMovement } from './stock-movements.ts'
+
+type StockAdjustment = Extract<ProtectedAction, { kind: 'stockAdjustment' }>
+
+export interface StockAdjusted {
+  adjustmentId: string
+  stockItemId: string
+  batchId: string
+  /** What was taken off, below zero. */
+  baseUnits: number
+  approval: Approval
+}
+
+export interface StockAdjustmentsDeps {
+  scope: Scope
+  ids: { next(): string }
+  writeAs: WriteAs
+  approvals: HeldApprovals
+}
+
+export const openStockAdjustments = ({ scope, ids, writeAs, approvals }: StockAdjustmentsDeps) => ({
+  checkAdjustment: ((trx, asked) => adjustableBatch(trx, scope, asked)) satisfies CheckAction<'stockAdjustment'>,
+
+  commands: {
+    adjustStock: async (asked: { stockItemId: string; batchId: string; quantity: number; approvalId: string }) => {
+      const adjustmentId = ids.next()
+      await approvals.spending(takeApproval =>
+        writeAs(null, async (trx, add) => {
+          const action = await adjustableBatch(trx, scope, asked)
+          const approval = takeApproval(asked.approvalId, action)
+          const { stockItemId, batchId, quantity } = action
+          await add('stockAdjusted', { adjustmentId, stockItemId, batchId, baseUnits: -quantity, approval })
+        }),
+      )
+      return { adjustmentId }
+    },
+  },
+})
+
+const adjustableBatch = async (
+  db: Db,
+  { pharmacyId }: Scope,
+  { stockItemId, batchId, quantity }: Unchecked<StockAdjustment>,
+): Promise<StockAdjustment> => {
+  if (!isWholeNumber(quantity, 1)) {
+    return refuse('invalidQuantity', 'Say how many Base Units to take off: a whole number above zero.')
+  }
+  const batch =
+    typeof batchId === 'string' && typeof stockItemId === 'string'
+      ? await batchOf.first(db, { pharmacyId, stockItemId, batchId })
+      : undefined
+  if (!batch) return refuse('unknownBatch', `The Stock Item has no Batch ${batchId}.`)
+  if (quantity > (batch.quantity ?? 0)) refuse('invalidQuantity', 'That is more than the Batch holds on record.')
+  return { kind: 'stockAdjustment', stockItemId: batch.stock_item_id, batchId: batch.id, quantity }
+}
+
+const batchOf = prepared((db, p: { pharmacyId: string; stockItemId: string; batchId: string }) =>
+  db
+    .selectFrom('batches as batch')
+    .innerJoin('stock_items as item', 'item.id', 'batch.stock_item_id')
+    .leftJoin('batch_quantities as held', 'held.batch_id', 'batch.id')
+    .select(['batch.id', 'batch.stock_item_id', 'held.quantity'])
+    .where('batch.id', '=', p.batchId)
+    .where('batch.stock_item_id', '=', p.stockItemId)
+    .where('item.pharmacy_id', '=', p.pharmacyId),
+)
+
+export const stockAdjustmentEntries = {
+  stockAdjusted: entryType<StockAdjusted>({
+    version: 1,
+    carries: fields<StockAdjusted>({
+      adjustmentId: isText,
+      stockItemId: isText,
+      batchId: isText,
+      baseUnits: isChange,
+      approval: isApproval,
+    }),
+    needs: 'receiveStock',
+    exception: ({ payload: { approval, baseUnits, stockItemId } }) => ({
+      kind: 'stockAdjustment',
+      ...approvalFacts(approval),
+      count: Math.abs(baseUnits),
+      stockItemId,
+    }),
+    apply: async (trx, { id: entryId, payload: { stockItemId, batchId, baseUnits } }, position) =>
+      recordMovement(trx, { entryId, part: 0, position }, { stockItemId, batchId, baseUnits }),
+  }),
+}
