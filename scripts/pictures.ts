@@ -1,7 +1,9 @@
 /** `npm run pictures` walks through the program's screens and leaves a picture of each in pictures/. */
 import { globSync } from 'node:fs'
-import { mkdir, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { program as programFile, setUpPc } from '@corvessa/app/testing'
 import { startProgram } from '@corvessa/testing/program'
 import type { Walk } from '@corvessa/testing/walk'
 import { ensureBrowser } from './browser.ts'
@@ -20,7 +22,9 @@ const windowSizes = [
 
 const takePictures = async (file: string): Promise<void> => {
   const { walk }: { walk: Walk } = await import(path.join(app, file))
-  const program = await startProgram(path.join(app, 'src/main/main.ts'), { args: ['--e2e-hidden', ...walk.args] })
+  const userData = await mkdtemp(path.join(tmpdir(), 'pictures-'))
+  if (walk.inNewPharmacy) setUpPc(userData)
+  const program = await startProgram(programFile, { args: ['--e2e-hidden', ...walk.args], userData })
   try {
     const page = await program.page()
     await walk.go(page, async name => {
@@ -36,6 +40,7 @@ const takePictures = async (file: string): Promise<void> => {
     process.exitCode = 1
   } finally {
     await program.stop()
+    await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
   }
 }
 

@@ -1,14 +1,10 @@
 /** A counter for one test: the running program, on a PC that was set up without the cloud and has nobody yet. */
-import path from 'node:path'
-import { openDesktop } from '@corvessa/shell'
 import { type RunningProgram, startProgram } from '@corvessa/testing/program'
 import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
-import { loadOrCreateDeviceSecrets } from '../src/main/sealed-device.ts'
 import '../src/page/clients/bridges.ts'
-
-const app = path.join(import.meta.dirname, '..')
+import { program as file, setUpPc } from '../src/testing.ts'
 
 export interface Counter {
   program: RunningProgram
@@ -16,9 +12,8 @@ export interface Counter {
 }
 
 export const startCounter = async (userData: string): Promise<Counter> => {
-  const { sealer } = openDesktop({ name: 'Corvessa', id: 'com.corvessa.test', folder: app, userData })
-  loadOrCreateDeviceSecrets(path.join(userData, 'device.sealed'), sealer)
-  const program = await startProgram(path.join(app, 'src/main/main.ts'), { args: ['--e2e-hidden'], userData })
+  setUpPc(userData)
+  const program = await startProgram(file, { args: ['--e2e-hidden'], userData })
   const page = await program.page()
   page.setDefaultTimeout(15_000)
   return { program, page }

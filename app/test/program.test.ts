@@ -11,7 +11,7 @@ import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { DeviceCall } from '../src/shared/device-setup.ts'
 import type { WriterAnswer, WriterRequest } from '../src/shared/writer-requests.ts'
-import { openRecords } from '../src/testing.ts'
+import { program as file, openRecords, setUpPc } from '../src/testing.ts'
 import '../src/page/clients/bridges.ts'
 
 let folder: string
@@ -28,8 +28,8 @@ afterEach(async () => {
 })
 
 const start = async (): Promise<RunningProgram> => {
-  const args = ['--e2e-hidden', '--seed-demo']
-  const program = await startProgram(path.join(import.meta.dirname, '../src/main/main.ts'), { args, userData })
+  setUpPc(userData)
+  const program = await startProgram(file, { args: ['--e2e-hidden'], userData })
   running.push(program)
   return program
 }
@@ -252,7 +252,7 @@ test('a start that finds its files spoiled says which, and changes nothing of th
   const sealedFile = path.join(userData, 'device.sealed')
   const sealed = await readFile(sealedFile)
 
-  await rm(sealedFile) // the run makes other secrets then, and with them another key
+  await rm(sealedFile) // the next start has other secrets then, and with them another key
   await endsSaying("The database couldn't be opened: It is damaged, or it isn't this PC's: file is not a database")
   await writeFile(sealedFile, sealed.with(40, sealed[40]! ^ 1))
   await endsSaying(`Corvessa couldn't start: Error: ${sealedFile} can't be opened by this user on this PC`)

@@ -7,6 +7,8 @@ import type { Page } from 'playwright-core'
 export interface Walk {
   /** The program's switches, for example ['--seed-demo=busy']. */
   args: string[]
+  /** It starts in a pharmacy where nobody works yet. */
+  inNewPharmacy?: true
   /** `picture` keeps what is on the screen now, in each of the window's usual widths. */
   go(page: Page, picture: (name: string) => Promise<void>): Promise<void>
 }

@@ -7,7 +7,7 @@ import { generateKeyPairSync, randomBytes, randomInt, randomUUID } from 'node:cr
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Sealer } from '@corvessa/shell'
-import type { DeviceSecrets } from '../shared/device-secrets.ts'
+import { type DeviceSecrets, SELF_NAMED_PHARMACY } from '../shared/device-secrets.ts'
 
 /** A registration sent to the cloud whose answer is not kept yet: with the same key it can be fetched again. */
 interface PendingRegistration {
@@ -76,9 +76,6 @@ export const loadOrCreateDeviceSecrets = (file: string, sealer: TextSealer): Dev
   writeSealedDevice(file, sealer, { device })
   return device
 }
-
-/** By this beginning everyone knows the pharmacy of a PC that was never registered. */
-const SELF_NAMED_PHARMACY = 'local-pharmacy-'
 
 /** Without I and O, which read as digits. */
 const LETTERS = 'ABCDEFGHJKLMNPQRSTUVWXYZ'

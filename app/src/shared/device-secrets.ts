@@ -36,3 +36,9 @@ export interface FirstSetup {
   pharmacy: { name: string; town: string; area?: string | null; phone: string }
   taxRegistration: { tin: string; registeredOn: string } | null
 }
+
+/** By this beginning everyone knows the pharmacy of a PC that was never registered. */
+export const SELF_NAMED_PHARMACY = 'local-pharmacy-'
+
+export const isSelfNamed = ({ pharmacyId }: { pharmacyId: string }): boolean =>
+  pharmacyId.startsWith(SELF_NAMED_PHARMACY)

@@ -5,6 +5,7 @@
 import { joinMain, type Port } from '@corvessa/shell/child'
 import type { FromWriter, OpenMessage, ToWriter } from '../shared/writer-messages.ts'
 import type { NumberedAnswer } from '../shared/writer-requests.ts'
+import { seedDemo } from './demo/plain-demo.ts'
 import { fileStore } from './hardware/hardware-file.ts'
 import { tcpPrinter } from './hardware/tcp-printer.ts'
 import { windowsSpooler } from './hardware/windows-spooler.ts'
@@ -15,9 +16,9 @@ import { whyNotOpened } from './why-not-opened.ts'
 
 let writer: Writer | null = null
 
-const open = async ({ file, secrets, hardwareFile, ownerVerified }: OpenMessage): Promise<void> => {
+const open = async ({ file, secrets, seedDemo: mode, hardwareFile, ownerVerified }: OpenMessage): Promise<void> => {
   try {
-    writer = await openWriter({
+    const opened = await openWriter({
       file,
       secrets,
       openClock: openWallClock,
@@ -31,6 +32,11 @@ const open = async ({ file, secrets, hardwareFile, ownerVerified }: OpenMessage)
       ownerVerified,
       onFirstSetupDone: () => main.post({ type: 'firstSetupDone' }),
     })
+    // No page may see the made-up pharmacy half made, or the Owner signed in who makes it.
+    if (mode !== 'none' && !secrets.registered && (await seedDemo(opened.core))) {
+      console.log('writer: added demo staff and stock')
+    }
+    writer = opened
     main.post({ type: 'ready', firstSetup: writer.firstSetupState() })
   } catch (error) {
     console.error('writer: could not open the database', error)

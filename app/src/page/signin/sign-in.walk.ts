@@ -27,7 +27,8 @@ const type = async (page: Page, text: string, key: string) => {
 
 /** From the first Owner through everybody's ways of signing in. */
 export const walk: Walk = {
-  args: ['--seed-demo'],
+  args: [],
+  inNewPharmacy: true,
   go: async (page, picture) => {
     const heading = (name: string) => page.getByRole('heading', { name }).waitFor()
 

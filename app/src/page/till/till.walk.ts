@@ -3,7 +3,8 @@ import type { Walk } from '@corvessa/testing/walk'
 import { pageCore, setUpOwner } from '../../../test/page-core.ts'
 
 export const walk: Walk = {
-  args: ['--seed-demo'],
+  args: [],
+  inNewPharmacy: true,
   go: async (page, picture) => {
     const pc = pageCore(page)
     await setUpOwner(page)

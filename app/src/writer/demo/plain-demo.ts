@@ -1,0 +1,55 @@
+/**
+ * A made-up pharmacy for development: people, stock near and past its expiry, suppliers, and customers who owe money.
+ * Everything goes through the same commands as the screens', so that it keeps every rule.
+ */
+import type { Core } from '@corvessa/domain-core'
+import { isSelfNamed } from '../../shared/device-secrets.ts'
+import { seedStock } from './demo-stock.ts'
+
+/** The README tells their PINs to whoever tries the program. All but the Owner's are one-time PINs. */
+export const DEMO_STAFF = {
+  owner: { name: 'Ama Mensah', pin: '4071', registration: 'PC 2417' },
+  manager: { name: 'Kofi Boateng', roleIds: ['manager'], pin: '5192' },
+  counterStaff: { name: 'Esi Owusu', roleIds: ['counterStaff'], pin: '6283' },
+}
+
+/** `owes` comes from the time before the program. */
+export const DEMO_CREDIT_ACCOUNTS = {
+  family: { name: 'Asante family', phone: '024 455 0193', tin: null, creditLimit: 30_000, owes: 12_000 },
+  firm: { name: 'Adom Transport Ltd', phone: '030 222 0146', tin: 'C0004417325', creditLimit: 150_000, owes: 145_000 },
+  trader: { name: 'Maame Serwaa, market', phone: null, tin: null, creditLimit: null, owes: 3_500 },
+}
+
+/**
+ * Only in a new pharmacy that was made without the cloud; answers whether it was one. The expiries are counted from `now`.
+ */
+export const seedDemo = async (core: Core, now = Date.now()): Promise<boolean> => {
+  if (!isSelfNamed(core.device) || (await core.log.heads()).length > 0) return false
+  const { owner, manager, counterStaff } = DEMO_STAFF
+  const { staffMemberId } = await core.execute({ type: 'setUpFirstOwner', name: owner.name, pin: owner.pin })
+  await core.execute({ type: 'setPharmacistRegistration', staffMemberId, number: owner.registration })
+  await core.execute({ type: 'setPharmacySettings', superintendentPharmacistId: staffMemberId })
+  for (const { pin: oneTimePin, ...person } of [manager, counterStaff]) {
+    await core.execute({ type: 'addStaffMember', ...person, oneTimePin })
+  }
+  await seedStock(core, now)
+  await seedCreditAccounts(core, { approverId: staffMemberId, pin: owner.pin })
+  await core.execute({ type: 'signOut' })
+  return true
+}
+
+const seedCreditAccounts = async (core: Core, approver: { approverId: string; pin: string }): Promise<void> => {
+  for (const { owes: amount, ...account } of Object.values(DEMO_CREDIT_ACCOUNTS)) {
+    const { creditAccountId } = await core.execute({ type: 'addCreditAccount', ...account })
+    const approved = await core.execute({
+      type: 'approveProtectedAction',
+      action: { kind: 'creditAdjustment', creditAccountId, amount },
+      ...approver,
+      reason: 'other',
+      note: 'Opening balance from the paper book',
+    })
+    if (approved.outcome !== 'approved') continue
+    const { approvalId } = approved
+    await core.execute({ type: 'adjustCreditBalance', creditAccountId, amount, approvalId })
+  }
+}
