@@ -57,12 +57,14 @@ import { openMomoReferences } from './selling/momo-references.ts'
 import { openPriceChangeCheck } from './selling/price-change-check.ts'
 import { openProtectedActions } from './selling/protected-actions.ts'
 import { openReceipts } from './selling/receipts.ts'
+import { openReturns } from './selling/returns.ts'
 import { openSaleRecording } from './selling/sale-recording.ts'
 import { openSaleView } from './selling/sale-view.ts'
 import { openSignupTax, openTaxRegistrations } from './selling/tax-registrations.ts'
 import { openTillSessionReads } from './selling/till-reads.ts'
 import { openTillSales } from './selling/till-sales.ts'
 import { openTillSessions } from './selling/till-sessions.ts'
+import { openUnseenReturns } from './selling/unseen-returns.ts'
 import { openVoids } from './selling/voids.ts'
 import { openBatchDetails } from './stock/batch-details.ts'
 import { openCountApprovals } from './stock/count-approvals.ts'
@@ -169,6 +171,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...{ today, writeEntriesWithIds, ...taxRegistrations, chargeSale: creditPayments.chargeSale },
   })
 
+  const returns = openReturns({ ...deps, ...acting, writeEntriesWithIds })
+  const unseenReturns = openUnseenReturns({ ...deps, ...acting, ...stockItems, writeEntriesWithIds })
   const voids = openVoids({ ...deps, ...acting })
   const payouts = openCashPayouts({ ...deps, ...acting, scope })
   const protectedActions = openProtectedActions({
@@ -177,6 +181,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
     checks: {
       priceChange: openPriceChangeCheck(stockItems.findStockItem),
       void: voids.checkVoid,
+      ...returns.actionChecks,
+      unseenReturn: unseenReturns.checkUnseenReturn,
       cashPayout: payouts.checkPayout,
       supplierAdjustment: supplierPayments.checkAdjustment,
       ...creditPayments.actionChecks,
@@ -201,6 +207,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...tills.commands,
     ...protectedActions.commands,
     ...voids.commands,
+    ...returns.commands,
+    ...unseenReturns.commands,
     ...payouts.commands,
     ...products.commands,
     ...stockItems.commands,

@@ -14,6 +14,7 @@ export {
   PROTECTED_ACTIONS,
   type ProtectedActionKind,
 } from './selling/protected-actions-list.ts'
+export { refundOf, repaidCreditInCash } from './selling/refund.ts'
 export { addCalendarDays, calendarDateAt, isCalendarDate, timeOfDayAt } from './vocabulary/calendar.ts'
 /** By what lists are narrowed and ordered. */
 export * from './vocabulary/lists.ts'

@@ -10,9 +10,14 @@ export interface Happening {
   at: number
   /** The PCs of which it held everything so far. It always knows itself. */
   saw?: readonly Happening['pc'][]
+  /** Its time is proven, to a listener that goes by `SAID_TIMES`. */
+  proven?: boolean
   /** Unless the payload says otherwise, the doer goes by the PC's name. */
   does: { type: string; version: number; payload: Record<string, unknown> }
 }
+
+/** Takes every proof of a time at its word. */
+export const SAID_TIMES = { provenTime: (proof: string) => Number(proof.split('.')[1]) }
 
 /**
  * Lets a PC hear of what happened, given in the order in which it truly did, in every order in which the PCs' chains can
@@ -41,11 +46,15 @@ export const hearInEveryOrder = async (
 /** What happened, as the PCs recorded it. */
 export const entriesOf = (happenings: readonly Happening[], pharmacyId: string): Entry[] => {
   const made = new Map<Happening['pc'], number>()
-  return happenings.map(({ pc, at, saw, does: { type, version, payload } }) => {
+  const orders = new Map<Happening['pc'], number>()
+  return happenings.map(({ pc, at, saw, proven, does: { type, version, payload } }) => {
     const seen = [...made].filter(([other]) => other === pc || saw?.includes(other)).sort()
     const sequence = (made.get(pc) ?? 0) + 1
     made.set(pc, sequence)
     const time = Date.UTC(2026, 8, 1, 8, at)
+    // A chain goes on forwards, also when the clock was put back.
+    const order = Math.max(time, (orders.get(pc) ?? 0) + 1)
+    orders.set(pc, order)
     return {
       id: `${pc}-${sequence}`,
       pharmacyId,
@@ -53,8 +62,8 @@ export const entriesOf = (happenings: readonly Happening[], pharmacyId: string):
       sequence,
       rawTime: time,
       correctedTime: time,
-      order: time,
-      timeProof: 'none',
+      order,
+      timeProof: proven ? `cloud-1.${time}.${ANY_SIGNATURE}` : 'none',
       type,
       version,
       payload: { by: pc, seen, ...payload },

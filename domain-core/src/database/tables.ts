@@ -37,7 +37,7 @@ import { medicineFlags, unsupervisedStretches } from '../medicines/medicine-flag
 import { patientSettings, patients } from '../medicines/patients.ts'
 import { pharmacistRegistrations } from '../medicines/registrations.ts'
 import { activity, activityWords } from '../oversight/activity.ts'
-import { deviceClocks } from '../oversight/clock-skew.ts'
+import { clockSetbacks, deviceClocks } from '../oversight/clock-skew.ts'
 import { creditBlocks, creditLimits } from '../oversight/credit-rules.ts'
 import { exceptions } from '../oversight/exceptions.ts'
 import { pcNames } from '../oversight/pc-names.ts'
@@ -56,12 +56,13 @@ import { creditAccountSettings, creditAccounts } from '../selling/credit-account
 import { creditBalances, creditMovements } from '../selling/credit-movements.ts'
 import { momoClosePayments, momoReferenceAdditions, momoReferences } from '../selling/momo-references.ts'
 import { salePayments } from '../selling/payments.ts'
-import { receiptPoints, returnItems } from '../selling/receipt-matching.ts'
+import { receiptPoints } from '../selling/receipt-matching.ts'
 import { saleReturnLines, saleReturns } from '../selling/returns.ts'
 import { saleLines, sales, saleWords } from '../selling/sales.ts'
 import { returnTaxes, returnTaxLevies, saleTaxes, saleTaxLevies } from '../selling/tax-records.ts'
 import { taxRegistrations } from '../selling/tax-registrations.ts'
 import { tillCloses, tillSessions } from '../selling/tills.ts'
+import { returnItems } from '../selling/unseen-returns.ts'
 import { saleVoids } from '../selling/voids.ts'
 import { batchChanges, batchSettings } from '../stock/batch-settings.ts'
 import { batches, batchOrigins } from '../stock/batches.ts'
@@ -199,6 +200,7 @@ export const projectionTables = [
   approvalItems,
   returnItems,
   deviceClocks,
+  clockSetbacks,
   countLineHistory,
   creditBlocks,
   staffHistory,

@@ -2,7 +2,7 @@ import { bigint, type Columns, index, integer, orNull, type Row, table, text } f
 import type { Entry } from './entry.ts'
 
 /** What a PC numbers by its own newest one: each type has an index of its entries alone. */
-export const NUMBERED = ['sale', 'purchaseOrderCreated'] as const
+export const NUMBERED = ['sale', 'saleReturned', 'unseenSaleReturned', 'purchaseOrderCreated'] as const
 
 /** Every entry of every PC that is held here, column by column, as it was signed. Never changed, never dropped. */
 const entryColumns = {

@@ -25,6 +25,17 @@ export const deviceClocks = table(
   ['device_id'],
 )
 
+/**
+ * Every entry that came after its PC's clock was put back: timed before the one before it, and well behind the latest. No
+ * other shows anew that an entry was timed ahead.
+ */
+export const clockSetbacks = table('clock_setbacks', { device_id: text, sequence: bigint, corrected_time: bigint }, [
+  'device_id',
+  'sequence',
+])
+
+const addSetback = prepared((db, row: Row<typeof clockSetbacks>) => db.insertInto('clock_setbacks').values(row))
+
 const clockOf = prepared((db, p: { device: string }) =>
   db.selectFrom('device_clocks').select(['sequence', 'max_time', 'behind']).where('device_id', '=', p.device),
 )
@@ -38,7 +49,7 @@ const putClock = prepared((db, row: Row<typeof deviceClocks>) =>
     ),
 )
 
-/** Answers whether the entry's time went back. Each PC's entries come here in the order of their chain. */
+/** Answers whether the clock was put back just before the entry. Each PC's entries come here in the order of their chain. */
 export const noteClock = async (trx: Transaction, entry: Entry, position: string): Promise<boolean> => {
   const { id, deviceId, sequence, correctedTime } = entry
   const read = await clockOf.first(trx, { device: deviceId })
@@ -56,7 +67,11 @@ export const noteClock = async (trx: Transaction, entry: Entry, position: string
     const count = Math.round(back / MINUTE_MS)
     await flagDerived(trx, `clockSkew:${id}`, entry, position, { kind: 'clockSkew', count })
   }
-  return behind
+  if (!behind) return false
+  const last = await timeAt.first(trx, { device: deviceId, sequence: sequence - 1 })
+  if (!last || last.corrected_time <= correctedTime) return false
+  await addSetback(trx, { device_id: deviceId, sequence, corrected_time: correctedTime })
+  return true
 }
 
 const latestBefore = prepared((db, p: { device: string; sequence: number }) =>
@@ -91,21 +106,8 @@ const clockBefore = async (
   }
 }
 
-const laterAndEarlierTimed = prepared((db, p: { device: string; sequence: number; time: number }) =>
-  db
-    .selectFrom('entries')
-    .select('sequence')
-    .where('device_id', '=', p.device)
-    .where('sequence', '>', p.sequence)
-    .where('corrected_time', '<', p.time)
-    .limit(sql.lit(1)),
-)
-
-/** Whether the entry was timed ahead: its PC's clock was put back after it. */
-export const isSkewed = async (
-  trx: Transaction,
-  { deviceId, sequence, correctedTime }: Pick<Entry, 'deviceId' | 'sequence' | 'correctedTime'>,
-): Promise<boolean> => {
-  const time = correctedTime - CLOCK_TOLERANCE_MS
-  return (await laterAndEarlierTimed.first(trx, { device: deviceId, sequence, time })) !== undefined
-}
+/** Of the entries that a query reads: those that no later entry of their PC shows to have been timed ahead. */
+export const notTimedAhead = sql<boolean>`not exists (
+  select 1 from clock_setbacks as back
+  where back.device_id = entries.device_id and back.sequence > entries.sequence
+    and back.corrected_time < entries.corrected_time - ${sql.lit(CLOCK_TOLERANCE_MS)})`

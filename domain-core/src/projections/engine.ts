@@ -22,7 +22,7 @@ import { settleChange } from './standing-changes.ts'
 export interface ProjectionRules {
   /** The known entry types by name. */
   readonly types: ReadonlyMap<string, EntryType<never>>
-  /** Looks at the entry's clock, and tells whether it ran back behind the PC's earlier entries. */
+  /** Looks at the entry's clock, and tells whether it was put back just before. */
   readonly noteClock?: (trx: Transaction, entry: Entry, position: string) => Promise<boolean>
   readonly noteRetiredDevice?: (trx: Transaction, entry: Entry) => Promise<void>
   /** Matches the receipts that fell due by the time this entry proves. */
@@ -50,7 +50,7 @@ export interface DueReceipts {
   pharmacyId: string
   attestedTime: number | null
   position: string
-  clockBehind: boolean
+  clockPutBack: boolean
 }
 
 export interface StockRules {
@@ -79,12 +79,12 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
 
   const noteLogged = async (trx: Transaction, entry: Entry): Promise<void> => {
     const position = replayPosition(entry)
-    const clockBehind = (await rules.noteClock?.(trx, entry, position)) ?? false
+    const clockPutBack = (await rules.noteClock?.(trx, entry, position)) ?? false
     await rules.noteRetiredDevice?.(trx, entry)
     const { dueReceipts } = rules
     if (!dueReceipts) return
     const attestedTime = (await attestedTimeOf.first(trx, { id: entry.id }))?.attested_time ?? null
-    const due = { pharmacyId: entry.pharmacyId, attestedTime, position, clockBehind }
+    const due = { pharmacyId: entry.pharmacyId, attestedTime, position, clockPutBack }
     await guardRule(trx, entry, position, 'returns', () => dueReceipts(trx, due))
   }
 

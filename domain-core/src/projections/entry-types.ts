@@ -33,9 +33,11 @@ import { creditPaymentEntries } from '../selling/credit-payments.ts'
 import { momoReferenceEntries } from '../selling/momo-references.ts'
 import { paymentEntries } from '../selling/payments.ts'
 import { protectedActionEntries } from '../selling/protected-actions.ts'
+import { returnEntries } from '../selling/return-entries.ts'
 import { saleEntries } from '../selling/sale-entries.ts'
 import { taxRegistrationEntries } from '../selling/tax-registrations.ts'
 import { tillSessionEntries } from '../selling/till-sessions.ts'
+import { unseenReturnEntries } from '../selling/unseen-returns.ts'
 import { voidEntries } from '../selling/voids.ts'
 import { batchDetailEntries } from '../stock/batch-settings.ts'
 import { countApprovalEntries } from '../stock/count-approvals.ts'
@@ -84,6 +86,8 @@ export const entryTypes = {
   ...tillSessionEntries,
   ...saleEntries,
   ...paymentEntries,
+  ...returnEntries,
+  ...unseenReturnEntries,
   ...askedNotStockedEntries,
   ...tilePlacementEntries,
   ...productGroupEntries,

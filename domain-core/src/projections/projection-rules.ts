@@ -9,6 +9,7 @@ import { openRemovalRules } from '../oversight/removal-rules.ts'
 import { noteRetiredDevice } from '../oversight/retirements.ts'
 import { openSettingRules } from '../oversight/settings-rules.ts'
 import { rolesOfSubject } from '../people/staff-members.ts'
+import { matchDueReceipts, matchReceiptOf } from '../selling/receipt-matching.ts'
 import { settleTillCloses } from '../selling/till-sessions.ts'
 import { keepFirstOfCount } from '../stock/count-approvals.ts'
 import { keepFirstOfCheck } from '../stock/expiry-checks.ts'
@@ -32,6 +33,7 @@ export const projectionRules: ProjectionRules = {
   types: entryTypesByName,
   noteClock,
   noteRetiredDevice,
+  dueReceipts: matchDueReceipts,
   exceptions: exceptionsStep(entryTypesByName),
   tillCloses: settleTillCloses,
   merge: {
@@ -42,6 +44,7 @@ export const projectionRules: ProjectionRules = {
       await judgeCredit(trx)
     },
   },
+  receipts: matchReceiptOf,
   stock: {
     touched: stockItemsTouched,
     refreshDays: refreshCorrectedBatch,

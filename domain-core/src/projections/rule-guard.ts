@@ -13,7 +13,7 @@ export const guardRule = async (
   trx: Transaction,
   entry: Entry,
   position: string,
-  rule: 'merge' | 'returns' | 'unseenReturn',
+  rule: 'merge' | 'returns',
   work: () => Promise<void>,
 ): Promise<void> => {
   try {

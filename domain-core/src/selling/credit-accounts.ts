@@ -235,11 +235,14 @@ const accountOf = prepared((db, p: { pharmacy: string; id: string }) =>
   creditAccountsOf(db, p.pharmacy).where('credit_accounts.id', '=', p.id),
 )
 
-/** An account of this pharmacy as it stands now. */
-export const findCreditAccount = async (db: Db, pharmacyId: string, id: unknown): Promise<CreditAccountView> => {
+/** An account of this pharmacy as it stands now; null when there is none, or none has been heard of. */
+export const readCreditAccount = async (db: Db, pharmacyId: string, id: unknown): Promise<CreditAccountView | null> => {
   const found = typeof id === 'string' && (await accountOf.first(db, { pharmacy: pharmacyId, id }))
-  return found ? creditAccountView(found) : refuse('unknownCreditAccount', `No Credit Account ${id} here.`)
+  return found ? creditAccountView(found) : null
 }
+
+export const findCreditAccount = async (db: Db, pharmacyId: string, id: unknown): Promise<CreditAccountView> =>
+  (await readCreditAccount(db, pharmacyId, id)) ?? refuse('unknownCreditAccount', `No Credit Account ${id} here.`)
 
 const nameColumns = (name: string) => ({ name, sort_name: folded(name), search: ` ${textWords(name).join(' ')}` })
 

@@ -38,6 +38,8 @@ export const creditMovements = table(
     indexes: [
       index('credit_movements_account', ['credit_account_id', 'position', 'id']),
       index('credit_movements_till_session', ['till_session_id']),
+      // What an account has paid back is few of all that moved it.
+      index('credit_movements_repaid', ['credit_account_id'], "kind in ('repayment', 'adjustment')"),
     ],
   },
 )

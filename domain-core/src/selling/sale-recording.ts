@@ -19,6 +19,7 @@ import { isSum } from '../vocabulary/ceilings.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { HeldApprovals, TakeApproval } from './approval.ts'
 import { checkBuyer } from './buyers.ts'
+import { fiscalLines, runFiscalHook } from './fiscal.ts'
 import { type CheckedPayment, checkPayments, type RequestedPayment } from './payment-checks.ts'
 import type { CreditCharge } from './payments.ts'
 import { openSalePicking, priceLines, type RequestedLine, refuseTooMuch } from './sale-lines.ts'
@@ -67,7 +68,7 @@ export const openSaleRecording = (deps: SaleRecordingDeps) => {
   const { device, clock, ids, countryPack, today, writeEntriesWithIds, requireActor, approvals } = deps
   const { findStockItem, duringSale, chargeSale, chargedNow } = deps
   const here = { pharmacyId: device.pharmacyId, deviceId: device.id }
-  const { currency, version: countryPackVersion, fiscalHook } = countryPack
+  const { currency, version: countryPackVersion } = countryPack
 
   const record = (sale: RecordSale, buyer: Buyer | null, takeApproval: TakeApproval, forSale: ForSale) =>
     writeEntriesWithIds(async (trx, add) => {
@@ -172,8 +173,7 @@ export const openSaleRecording = (deps: SaleRecordingDeps) => {
         const { answer, document } = await duringSale(forSale =>
           approvals.spending(takeApproval => record(sale, buyer, takeApproval, forSale)),
         )
-        // The sale stands, whatever becomes of its fiscal record, and waits for none.
-        ;(async () => fiscalHook(document))().catch(() => {})
+        runFiscalHook(countryPack, document)
         return answer
       },
     },
@@ -181,12 +181,3 @@ export const openSaleRecording = (deps: SaleRecordingDeps) => {
 }
 
 const changeOf = (payments: readonly CheckedPayment[]): number => payments.reduce((sum, { change }) => sum + change, 0)
-
-const fiscalLines = (lines: readonly SaleLine[]): FiscalDocument['lines'] =>
-  lines.map(({ stockItemId, packLevel, quantity, lineTotal, tax }) => ({
-    stockItemId,
-    packLevel,
-    quantity,
-    lineTotal,
-    tax,
-  }))

@@ -5,6 +5,7 @@ import { medicineDeeds } from './medicines.ts'
 import { oversightDeeds } from './oversight.ts'
 import { peopleDeeds } from './people.ts'
 import { productDeeds } from './products.ts'
+import { returnDeeds } from './returns.ts'
 import { saleScreenDeeds } from './sale-screen.ts'
 import { stockDeeds } from './stock.ts'
 import { supplierDeeds } from './suppliers.ts'
@@ -22,6 +23,7 @@ export const allDeeds: readonly Deed[] = [
   ...tillDeeds,
   ...medicineDeeds,
   ...tradingDeeds,
+  ...returnDeeds,
   ...creditDeeds,
   ...oversightDeeds,
 ]
