@@ -1,13 +1,12 @@
 import {
   creditDeeds,
-  exchange,
   type Happening,
   hearInEveryOrder,
+  openForTrade,
   openPc,
   returnDeeds,
   runRandomPharmacy,
   SAID_TIMES,
-  stockShelves,
   tradingDeeds,
 } from '@corvessa/testing'
 import { expect, test } from 'vitest'
@@ -178,13 +177,6 @@ test.each<[what: string, happenings: Happening[], found: Record<string, string>]
 })
 
 test.each([1, 2, 3, 4])('PCs apart take goods back and find the same in the end (seed %d)', async seed => {
-  await runRandomPharmacy({
-    seed,
-    deeds: [...returnDeeds, ...tradingDeeds, ...creditDeeds],
-    start: async pcs => {
-      await pcs[0]!.core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
-      await stockShelves(pcs[0]!, ['Paracetamol', 'Amoxicillin', 'Gauze', 'Zinc'])
-      await exchange(...pcs)
-    },
-  })
+  const deeds = [...returnDeeds, ...tradingDeeds, ...creditDeeds]
+  await runRandomPharmacy({ seed, deeds, start: openForTrade })
 })
