@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import { Icon } from './icon.tsx'
 
 /** What went wrong, said at once. Its place is kept while there is nothing to say, so that nothing moves. */
@@ -10,4 +11,15 @@ export const ErrorLine = ({ id, children }: { id?: string; children: string | nu
       </>
     )}
   </p>
+)
+
+/** What has been done, and what is left to do about it. */
+export const DoneNotice = ({ text, children }: { text: string; children?: ReactNode }) => (
+  <div className="done-notice" role="status">
+    <p>
+      <Icon name="check" />
+      {text}
+    </p>
+    {children}
+  </div>
 )

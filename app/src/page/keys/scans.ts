@@ -23,6 +23,9 @@ interface Burst {
   before: ReadonlyMap<TextField, Content>
 }
 
+/** A box that the scan itself has opened. */
+const NOT_THERE_YET: Content = { value: '', selectionStart: null, selectionEnd: null }
+
 let burst: Burst = { written: 0, lastAt: 0, ended: true, before: new Map() }
 
 const contentsNow = () => {
@@ -61,7 +64,6 @@ export const refuseScan = (event: KeyboardEvent, typedAt: number): boolean => {
 
   const box = document.activeElement
   if (!looksScanned() || pause > SCAN_END_MS || box?.closest('[data-takes-scans]')) return false
-  const before = takesTyping(box) && burst.before.get(box)
-  if (before) restore(box, before)
+  if (takesTyping(box)) restore(box, burst.before.get(box) ?? NOT_THERE_YET)
   return true
 }

@@ -1,8 +1,9 @@
-import { type KeyboardEvent, type ReactNode, useRef } from 'react'
+import { type ReactNode, useRef } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import { formatCount } from '../formats/days.ts'
 import { Icon, type IconName } from '../inputs/icon.tsx'
 import { ErrorLine } from '../inputs/notice.tsx'
+import { useWindowKeys } from '../keys/use-window-keys.ts'
 import type { GrowingList } from './growing-list.ts'
 import type { ListFilter } from './list-filter.ts'
 
@@ -25,20 +26,26 @@ interface ListProps<Row> {
 export const List = <Row,>({ label, className, list, filter, empty, children, onPick, picked }: ListProps<Row>) => {
   const rows = useRef<HTMLDivElement>(null)
   const { idOf } = list
+  const first = list.rows[0] && idOf(list.rows[0])
 
-  const onKeyDown = (event: KeyboardEvent) => {
-    const next = arrowPick(event.key, list.rows.map(idOf), picked ?? null)
-    if (next === null || !onPick) return
+  /** From elsewhere on the screen an arrow key leads to the row that is picked already. */
+  const onKey = (event: KeyboardEvent) => {
+    if (event.defaultPrevented || event.target instanceof HTMLSelectElement) return
+    const inside = event.target instanceof Node && rows.current?.contains(event.target)
+    const led = arrowPick(event.key, list.rows.map(idOf), picked ?? null)
+    const next = led !== null && !inside ? (picked ?? led) : led
+    if (next === null) return
     event.preventDefault()
-    onPick(next)
+    onPick?.(next)
     rows.current?.querySelectorAll<HTMLElement>('.row')[list.rows.findIndex(row => idOf(row) === next)]?.focus()
   }
+  useWindowKeys(onKey, { active: onPick !== undefined })
 
   return (
     <div className={`list ${className}`} aria-busy={list.loading}>
       {list.rows.length > 0 && (
         // biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see
-        <div ref={rows} className="rows" role="group" aria-label={label} onKeyDown={onPick && onKeyDown}>
+        <div ref={rows} className="rows" role="group" aria-label={label}>
           {list.rows.map(row => {
             const id = idOf(row)
             if (!onPick) {
@@ -49,7 +56,15 @@ export const List = <Row,>({ label, className, list, filter, empty, children, on
               )
             }
             return (
-              <button key={id} type="button" className="row" aria-pressed={id === picked} onClick={() => onPick(id)}>
+              // The rows are one stop for Tab: the arrows lead from one to the next.
+              <button
+                key={id}
+                type="button"
+                className="row"
+                tabIndex={id === (picked ?? first) ? 0 : -1}
+                aria-pressed={id === picked}
+                onClick={() => onPick(id)}
+              >
                 {children(row)}
               </button>
             )

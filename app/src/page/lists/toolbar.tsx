@@ -40,8 +40,9 @@ export const ListToolbar = ({
     <div className="buttons">
       {children}
       {filter.filtered && (
-        <button type="button" className="button button-quiet" onClick={filter.clear}>
-          {t('list.clearAll')}
+        <button type="button" className="button button-quiet clear-filters" onClick={filter.clear}>
+          <Icon name="close" size={16} />
+          <span>{t('list.clearAll')}</span>
         </button>
       )}
     </div>

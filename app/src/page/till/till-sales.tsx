@@ -8,13 +8,16 @@ import { useGrowingList } from '../lists/growing-list.ts'
 import { List } from '../lists/list.tsx'
 import { useListFilter } from '../lists/list-filter.ts'
 import { ListToolbar } from '../lists/toolbar.tsx'
+import { useNotice } from '../reads/notices.ts'
 import { SaleDetails } from './sale-details.tsx'
-import { SaleTag, saleMeta } from './sale-words.tsx'
+import { SaleTag, saleMeta, type TillSale } from './sale-words.tsx'
+import { type TillDone, TillNotice } from './till-notice.tsx'
 import type { TillViewProps } from './till-screen.tsx'
+import { VoidSale } from './void-sale.tsx'
 
 const { query } = writerClient
 
-export const TillSales = ({ head, views }: TillViewProps) => {
+export const TillSales = ({ session, head, views, onChanged }: TillViewProps) => {
   const filter = useListFilter('till.sales', { filter: TILL_SALE_FILTERS, sort: TILL_SALE_SORTS })
   const list = useGrowingList(
     filter.asked,
@@ -22,6 +25,8 @@ export const TillSales = ({ head, views }: TillViewProps) => {
     sale => sale.saleId,
   )
   const [pickedId, pick] = useState<string | null>(null)
+  const { notice, say } = useNotice<TillDone>(list.settled)
+  const [voiding, setVoiding] = useState<TillSale | null>(null)
   const picked = list.rows.find(sale => sale.saleId === pickedId) ?? list.rows[0]
 
   return (
@@ -67,10 +72,29 @@ export const TillSales = ({ head, views }: TillViewProps) => {
             </>
           )}
         </List>
+        <TillNotice done={notice} />
       </section>
       <aside className="side-paper">
-        {picked ? <SaleDetails sale={picked} /> : <p className="empty-place">{t('tillScreen.pickSale')}</p>}
+        {picked ? (
+          <SaleDetails sale={picked} onVoid={() => setVoiding(picked)} />
+        ) : (
+          <p className="empty-place">{t('tillScreen.pickSale')}</p>
+        )}
       </aside>
+      {voiding && (
+        <VoidSale
+          sale={voiding}
+          session={session}
+          onDone={done => {
+            setVoiding(null)
+            pick(voiding.saleId)
+            say(done, { afterRead: true })
+            list.refresh()
+            onChanged()
+          }}
+          onCancel={() => setVoiding(null)}
+        />
+      )}
     </div>
   )
 }

@@ -8,6 +8,8 @@ import { Icon } from '../inputs/icon.tsx'
 import { useFreshRead } from '../reads/fresh-read.ts'
 import { useScreenMemory } from '../reads/screen-memory.ts'
 import type { ScreenProps } from '../signed-in/screen-props.ts'
+import { TillPayouts } from './till-payouts.tsx'
+import { TillRepayments } from './till-repayments.tsx'
 import { TillSales } from './till-sales.tsx'
 import './till-screen.css'
 
@@ -33,6 +35,8 @@ export interface TillViewProps {
   views: ReactNode
   onChanged: () => void
 }
+
+const VIEW_LISTS = { sales: TillSales, payouts: TillPayouts, repayments: TillRepayments }
 
 /** What went through the till that is open at this PC. */
 export const TillScreen = ({ session, onGoTo, onChanged }: ScreenProps) => {
@@ -81,7 +85,8 @@ export const TillScreen = ({ session, onGoTo, onChanged }: ScreenProps) => {
       onChanged()
     },
   }
-  return <TillSales {...props} />
+  const View = VIEW_LISTS[shown]
+  return <View {...props} />
 }
 
 const ClosedTill = ({ onToSale }: { onToSale: () => void }) => (

@@ -1,5 +1,6 @@
 import { openTill, sell, stockShelves } from '@corvessa/testing'
 import type { Walk } from '@corvessa/testing/walk'
+import type { Page } from 'playwright-core'
 import { pageCore, setUpOwner } from '../../../test/page-core.ts'
 
 export const walk: Walk = {
@@ -19,6 +20,7 @@ export const walk: Walk = {
       'Oral rehydration salts 20.5g',
     ])
     await openTill(pc)
+    await addManagers(pc, ['Efua Owusu-Ansah', 'Kwame Nkrumah Acheampong'])
     await page.keyboard.press('Control+1')
     await page.keyboard.press('Control+2')
     await page.getByText('No Sales in this till yet.').waitFor()
@@ -34,5 +36,70 @@ export const walk: Walk = {
     await page.keyboard.press('Control+2')
     await page.getByText('30 of 40').waitFor()
     await picture('till-sales')
+
+    await page.getByRole('button', { name: 'Void this Sale' }).click()
+    await page.getByRole('heading', { name: 'Why?' }).waitFor()
+    await picture('approval-reason')
+    await type(page, '5', 'Enter')
+    await picture('approval-note-needed')
+    await type(page, 'Rang it up twice', 'Enter')
+    await page.getByRole('heading', { name: 'Who approves?' }).waitFor()
+    await picture('approval-approver')
+    await type(page, 'k', 'Enter')
+    for (let tries = 4; tries >= 0; tries--) {
+      await type(page, '9999', 'Enter')
+      await page.getByText(tries > 0 ? `${tries} tr` : 'is locked out').waitFor()
+    }
+    await picture('approval-locked-out')
+    await page.keyboard.press('Escape')
+    await page.getByText('Locked until').waitFor()
+    await picture('approval-approver-locked')
+    await page.keyboard.press('Enter')
+    await type(page, '9999', 'Enter')
+    await page.getByText('4 tries left').waitFor()
+    await picture('approval-wrong-pin')
+    await type(page, '4071', 'Enter')
+    await page.getByText('is Voided.').waitFor()
+    await picture('till-voided')
+
+    await page.getByRole('searchbox').fill('adjoa')
+    await page.getByText('Nothing matches.').waitFor()
+    await picture('till-no-matches')
+    await page.getByRole('button', { name: 'Cash payouts' }).click()
+    await page.getByText('No cash has been paid out').waitFor()
+    await picture('till-no-payouts')
+    await page.getByRole('button', { name: 'Cash payout', exact: true }).click()
+    await page.keyboard.type('45.50')
+    await picture('payout-amount')
+    await page.keyboard.press('Enter')
+    await page.getByRole('heading', { name: 'Why?' }).waitFor()
+    await type(page, '2', 'Enter')
+    await type(page, '4071', 'Enter')
+    await page.getByText('Paid out GHS 45.50.').waitFor()
+    await picture('till-payout')
+    await page.getByRole('button', { name: 'Repayments' }).click()
+    await page.getByText('No Repayments').waitFor()
+    await picture('till-no-repayments')
   },
+}
+
+/** They have chosen their own PINs, so they can approve. */
+const addManagers = async ({ core }: ReturnType<typeof pageCore>, names: string[]) => {
+  const owner = await core.query({ type: 'session' })
+  for (const name of names) {
+    const { staffMemberId } = await core.execute({
+      type: 'addStaffMember',
+      name,
+      roleIds: ['manager'],
+      oneTimePin: '5839',
+    })
+    await core.execute({ type: 'signIn', staffMemberId, pin: '5839' })
+    await core.execute({ type: 'changePin', newPin: '6204' })
+    await core.execute({ type: 'signIn', staffMemberId: owner?.staffMemberId ?? '', pin: '4071' })
+  }
+}
+
+const type = async (page: Page, text: string, key: string) => {
+  await page.keyboard.type(text, { delay: 50 })
+  await page.keyboard.press(key)
 }

@@ -11,6 +11,7 @@ import { backup } from './backup.ts'
 import { change } from './change.ts'
 import { csvExport } from './csvExport.ts'
 import { date } from './date.ts'
+import { drawer } from './drawer.ts'
 import { error } from './error.ts'
 import { help } from './help.ts'
 import { openingImport } from './import.ts'
@@ -61,6 +62,7 @@ export const messages = {
   ...settings,
   ...date,
   ...till,
+  ...drawer,
   ...tillScreen,
   ...voiding,
   ...payout,

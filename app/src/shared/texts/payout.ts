@@ -4,7 +4,6 @@ export const payout = {
   'payout.title': 'Cash payout',
   'payout.intro': 'How much cash is leaving the drawer?',
   'payout.amount': 'Amount',
-  'payout.amountPlaceholder': '0.00',
   'payout.cancel': 'Cancel',
   'payout.next': 'Next: approval',
   'payout.amountNeeded': 'Type the amount paid out.',

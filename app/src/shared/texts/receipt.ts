@@ -35,4 +35,6 @@ export const receipt = {
   'receipt.testTitle': 'TEST',
   'receipt.testWidth': '{paper} paper. This line fills it:',
   'receipt.testMoney': 'Amounts print as',
+  'receipt.status.throughDriver':
+    'The drawer can’t open while the printer prints through its driver: open it with its key.',
 } as const satisfies Family<'receipt'>

@@ -1,0 +1,79 @@
+import { isLockedOut } from '@corvessa/domain-core/rules'
+import { useLayoutEffect, useRef } from 'react'
+import { t } from '../../shared/texts/index.ts'
+import type { RowOf } from '../clients/writer-client.ts'
+import { TIME_ZONE } from '../formats/country.ts'
+import { formatTime } from '../formats/days.ts'
+import { Icon } from '../inputs/icon.tsx'
+import { initialsOf, roleLine } from '../signin/people.ts'
+import { StepHead } from './step-head.tsx'
+
+export type Approver = RowOf<'approvers'>
+
+interface ApproverStepProps {
+  /** Null until they are read. */
+  approvers: readonly Approver[] | null
+  selected: Approver | null
+  requesterId: string
+  now: number
+  onChoose: (approver: Approver) => void
+}
+
+export const ApproverStep = ({ approvers, selected, requesterId, now, onChoose }: ApproverStepProps) => {
+  const selectedId = selected?.staffMemberId
+  const row = useRef<HTMLButtonElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the focus goes to whoever is selected now
+  useLayoutEffect(() => row.current?.focus(), [selectedId])
+
+  return (
+    <div className="side-body step">
+      <StepHead step={2} title={t('approval.approverTitle')} intro={t('approval.approverIntro')} />
+      {approvers?.length === 0 && (
+        <p className="warning approvers-none">
+          <Icon name="alert" />
+          {t('approval.approversNone')}
+        </p>
+      )}
+      {approvers && approvers.length > 0 && (
+        // biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see
+        <div className="list approvers" role="group" aria-label={t('approval.approverTitle')}>
+          {approvers.map(approver => {
+            const { staffMemberId, name, owner, roleNames, lockedUntil } = approver
+            const locked = isLockedOut(lockedUntil, now)
+            return (
+              <button
+                key={staffMemberId}
+                ref={staffMemberId === selectedId ? row : undefined}
+                type="button"
+                className="row row-tall"
+                aria-pressed={staffMemberId === selectedId}
+                disabled={locked}
+                onClick={() => onChoose(approver)}
+              >
+                <span className="avatar" aria-hidden="true">
+                  {initialsOf(name)}
+                </span>
+                <span className="two-lines">
+                  <b>{name}</b>
+                  <span className="help">{roleLine(owner, roleNames)}</span>
+                </span>
+                {locked ? (
+                  <span className="warning approver-note">
+                    <Icon name="lock" size={14} />
+                    {t('approval.lockedUntil', { time: formatTime(lockedUntil, TIME_ZONE) })}
+                  </span>
+                ) : (
+                  staffMemberId === requesterId && <span className="tag">{t('approval.you')}</span>
+                )}
+              </button>
+            )
+          })}
+        </div>
+      )}
+      <p className="key-hint">
+        <Icon name="keyboard" />
+        {t('approval.approversHint')}
+      </p>
+    </div>
+  )
+}

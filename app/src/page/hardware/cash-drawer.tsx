@@ -1,0 +1,70 @@
+/** The cash drawer opens for cash that moves other than by selling. When it doesn't, the cash has moved all the same. */
+import { Suspense, use, useState } from 'react'
+import type { CashMovement, PrintResult } from '../../shared/hardware.ts'
+import { t } from '../../shared/texts/index.ts'
+import { errorCodeOf, writerClient } from '../clients/writer-client.ts'
+import { errorMessage } from '../formats/labels.ts'
+import { Icon } from '../inputs/icon.tsx'
+
+type Failure = Extract<PrintResult, { ok: false }>
+
+export interface DrawerProblem {
+  movement: CashMovement
+  outcome: Failure
+}
+
+/** A request to the printer that was refused, as an answer of the printer. */
+export const hardwareFailure = (error: unknown): Failure => ({
+  ok: false,
+  problem: 'failed',
+  detail: errorMessage(errorCodeOf(error)),
+})
+
+/** Null when there is no drawer to open. */
+export const openDrawerForCash = async (movement: CashMovement): Promise<'opened' | DrawerProblem | null> => {
+  const outcome = await writerClient.hardware<'cashMoved'>({ type: 'cashMoved', movement }).catch(hardwareFailure)
+  if (outcome === null) return null
+  if (outcome.ok) return 'opened'
+  return outcome.problem === 'notSetUp' ? null : { movement, outcome }
+}
+
+const drawerProblemText = ({ problem, detail }: Failure): string => {
+  if (problem === 'unreachable') return t('drawer.unreachable')
+  return problem === 'throughDriver' ? t('receipt.status.throughDriver') : t('drawer.failed', { detail })
+}
+
+/** For beside what has been done: nobody waits for a printer that doesn't answer. */
+export const DrawerNotice = ({ opening }: { opening: ReturnType<typeof openDrawerForCash> }) => (
+  <Suspense>
+    <DrawerProblemNotice opening={opening} />
+  </Suspense>
+)
+
+const DrawerProblemNotice = ({ opening }: { opening: ReturnType<typeof openDrawerForCash> }) => {
+  const outcome = use(opening)
+  return outcome !== null && outcome !== 'opened' && <DrawerOutcomeLine problem={outcome} />
+}
+
+/** Why the drawer did not open, and another try. */
+const DrawerOutcomeLine = ({ problem: { movement, outcome: first } }: { problem: DrawerProblem }) => {
+  const [outcome, setOutcome] = useState<PrintResult | 'opening'>(first)
+
+  const retry = async () => {
+    setOutcome('opening')
+    setOutcome(await writerClient.hardware<'reopenDrawer'>({ type: 'reopenDrawer', movement }).catch(hardwareFailure))
+  }
+
+  if (outcome === 'opening') return <p role="status">{t('drawer.opening')}</p>
+  if (outcome.ok) return <p role="status">{t('drawer.opened')}</p>
+  return (
+    <p className="warning drawer-line" role="status">
+      <Icon name="alert" size={16} />
+      {drawerProblemText(outcome)}
+      {(outcome.problem === 'unreachable' || outcome.problem === 'failed') && (
+        <button type="button" className="button" onClick={() => void retry()}>
+          {t('drawer.tryAgain')}
+        </button>
+      )}
+    </p>
+  )
+}

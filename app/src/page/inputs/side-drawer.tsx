@@ -1,0 +1,46 @@
+import { type ReactNode, type RefObject, useId } from 'react'
+import { ModalDialog } from './dialogs.tsx'
+import { Icon, type IconName } from './icon.tsx'
+import { KeyCap } from './key-cap.tsx'
+
+interface SideDrawerProps {
+  icon: IconName
+  title: string
+  backLabel: string
+  busy: boolean
+  onBack: () => void
+  /** Hears every key that no control took. */
+  onKey: (event: KeyboardEvent) => void
+  initialFocus?: RefObject<HTMLElement | null>
+  /** Its two sides. */
+  children: ReactNode
+}
+
+/** A step that has two sides, where the screen's details stand. A press beside it does not close it. */
+export const SideDrawer = ({
+  icon,
+  title,
+  backLabel,
+  busy,
+  onBack,
+  onKey,
+  initialFocus,
+  children,
+}: SideDrawerProps) => {
+  const id = useId()
+  return (
+    <ModalDialog className="dialog drawer" labelledBy={id} initialFocus={initialFocus} onKey={onKey}>
+      <header className="drawer-head">
+        <h1 id={id}>
+          <Icon name={icon} size={22} />
+          {title}
+        </h1>
+        <button type="button" className="button" disabled={busy} onClick={onBack}>
+          {backLabel}
+          <KeyCap>Esc</KeyCap>
+        </button>
+      </header>
+      <div className="sides">{children}</div>
+    </ModalDialog>
+  )
+}

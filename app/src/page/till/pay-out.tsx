@@ -1,0 +1,78 @@
+import { useId, useState } from 'react'
+import { t } from '../../shared/texts/index.ts'
+import { ApprovalDrawer } from '../approval/approval-drawer.tsx'
+import { writerClient } from '../clients/writer-client.ts'
+import { CURRENCY } from '../formats/country.ts'
+import { LocalMoney } from '../formats/local-money.tsx'
+import { formatLocalMoney, parseMoney } from '../formats/money.ts'
+import { openDrawerForCash } from '../hardware/cash-drawer.tsx'
+import { AmountEntry } from '../inputs/amount-entry.tsx'
+import { FormDrawer } from '../inputs/dialogs.tsx'
+import type { Session } from '../signed-in/session.ts'
+import type { TillDone } from './till-notice.tsx'
+
+interface PayOutProps {
+  session: Session
+  onDone: (done: TillDone) => void
+  onCancel: () => void
+}
+
+/** Cash leaves the drawer: first how much, then who approves it. */
+export const PayOut = ({ session, onDone, onCancel }: PayOutProps) => {
+  const [amount, setAmount] = useState<number | null>(null)
+  if (amount === null) return <PayoutAmountDialog onAmount={setAmount} onCancel={onCancel} />
+
+  const payOut = async (approvalId: string): Promise<TillDone> => {
+    const { payoutId } = await writerClient.execute({ type: 'recordCashPayout', amount, approvalId })
+    return {
+      text: t('tillScreen.payoutDone', { amount: formatLocalMoney(amount) }),
+      drawer: openDrawerForCash({ kind: 'payout', payoutId }),
+    }
+  }
+
+  return (
+    <ApprovalDrawer
+      action={{ kind: 'cashPayout', amount }}
+      title={t('payout.title')}
+      summary={[{ label: t('payout.summaryAmount'), value: <LocalMoney>{amount}</LocalMoney>, lead: true }]}
+      confirmLabel={t('payout.confirm', { amount: formatLocalMoney(amount) })}
+      requester={session}
+      onApproved={payOut}
+      onDone={onDone}
+      onCancel={onCancel}
+    />
+  )
+}
+
+const PayoutAmountDialog = ({ onAmount, onCancel }: { onAmount: (amount: number) => void; onCancel: () => void }) => {
+  const id = useId()
+  const [text, setText] = useState('')
+  const [refused, setRefused] = useState(false)
+
+  const take = (typed: string) => {
+    setText(typed)
+    setRefused(false)
+  }
+
+  const goOn = () => {
+    const amount = parseMoney(text, CURRENCY)
+    if (amount) onAmount(amount)
+    else setRefused(true)
+  }
+
+  return (
+    <FormDrawer
+      id={id}
+      title={t('payout.title')}
+      intro={t('payout.intro')}
+      error={refused ? t('payout.amountNeeded') : null}
+      busy={false}
+      confirmLabel={t('payout.next')}
+      cancelLabel={t('payout.cancel')}
+      onConfirm={goOn}
+      onCancel={onCancel}
+    >
+      <AmountEntry label={t('payout.amount')} value={text} invalid={refused} onChange={take} />
+    </FormDrawer>
+  )
+}

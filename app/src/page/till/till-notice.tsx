@@ -1,0 +1,10 @@
+import { DrawerNotice, type openDrawerForCash } from '../hardware/cash-drawer.tsx'
+import { DoneNotice } from '../inputs/notice.tsx'
+
+export interface TillDone {
+  text: string
+  drawer: ReturnType<typeof openDrawerForCash> | null
+}
+
+export const TillNotice = ({ done }: { done: TillDone | null }) =>
+  done && <DoneNotice text={done.text}>{done.drawer && <DrawerNotice opening={done.drawer} />}</DoneNotice>

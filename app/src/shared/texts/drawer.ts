@@ -1,0 +1,10 @@
+import type { Family } from './family.ts'
+
+export const drawer = {
+  'drawer.opening': 'Opening the drawer…',
+  'drawer.opened': 'Drawer opened.',
+  'drawer.unreachable':
+    'The drawer didn’t open: the printer didn’t answer. Check it is on and plugged in, then try again.',
+  'drawer.failed': 'The drawer didn’t open: {detail}',
+  'drawer.tryAgain': 'Try again',
+} as const satisfies Family<'drawer'>

@@ -1,0 +1,75 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { openTill, sell, stockShelves } from '@corvessa/testing'
+import { afterAll, beforeAll, test } from 'vitest'
+import { type Counter, expectUsableInEveryWindow, press, scan, startCounter } from './counter.ts'
+import { pageCore, setUpOwner } from './page-core.ts'
+
+let userData: string
+let counter: Counter
+
+beforeAll(async () => {
+  userData = await mkdtemp(path.join(tmpdir(), 'counter-'))
+  counter = await startCounter(userData)
+  const pc = pageCore(counter.page)
+  await setUpOwner(counter.page)
+  const goods = await stockShelves(pc, ['Soap', 'Gauze', 'Zinc'])
+  await openTill(pc)
+  for (const item of goods) await sell(pc, [{ ...item, quantity: 2 }])
+})
+afterAll(async () => {
+  await counter?.program.stop()
+  await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+})
+
+const row = (text: RegExp) =>
+  counter.page.getByRole('group', { name: 'This till’s Sales' }).getByRole('button', { name: text })
+
+test('a sale is voided by keyboard alone, by somebody who never waits', async () => {
+  const { page } = counter
+  await press(page, 'Control+2')
+  await row(/000003/).waitFor()
+  await expectUsableInEveryWindow(page)
+  await press(page, 'ArrowDown', 'ArrowDown', 'Tab', 'Tab', 'Enter', '2', 'Enter', 'Enter', '4071', 'Enter')
+  await page.getByText(/-000002 is Voided. Hand back GHS 10.00./).waitFor()
+  await row(/000002.*Voided/).waitFor()
+  await page.getByText(/Voided at \d\d:\d\d, Wrong quantity/).waitFor()
+  await expectUsableInEveryWindow(page)
+
+  // From wherever the focus is, the arrows lead back to the sale.
+  await press(page, 'ArrowDown', 'ArrowDown')
+  await page.getByRole('heading', { name: /000001/ }).waitFor()
+})
+
+test('cash is paid out once somebody has said why, and their PIN is right', async () => {
+  const { page } = counter
+  const step = (name: string) => page.getByRole('heading', { name }).waitFor()
+  await page.getByRole('button', { name: 'Cash payouts (0)' }).click()
+  await page.getByRole('button', { name: 'Cash payout', exact: true }).focus()
+  await press(page, 'Enter', '0', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'Type the amount paid out.' }).waitFor()
+  await expectUsableInEveryWindow(page)
+  await press(page, 'Backspace', '45.5', 'Enter')
+
+  await step('Why?')
+  await press(page, '6', 'Enter')
+  await step('Why?')
+  await expectUsableInEveryWindow(page)
+  await press(page, 'Ice for the fridge', 'Enter')
+  await step('Who approves?')
+  await expectUsableInEveryWindow(page)
+  await scan(page, '5603101500000')
+  await step('Ama Mensah’s PIN')
+  await press(page, '4072', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'That isn’t the right PIN. 4 tries left.' }).waitFor()
+  await expectUsableInEveryWindow(page)
+  await press(page, 'Escape', 'Escape')
+  await step('Why?')
+  await press(page, '2', 'Enter', '4071', 'Enter')
+
+  await page.getByText('Paid out GHS 45.50. Take it from the drawer.').waitFor()
+  await page.getByText('Transport: Ice for the fridge').waitFor()
+  await page.getByRole('button', { name: 'Cash payouts (1)' }).waitFor()
+  await expectUsableInEveryWindow(page)
+})
