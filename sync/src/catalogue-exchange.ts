@@ -2,13 +2,8 @@ import type { CatalogueRelay } from './catalogue-relay.ts'
 import type { Pace, Peer } from './peer.ts'
 import type { MessageOf } from './protocol.ts'
 import type { CatalogueManifest } from './statements.ts'
+import type { SyncClock } from './turns.ts'
 import type { Hasher } from './verify-entries.ts'
-
-/** What timers a node has: answers what cancels one. */
-export interface SyncClock {
-  now(): number
-  after(ms: number, then: () => void): () => void
-}
 
 export interface ExchangeOptions {
   clock: SyncClock
@@ -30,6 +25,8 @@ interface Fetch {
   startedAt: number
   cancelWait: () => void
 }
+
+export type CatalogueExchange = ReturnType<typeof openCatalogueExchange>
 
 /**
  * How the newest Master Catalogue copy spreads. Each peer tells which it holds; this PC fetches a newer one part by part,

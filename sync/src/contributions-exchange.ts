@@ -5,6 +5,8 @@ import type { HeldContributions, MessageOf } from './protocol.ts'
 
 const CONTRIBUTION_PAGES_PER_MINUTE = 60
 
+export type ContributionsExchange = ReturnType<typeof openContributionsExchange>
+
 /**
  * How the business's contributions spread. Each peer tells how many it holds, and is sent the page that comes next, until
  * it holds all that this PC does. A page that doesn't fit is answered with what this PC holds, and so asks for the right one.

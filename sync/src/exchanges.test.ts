@@ -17,10 +17,12 @@ import { ed25519Verifier } from './ed25519.ts'
 import { CAPABILITIES, encodeMessage, type SyncMessage } from './protocol.ts'
 import {
   type CatalogueManifest,
+  type CloudHeld,
   type ContributionPage,
   catalogueManifestText,
   contributionPageText,
 } from './statements.ts'
+import type { SyncNodeOptions } from './sync-node.ts'
 
 const cloud = openCloudKey()
 const publicKey = cloud.publicKey.export({ format: 'der', type: 'spki' }).toString('base64')
@@ -31,13 +33,13 @@ afterEach(async () => {
   for (const pc of opened.splice(0)) await pc.close()
 })
 
-const open = async (name: string) => {
+const open = async (name: string, more: Partial<SyncNodeOptions> = {}) => {
   const pc = await openPc(name)
   opened.push(pc)
   const catalogue = catalogueRelay(pc.core.catalogueCopies, { country: 'GH', timeKeys, verifier: ed25519Verifier })
   const business = PHARMACY.businessId
   const contributions = contributionsRelay(pc.core.contributionPages, { business, timeKeys, verifier: ed25519Verifier })
-  return { pc, catalogue, contributions, ...openSync(pc, keysOf([pc]), { catalogue, contributions }) }
+  return { pc, catalogue, contributions, ...openSync(pc, keysOf([pc]), { catalogue, contributions, ...more }) }
 }
 
 /** A copy of the Master Catalogue as the cloud publishes it. */
@@ -69,8 +71,8 @@ test('what one PC has from the cloud spreads from PC to PC', async () => {
 })
 
 /** A PC in sessions with peers that say what the test says. */
-const openAmong = async (...names: string[]) => {
-  const here = await open('a')
+const openAmong = async (names: readonly string[], more?: Partial<SyncNodeOptions>) => {
+  const here = await open('a', more)
   const peers = await Promise.all(
     names.map(async name => {
       const sent: SyncMessage[] = []
@@ -95,7 +97,7 @@ const openAmong = async (...names: string[]) => {
 }
 
 test('the newest copy is fetched from whoever gives what the cloud signed, and loaded once whole', async () => {
-  const { peers, timers, node, catalogue } = await openAmong('liar', 'slow', 'good')
+  const { peers, timers, node, catalogue } = await openAmong(['liar', 'slow', 'good'])
   const [liar, slow, good] = peers as [(typeof peers)[0], (typeof peers)[0], (typeof peers)[0]]
   const newest = publish(9 + 50)
   const older = publish(7 + 50)
@@ -140,8 +142,33 @@ test('the newest copy is fetched from whoever gives what the cloud signed, and l
   expect(await asked()).toEqual(part(2, undefined, 57))
 })
 
+test("the cloud's word goes on to the others when it is newer", async () => {
+  const word = (t: number): CloudHeld => ({
+    pharmacyId: PHARMACY.pharmacyId,
+    heads: [],
+    t,
+    kid: cloud.kid,
+    sig: cloud.signed(`${t}`),
+  })
+  let latest = word(5)
+  const cloudHeld: SyncNodeOptions['cloudHeld'] = {
+    latest: () => latest,
+    heard: held => {
+      if (held.t <= latest.t) return false
+      latest = held
+      return true
+    },
+  }
+  const { peers } = await openAmong(['teller', 'other'], { cloudHeld })
+  const [teller, other] = peers as [(typeof peers)[0], (typeof peers)[0]]
+  for (const t of [4, 6, 6]) await teller.say({ kind: 'cloudHeld', held: word(t) })
+  await teller.say({ kind: 'cloudHeld', held: { ...word(9), pharmacyId: 'another' } })
+  expect(other.heard('cloudHeld')).toEqual([{ kind: 'cloudHeld', held: word(6) }])
+  expect(teller.heard('cloudHeld')).toEqual([])
+})
+
 test('a page of contributions is taken where it goes on from what is held, and answered otherwise', async () => {
-  const { peers, timers, node } = await openAmong('peer')
+  const { peers, timers, node } = await openAmong(['peer'])
   const [{ say, heard }] = peers as [(typeof peers)[0]]
   const page = (after: number, items: number, since = 1): SyncMessage => ({
     kind: 'contributions',

@@ -1,4 +1,3 @@
-export type { SyncClock } from './catalogue-exchange.ts'
 export { type CatalogueRelay, catalogueRelay } from './catalogue-relay.ts'
 export * from './cloud-time.ts'
 export { type ContributionsRelay, contributionsRelay } from './contributions-relay.ts'

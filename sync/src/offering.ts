@@ -33,6 +33,8 @@ interface Rest {
   order: number
 }
 
+export type Offering = ReturnType<typeof openOffering>
+
 /** Sends entries, in frames that the connection can carry. */
 export const openOffering = (options: OfferingOptions) => {
   const { store, batchSize = MAX_BATCH, maxFrameChars = MAX_FRAME_CHARS, onTooLarge } = options

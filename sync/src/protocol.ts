@@ -275,6 +275,8 @@ export const capabilitiesOf = (version: number, named: readonly string[] = []): 
 
 export const headPair = ({ deviceId, sequence }: Pick<Entry, 'deviceId' | 'sequence'>): HeadPair => [deviceId, sequence]
 
+export const topPair = ({ deviceId, hash }: Pick<Entry, 'deviceId' | 'hash'>): TopPair => [deviceId, hash]
+
 export const reportItem = ({ deviceId, sequence, at, signature }: Report): MessageOf<'reports'>['reports'][number] => [
   deviceId,
   sequence,

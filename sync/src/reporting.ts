@@ -17,6 +17,8 @@ export interface ReportsOptions extends Omit<VerifyContext, 'store'> {
   reporting?: Reporting
 }
 
+export type Reports = ReturnType<typeof openReports>
+
 export const openReports = (options: ReportsOptions) => {
   const { id, store, reporting, pharmacyId, hasher } = options
 

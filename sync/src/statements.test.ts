@@ -1,7 +1,8 @@
 import { openCloudKey } from '@corvessa/testing'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { cloudTimeChecker, cloudTimeText, encodeTimeProof, parseTimeProof } from './cloud-time.ts'
 import { ed25519Verifier } from './ed25519.ts'
+import { ownerMarkSink } from './owner-marks.ts'
 import {
   type CloudHeld,
   checkOwnerMark,
@@ -87,6 +88,24 @@ test.each([
 ])("an owner's mark: %s", (_, mark, refusal) => {
   const receiver = { deviceId: 'd', pharmacyId: 'p', timeKeys: [timeKeyOf(cloud)], verifier: ed25519Verifier, now: 50 }
   expect(checkOwnerMark(mark, receiver)).toBe(refusal)
+})
+
+test("owners' marks are recorded as far as they are taken", async () => {
+  const said = vi.spyOn(console, 'log').mockImplementation(() => {})
+  const recordOwnerMarks = vi.fn(async (marks: readonly object[]) => marks.map(() => 'recorded'))
+  const [wrote, onOutcomes] = [vi.fn(), vi.fn()]
+  const receiver = { deviceId: 'd', pharmacyId: 'p', timeKeys: () => [timeKeyOf(cloud)], now: () => 50 }
+  const good = markFor({})
+  await ownerMarkSink({ ...receiver, core: { recordOwnerMarks }, wrote, onOutcomes }).heard([
+    markFor({ claimUntil: 1 }),
+    good,
+    markFor({ claimUntil: 2 }),
+  ])
+  expect(recordOwnerMarks).toHaveBeenCalledWith([good])
+  expect(wrote).toHaveBeenCalledOnce()
+  expect(onOutcomes).toHaveBeenCalledWith(['expired', 'expired', 'recorded'])
+  expect(said.mock.calls).toEqual([["writer: refused 2 Owner's mark(s): expired"]])
+  said.mockRestore()
 })
 
 const word = (t: number, mine: number, others = 1): CloudHeld => ({

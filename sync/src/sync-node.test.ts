@@ -222,6 +222,27 @@ test('what this PC fails to store is asked for again, after longer and longer wa
   expect(await pc.core.log.heads()).toHaveLength(1)
 })
 
+test('evidence that cannot be kept now is kept later, and the session goes on', async () => {
+  let fails = true
+  const { say, heard, node, timers, pc, key } = await openWithPeer({
+    more: ({ core }) => ({
+      store: {
+        ...core.log,
+        noteEvidence: async items =>
+          fails ? Promise.reject(new Error('The disk is full.')) : core.log.noteEvidence(items),
+      },
+    }),
+  })
+  const [first, second] = signedChain('d', key, 2)
+  await say(hello(), { kind: 'entries', entries: [first, { ...second, type: 'sale' }] })
+  expect(heard('ack')).toEqual([ack(1)])
+  expect(node.failures).toMatchObject([{ own: true, peer: null, retryIn: 1000 }])
+  fails = false
+  timers.pass(1000)
+  await node.idle()
+  expect(await pc.core.log.evidence()).toMatchObject([{ reason: 'badHash', count: 1 }])
+})
+
 test('entries of an unknown PC come once its key is known', async () => {
   const { say, heard, node, keys } = await openWithPeer()
   const key = makePcKey()

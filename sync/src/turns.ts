@@ -1,5 +1,11 @@
 import { setImmediate } from 'node:timers/promises'
 
+/** What tells the time, and calls back after so long; answers what cancels the call. */
+export interface SyncClock {
+  now(): number
+  after(ms: number, then: () => void): () => void
+}
+
 /**
  * All that a node does, one task at a time. The node's own tasks and those of its peers alternate, and the peers take
  * turns: however much one of them sends, neither this PC's entries nor another peer's wait for long. Between two tasks

@@ -1,0 +1,215 @@
+import { setImmediate } from 'node:timers/promises'
+import type { Evidence, Report } from '@corvessa/domain-core/signed'
+import type { CatalogueExchange } from './catalogue-exchange.ts'
+import type { ContributionsExchange } from './contributions-exchange.ts'
+import { type ContestedPlace, lower, type Peer, raise } from './peer.ts'
+import {
+  type CloseReason,
+  capabilitiesOf,
+  decodeMessage,
+  type MessageKind,
+  type MessageOf,
+  negotiatedVersion,
+  PROTOCOL_VERSION,
+} from './protocol.ts'
+import { evidenceOfForged, type Reports } from './reporting.ts'
+import type { CloudHeld } from './statements.ts'
+import type { SyncNodeOptions } from './sync-node.ts'
+import { evidenceOf, type Finding, type Rejection, verifyEntries } from './verify-entries.ts'
+
+const TIME_ANSWER_EVERY_MS = 1000
+const REFUSALS_KEPT = 1000
+/** Of a frame's entries. A sale waits until they are worked in. */
+const STORED_AT_ONCE = 40
+
+export interface HearingOptions extends SyncNodeOptions {
+  reports: Reports
+  catalogueExchange: CatalogueExchange | undefined
+  contributionsExchange: ContributionsExchange | undefined
+  disconnect(peer: Peer, reason: CloseReason): void
+  /** There is something for the other peers, or to be kept. */
+  wake(): void
+  /** This PC's own report is due. */
+  report(): void
+  oweReports(except: Peer): void
+  shareCloudHeld(held: CloudHeld, except: string): void
+}
+
+/** What each message changes. Questions are answered here; all else that is to be said, is decided after it. */
+export const openHearing = (options: HearingOptions) => {
+  const { id, pharmacyId, store, clock, time, ownChain, reports, disconnect, wake } = options
+  const { catalogueExchange, contributionsExchange } = options
+  const refused: (Rejection & { from: string })[] = []
+  const refusedByPeers: (Rejection & { from: string })[] = []
+  const refusedReports: Pick<Evidence, 'deviceId' | 'sequence' | 'at' | 'from'>[] = []
+  /** Found, and not yet kept. */
+  const evidence: Evidence[] = []
+
+  const hearHeads = (peer: Peer, { heads, tops }: MessageOf<'hello'> | MessageOf<'heads'>): void => {
+    for (const [deviceId, sequence] of heads) if (peer.confirmed) raise(peer.confirmed, deviceId, sequence)
+    peer.tops = tops ? new Map(tops) : null
+    const ofThisPc = heads.find(([deviceId]) => deviceId === id)?.[1] ?? 0
+    ignoringFailure(() => ownChain?.heard(peer.node, ofThisPc))
+  }
+
+  const noteForged = (peer: Peer, forged: readonly Report[]): void => {
+    const now = clock.now()
+    const found = forged.map(report => evidenceOfForged(report, peer.node, now))
+    keepLatest(evidence, found, REFUSALS_KEPT)
+    for (const { deviceId, sequence, at } of forged) {
+      const isKnown = refusedReports.some(
+        report => report.deviceId === deviceId && report.sequence === sequence && report.at === at,
+      )
+      if (!isKnown) keepLatest(refusedReports, [{ deviceId, sequence, at, from: peer.node }], REFUSALS_KEPT)
+    }
+    wake()
+  }
+
+  const hear: { readonly [Kind in MessageKind]: (peer: Peer, message: MessageOf<Kind>) => Promise<void> | void } = {
+    hello: (peer, hello) => {
+      const version = negotiatedVersion(hello, options.newestVersion ?? PROTOCOL_VERSION)
+      if (version === null) return disconnect(peer, 'protocol')
+      if (hello.pharmacyId !== pharmacyId) return disconnect(peer, 'wrongPharmacy')
+      if (hello.node !== peer.node) return disconnect(peer, 'notThePeer')
+      peer.version = version
+      peer.capabilities = capabilitiesOf(version, hello.capabilities)
+      peer.confirmed = new Map()
+      peer.forget()
+      hearHeads(peer, hello)
+      peer.owesReports = true
+      peer.owesNews = true
+      options.report()
+    },
+
+    heads: (peer, message) => {
+      hearHeads(peer, message)
+      peer.asksAgain = true
+      if (!message.keys) return
+      for (const deviceId of peer.heldBack.keys()) peer.forget(deviceId)
+      peer.heldBack.clear()
+    },
+
+    ack: (peer, { heads }) => {
+      for (const [deviceId, sequence] of heads) {
+        if (peer.confirmed && peer.sent.has(deviceId)) raise(peer.confirmed, deviceId, sequence)
+      }
+    },
+
+    rejected: (peer, { rejections }) => {
+      for (const rejection of rejections) {
+        const { deviceId, sequence } = rejection
+        const sent = peer.sent.get(deviceId ?? '')
+        if (deviceId === null || sequence === null || sent === undefined || sequence > sent) continue
+        lower(peer.heldBack, deviceId, sequence - 1)
+        keepLatest(refusedByPeers, [{ ...rejection, from: peer.node }], REFUSALS_KEPT)
+      }
+    },
+
+    entries: async (peer, { entries }) => {
+      const verification = await verifyEntries(entries, options)
+      const { accepted, alreadyHeld, rejected, findings, gap } = verification
+      for (let at = 0; at < accepted.length; at += STORED_AT_ONCE) {
+        await store.receive(accepted.slice(at, at + STORED_AT_ONCE))
+        await setImmediate()
+      }
+      const ofThisPc = accepted.filter(({ deviceId }) => deviceId === id).length
+      if (ofThisPc > 0) ignoringFailure(() => ownChain?.delivered(peer.node, ofThisPc))
+      peer.failing.inRow = 0
+      for (const entry of [...accepted, ...alreadyHeld]) {
+        peer.holds(entry)
+        peer.acknowledged.add(entry.deviceId)
+      }
+      const found = evidenceOf(verification, peer.node, clock.now())
+      keepLatest(evidence, found, REFUSALS_KEPT)
+      peer.contested.push(...findings.flatMap(contestedBy))
+      peer.rejections.push(...rejected)
+      keepLatest(
+        refused,
+        rejected.map(rejection => ({ ...rejection, from: peer.node })),
+        REFUSALS_KEPT,
+      )
+      if (gap) peer.owesHeads ??= 'gap'
+      if (rejected.some(({ reason }) => reason === 'malformed')) peer.endsAs = 'malformed'
+      if (accepted.length > 0 || found.length > 0) wake()
+    },
+
+    reports: async (peer, message) => {
+      const told = message.reports.map(([deviceId, sequence, at, signature]) => ({ deviceId, sequence, at, signature }))
+      const { genuine, forged } = await reports.check(told)
+      if (forged.length > 0) noteForged(peer, forged)
+      if (genuine.length === 0 || !(await store.noteReports(genuine))) return
+      options.oweReports(peer)
+      wake()
+    },
+
+    timeAsk: (peer, { n }) => {
+      if (!time || !peer.reads('timeAsk')) return
+      const now = time.monotonic()
+      if (peer.timeAnsweredAt !== null && now - peer.timeAnsweredAt < TIME_ANSWER_EVERY_MS) return
+      const answer = time.answer()
+      if (!answer) return
+      peer.timeAnsweredAt = now
+      peer.send({ kind: 'time', n, at: answer.at, ...(answer.proof !== null && { proof: answer.proof }) })
+    },
+
+    time: (peer, { n, at, proof = null }) => {
+      const asked = peer.timeAsked
+      if (!time || asked?.n !== n) return
+      peer.timeAsked = null
+      time.heard(peer.node, { at, proof }, asked.at, time.monotonic())
+    },
+
+    cloudHeld: async (peer, { held }) => {
+      if (held.pharmacyId !== pharmacyId) return
+      if (await options.cloudHeld?.heard(held, peer.node)) options.shareCloudHeld(held, peer.node)
+    },
+
+    ownerMarks: async (peer, { marks }) => {
+      if (peer.carriesOwnerMarks) await options.ownerMarks?.heard(marks)
+    },
+
+    catalogue: (peer, message) => catalogueExchange?.offered(peer, message),
+    catalogueAsk: (peer, message) => catalogueExchange?.asked(peer, message),
+    cataloguePart: (peer, message) => catalogueExchange?.answered(peer, message),
+    contributionsHeld: (peer, message) => contributionsExchange?.counted(peer, message),
+    contributions: (peer, message) => contributionsExchange?.brought(peer, message),
+  }
+
+  return {
+    refused,
+    refusedByPeers,
+    refusedReports,
+    evidence,
+
+    hear: async (peer: Peer, text: string): Promise<void> => {
+      const message = decodeMessage(text)
+      if (!message || (message.kind !== 'hello' && !peer.confirmed)) return disconnect(peer, 'malformed')
+      const change: (peer: Peer, message: never) => Promise<void> | void = hear[message.kind]
+      await change(peer, message as never)
+    },
+  }
+}
+
+/**
+ * Where a PC signed two different entries, going by one that was refused here: at its place, or before it, where it follows
+ * another entry than the one held here.
+ */
+const contestedBy = ({ deviceId, sequence, reason, signed, previousHash }: Finding): ContestedPlace[] => {
+  if (!signed || deviceId === null || sequence === null) return []
+  if (reason === 'conflict') return [{ deviceId, sequence }]
+  return reason === 'brokenChain' ? [{ deviceId, sequence: sequence - 1, follower: previousHash }] : []
+}
+
+export const keepLatest = <T>(kept: T[], more: readonly T[], most: number): void => {
+  kept.push(...more)
+  if (kept.length > most) kept.splice(0, kept.length - most)
+}
+
+/** For those who only want to hear of something: what they do with it must not stop the others' entries. */
+export const ignoringFailure = (tell: () => void): void => {
+  try {
+    tell()
+  } catch {
+    // Told, and no more.
+  }
+}
