@@ -32,7 +32,7 @@ test('a pharmacy’s first day, worked by keyboard alone', async () => {
   await alert('That PIN is too easy to guess. Choose another.')
   await press(page, '4071', 'Tab', '4071', 'Enter')
 
-  await heading('Sale')
+  await heading('Open the till')
   await expectUsableInEveryWindow(page)
   await press(page, 'Control+4')
   await heading('Products')
@@ -61,7 +61,7 @@ test('a pharmacy’s first day, worked by keyboard alone', async () => {
   await press(page, '6204', 'Enter')
   await heading('Type your new PIN again')
   await press(page, '6204', 'Enter')
-  await heading('Sale')
+  await heading('Open the till')
   expect(await page.getByRole('navigation').getByRole('button').allTextContents()).toEqual([
     'Sale',
     'Till',
@@ -89,5 +89,5 @@ test('too many wrong PINs lock a person out, and the screen says for how long', 
   await page.getByRole('button', { name: /^Kofi Addo.*Locked until \d\d:\d\d$/ }).waitFor()
 
   await press(page, 'am', 'Enter', '4071', 'Enter')
-  await heading('Sale')
+  await heading('Open the till')
 })

@@ -26,5 +26,5 @@ export const setUpOwner = async (page: Page, name = 'Ama Mensah', pin = '4071'):
   await page.getByLabel('Choose your PIN').fill(pin)
   await page.getByLabel('Type the PIN again').fill(pin)
   await page.keyboard.press('Enter')
-  await page.getByRole('heading', { name: 'Sale' }).waitFor()
+  await page.getByRole('heading', { name: 'Open the till' }).waitFor()
 }

@@ -225,7 +225,7 @@ test('who signed in while the writer could not say so is asked again', async () 
   await press(page, 'kof', 'Enter', '4071', 'Enter')
   await page.getByText('Pick your name to sign in.').waitFor()
   await press(page, 'kof', 'Enter', '4071', 'Enter')
-  await page.getByRole('heading', { name: 'Sale' }).waitFor()
+  await page.getByRole('heading', { name: 'Open the till' }).waitFor()
 })
 
 test('a registered PC waits for its staff, and then asks who is there', async () => {
@@ -297,7 +297,7 @@ test('a badge says what waits now, whatever an earlier question is answered late
       return { total: 7 }
     },
   })
-  await page.getByRole('heading', { name: 'Sale' }).waitFor()
+  await page.getByRole('heading', { name: 'Open the till' }).waitFor()
   await press(page, 'Control+4')
   await page.getByRole('tab', { name: 'Prices to review, 1 price to review' }).waitFor()
   early.resolve()
@@ -313,7 +313,7 @@ test('tabs that the window has no room for stand in a menu, worked by keyboard',
   })
   const tabs = page.getByRole('navigation').getByRole('button')
   const more = page.getByRole('button', { name: /^More/ })
-  await page.getByRole('heading', { name: 'Sale' }).waitFor()
+  await page.getByRole('heading', { name: 'Open the till' }).waitFor()
   expect(await tabs.count()).toBe(6)
 
   await page.setViewportSize({ width: 720, height: 480 })

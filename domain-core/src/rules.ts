@@ -1,11 +1,20 @@
 /** What the page works with too, so that it reckons as the records do: nothing here needs Node.js. */
+export { ASKED_COUNT_MAX, ASKED_WORD_MAX, askedWordOf } from './catalogue/asked-word.ts'
+export { normalizeGtin } from './catalogue/gtin.ts'
 export { productKindOf } from './catalogue/product-kind.ts'
 export { countedUnit } from './catalogue/words.ts'
-export { dispensingNeeds, type MedicineAttributes, medicineAttributesOf } from './medicines/medicine-rules.ts'
+export {
+  dispensingNeeds,
+  type MedicineAttributes,
+  medicineAttributesOf,
+  PRESCRIBER_MAX,
+  PRESCRIPTION_REFERENCE_MAX,
+} from './medicines/medicine-rules.ts'
 export { isLockedOut } from './people/lockout.ts'
 export { PERMISSIONS, type Permission } from './people/permissions.ts'
 export { isWeakPin } from './people/pins.ts'
 export type { ProtectedAction } from './selling/approval.ts'
+export type { PaymentMethod } from './selling/payments.ts'
 export {
   isProtectedActionKind,
   isReasonFor,
@@ -15,6 +24,8 @@ export {
   type ProtectedActionKind,
 } from './selling/protected-actions-list.ts'
 export { refundOf, repaidCreditInCash } from './selling/refund.ts'
+export type { RecordSale } from './selling/sale-recording.ts'
+export type { LineEntered } from './selling/sales.ts'
 export { addCalendarDays, calendarDateAt, isCalendarDate, timeOfDayAt } from './vocabulary/calendar.ts'
 /** By what lists are narrowed and ordered. */
 export * from './vocabulary/lists.ts'

@@ -6,22 +6,14 @@ import { asOfOneMoment } from '../database/one-moment.ts'
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
-import { unsafeInName } from '../oversight/pc-name.ts'
 import type { RequireActor, WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { isPlainId, isWholeNumber, type Unchecked, unchecked } from '../vocabulary/checks.ts'
-import {
-  ASKED_SORTS,
-  dayRange,
-  type ListPage,
-  optionalText,
-  pageSize,
-  readChoice,
-  textWords,
-} from '../vocabulary/lists.ts'
+import { ASKED_SORTS, dayRange, type ListPage, optionalText, pageSize, readChoice } from '../vocabulary/lists.ts'
 import { countRows, likePattern, offsetPage, readOffset } from '../vocabulary/paging.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
+import { ASKED_COUNT_MAX, askedKeyOf, askedWordOf } from './asked-word.ts'
 import { findProduct, type ProductMatch, readMatches } from './products.ts'
 
 export const askedNotStocked = table(
@@ -76,20 +68,6 @@ export interface AskedNotStockedDeps {
   writeAs: WriteAs
   requireActor: RequireActor
 }
-
-const ASKED_WORD_MAX = 60
-const ASKED_COUNT_MAX = 99
-
-/** The word as it is kept, or null when the value is none. */
-const askedWordOf = (value: unknown): string | null => {
-  if (typeof value !== 'string') return null
-  const normalised = value.normalize('NFC')
-  if (unsafeInName(normalised)) return null
-  const word = normalised.trim().replace(/\s+/g, ' ')
-  return [...word].length <= ASKED_WORD_MAX && askedKeyOf(word) !== '' ? word : null
-}
-
-const askedKeyOf = (word: string): string => textWords(word.normalize('NFKD').replace(/\p{M}/gu, '')).join(' ')
 
 const isAskedCount = (value: unknown): value is number => isWholeNumber(value, 1) && value <= ASKED_COUNT_MAX
 

@@ -3,10 +3,15 @@ import { t } from '../../shared/texts/index.ts'
 import { modalDialogOpen } from '../inputs/dialogs.tsx'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
 import { ScreenMemory } from '../reads/screen-memory.ts'
+import { SaleScreen } from '../sale/sale-screen.tsx'
+import { type KeptSale, useSaleState } from '../sale/sale-state.ts'
 import { initialsOf, roleLine } from '../signin/people.ts'
+import { OpenTillScreen } from '../till/open-till-screen.tsx'
+import { TillHandoverScreen } from '../till/till-handover-screen.tsx'
 import { TillScreen } from '../till/till-screen.tsx'
 import { useBadgeCounts } from './badges.ts'
 import { ComingPlace } from './coming-place.tsx'
+import { type Counter, useCounter } from './counter.ts'
 import {
   badgeCount,
   badgeTexts,
@@ -39,6 +44,8 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   const [current, setCurrent] = useState<ScreenId>('sale')
   const [remembered, setRemembered] = useState<Partial<Record<TabId, ScreenId>>>({})
   const { counts, refresh } = useBadgeCounts(session)
+  const counter = useCounter()
+  const sale = useSaleState()
   const [memory] = useState(() => new Map<string, unknown>())
 
   const shown = permittedScreen(current, session)
@@ -119,11 +126,38 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
         )}
         <div className="screen" {...(marked && withSubTabs && screenPanel(marked))}>
           <ScreenMemory value={memory}>
-            {shown && <ShownScreen screen={shown} session={session} onGoTo={goTo} onChanged={refresh} />}
+            {shown === 'sale' ? (
+              <SalePlace {...{ session, counter, sale, onSwitch }} onGoTo={goTo} onChanged={refresh} />
+            ) : (
+              shown && <ShownScreen screen={shown} session={session} onGoTo={goTo} onChanged={refresh} />
+            )}
           </ScreenMemory>
         </div>
       </main>
     </div>
+  )
+}
+
+interface SalePlaceProps extends ScreenProps {
+  counter: Counter
+  sale: KeptSale
+  onSwitch: () => void
+}
+
+/** Selling, once there is a till for the money to go into. */
+const SalePlace = ({ counter: { till, settings, duty }, sale, onSwitch, ...props }: SalePlaceProps) => {
+  if (!till.landed || !settings.landed) return null
+  if (!till.value) return <OpenTillScreen onOpened={till.refresh} />
+  if (till.value.handoverDue) return <TillHandoverScreen till={till.value} onCount={() => {}} onSwitch={onSwitch} />
+  return (
+    <SaleScreen
+      {...props}
+      kept={sale}
+      paused={false}
+      paymentLayout={settings.value?.paymentLayout ?? 'drawer'}
+      requirePharmacistForClassA={settings.value?.requirePharmacistForClassA ?? false}
+      onSold={duty.refresh}
+    />
   )
 }
 

@@ -43,7 +43,7 @@ export const walk: Walk = {
     await page.getByLabel('Type the PIN again').fill('4071')
     await page.keyboard.press('Enter')
 
-    await heading('Sale')
+    await heading('Open the till')
     await picture('shell')
     await page.keyboard.press('Control+4')
     await page.keyboard.down('Control')

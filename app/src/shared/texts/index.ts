@@ -7,35 +7,55 @@
  */
 import { app } from './app.ts'
 import { approval } from './approval.ts'
+import { asked } from './asked.ts'
 import { backup } from './backup.ts'
+import { basket } from './basket.ts'
+import { batch } from './batch.ts'
+import { cash } from './cash.ts'
 import { change } from './change.ts'
+import { credit } from './credit.ts'
 import { csvExport } from './csvExport.ts'
 import { date } from './date.ts'
+import { done } from './done.ts'
 import { drawer } from './drawer.ts'
+import { duty } from './duty.ts'
 import { error } from './error.ts'
+import { groups } from './groups.ts'
 import { help } from './help.ts'
 import { openingImport } from './import.ts'
+import { keys } from './keys.ts'
+import { leave } from './leave.ts'
 import { list } from './list.ts'
+import { momo } from './momo.ts'
 import { nav } from './nav.ts'
 import { number } from './number.ts'
 import { olderCopy } from './olderCopy.ts'
 import { orders } from './orders.ts'
 import { ownerSignIn } from './ownerSignIn.ts'
+import { pay } from './pay.ts'
 import { payout } from './payout.ts'
 import { pcs } from './pcs.ts'
 import { pin } from './pin.ts'
 import { po } from './po.ts'
+import { price } from './price.ts'
 import { reason } from './reason.ts'
 import { receipt } from './receipt.ts'
 import { recovery } from './recovery.ts'
+import { rx } from './rx.ts'
+import { scan } from './scan.ts'
+import { search } from './search.ts'
 import { session } from './session.ts'
 import { settings } from './settings.ts'
 import { setup } from './setup.ts'
 import { signin } from './signin.ts'
 import { signup } from './signup.ts'
 import { staff } from './staff.ts'
+import { start } from './start.ts'
 import { startup } from './startup.ts'
+import { stock } from './stock.ts'
+import { tag } from './tag.ts'
 import { tax } from './tax.ts'
+import { tiles } from './tiles.ts'
 import { till } from './till.ts'
 import { tillScreen } from './tillScreen.ts'
 import { voiding } from './void.ts'
@@ -64,6 +84,26 @@ export const messages = {
   ...till,
   ...drawer,
   ...tillScreen,
+  ...pay,
+  ...cash,
+  ...momo,
+  ...credit,
+  ...rx,
+  ...basket,
+  ...batch,
+  ...search,
+  ...scan,
+  ...tiles,
+  ...groups,
+  ...start,
+  ...price,
+  ...asked,
+  ...done,
+  ...duty,
+  ...leave,
+  ...keys,
+  ...stock,
+  ...tag,
   ...voiding,
   ...payout,
   ...number,

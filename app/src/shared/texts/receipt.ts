@@ -34,6 +34,8 @@ export const receipt = {
   'receipt.thanks': 'Thank you. Get well soon.',
   'receipt.testTitle': 'TEST',
   'receipt.testWidth': '{paper} paper. This line fills it:',
+  'receipt.status.printed': 'Receipt printed',
+  'receipt.status.notPrinted': 'No receipt printed',
   'receipt.testMoney': 'Amounts print as',
   'receipt.status.throughDriver':
     'The drawer can’t open while the printer prints through its driver: open it with its key.',

@@ -1,0 +1,97 @@
+/**
+ * The sale in progress. The signed-in shell keeps it, so that it is there again when somebody comes back from another
+ * screen; switching staff drops it.
+ *
+ * Stages: selling → paying (first the prescription, when the basket needs one, then the payment) → done → selling. Only a
+ * recorded sale leads to done, and only that empties the basket.
+ */
+import type { RecordSale } from '@corvessa/domain-core/rules'
+import { useState } from 'react'
+import type { writerClient } from '../clients/writer-client.ts'
+import type { ReceiptPrintState } from '../hardware/receipt-print.ts'
+import type { Session } from '../signed-in/session.ts'
+import type { Basket, SaleStockRecord } from './basket.ts'
+import type { PaymentDraft } from './payment/payment-draft.ts'
+import type { DispensingNeeds, PrescriptionDraft } from './prescription/prescription-draft.ts'
+
+export type SalePayments = RecordSale['payments']
+export type Buyer = { name: string; tin: string | null }
+
+export interface Paying {
+  kind: 'paying'
+  phase: 'rx' | 'pay'
+  draft: PaymentDraft
+  /** Why it didn't go on; the next thing typed clears it. */
+  error: string | null
+  /** The sale is being recorded: nothing may change meanwhile. */
+  completing: boolean
+}
+
+type Recorded = Awaited<ReturnType<typeof writerClient.execute<'recordSale'>>>
+
+export interface Done extends Recorded {
+  kind: 'done'
+  /** Names. */
+  oversold: string[]
+  payments: SalePayments
+  buyer: Buyer | null
+  receipt: ReceiptPrintState
+  /** When it was shown, on the clock of the page's events. */
+  shownAt: number
+}
+
+export type SaleStage = { kind: 'selling' } | Paying | Done
+
+export interface SaleState {
+  /** Another one with each sale: what was asked for an earlier sale says nothing of this one. */
+  saleNumber: number
+  basket: Basket
+  /** By stock item, for all that was in the basket during this sale. */
+  stock: ReadonlyMap<string, SaleStockRecord>
+  stage: SaleStage
+  /** Kept while people go back to the basket. */
+  rx: PrescriptionDraft | null
+}
+
+const NEW_SALE: SaleState = { saleNumber: 1, basket: [], stock: new Map(), stage: { kind: 'selling' }, rx: null }
+
+export type ChangeSale = (change: (now: SaleState) => Partial<SaleState>) => void
+
+export interface KeptSale {
+  state: SaleState
+  change: ChangeSale
+}
+
+export const useSaleState = (): KeptSale => {
+  const [state, setState] = useState(NEW_SALE)
+  return { state, change: change => setState(now => ({ ...now, ...change(now) })) }
+}
+
+/** The shell asks before it drops one, and its strips keep still meanwhile. */
+export const saleInProgress = ({ basket, stage }: SaleState): boolean => basket.length > 0 || stage.kind !== 'selling'
+
+/**
+ * What each step of the sale gets to work with, and how it answers.
+ *
+ * 1. A step hears its own keys by `useWindowKeys`, while it is the one that takes typing; a dialog silences all under
+ *    it. Who takes a key prevents its default, also when the key does nothing now: F5 would load the page anew.
+ * 2. Who asks the writer something does so by `keysWait`. What is typed meanwhile waits for what the answer draws.
+ * 3. Only the search and a line's quantity take scans: they say so with `data-takes-scans`.
+ */
+export interface Sale extends SaleState {
+  session: Session
+  total: number
+  needs: DispensingNeeds
+  buyer: Buyer | null
+  setBuyer: (buyer: Buyer | null) => void
+  change: ChangeSale
+  /** Changes the paying stage; nothing once it is over. */
+  changePaying: (change: (now: Paying) => Partial<Paying>) => void
+  /** Asks, and then draws what the function that comes back changes, before a waiting key is given back. */
+  keysWait: (ask: () => Promise<() => void>) => Promise<void>
+  /** Begins with the prescription, when that is still to be done. Nothing with an empty basket. */
+  startPaying: (draft?: PaymentDraft) => void
+  backToSelling: () => void
+  /** Records the sale, once however often it is called. On a refusal the step stays, with its error. */
+  complete: (payments: SalePayments) => void
+}

@@ -1,0 +1,26 @@
+import type { Family } from './family.ts'
+
+export const done = {
+  'done.title': 'After the Sale',
+  'done.change': 'Change',
+  'done.noChange': 'No change',
+  'done.paidByMomo': 'Paid by MoMo',
+  'done.onCredit': 'On credit',
+  'done.receipt': 'Receipt {receiptNumber}, Total {total}',
+  'done.paidCash': 'Cash {amount}',
+  'done.paidCashHanded': 'Cash {amount} (handed {tendered})',
+  'done.paidMomo': 'MoMo {amount}',
+  'done.paidCredit': 'On credit {amount}',
+  'done.creditTo': '{name} now owes {balance}',
+  'done.buyerDetails': 'Buyer Details on the receipt: {name}, TIN {tin}',
+  'done.buyerName': 'Buyer Details on the receipt: {name}',
+  'done.reference': 'MoMo Reference {references}',
+  'done.referenceLater': 'No MoMo Reference yet: it can be added when the till is closed.',
+  'done.dispensedFor': 'Dispensed for {name}',
+  'done.dispensedNoPatient': 'Dispensed, no patient named',
+  'done.dispensedBy': 'Pharmacist {name}',
+  'done.dispensedNoPharmacist': 'No pharmacist',
+  'done.servedBy': 'Served by {name}',
+  'done.oversold': 'Sold more than was on record: {names}. The Sale went through.',
+  'done.next': 'Type or scan to start the next Sale',
+} as const satisfies Family<'done'>
