@@ -6,6 +6,7 @@ import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
+import { byCodeUnits } from '../log/position.ts'
 import { flagDerived } from '../oversight/exceptions.ts'
 import { fields, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
 import { type Approval, isApproval } from '../selling/approval.ts'
@@ -63,7 +64,10 @@ export const correctApproval = async (
   const counted = await lastCounted.first(trx, { countId, stockItemId, position })
   if (!counted) return []
 
-  const held = await stockBefore(trx, stockItemId, counted.position)
+  // In an order of its own: the parts are numbered by it, on every PC alike.
+  const held = [...(await stockBefore(trx, stockItemId, counted.position))].sort(([a], [b]) =>
+    byCodeUnits(a ?? '', b ?? ''),
+  )
   const changes = new Map(approved.expectedBatches.map(({ batchId, baseUnits }) => [batchId, baseUnits]))
   for (const [batchId, baseUnits] of held) addHeld(changes, batchId, -baseUnits)
   const corrections = [...changes].filter(([, baseUnits]) => baseUnits !== 0)

@@ -10,6 +10,7 @@ import { deviceAt, orderAt } from '../log/position.ts'
 import { newestOf, readTops } from '../log/reads.ts'
 import { readPcNames } from '../oversight/pc-names.ts'
 import { retiredDeviceIds } from '../oversight/retirements.ts'
+import type { Unchecked } from '../vocabulary/checks.ts'
 
 export interface PcBehind {
   deviceId: string
@@ -48,14 +49,15 @@ export const pcsBehind = async (db: Db, countId: string, thisPc: string, now: nu
   )
   const pcs: PcBehind[] = []
   for (const pc of behind) {
-    const sale = await newestSale(db, pc.deviceId)
-    const label = sale?.receiptNumber.replace(/-?\d+$/, '') || null
+    // As the PC recorded it, whatever that was.
+    const { receiptNumber } = (await newestSale(db, pc.deviceId)) ?? {}
+    const label = typeof receiptNumber === 'string' ? receiptNumber.replace(/-?\d+$/, '') || null : null
     pcs.push({ ...pc, name: names.get(pc.deviceId) ?? null, label })
   }
   return pcs
 }
 
-const newestSale = newestOf<{ receiptNumber: string }>('sale')
+const newestSale = newestOf<Unchecked<{ receiptNumber: string }>>('sale')
 
 const lastLine = prepared((db, p: { countId: string }) =>
   db
