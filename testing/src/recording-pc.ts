@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { openPc } from './pharmacy-pc.ts'
 import { openSqlite } from './sqlite.ts'
 
@@ -9,4 +10,6 @@ for (;;) {
     return add('packLevelAdded', { productId: 'p', packLevel: { name: 'strip', baseUnits: 1 }, by: 'ama' })
   })
   process.stdout.write(`${id}\n`)
+  // So that it ends when nobody listens any more.
+  await nextTurn()
 }

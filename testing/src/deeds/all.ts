@@ -3,6 +3,7 @@ import { countDeeds } from './counts.ts'
 import { creditDeeds } from './credit.ts'
 import { medicineDeeds } from './medicines.ts'
 import { oversightDeeds } from './oversight.ts'
+import { paymentDeeds } from './payments.ts'
 import { peopleDeeds } from './people.ts'
 import { productDeeds } from './products.ts'
 import { returnDeeds } from './returns.ts'
@@ -25,5 +26,6 @@ export const allDeeds: readonly Deed[] = [
   ...tradingDeeds,
   ...returnDeeds,
   ...creditDeeds,
+  ...paymentDeeds,
   ...oversightDeeds,
 ]
