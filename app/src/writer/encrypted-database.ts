@@ -20,6 +20,9 @@ export const openEncryptedDatabase = (path: string, hexKey: string): SqliteFile.
     database.pragma('foreign_keys = ON')
     // Else a long change or sort goes into temporary files, which the cipher leaves as plain text.
     database.pragma('temp_store = MEMORY')
+    // In KiB. A sale touches a hundred pages: after years of trading they don't fit the driver's default, and each page
+    // that is read again is deciphered again.
+    database.pragma('cache_size = -65536')
     return database
   } catch (error) {
     database.close()

@@ -7,7 +7,6 @@
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
-import { put } from '../database/standing.ts'
 import type { Row } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
@@ -134,7 +133,8 @@ const writeDays = async (trx: Transaction, stored: readonly Day[], days: readonl
   for (const day of days) {
     const held = gone.get(day.day)
     gone.delete(day.day)
-    if (!held || !sameDay(held, day)) await putDay(trx, day)
+    if (!held) await insertDay(trx, day)
+    else if (!sameDay(held, day)) await updateDay(trx, day)
   }
   for (const { stock_item_id: stockItemId, day } of gone.values()) await deleteDay(trx, { stockItemId, day })
 }
@@ -143,7 +143,12 @@ const COLUMNS = Object.keys(factStockItemDays.columns) as (keyof Day)[]
 
 const sameDay = (a: Day, b: Day): boolean => COLUMNS.every(column => a[column] === b[column])
 
-const putDay = put(factStockItemDays)
+const insertDay = prepared((db, day: Day) => db.insertInto('fact_stock_item_days').values(day))
+
+/** Leaves alone what its indexes hold: most sales change a day that is there. */
+const updateDay = prepared((db, { pharmacy_id, stock_item_id, day, ...changed }: Day) =>
+  db.updateTable('fact_stock_item_days').set(changed).where('stock_item_id', '=', stock_item_id).where('day', '=', day),
+)
 
 const deleteDay = prepared((db, p: { stockItemId: string; day: string }) =>
   db.deleteFrom('fact_stock_item_days').where('stock_item_id', '=', p.stockItemId).where('day', '=', p.day),

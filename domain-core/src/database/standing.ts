@@ -24,8 +24,12 @@ export const put = <T extends Table>({ name, key }: T): Prepared<Row<T>, unknown
     db
       .insertInto(name as never)
       .values(row as never)
-      .onConflict(conflict => conflict.columns(key as never).doUpdateSet(row as never)),
+      .onConflict(conflict => conflict.columns(key as never).doUpdateSet(besidesKey(row, key) as never)),
   )
+
+/** What is set is written anew in every index that holds it, also when it stays the same. */
+const besidesKey = (row: object, key: readonly string[]): object =>
+  Object.fromEntries(Object.entries(row).filter(([column]) => !key.includes(column)))
 
 const putWhere = <T extends Table>({ name, key }: T, by: string, held: '<' | '>'): Prepared<Row<T>, unknown> =>
   prepared((db: Db, row: Row<T>) =>
@@ -35,7 +39,7 @@ const putWhere = <T extends Table>({ name, key }: T, by: string, held: '<' | '>'
       .onConflict(conflict =>
         conflict
           .columns(key as never)
-          .doUpdateSet(row as never)
+          .doUpdateSet(besidesKey(row, key) as never)
           .whereRef(`${name}.${by}` as never, held, `excluded.${by}` as never),
       ),
   )

@@ -32,6 +32,8 @@ export const tillSessions = table(
   {
     indexes: [
       index('till_sessions_device', ['device_id', 'closed_at']),
+      // Every sale asks for the one that is open.
+      index('till_sessions_open', ['device_id', 'opened_at'], 'closed_at is null'),
       index('till_sessions_opened', ['opened_at', 'id']),
     ],
   },
