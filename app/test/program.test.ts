@@ -27,9 +27,9 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 })
 
-const start = async (): Promise<RunningProgram> => {
+const start = async (...args: string[]): Promise<RunningProgram> => {
   setUpPc(userData)
-  const program = await startProgram(file, { args: ['--e2e-hidden'], userData })
+  const program = await startProgram(file, { args: ['--e2e-hidden', ...args], userData })
   running.push(program)
   return program
 }
@@ -294,6 +294,16 @@ test.runIf(process.getuid?.() === 0)('on a full disk nothing is recorded, and no
     for (const program of running) await program.stop()
     execFileSync('umount', [disk])
   }
+})
+
+test('a new pharmacy is made up once, and nobody is signed in', async () => {
+  const first = await start('--seed-demo')
+  await (await first.page()).getByRole('heading', { name: 'Who’s at the counter?' }).waitFor()
+  expect(first.output()).toBe('writer: added demo staff and stock\n')
+  await first.stop()
+  const second = await start('--seed-demo')
+  expect(await staff(await pageOf(second))).toHaveLength(3)
+  expect(second.output()).toBe('')
 })
 
 test('a second start brings the first forward and opens nothing', async () => {

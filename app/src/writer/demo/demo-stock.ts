@@ -19,6 +19,8 @@ interface DemoStock {
   product: DemoProduct
   prices: { packLevel: string; price: number }[]
   batches: DemoBatch[]
+  /** Its opening count is still to be made. */
+  notYetCounted?: true
 }
 
 interface DemoBatch {
@@ -71,6 +73,7 @@ export const demoStock: DemoStock[] = [
     },
     prices: [{ packLevel: 'sachet', price: 250 }],
     batches: [{ batchNumber: 'OR5005', expiresInDays: 500, packLevel: 'sachet', quantity: 50, costPerPack: 150 }],
+    notYetCounted: true,
   },
   {
     product: { name: 'Vitamin C effervescent', strength: '1000mg' },
@@ -88,9 +91,11 @@ export const DEMO_SUPPLIERS = [
 
 export const seedStock = async (core: Core, now: number): Promise<void> => {
   const lines = []
-  for (const { product, prices, batches } of demoStock) {
+  const toCount: string[] = []
+  for (const { product, prices, batches, notYetCounted } of demoStock) {
     const productId = await demoProductId(core, product)
     const { stockItemId } = await core.execute({ type: 'addStockItem', productId, prices })
+    if (!notYetCounted) toCount.push(stockItemId)
     for (const { expiresInDays, ...batch } of batches) {
       lines.push({ stockItemId, ...batch, expiry: dateIn(now, expiresInDays) })
     }
@@ -98,6 +103,10 @@ export const seedStock = async (core: Core, now: number): Promise<void> => {
   const supplierId = await seedSuppliers(core)
   const supplierInvoiceNumber = 'DEMO-0001'
   await core.execute({ type: 'recordDelivery', supplierInvoiceNumber, lines, supplierId, onCredit: true })
+  for (const stockItemId of toCount) {
+    const quantity = await core.query({ type: 'stockItemQuantity', stockItemId })
+    await core.execute({ type: 'recordOpeningCount', stockItemId, batches: [{ parts: [{ quantity }] }] })
+  }
 }
 
 /** Answers the first one. */

@@ -23,20 +23,26 @@ test('the demo is a pharmacy with people, stock near and past its expiry, and de
   }
   expect(await core.query({ type: 'pharmacists' })).toMatchObject([{ name: owner.name, superintendent: true }])
 
-  const { rows: stocked } = await core.query({ type: 'products', filter: 'stocked' })
-  const onRecord = stocked.map(async ({ name, stockItem }) => [
+  const { rows: items } = await core.query({ type: 'countItems' })
+  const onRecord = items.map(async ({ name, stockItemId, counted }) => [
     name,
-    await core.query({ type: 'stockItemQuantity', stockItemId: stockItem!.stockItemId }),
+    await core.query({ type: 'stockItemQuantity', stockItemId }),
+    counted,
   ])
   expect(await Promise.all(onRecord)).toEqual([
-    ['Amoxicillin', 220],
-    ['Artemether + Lumefantrine', 60],
-    ['Oral rehydration salts', 50],
-    ['Paracetamol', 1300],
-    ['Vitamin C effervescent', 20],
+    ['Amoxicillin', 220, true],
+    ['Artemether + Lumefantrine', 60, true],
+    ['Oral rehydration salts', 50, false],
+    ['Paracetamol', 1300, true],
+    ['Vitamin C effervescent', 20, true],
   ])
   const expired = await core.query({ type: 'expiredBatches' })
   expect(expired.rows).toMatchObject([{ batchNumber: 'AX0921', quantity: 20, expiry: '2026-08-17' }])
+  const expiring = await core.query({ type: 'expiringSoon' })
+  expect(expiring.rows).toMatchObject([
+    { batchNumber: 'PC2291', daysLeft: 60, check: { due: true } },
+    { batchNumber: 'AL4401', daysLeft: 90, check: { due: false } },
+  ])
 
   const { rows: accounts } = await core.query({ type: 'creditAccounts' })
   expect(accounts.map(({ balance, creditLimit }) => [balance, creditLimit])).toEqual([

@@ -29,27 +29,35 @@ export const seedDemo = async (core: Core, now = Date.now()): Promise<boolean> =
   const { staffMemberId } = await core.execute({ type: 'setUpFirstOwner', name: owner.name, pin: owner.pin })
   await core.execute({ type: 'setPharmacistRegistration', staffMemberId, number: owner.registration })
   await core.execute({ type: 'setPharmacySettings', superintendentPharmacistId: staffMemberId })
-  for (const { pin: oneTimePin, ...person } of [manager, counterStaff]) {
-    await core.execute({ type: 'addStaffMember', ...person, oneTimePin })
-  }
-  await seedStock(core, now)
-  await seedCreditAccounts(core, { approverId: staffMemberId, pin: owner.pin })
+  const addPerson = ({ pin: oneTimePin, ...person }: typeof manager) =>
+    core.execute({ type: 'addStaffMember', ...person, oneTimePin })
+  // Someone waits for the window, and every PIN takes its time: none waits for another.
+  await Promise.all([
+    addPerson(manager),
+    addPerson(counterStaff),
+    seedStock(core, now),
+    ...Object.values(DEMO_CREDIT_ACCOUNTS).map(account =>
+      seedCreditAccount(core, account, { approverId: staffMemberId, pin: owner.pin }),
+    ),
+  ])
   await core.execute({ type: 'signOut' })
   return true
 }
 
-const seedCreditAccounts = async (core: Core, approver: { approverId: string; pin: string }): Promise<void> => {
-  for (const { owes: amount, ...account } of Object.values(DEMO_CREDIT_ACCOUNTS)) {
-    const { creditAccountId } = await core.execute({ type: 'addCreditAccount', ...account })
-    const approved = await core.execute({
-      type: 'approveProtectedAction',
-      action: { kind: 'creditAdjustment', creditAccountId, amount },
-      ...approver,
-      reason: 'other',
-      note: 'Opening balance from the paper book',
-    })
-    if (approved.outcome !== 'approved') continue
-    const { approvalId } = approved
-    await core.execute({ type: 'adjustCreditBalance', creditAccountId, amount, approvalId })
-  }
+const seedCreditAccount = async (
+  core: Core,
+  { owes: amount, ...account }: (typeof DEMO_CREDIT_ACCOUNTS)[keyof typeof DEMO_CREDIT_ACCOUNTS],
+  approver: { approverId: string; pin: string },
+): Promise<void> => {
+  const { creditAccountId } = await core.execute({ type: 'addCreditAccount', ...account })
+  const approved = await core.execute({
+    type: 'approveProtectedAction',
+    action: { kind: 'creditAdjustment', creditAccountId, amount },
+    ...approver,
+    reason: 'other',
+    note: 'Opening balance from the paper book',
+  })
+  if (approved.outcome !== 'approved') return
+  const { approvalId } = approved
+  await core.execute({ type: 'adjustCreditBalance', creditAccountId, amount, approvalId })
 }
