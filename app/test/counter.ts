@@ -25,7 +25,8 @@ export const startCounter = async (userData: string): Promise<Counter> => {
  */
 export const press = async (page: Page, ...keys: string[]): Promise<void> => {
   for (const key of keys) {
-    if (/^(Tab|Enter|Escape|Backspace|Home|End|Space|F\d|Arrow\w+|\w+\+.+)$/.test(key)) await page.keyboard.press(key)
+    if (/^(Tab|Enter|Escape|Backspace|Space|Home|End|Page\w+|F\d|Arrow\w+|\w+\+.+)$/.test(key))
+      await page.keyboard.press(key)
     else await page.keyboard.type(key, { delay: key.length < 8 ? 0 : 50 })
   }
 }

@@ -15,18 +15,13 @@ import { looksScanned } from '../../src/page/keys/scans.ts'
 import { useHoldUntilReady, useKeyHold } from '../../src/page/keys/use-key-hold.ts'
 import { useWindowKeys } from '../../src/page/keys/use-window-keys.ts'
 import { useAreaNotice } from '../../src/page/reads/notices.ts'
+import { later } from './later.ts'
+import { StockList } from './stock-list.tsx'
 import '../../src/page/look/fonts.css'
 import '../../src/page/look/tokens.css'
 import '../../src/page/look/pieces.css'
-
-declare global {
-  /** Lets what a control waits for come, in the order in which it was asked for. */
-  var arrive: () => void
-}
-
-const awaited: (() => void)[] = []
-globalThis.arrive = () => awaited.shift()?.()
-const later = () => new Promise<void>(resolve => awaited.push(resolve))
+import '../../src/page/look/sides.css'
+import '../../src/page/look/lists.css'
 
 /** Asks who approves, then for their PIN, as a person types who waits for neither. */
 const Approval = ({ onApproved }: { onApproved: (by: string) => void }) => {
@@ -220,4 +215,6 @@ const Widgets = () => {
 }
 
 openKeyboard()
-createRoot(document.getElementById('root') ?? document.body).render(<Widgets />)
+createRoot(document.getElementById('root') ?? document.body).render(
+  location.hash === '' ? <Widgets /> : <StockList paged={location.hash === '#pages'} />,
+)

@@ -1,5 +1,6 @@
 /** Amounts are whole numbers of the currency's minor units (pesewas). */
 import type { Currency } from '@corvessa/country-pack-ghana'
+import { normalizeGtin } from '@corvessa/domain-core/rules'
 import { amount } from '@corvessa/receipt'
 import { CURRENCY } from './country.ts'
 
@@ -20,3 +21,7 @@ export const parseMoney = (text: string, currency: Currency): number | null => {
   const typed = Number(major) * currency.minorUnitsPerMajorUnit + Number(minor.padEnd(decimals, '0'))
   return Number.isSafeInteger(typed) ? typed : null
 }
+
+/** The amount above nothing that a person typed in the pharmacy's money, or null: a barcode is none, however it came. */
+export const typedAmount = (text: string): number | null =>
+  normalizeGtin(text.trim()) === null ? parseMoney(text, CURRENCY) || null : null

@@ -6,7 +6,7 @@ import type { ListPage } from '@corvessa/domain-core/rules'
 import { useEffect, useEffectEvent, useState } from 'react'
 
 /** What every list query takes besides its own filters. */
-interface PageAsked {
+export interface PageAsked {
   limit: number
   after: string | null
 }

@@ -1,17 +1,18 @@
 import { type ReactNode, useRef } from 'react'
 import { t } from '../../shared/texts/index.ts'
-import { formatCount } from '../formats/days.ts'
 import { Icon, type IconName } from '../inputs/icon.tsx'
-import { ErrorLine } from '../inputs/notice.tsx'
+import { useHoldUntilReady, useKeyHold } from '../keys/use-key-hold.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
 import type { GrowingList } from './growing-list.ts'
 import type { ListFilter } from './list-filter.ts'
+import { ListMore, ListPager } from './list-foot.tsx'
+import type { PagedList } from './paged-list.ts'
 
 interface ListProps<Row> {
   label: string
   /** Says the columns of its rows, in --columns. */
   className: string
-  list: GrowingList<Row>
+  list: GrowingList<Row> | PagedList<Row>
   filter: ListFilter
   /** What is said in place of the rows when there are none at all. */
   empty: { icon: IconName; text: string }
@@ -28,16 +29,23 @@ export const List = <Row,>({ label, className, list, filter, empty, children, on
   const { idOf } = list
   const first = list.rows[0] && idOf(list.rows[0])
 
+  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
+  const holdUntilRead = useHoldUntilReady(keyHold, !list.loading)
+
   /** From elsewhere on the screen an arrow key leads to the row that is picked already. */
   const onKey = (event: KeyboardEvent) => {
-    if (event.defaultPrevented || event.target instanceof HTMLSelectElement) return
-    const inside = event.target instanceof Node && rows.current?.contains(event.target)
-    const led = arrowPick(event.key, list.rows.map(idOf), picked ?? null)
-    const next = led !== null && !inside ? (picked ?? led) : led
-    if (next === null) return
+    const { key, target } = event
+    if ((key !== 'ArrowDown' && key !== 'ArrowUp') || event.defaultPrevented) return
+    if (target instanceof Element && target.matches('select, textarea, [type="radio"]')) return
     event.preventDefault()
+    // It is meant for the rows to what was typed, not for those before.
+    if (holdUntilRead(key)) return
+    const ids = list.rows.map(idOf)
+    const inside = target instanceof Node && rows.current?.contains(target)
+    const next = inside || !picked ? arrowPick(key, ids, picked ?? null) : picked
+    if (next === null) return
     onPick?.(next)
-    rows.current?.querySelectorAll<HTMLElement>('.row')[list.rows.findIndex(row => idOf(row) === next)]?.focus()
+    rows.current?.querySelectorAll<HTMLElement>('.row')[ids.indexOf(next)]?.focus()
   }
   useWindowKeys(onKey, { active: onPick !== undefined })
 
@@ -72,7 +80,7 @@ export const List = <Row,>({ label, className, list, filter, empty, children, on
         </div>
       )}
       {list.rows.length > 0 || list.failed ? (
-        <ListFoot list={list} />
+        <Foot label={label} list={list} />
       ) : (
         <NoRows loading={list.loading} filter={filter} empty={empty} />
       )}
@@ -81,35 +89,14 @@ export const List = <Row,>({ label, className, list, filter, empty, children, on
 }
 
 /** The row that an arrow key leads to: it stops at both ends, and begins at the top when none is picked. */
-export const arrowPick = (key: string, ids: readonly string[], picked: string | null): string | null => {
-  if (key !== 'ArrowDown' && key !== 'ArrowUp') return null
+const arrowPick = (key: 'ArrowDown' | 'ArrowUp', ids: readonly string[], picked: string | null): string | null => {
   const at = picked === null ? -1 : ids.indexOf(picked)
   const next = at < 0 ? 0 : at + (key === 'ArrowDown' ? 1 : -1)
   return ids[Math.min(Math.max(next, 0), ids.length - 1)] ?? null
 }
 
-/** How much of the list is shown, and the rest of it; or that it could not be read. */
-const ListFoot = <Row,>({ list }: { list: GrowingList<Row> }) => (
-  <div className="list-foot">
-    {list.failed ? (
-      <ErrorLine>{t('list.failed')}</ErrorLine>
-    ) : (
-      <span role="status">
-        {t('list.showing', { shown: formatCount(list.rows.length), total: formatCount(list.total) })}
-      </span>
-    )}
-    {list.failed && (
-      <button type="button" className="button" disabled={!list.settled} onClick={list.refresh}>
-        {t('list.retry')}
-      </button>
-    )}
-    {list.hasMore && !list.failed && (
-      <button type="button" className="button button-quiet" disabled={list.loadingMore} onClick={list.more}>
-        {t('list.more', { count: formatCount(list.moreCount) })}
-      </button>
-    )}
-  </div>
-)
+const Foot = <Row,>({ label, list }: Pick<ListProps<Row>, 'label' | 'list'>) =>
+  'more' in list ? <ListMore list={list} /> : <ListPager label={t('list.pages', { list: label })} list={list} />
 
 const NoRows = ({ loading, filter, empty }: { loading: boolean } & Pick<ListProps<unknown>, 'filter' | 'empty'>) => {
   if (loading) return <p className="empty-place list-reading">{t('list.reading')}</p>

@@ -2,9 +2,8 @@ import { useId, useState } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import { ApprovalDrawer } from '../approval/approval-drawer.tsx'
 import { writerClient } from '../clients/writer-client.ts'
-import { CURRENCY } from '../formats/country.ts'
 import { LocalMoney } from '../formats/local-money.tsx'
-import { formatLocalMoney, parseMoney } from '../formats/money.ts'
+import { formatLocalMoney, typedAmount } from '../formats/money.ts'
 import { openDrawerForCash } from '../hardware/cash-drawer.tsx'
 import { AmountEntry } from '../inputs/amount-entry.tsx'
 import { FormDrawer } from '../inputs/dialogs.tsx'
@@ -55,9 +54,9 @@ const PayoutAmountDialog = ({ onAmount, onCancel }: { onAmount: (amount: number)
   }
 
   const goOn = () => {
-    const amount = parseMoney(text, CURRENCY)
-    if (amount) onAmount(amount)
-    else setRefused(true)
+    const amount = typedAmount(text)
+    if (amount === null) setRefused(true)
+    else onAmount(amount)
   }
 
   return (

@@ -24,6 +24,7 @@ export const list = {
   'list.showing': '{shown} of {total}',
   'list.more': 'Show {count} more',
   'list.range': '{first}–{last} of {total}',
+  'list.pages': 'Pages of {list}',
   'list.previous': 'Previous',
   'list.keyPrevious': 'PgUp',
   'list.next': 'Next',

@@ -1,0 +1,84 @@
+/**
+ * A list that shows one page at a time. Like a growing one it follows what it asks for: with other filters it begins at
+ * the first page. The page before stays on the screen until the next one is there.
+ */
+import type { ListPage } from '@corvessa/domain-core/rules'
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { PageAsked } from './growing-list.ts'
+
+interface Answer<Row> {
+  /** What was asked for, and which page of it. */
+  key: string
+  index: number
+  attempt: number
+  page: ListPage<Row>
+  failed: boolean
+}
+
+const NO_PAGE: ListPage<never> = { rows: [], next: null, total: 0 }
+
+export interface PagedList<Row> {
+  rows: readonly Row[]
+  idOf: (row: Row) => string
+  total: number
+  /** The place of the first row shown, from 1. */
+  firstRow: number
+  loading: boolean
+  settled: boolean
+  failed: boolean
+  /** Null where there is no such page. */
+  previous: (() => void) | null
+  next: (() => void) | null
+  /** Reads the page again, after something in it has changed, or when it could not be read. */
+  refresh: () => void
+}
+
+const PAGE_SIZE = 25
+
+export const usePagedList = <Asked extends object, Row>(
+  asked: Asked,
+  read: (question: Asked & PageAsked) => Promise<ListPage<Row>>,
+  idOf: (row: Row) => string,
+  pageSize = PAGE_SIZE,
+): PagedList<Row> => {
+  const key = JSON.stringify(asked)
+  const firstPage = { key, tokens: [null], attempt: 0 }
+  /** One token for each page up to the one shown: what it is asked for with. */
+  const [place, setPlace] = useState<{ key: string; tokens: readonly (string | null)[]; attempt: number }>(firstPage)
+  const [answer, setAnswer] = useState<Answer<Row> | null>(null)
+  const { tokens, attempt } = place.key === key ? place : firstPage
+  const index = tokens.length - 1
+  const after = tokens[index] ?? null
+
+  const readPage = useEffectEvent(() => read({ ...asked, limit: pageSize, after }))
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them is a reason to read anew
+  useEffect(() => {
+    let newest = true
+    const land = (page: ListPage<Row> | null) => {
+      if (!newest) return
+      setAnswer(before => ({ key, index, attempt, page: page ?? before?.page ?? NO_PAGE, failed: page === null }))
+    }
+    readPage().then(land, () => land(null))
+    return () => {
+      newest = false
+    }
+  }, [key, index, after, attempt])
+
+  const current = answer?.key === key && answer.index === index && answer.attempt === attempt ? answer : null
+  const { rows, total } = answer?.page ?? NO_PAGE
+  const next = current && !current.failed ? current.page.next : null
+  const goTo = (to: readonly (string | null)[]) => () => setPlace({ key, tokens: to, attempt })
+  return {
+    rows,
+    idOf,
+    total,
+    firstRow: (answer?.index ?? 0) * pageSize + 1,
+    loading: current === null,
+    settled: current !== null,
+    failed: current?.failed ?? false,
+    previous: index > 0 ? goTo(tokens.slice(0, -1)) : null,
+    next: next === null ? null : goTo([...tokens, next]),
+    refresh: () => setPlace({ key, tokens, attempt: attempt + 1 }),
+  }
+}
