@@ -2,7 +2,8 @@
  * What there is to count, how far counting has got, and what is missing of what was counted.
  */
 import { sql } from 'kysely'
-import { everyProduct, inNameOrder, isStocked, stockItemHere } from '../catalogue/every-product.ts'
+import { everyProduct, inNameOrder, isStocked } from '../catalogue/every-product.ts'
+import { readMatches } from '../catalogue/products.ts'
 import { searchWords } from '../catalogue/words.ts'
 import { asOfOneMoment } from '../database/one-moment.ts'
 import { prepared } from '../database/prepared.ts'
@@ -63,28 +64,30 @@ export const openItemsToCount = ({ db, scope, requireActor }: ItemsToCountDeps) 
       const words = wordsToFind(searchWords(question.text))
       const offset = readOffset(question.after)
       const limit = pageSize(question.limit)
-      const itemId = stockItemHere(scope)
-      const isCounted = sql<boolean>`${itemId} in (select stock_item_id from counted_stock_items)`
       const wanted = {
-        all: [],
-        counted: [isCounted],
-        notYetCounted: [sql<boolean>`not ${isCounted}`],
+        all: [isStocked(scope)],
+        counted: [isCounted(scope)],
+        notYetCounted: [isStocked(scope), sql<boolean>`not ${isCounted(scope)}`],
       }[filter]
       return asOfOneMoment(db, async db => {
-        const matching = db.selectFrom(everyProduct(db, scope, words, [isStocked(scope), ...wanted]).as('product'))
+        const matching = everyProduct(db, scope, words, wanted)
         const found = await inNameOrder(matching, sort === 'name' ? 'asc' : 'desc')
-          .select(['product.id', itemId.as('item_id')])
           .limit(limit + 1)
           .offset(offset)
           .execute()
-        const { rows, ...page } = offsetPage(found, offset, limit, await countRows(matching))
-        const items = rows.map(({ id, item_id }) => ({ stockItemId: item_id ?? '', productId: id }))
-        const ids = items.map(({ stockItemId }) => stockItemId)
-        const counted = new Map((await firstCounts(db, {}, ids)).map(({ stock_item_id, at }) => [stock_item_id, at]))
-        const named = await withProducts(db, scope, items)
-        const views = named.map(item => {
-          const countedAt = counted.get(item.stockItemId) ?? null
-          return { ...item, counted: countedAt !== null, countedAt }
+        const total = await countRows(db.selectFrom(matching.as('product')))
+        const { rows, ...page } = offsetPage(found, offset, limit, total)
+        const ids = rows.map(({ id }) => id)
+        const products = await readMatches(db, scope, ids)
+        const shown = ids.flatMap(id => products.get(id) ?? [])
+        const itemIds = shown.flatMap(({ stockItem }) => stockItem?.stockItemId ?? [])
+        const first = new Map((await firstCounts(db, {}, itemIds)).map(({ stock_item_id, at }) => [stock_item_id, at]))
+        const views = shown.flatMap(({ stockItem, productId, name, strength, form, baseUnit, packLevels }) => {
+          if (!stockItem) return []
+          const { stockItemId } = stockItem
+          const countedAt = first.get(stockItemId) ?? null
+          const item = { stockItemId, productId, name, strength, form, baseUnit, packLevels }
+          return [{ ...item, counted: countedAt !== null, countedAt }]
         })
         return { ...page, rows: views }
       })
@@ -119,6 +122,15 @@ export const openItemsToCount = ({ db, scope, requireActor }: ItemsToCountDeps) 
     },
   },
 })
+
+/** Of a `product`, whose stock item may have been moved onto one that the catalogue held here lacks. */
+const isCounted = ({ pharmacyId }: Scope) => {
+  // A cross join begins with what is counted, however much is stocked.
+  const counted = sql`from counted_stock_items as counted cross join stock_items as item
+    where item.id = counted.stock_item_id and item.pharmacy_id = ${pharmacyId}`
+  return sql<boolean>`product.id in (select item.product_id ${counted}
+    union all select item.stocked_for ${counted} and item.product_id <> item.stocked_for)`
+}
 
 const firstCounts = preparedForTexts((db, _: object, stockItemIds) =>
   db.selectFrom('counted_stock_items').select(['stock_item_id', 'at']).where('stock_item_id', 'in', stockItemIds),

@@ -84,6 +84,8 @@ export const error = {
   'error.unknownStockCount': 'That Stock Count can’t be found.',
   'error.stockCountInProgress': 'A Stock Count is being counted on this PC already.',
   'error.stockCountNotCounting': 'That Stock Count isn’t being counted here.',
+  'error.stockCountFull':
+    'This Stock Count holds as much as can be approved at once. Finish it, and start another for the rest.',
   'error.emptyStockCount': 'Nothing has been counted yet. Count a Stock Item, or discard the count.',
   'error.stockCountApproved': 'That Stock Count is approved already: it adjusts stock once.',
   'error.stockCountNotFinished': 'Finish counting before it is approved.',
