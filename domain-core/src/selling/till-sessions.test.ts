@@ -94,6 +94,22 @@ test('a count is refused unless its notes are of the currency, stand there once,
   await pc.close()
 })
 
+test('whoever opens a till sees what was counted last, though the clock was a day ahead at an earlier close', async () => {
+  const [pc] = await openStaffedPcs('a')
+  for (const [countedCash, ahead] of [
+    [100, 86_400_000],
+    [200, 0],
+  ] as const) {
+    await openTill(pc)
+    pc.clock.now += 60_000 + ahead
+    await pc.core.execute({ type: 'closeTillSession', countedCash })
+    pc.clock.now -= ahead
+    await pc.signIn('owner')
+  }
+  expect(await pc.core.query({ type: 'lastTillClose' })).toMatchObject({ countedCash: 200 })
+  await pc.close()
+})
+
 test('a till that closes without some MoMo References says so once; what it should hold is what was kept in cash', async () => {
   const [pc] = await openStaffedPcs('a')
   const [soap] = await stockShelves(pc, ['Soap'])

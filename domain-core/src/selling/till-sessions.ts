@@ -167,14 +167,15 @@ const nameOf = prepared((db, p: { id: string }) => db.selectFrom('staff_members'
 const readName = async (db: Db, staffMemberId: string): Promise<string> =>
   (await nameOf.first(db, { id: staffMemberId }))?.name ?? ''
 
+/** A PC's tills follow one another in its chain, also where its clock was off when one was closed. */
 const lastCloseOf = prepared((db, p: { deviceId: string }) =>
   db
     .selectFrom('till_sessions')
     .select(['closed_at', 'closed_by', 'counted_cash'])
     .where('device_id', '=', p.deviceId)
     .where('closed_at', 'is not', null)
-    .where('opened_at', 'is not', null)
-    .orderBy('closed_at', 'desc')
+    .where('opened_position', 'is not', null)
+    .orderBy('opened_position', 'desc')
     .limit(sql.lit(1))
     .$narrowType<{ closed_at: number; closed_by: string; counted_cash: number }>(),
 )

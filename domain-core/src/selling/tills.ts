@@ -31,7 +31,7 @@ export const tillSessions = table(
   ['id'],
   {
     indexes: [
-      index('till_sessions_device', ['device_id', 'closed_at']),
+      index('till_sessions_device', ['device_id', 'opened_position']),
       // Every sale asks for the one that is open.
       index('till_sessions_open', ['device_id', 'opened_at'], 'closed_at is null'),
       index('till_sessions_opened', ['opened_at', 'id']),
