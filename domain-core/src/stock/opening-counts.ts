@@ -127,7 +127,7 @@ export const openOpeningCounts = ({ scope, ids, writeAs, findStockItem, stockPro
     if (await isCounted(trx, stockItemId)) {
       refuse('alreadyCounted', 'This Stock Item has been counted already: correct it with a Stock Count.')
     }
-    const opening = await openingStock(trx, stockItemId, packLevels, count.batches, ids.next)
+    const opening = await openingStock(trx, stockItemId, packLevels, count.batches, () => ids.next())
     const by = actor.staff.staffMemberId
     await add('openingCount', { stockItemId, ...opening, by, ...(source && { source }) })
     return { stockItemId, counted: opening.counted }

@@ -6,8 +6,9 @@ import type { Entry } from '../log/entry.ts'
 import { replayPosition } from '../log/position.ts'
 import { insertException } from '../oversight/exceptions.ts'
 import { makeBatch } from './batches.ts'
-import { markCounted } from './counted-stock-items.ts'
+import { countApprovalEntries } from './count-approvals.ts'
 import { takeBackLateSync } from './late-sync.ts'
+import { stockCountEntries } from './stock-counts.ts'
 import { recordMovement } from './stock-movements.ts'
 import { recomputeStockItem } from './stock-recompute.ts'
 
@@ -59,31 +60,22 @@ const corrects = (batchId: string, expiry: string): Happening => ({
 
 const counts: Happening = {
   type: 'stockItemCounted',
-  project: async (trx, _, position) =>
-    trx.insertInto('count_line_history').values({ count_id: 'c', stock_item_id: 'i', position }).execute(),
+  payload: { countId: 'c', stockItemId: 'i', counted: 0, parts: [], by: 'esi' },
+  project: (trx, entry, position) => stockCountEntries.stockItemCounted.apply(trx, entry as never, position),
 }
 
 const approval = { approvalId: 'x', requestedBy: 'esi', approvedBy: 'ama', approvedAt: 1, reason: 'r', note: null }
 
-const approves = (expected: [batchId: string | null, baseUnits: number][]): Happening => ({
-  type: 'stockCountApproved',
-  payload: {
-    approval,
-    lines: [{ stockItemId: 'i', expectedBatches: expected.map(([batchId, baseUnits]) => ({ batchId, baseUnits })) }],
-  },
-  project: async (trx, { id: entry_id, correctedTime: at }, position) => {
-    const row = { entry_id, count_id: 'c', position }
-    await trx
-      .insertInto('stock_count_approvals')
-      .values({ ...row, at, approval: '', adjusted: 0 })
-      .execute()
-    await trx
-      .insertInto('approval_items')
-      .values({ ...row, stock_item_id: 'i', line: 0 })
-      .execute()
-    await markCounted(trx, { stock_item_id: 'i', position, at })
-  },
-})
+const approves = (expected: [batchId: string | null, baseUnits: number][] | 'nonsense'): Happening => {
+  const expectedBatches =
+    expected === 'nonsense' ? expected : expected.map(([batchId, baseUnits]) => ({ batchId, baseUnits }))
+  const line = { stockItemId: 'i', counted: 0, expected: 0, expectedBatches, movements: [], newBatches: [] }
+  return {
+    type: 'stockCountApproved',
+    payload: { countId: 'c', lines: [line], approval, overrode: [] },
+    project: (trx, entry, position) => countApprovalEntries.stockCountApproved.apply(trx, entry as never, position),
+  }
+}
 
 const entryOf = ({ type, payload }: Happening, at: number): Entry => {
   const time = Date.UTC(2026, 8, 1 + at)
@@ -113,8 +105,9 @@ const hear = async (happenings: readonly Happening[], order: readonly number[]):
     'count_line_history',
     'counted_stock_items',
   ] as const
-  const approvals = ['approval_items', 'stock_count_approvals', 'return_items', 'entries'] as const
-  for (const table of [...TABLES, ...forgotten, ...approvals]) await pc.db.deleteFrom(table).execute()
+  const approvals = ['approval_items', 'stock_count_approvals', 'stock_count_compared', 'stock_count_lines'] as const
+  for (const table of [...TABLES, ...forgotten, ...approvals, 'return_items', 'entries'] as const)
+    await pc.db.deleteFrom(table).execute()
   await pc.db.transaction().execute(async trx => {
     for (const at of order) {
       const entry = entryOf(happenings[at]!, at)
@@ -236,8 +229,7 @@ test('what an unseen return brought back lies with the batch that was first then
 })
 
 test('an approval that makes no sense is flagged, and what follows it is worked out', async () => {
-  const nonsense = { ...approves([]), payload: { lines: 'none' } }
-  await hear([brings('a', null, 1), brings('b', null, 5), nonsense, moves([['a', -3]])], [0, 1, 2, 3])
+  await hear([brings('a', null, 1), brings('b', null, 5), approves('nonsense'), moves([['a', -3]])], [0, 1, 2, 3])
   expect(await held()).toEqual({ a: 0, b: 3 })
   expect(await flags()).toEqual(['problem:stock:e2:i null'])
 })
