@@ -145,11 +145,8 @@ export const openPurchaseOrders = ({ db, scope, device, ids, writeAs, requireAct
           const lines = wanted.map(line => orderLine(line ?? {}, products))
           const sequence = ((await newestOrder(trx, device.id))?.sequence ?? 0) + 1
           const number = `${device.receiptPrefix}-P${String(sequence).padStart(6, '0')}`
-          const by = staff.staffMemberId
-          await add('purchaseOrderCreated', {
-            ...{ purchaseOrderId, sequence, number, supplierId, supplierName },
-            ...{ lines, note, by },
-          })
+          const order = { purchaseOrderId, sequence, number, supplierId, supplierName, lines, note }
+          await add('purchaseOrderCreated', { ...order, by: staff.staffMemberId })
           return { purchaseOrderId, number }
         })
       },
