@@ -5,6 +5,7 @@
 import { joinMain, type Port } from '@corvessa/shell/child'
 import type { FromWriter, OpenMessage, ToWriter } from '../shared/writer-messages.ts'
 import type { NumberedAnswer } from '../shared/writer-requests.ts'
+import { seedBusyDemo } from './demo/busy-demo.ts'
 import { seedDemo } from './demo/plain-demo.ts'
 import { fileStore } from './hardware/hardware-file.ts'
 import { tcpPrinter } from './hardware/tcp-printer.ts'
@@ -34,6 +35,7 @@ const open = async ({ file, secrets, seedDemo: mode, hardwareFile, ownerVerified
     })
     // No page may see the made-up pharmacy half made, or the Owner signed in who makes it.
     if (mode !== 'none' && !secrets.registered && (await seedDemo(opened.core))) {
+      if (mode === 'busy') await seedBusyDemo(opened.core)
       console.log('writer: added demo staff and stock')
     }
     writer = opened

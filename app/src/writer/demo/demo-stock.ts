@@ -116,12 +116,12 @@ const seedSuppliers = async (core: Core): Promise<string> => {
   return ids[0]!
 }
 
-const demoProductId = async (core: Core, { name, strength, own }: DemoProduct): Promise<string> => {
+export const demoProductId = async (core: Core, { name, strength, own }: DemoProduct): Promise<string> => {
   if (own) return (await core.execute({ type: 'addLocalProduct', name, strength, ...own })).productId
   const listed = ghanaCatalogueFixture.products.find(one => one.name === name && one.strength === strength)
   if (!listed) throw new Error(`The catalogue fixture has no ${name} ${strength}.`)
   return listed.productId
 }
 
-const dateIn = (now: number, days: number): string =>
+export const dateIn = (now: number, days: number): string =>
   calendarDateAt(now + days * 24 * 60 * 60 * 1000, ghanaCountryPack.timeZone)

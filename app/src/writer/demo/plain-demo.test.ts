@@ -1,7 +1,8 @@
 import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
 import { openPc } from '@corvessa/testing'
 import { expect, test } from 'vitest'
-import { DEMO_STAFF, seedDemo } from './plain-demo.ts'
+import { DEMO_STAFF } from './demo-people.ts'
+import { seedDemo } from './plain-demo.ts'
 
 const selfNamed = { id: 'pc', businessId: 'local-business-1', pharmacyId: 'local-pharmacy-1', receiptPrefix: 'KQX' }
 

@@ -4,14 +4,8 @@
  */
 import type { Core } from '@corvessa/domain-core'
 import { isSelfNamed } from '../../shared/device-secrets.ts'
+import { approvalFor, DEMO_STAFF } from './demo-people.ts'
 import { seedStock } from './demo-stock.ts'
-
-/** The README tells their PINs to whoever tries the program. All but the Owner's are one-time PINs. */
-export const DEMO_STAFF = {
-  owner: { name: 'Ama Mensah', pin: '4071', registration: 'PC 2417' },
-  manager: { name: 'Kofi Boateng', roleIds: ['manager'], pin: '5192' },
-  counterStaff: { name: 'Esi Owusu', roleIds: ['counterStaff'], pin: '6283' },
-}
 
 /** `owes` comes from the time before the program. */
 export const DEMO_CREDIT_ACCOUNTS = {
@@ -36,9 +30,7 @@ export const seedDemo = async (core: Core, now = Date.now()): Promise<boolean> =
     addPerson(manager),
     addPerson(counterStaff),
     seedStock(core, now),
-    ...Object.values(DEMO_CREDIT_ACCOUNTS).map(account =>
-      seedCreditAccount(core, account, { approverId: staffMemberId, pin: owner.pin }),
-    ),
+    ...Object.values(DEMO_CREDIT_ACCOUNTS).map(account => seedCreditAccount(core, staffMemberId, account)),
   ])
   await core.execute({ type: 'signOut' })
   return true
@@ -46,18 +38,11 @@ export const seedDemo = async (core: Core, now = Date.now()): Promise<boolean> =
 
 const seedCreditAccount = async (
   core: Core,
+  ownerId: string,
   { owes: amount, ...account }: (typeof DEMO_CREDIT_ACCOUNTS)[keyof typeof DEMO_CREDIT_ACCOUNTS],
-  approver: { approverId: string; pin: string },
 ): Promise<void> => {
   const { creditAccountId } = await core.execute({ type: 'addCreditAccount', ...account })
-  const approved = await core.execute({
-    type: 'approveProtectedAction',
-    action: { kind: 'creditAdjustment', creditAccountId, amount },
-    ...approver,
-    reason: 'other',
-    note: 'Opening balance from the paper book',
-  })
-  if (approved.outcome !== 'approved') return
-  const { approvalId } = approved
-  await core.execute({ type: 'adjustCreditBalance', creditAccountId, amount, approvalId })
+  const action = { kind: 'creditAdjustment', creditAccountId, amount } as const
+  const approvalId = await approvalFor(core, ownerId, action, 'other', 'Opening balance from the paper book')
+  if (approvalId) await core.execute({ type: 'adjustCreditBalance', creditAccountId, amount, approvalId })
 }
