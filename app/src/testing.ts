@@ -6,6 +6,7 @@ import { loadOrCreateDeviceSecrets } from './main/sealed-device.ts'
 import { openWallClock, openWriter, type Writer } from './writer/open-writer.ts'
 
 export { purchaseOrderTextWords, purchaseOrderWords, receiptWords } from './shared/paper-words.ts'
+export { openEncryptedDatabase } from './writer/encrypted-database.ts'
 
 /** The file that starts the program. */
 export const program = path.join(import.meta.dirname, 'main/main.ts')

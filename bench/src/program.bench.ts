@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { openRecords, program } from '@corvessa/app/testing'
 import { writeEntriesOf } from '@corvessa/domain-core/testing'
+import { openTill, stockShelves } from '@corvessa/testing'
 import { type RunningProgram, startProgram } from '@corvessa/testing/program'
 import { measure, median, medianTime } from './measure.ts'
 import { startRawBrowser } from './raw-browser.ts'
@@ -63,7 +64,9 @@ const record = async (userData: string, entries: number): Promise<void> => {
 
 const userData = await mkdtemp(path.join(tmpdir(), 'program-bench-'))
 const { core, close } = await openRecords(userData)
-await core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
+const owner = await core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
+const goods = await stockShelves({ core }, ['Soap', 'Gauze', 'Zinc'])
+await openTill({ core })
 await close()
 
 const raw = await rawStartTime()
@@ -74,15 +77,25 @@ measure('program-start-100000-entries', { value: await startTime(userData), unit
 const running = await startProgram(program, { args, userData })
 const page = await running.page()
 await page.locator('h1').waitFor()
-const question = { kind: 'query', query: { type: 'staff' } } as const
-const value = await page.evaluate(`(async () => {
-  const medianTime = ${medianTime}
-  const median = ${median}
-  return medianTime(500, () => corvessaWriter.call(${JSON.stringify(question)}))
-})()`)
 const empty = await startRawBrowser()
-const text = JSON.stringify(question)
-measure('program-query', { value: Number(value), unit: 'ms', raw: await medianTime(500, () => empty.echo(text)) })
+
+/** From the page's call to its answer, beside a message of that length to an empty program and back. */
+const measureCall = async (name: string, runs: number, call: object): Promise<void> => {
+  const text = JSON.stringify(call)
+  const value = await page.evaluate(`(async () => {
+    const medianTime = ${medianTime}
+    const median = ${median}
+    return medianTime(${runs}, () => corvessaWriter.call(${text}))
+  })()`)
+  measure(name, { value: Number(value), unit: 'ms', raw: await medianTime(runs, () => empty.echo(text)) })
+}
+
+await measureCall('program-query', 500, { kind: 'query', query: { type: 'staff' } })
+const signIn = { type: 'signIn', ...owner, pin: '4071' }
+await page.evaluate(`corvessaWriter.call(${JSON.stringify({ kind: 'execute', command: signIn })})`)
+const lines = goods.map(item => ({ ...item, quantity: 1 }))
+const sale = { type: 'recordSale', lines, payments: [{ method: 'cash' }] }
+await measureCall('program-sale', 300, { kind: 'execute', command: sale })
 await empty.stop()
 await running.stop()
 await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })

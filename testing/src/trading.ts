@@ -1,5 +1,8 @@
 import type { RecordSale } from '@corvessa/domain-core/testing'
+import type { Chance } from './chance.ts'
 import { exchange, type PharmacyPc } from './pharmacy-pc.ts'
+
+const DAY_MS = 86_400_000
 
 /**
  * A pharmacy that trades, in a few lines:
@@ -60,4 +63,37 @@ export const openForTrade = async (pcs: readonly PharmacyPc[]): Promise<void> =>
   }
   await exchange(...pcs)
   for (const [at, { clock }] of pcs.entries()) clock.now += at * 7 * 60_000
+}
+
+/**
+ * So many sales of one to three things over a day. In the morning comes what a month's sales take of each thing that is due,
+ * so that shelves neither empty nor fill up over the years.
+ */
+export const tradeADay = async (
+  pc: PharmacyPc,
+  goods: readonly Goods[],
+  sales: number,
+  chance: Chance,
+): Promise<void> => {
+  const { core, clock } = pc
+  const opening = clock.now
+  const due = goods.filter(() => chance.below(30) === 0)
+  if (due.length > 0) {
+    const expiry = new Date(opening + 700 * DAY_MS).toISOString().slice(0, 10)
+    const quantity = Math.ceil((sales * 3 * 30) / goods.length)
+    const lines = due.map(({ stockItemId, packLevel }) => ({
+      ...{ stockItemId, packLevel, quantity, batchNumber: `B${chance.below(999)}`, expiry },
+      costPerPack: 250 + chance.below(100),
+    }))
+    await core.execute({ type: 'recordDelivery', supplierInvoiceNumber: `INV ${opening}`, lines })
+  }
+  for (let sale = 0; sale < sales; sale++) {
+    clock.now += Math.floor((10 * 3_600_000) / sales)
+    const basket = new Set(Array.from({ length: 1 + chance.below(3) }, () => chance.pick(goods)))
+    await sell(
+      pc,
+      [...basket].map(({ stockItemId, packLevel }) => ({ stockItemId, packLevel, quantity: 1 + chance.below(2) })),
+    )
+  }
+  clock.now = opening + DAY_MS
 }

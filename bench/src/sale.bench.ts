@@ -1,0 +1,101 @@
+/**
+ * A cash sale of three lines, signed and flushed to disk, on a PC with 5,000 entries and on one with 500,000 of three
+ * years of trading. They sell in turns, so that whatever else the machine does slows both. Beside each stands what it takes to
+ * write as much text as the sale's entries hold and flush it to disk.
+ */
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { openEncryptedDatabase } from '@corvessa/app/testing'
+import { reusingStatements, sqliteDialect } from '@corvessa/domain-core'
+import {
+  chanceOf,
+  type Goods,
+  joiningTransactions,
+  OPENING_TIME,
+  openPc,
+  openTill,
+  type StaffedPc,
+  sell,
+  staffPcs,
+  stockShelves,
+  tradeADay,
+} from '@corvessa/testing'
+import { Kysely } from 'kysely'
+import { measure, median } from './measure.ts'
+
+const KEY = 'ab'.repeat(32)
+const PRODUCTS = 600
+const SALES_A_DAY = 225
+const DAY_MS = 86_400_000
+const RUNS = 400
+/** In characters. */
+const ENTRIES_OF_A_SALE = 4000
+
+const folder = await mkdtemp(path.join(tmpdir(), 'sale-bench-'))
+
+interface Shop extends StaffedPc {
+  goods: readonly Goods[]
+}
+
+/** A pharmacy that has traded up to today, until it holds so many entries. */
+const openShop = async (entries: number): Promise<Shop> => {
+  const file = path.join(folder, `${entries}.db`)
+  const { connection, asOne } = joiningTransactions(reusingStatements(openEncryptedDatabase(file, KEY)))
+  const pc = await openPc('a', { db: new Kysely({ dialect: sqliteDialect(connection) }) })
+  const chance = chanceOf(entries)
+  const days = Math.ceil((entries - PRODUCTS * 2) / (SALES_A_DAY * 2))
+  pc.clock.now = OPENING_TIME - days * DAY_MS
+  const [staffed] = await staffPcs(pc)
+  const names = Array.from({ length: PRODUCTS }, (_, at) => `Soap ${at}`)
+  let goods: readonly Goods[] = []
+  await asOne(async () => {
+    goods = await stockShelves(pc, names)
+    await openTill(pc)
+  })
+  for (let day = 0; day < days; day += 20) {
+    await asOne(async () => {
+      for (let next = day; next < Math.min(day + 20, days); next++) await tradeADay(pc, goods, SALES_A_DAY, chance)
+    })
+  }
+  return { ...staffed, goods }
+}
+
+const small = await openShop(5000)
+const begun = performance.now()
+const large = await openShop(500_000)
+console.log(`500,000 entries were made in ${Math.round((performance.now() - begun) / 1000)} s.`)
+
+const chance = chanceOf(1)
+const times = new Map<Shop, number[]>([
+  [small, []],
+  [large, []],
+])
+const bare = openEncryptedDatabase(path.join(folder, 'bare.db'), KEY)
+bare.exec('create table entries (id integer primary key, payload text)')
+const insert = bare.prepare('insert into entries (payload) values (?)')
+const flushed: number[] = []
+for (let run = -RUNS / 10; run < RUNS; run++) {
+  const written = performance.now()
+  insert.run('x'.repeat(ENTRIES_OF_A_SALE))
+  flushed.push(performance.now() - written)
+  for (const [shop, taken] of times) {
+    shop.clock.now += 60_000
+    const lines = chance
+      .shuffled([...shop.goods.keys()])
+      .slice(0, 3)
+      .map(at => ({ ...shop.goods[at]!, quantity: 1 }))
+    const start = performance.now()
+    await sell(shop, lines)
+    if (run >= 0) taken.push(performance.now() - start)
+  }
+}
+const [few, many] = [median(times.get(small)!), median(times.get(large)!)]
+const raw = median(flushed)
+measure('sale-at-5000', { value: few, unit: 'ms', raw })
+measure('sale-at-500000', { value: many, unit: 'ms', raw })
+measure('sale-at-500000-beside-5000', { value: many, unit: 'ms', raw: few })
+
+bare.close()
+for (const shop of times.keys()) await shop.close()
+await rm(folder, { recursive: true, force: true })
