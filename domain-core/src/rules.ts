@@ -4,6 +4,7 @@ export { normalizeGtin } from './catalogue/gtin.ts'
 export { productKindOf } from './catalogue/product-kind.ts'
 export { countedUnit } from './catalogue/words.ts'
 export {
+  DUTY_CONFIRM_AFTER_MS,
   dispensingNeeds,
   type MedicineAttributes,
   medicineAttributesOf,

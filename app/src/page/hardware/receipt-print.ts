@@ -22,3 +22,27 @@ export const startReceiptAndDrawer = async (receipt: ReceiptRef): Promise<Receip
     .catch(error => ({ drawer: null, receipt: hardwareFailure(error) }))
   return { working: false, ...outcome, printed: outcome.receipt?.ok === true }
 }
+
+/** A drawer that has to be opened with its key, or that there is none of, is not tried again. */
+const drawerFailed = ({ drawer }: ReceiptPrintState): boolean =>
+  drawer?.ok === false && (drawer.problem === 'unreachable' || drawer.problem === 'failed')
+
+/** Prints the receipt, as a copy once one has printed, and tries a drawer again that didn't open. */
+export const printAgain = async (receipt: ReceiptRef, state: ReceiptPrintState): Promise<ReceiptPrintState> => {
+  const { hardware } = writerClient
+  const openDrawer = drawerFailed(state)
+  if (openDrawer && state.receipt === null) {
+    const drawer = await hardware<'openDrawer'>({ type: 'openDrawer', receipt }).catch(hardwareFailure)
+    return { ...state, working: false, drawer }
+  }
+  const copy = state.printed
+  const outcome = await hardware<'printReceipt'>({ type: 'printReceipt', receipt, copy, openDrawer }).catch(
+    hardwareFailure,
+  )
+  return {
+    working: false,
+    receipt: outcome,
+    drawer: openDrawer ? outcome : state.drawer,
+    printed: state.printed || outcome.ok,
+  }
+}

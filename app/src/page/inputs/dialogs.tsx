@@ -174,6 +174,7 @@ interface FormDrawerProps {
   busy: boolean
   confirmLabel: string
   cancelLabel: string
+  initialFocus?: RefObject<HTMLElement | null>
   /** Is called while busy too: who owns the form drops a second confirm. */
   onConfirm: () => void
   onCancel: () => void
@@ -189,6 +190,7 @@ export const FormDrawer = ({
   busy,
   confirmLabel,
   cancelLabel,
+  initialFocus,
   onConfirm,
   onCancel,
 }: FormDrawerProps) => {
@@ -201,7 +203,7 @@ export const FormDrawer = ({
   }
 
   return (
-    <ModalDialog className="dialog" labelledBy={`${id}-title`} onKey={onKey}>
+    <ModalDialog className="dialog" labelledBy={`${id}-title`} initialFocus={initialFocus} onKey={onKey}>
       <header className="dialog-head">
         <h2 id={`${id}-title`}>{title}</h2>
         <p>{intro}</p>

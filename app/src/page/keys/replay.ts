@@ -9,16 +9,12 @@ const replays = new WeakMap<Event, { buffer: KeyHoldBuffer | null; at: number }>
 
 export const typedAt = (event: KeyboardEvent): number => replays.get(event)?.at ?? event.timeStamp
 
-/**
- * Only what types, corrects, confirms or steps back is held; the rest moves about and always passes. A key that another
- * buffer gives back is a new one.
- */
+/** What types, corrects, picks, confirms or steps back. Other keys move about, and always pass. */
+const HELD = /^(.|Backspace|Enter|Escape|ArrowUp|ArrowDown|F\d)$/u
+
+/** A key that another buffer gives back is a new one. */
 export const isHeldKey = (event: KeyboardEvent, buffer: KeyHoldBuffer): boolean =>
-  replays.get(event)?.buffer !== buffer &&
-  !event.ctrlKey &&
-  !event.altKey &&
-  !event.metaKey &&
-  ([...event.key].length === 1 || ['Backspace', 'Enter', 'Escape'].includes(event.key))
+  replays.get(event)?.buffer !== buffer && !event.ctrlKey && !event.altKey && !event.metaKey && HELD.test(event.key)
 
 /**
  * With `toHandlers` the screen's key handlers see the key first, and it is written only when none of them took it: a

@@ -1,9 +1,22 @@
 /** The lines of a sale in the making: what they hold, what they cost, and what they would take out of stock. */
 import { type LineEntered, type MedicineAttributes, normalizeGtin } from '@corvessa/domain-core/rules'
-import type { AnswerOf } from '../clients/writer-client.ts'
+import type { AnswerOf, RowOf } from '../clients/writer-client.ts'
+import { productMedicineAttributes } from '../formats/country.ts'
+import { nameAndStrength } from '../formats/labels.ts'
+
+export type Product = RowOf<'searchProducts'>
+
+/** What somebody scanned, typed or tapped. */
+export interface PickedPack {
+  product: Product
+  packLevel: string
+  quantity: number
+  entered: LineEntered
+}
 
 /** What a line sells: a stock item by one of its packs. A basket has at most one line of it. */
 export interface SoldItem {
+  productId: string
   stockItemId: string
   packLevel: string
   /** With its strength. */
@@ -36,6 +49,25 @@ export type Basket = readonly BasketItem[]
 export type SaleStockRecord = AnswerOf<'stockItemBatches'> & { baseUnit: string }
 
 export const isBarcode = (text: string): boolean => normalizeGtin(text.trim()) !== null
+
+export const priceOf = ({ stockItem }: Pick<Product, 'stockItem'>, packLevel: string): number | undefined =>
+  stockItem?.prices.find(price => price.packLevel === packLevel)?.price
+
+/** Null while the pack has no price here. */
+export const soldItemOf = ({ product, packLevel }: Pick<PickedPack, 'product' | 'packLevel'>): SoldItem | null => {
+  const level = product.packLevels.find(({ name }) => name === packLevel)
+  const unitPrice = priceOf(product, packLevel)
+  if (!product.stockItem || !level || unitPrice === undefined) return null
+  return {
+    productId: product.productId,
+    stockItemId: product.stockItem.stockItemId,
+    packLevel,
+    name: nameAndStrength(product),
+    baseUnitsPerPack: level.baseUnits,
+    unitPrice,
+    medicine: productMedicineAttributes(product),
+  }
+}
 
 export const lineKey = ({ stockItemId, packLevel }: Pick<SoldItem, 'stockItemId' | 'packLevel'>): string =>
   `${stockItemId}:${packLevel}`

@@ -1,39 +1,215 @@
+import { type MouseEvent, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { t } from '../../shared/texts/index.ts'
-import { useKeyHold } from '../keys/use-key-hold.ts'
+import { typedAt } from '../keys/replay.ts'
+import { looksScanned } from '../keys/scans.ts'
+import { isWritten } from '../keys/text-fields.ts'
+import { useHoldUntilReady, useKeyHold } from '../keys/use-key-hold.ts'
+import { useWindowKeys } from '../keys/use-window-keys.ts'
 import type { ScreenProps } from '../signed-in/screen-props.ts'
+import { isBarcode, lineKey, setLinePriceChange, setLineQuantity } from './basket.ts'
+import { BasketPanel, type LineEdit } from './basket-panel.tsx'
 import { DonePanel } from './done-panel.tsx'
+import { FinderPanel } from './finder-panel.tsx'
+import { FirstPrice } from './first-price.tsx'
+import { newPaymentDraft } from './payment/payment-draft.ts'
 import { PaymentStep } from './payment/payment-step.tsx'
 import { PrescriptionStep } from './prescription/prescription-step.tsx'
+import { PriceChangeDrawer } from './price-change.tsx'
 import type { KeptSale } from './sale-state.ts'
+import { useFinder } from './use-finder.ts'
 import { useSale } from './use-sale.ts'
+import { useTiles } from './use-tiles.ts'
 
-export interface SaleScreenProps extends ScreenProps {
+interface SaleScreenProps extends ScreenProps {
   kept: KeptSale
-  /** A dialog of the shell stands open: no key is for the sale. */
-  paused: boolean
   paymentLayout: 'drawer' | 'inline'
   requirePharmacistForClassA: boolean
   onSold: () => void
 }
 
+/** Nobody has read the change sooner: such a key belongs to the press that completed the sale. */
+const CHANGE_STAYS_MS = 400
+
+/** A control that somebody has reached with Tab is theirs to press, and the tabs above have keys of their own. */
+const isForItsTarget = ({ key, target }: KeyboardEvent): boolean => {
+  if (!(target instanceof Element)) return false
+  if (target.closest('[data-own-keys]')) return /^(Enter| |Arrow\w+|Home|End|Escape)$/.test(key)
+  return target.matches('button') && (key === 'Enter' || key === ' ')
+}
+
+const keepFocusInBox = (event: MouseEvent) => {
+  if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
+}
+
 /** Finding products, the basket, and the steps that make a sale of it. */
-export const SaleScreen = ({ session, kept, paymentLayout, requirePharmacistForClassA, onSold }: SaleScreenProps) => {
+export const SaleScreen = (props: SaleScreenProps) => {
+  const { session, kept, paymentLayout, requirePharmacistForClassA, onSold, onGoTo } = props
   const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
   const sale = useSale(kept, { session, requirePharmacistForClassA, keyHold, onSold })
-  const { stage } = sale
-  const inPrescription = stage.kind === 'paying' && stage.phase === 'rx'
-  const Step = inPrescription ? PrescriptionStep : PaymentStep
-  const step = <Step sale={sale} layout={paymentLayout} />
+  const finder = useFinder(sale)
+  const tiles = useTiles(sale.saleNumber)
+  const waitsForMatches = useHoldUntilReady(keyHold, finder.landed)
+  const search = useRef<HTMLInputElement>(null)
+  const [edit, setEdit] = useState<LineEdit | null>(null)
+  const [choosing, choose] = useState<string | null>(null)
+  const [repricing, setRepricing] = useState<string | null>(null)
+  const { stage, basket, total } = sale
+  const selling = stage.kind === 'selling'
+
+  useLayoutEffect(() => {
+    if (selling && !edit) search.current?.focus()
+  }, [selling, edit])
+
+  /** Whatever begins next closes what is open on a line. */
+  const settleLines = () => {
+    choose(null)
+    if (!edit) return
+    setEdit(null)
+    const typed = edit.text.trim()
+    if (isBarcode(typed)) finder.lookUp(typed, 1)
+    else if (/^\d{1,4}$/.test(typed)) {
+      sale.change(now => ({ basket: setLineQuantity(now.basket, edit.key, Number(typed)) }))
+    } else if (looksScanned()) finder.say(t('scan.misread'))
+  }
+
+  const pay = (...draft: Parameters<typeof newPaymentDraft>) => {
+    settleLines()
+    finder.say(null)
+    if (draft[0] === 'cash' && !draft[1]?.split ? true : total > 0) sale.startPaying(newPaymentDraft(...draft))
+  }
+
+  const changePrice = (key: string | undefined) => {
+    settleLines()
+    if (key !== undefined && !sale.recording) setRepricing(key)
+  }
+  const lastLine = basket.at(-1)
+
+  const submitSearch = () => {
+    choose(null)
+    if (!finder.submit()) waitsForMatches('Enter')
+  }
+
+  const actions: Record<string, () => void> = {
+    F1: () => pay('cash'),
+    F2: () => pay('momo'),
+    F3: () => pay('credit'),
+    F4: () => changePrice(lastLine && lineKey(lastLine)),
+    F5: () => pay('cash', { split: true }),
+    F9: () => {
+      if (!waitsForMatches('F9')) finder.noteAsked()
+    },
+    Enter: edit ? settleLines : submitSearch,
+    Escape: () => {
+      if (edit) setEdit(null)
+      else if (choosing) choose(null)
+      else finder.clear()
+    },
+    ArrowDown: () => {
+      if (!waitsForMatches('ArrowDown')) finder.step(true)
+    },
+    ArrowUp: () => {
+      if (!waitsForMatches('ArrowUp')) finder.step(false)
+    },
+  }
+
+  useWindowKeys(
+    event => {
+      if (event.ctrlKey || event.altKey || event.metaKey || isForItsTarget(event)) return
+      const act = actions[event.key]
+      if (act) {
+        event.preventDefault()
+        act()
+      } else if (!edit && (isWritten(event) || event.key === 'Backspace')) typeInSearch()
+    },
+    { active: selling, first: true },
+  )
+
+  /** The key itself is written there then, at the end of what stands in it. */
+  const typeInSearch = () => {
+    const box = search.current
+    if (!box || box.matches(':focus')) return
+    box.focus()
+    box.setSelectionRange(box.value.length, box.value.length)
+  }
+
+  const leaveDone = () => {
+    flushSync(() => {
+      sale.backToSelling()
+      finder.clear()
+    })
+    search.current?.focus()
+  }
+
+  const pickGroup = (groupId: string | null) => {
+    tiles.keepGroup(groupId)
+    if (stage.kind === 'done') leaveDone()
+    else finder.clear()
+  }
+
+  useWindowKeys(
+    event => {
+      if (stage.kind !== 'done' || event.ctrlKey || event.altKey || event.metaKey || isForItsTarget(event)) return
+      if (/^(Shift|CapsLock|Tab|Control|Alt|Meta|AltGraph|NumLock)$/.test(event.key)) return
+      const typed = isWritten(event)
+      if (!typed) event.preventDefault()
+      if (event.key === 'F7') sale.printReceipt()
+      else if (typed || typedAt(event) > stage.shownAt + CHANGE_STAYS_MS) leaveDone()
+    },
+    { active: stage.kind === 'done', first: true },
+  )
+
+  const Step = stage.kind === 'paying' && stage.phase === 'rx' ? PrescriptionStep : PaymentStep
+  const inline = paymentLayout === 'inline'
+  const step = (inline || stage.kind === 'paying') && <Step sale={sale} layout={paymentLayout} />
+  const done = stage.kind === 'done' && (
+    <DonePanel done={stage} servedBy={session.name} onPrint={sale.printReceipt} onLeave={leaveDone} />
+  )
 
   return (
-    <div className="sides">
-      <section className="side-ground" aria-label={t('search.label')} />
-      <aside className="side-paper" aria-label={t('basket.label')}>
-        <h1>{t('basket.label')}</h1>
-        {paymentLayout === 'inline' && stage.kind !== 'done' && step}
-      </aside>
-      {paymentLayout === 'drawer' && stage.kind === 'paying' && step}
-      {stage.kind === 'done' && <DonePanel done={stage} onPrint={() => {}} />}
-    </div>
+    <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: a press leaves the focus in the box that takes typing */}
+      <div className="sides sale" inert={!inline && stage.kind === 'done'} onMouseDown={keepFocusInBox}>
+        <FinderPanel {...{ sale, finder, tiles, search, onGoTo }} onPickGroup={pickGroup} />
+        <BasketPanel
+          {...{ sale, edit, choosing }}
+          onEdit={next => {
+            if (next.key !== edit?.key) settleLines()
+            setEdit(next)
+          }}
+          onEdited={settleLines}
+          onChoose={choose}
+          onChangePrice={changePrice}
+          done={inline && done ? done : null}
+          payment={inline ? step : null}
+        />
+      </div>
+      {!inline && step}
+      {!inline && done && <div className="done-place">{done}</div>}
+      {finder.toPrice && (
+        <FirstPrice
+          pack={finder.toPrice}
+          onPack={packLevel => finder.setToPrice(pack => pack && { ...pack, packLevel })}
+          onPriced={pack => {
+            finder.setToPrice(null)
+            sale.add(pack)
+            tiles.refresh()
+          }}
+          onCancel={() => finder.setToPrice(null)}
+        />
+      )}
+      {repricing !== null && (
+        <PriceChangeDrawer
+          basket={basket}
+          startOn={repricing}
+          session={session}
+          onChange={(key, change) => {
+            sale.change(now => ({ basket: setLinePriceChange(now.basket, key, change) }))
+            setRepricing(null)
+          }}
+          onCancel={() => setRepricing(null)}
+        />
+      )}
+    </>
   )
 }

@@ -7,10 +7,10 @@
  */
 import type { RecordSale } from '@corvessa/domain-core/rules'
 import { useState } from 'react'
-import type { writerClient } from '../clients/writer-client.ts'
+import { writerClient } from '../clients/writer-client.ts'
 import type { ReceiptPrintState } from '../hardware/receipt-print.ts'
 import type { Session } from '../signed-in/session.ts'
-import type { Basket, SaleStockRecord } from './basket.ts'
+import type { Basket, PickedPack, SaleStockRecord } from './basket.ts'
 import type { PaymentDraft } from './payment/payment-draft.ts'
 import type { DispensingNeeds, PrescriptionDraft } from './prescription/prescription-draft.ts'
 
@@ -36,6 +36,8 @@ export interface Done extends Recorded {
   payments: SalePayments
   buyer: Buyer | null
   receipt: ReceiptPrintState
+  /** Somebody asked for a receipt while it wasn't known yet whether one prints by itself. */
+  receiptWanted: boolean
   /** When it was shown, on the clock of the page's events. */
   shownAt: number
 }
@@ -57,18 +59,37 @@ const NEW_SALE: SaleState = { saleNumber: 1, basket: [], stock: new Map(), stage
 
 export type ChangeSale = (change: (now: SaleState) => Partial<SaleState>) => void
 
-export interface KeptSale {
-  state: SaleState
-  change: ChangeSale
+const SALE_START_GAP_MS = 1000
+
+const openKeptSale = () => {
+  let state = NEW_SALE
+  let startedAt = Number.NEGATIVE_INFINITY
+  const hearers = new Set<() => void>()
+  const change: ChangeSale = changed => {
+    state = { ...state, ...changed(state) }
+    for (const hear of hearers) hear()
+  }
+  return {
+    /** As it stands at this very moment: answers of the writer come long after they were asked for. */
+    now: () => state,
+    change,
+    onChange: (hear: () => void) => {
+      hearers.add(hear)
+      return () => hearers.delete(hear)
+    },
+    /** Tells the writer that a sale begins. Its own screens say so when this PC may not sell. */
+    start: () => {
+      const now = performance.now()
+      if (now - startedAt < SALE_START_GAP_MS) return
+      startedAt = now
+      writerClient.saleStart().catch(() => {})
+    },
+  }
 }
 
-export const useSaleState = (): KeptSale => {
-  const [state, setState] = useState(NEW_SALE)
-  return { state, change: change => setState(now => ({ ...now, ...change(now) })) }
-}
+export type KeptSale = ReturnType<typeof openKeptSale>
 
-/** The shell asks before it drops one, and its strips keep still meanwhile. */
-export const saleInProgress = ({ basket, stage }: SaleState): boolean => basket.length > 0 || stage.kind !== 'selling'
+export const useKeptSale = (): KeptSale => useState(openKeptSale)[0]
 
 /**
  * What each step of the sale gets to work with, and how it answers.
@@ -80,6 +101,8 @@ export const saleInProgress = ({ basket, stage }: SaleState): boolean => basket.
  */
 export interface Sale extends SaleState {
   session: Session
+  /** The sale is being recorded: whatever came into the basket now would be handed over unsold. */
+  recording: boolean
   total: number
   needs: DispensingNeeds
   buyer: Buyer | null
@@ -87,6 +110,8 @@ export interface Sale extends SaleState {
   change: ChangeSale
   /** Changes the paying stage; nothing once it is over. */
   changePaying: (change: (now: Paying) => Partial<Paying>) => void
+  /** Another line, or more of the one that is there. */
+  add: (pack: PickedPack) => void
   /** Asks, and then draws what the function that comes back changes, before a waiting key is given back. */
   keysWait: (ask: () => Promise<() => void>) => Promise<void>
   /** Begins with the prescription, when that is still to be done. Nothing with an empty basket. */
@@ -94,4 +119,6 @@ export interface Sale extends SaleState {
   backToSelling: () => void
   /** Records the sale, once however often it is called. On a refusal the step stays, with its error. */
   complete: (payments: SalePayments) => void
+  /** Of the sale that is done: prints, prints a copy, or tries again. */
+  printReceipt: () => void
 }

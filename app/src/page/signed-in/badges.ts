@@ -17,6 +17,16 @@ const { query } = writerClient
 
 const BADGE_READS: readonly BadgeRead[] = [
   {
+    badge: 'expired',
+    screen: 'expired',
+    read: async () => (await query({ type: 'expiredBatches', limit: 1 })).total,
+  },
+  {
+    badge: 'expiryChecks',
+    screen: 'expired',
+    read: async () => (await query({ type: 'expiringSoon', check: 'due', limit: 1 })).total,
+  },
+  {
     badge: 'registrations',
     screen: 'staff',
     ownerOnly: true,

@@ -1,10 +1,10 @@
-/** What the top bar and the sale need to know of this PC's till and of the pharmacist on duty. */
-import { writerClient } from '../clients/writer-client.ts'
+/** What the top bar and the sale need to know of this PC's till, the pharmacy's habits and the pharmacist on duty. */
+import { type AnswerOf, writerClient } from '../clients/writer-client.ts'
 import { useFreshRead } from '../reads/fresh-read.ts'
 
 const { query } = writerClient
 
-/** A till that can't be read counts as closed; opening one that is open goes on with it. */
+/** A till that can't be read counts as closed: opening one that is open goes on with it. */
 const readTill = () => query({ type: 'tillSession' }).catch(() => null)
 
 const readSettings = async () => {
@@ -12,11 +12,14 @@ const readSettings = async () => {
   return { paymentLayout, requirePharmacistForClassA }
 }
 
-export const useCounter = () => {
-  const till = useFreshRead(readTill)
-  const settings = useFreshRead(readSettings)
-  const duty = useFreshRead(async () => ({ pharmacist: await query({ type: 'pharmacistOnDuty' }) }))
-  return { till, settings, duty }
-}
+export type Duty = AnswerOf<'pharmacistOnDuty'>
+export type Till = Awaited<ReturnType<typeof readTill>>
+
+export const useCounter = () => ({
+  till: useFreshRead(readTill),
+  settings: useFreshRead(readSettings),
+  /** Nobody on duty is an answer too: `value` is null only until there is one. */
+  duty: useFreshRead(async () => ({ pharmacist: await query({ type: 'pharmacistOnDuty' }) })),
+})
 
 export type Counter = ReturnType<typeof useCounter>

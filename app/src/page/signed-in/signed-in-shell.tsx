@@ -4,7 +4,7 @@ import { modalDialogOpen } from '../inputs/dialogs.tsx'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
 import { ScreenMemory } from '../reads/screen-memory.ts'
 import { SaleScreen } from '../sale/sale-screen.tsx'
-import { type KeptSale, useSaleState } from '../sale/sale-state.ts'
+import { type KeptSale, useKeptSale } from '../sale/sale-state.ts'
 import { initialsOf, roleLine } from '../signin/people.ts'
 import { OpenTillScreen } from '../till/open-till-screen.tsx'
 import { TillHandoverScreen } from '../till/till-handover-screen.tsx'
@@ -12,10 +12,13 @@ import { TillScreen } from '../till/till-screen.tsx'
 import { useBadgeCounts } from './badges.ts'
 import { ComingPlace } from './coming-place.tsx'
 import { type Counter, useCounter } from './counter.ts'
+import { DutyStatus, TillStatus } from './counter-status.tsx'
+import { LeaveQuestion } from './leave-question.tsx'
 import {
   badgeCount,
   badgeTexts,
   FOLDED_SCREENS,
+  mayOpenScreen,
   permittedScreen,
   type ScreenId,
   screenForTab,
@@ -45,7 +48,8 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   const [remembered, setRemembered] = useState<Partial<Record<TabId, ScreenId>>>({})
   const { counts, refresh } = useBadgeCounts(session)
   const counter = useCounter()
-  const sale = useSaleState()
+  const sale = useKeptSale()
+  const [leaving, askToLeave] = useState(false)
   const [memory] = useState(() => new Map<string, unknown>())
 
   const shown = permittedScreen(current, session)
@@ -56,6 +60,7 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
     setCurrent(screen)
     setRemembered(before => ({ ...before, [tabOfScreen(screen)]: screen }))
     refresh()
+    counter.duty.refresh()
   }
 
   const pickTab = (tab: TabId) => {
@@ -94,6 +99,7 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
     shownTab && shownTab.id !== 'sale' ? shownTab.screens.filter(screen => !FOLDED_SCREENS.includes(screen)) : []
   const withSubTabs = subTabs.length > 1
   const marked = shown && FOLDED_SCREENS.includes(shown) ? 'products' : shown
+  const sells = mayOpenScreen('sale', session)
   const role = roleLine(session.owner, session.roleNames)
 
   return (
@@ -101,6 +107,10 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
       <TopBar>
         {shownTab && <TabBar tabs={tabItems} current={shownTab.id} onPick={pickTab} />}
         <section className="session" aria-label={t('session.label')}>
+          {sells && counter.till.landed && (
+            <TillStatus till={counter.till.value} onPress={counter.till.value ? undefined : () => goTo('sale')} />
+          )}
+          {sells && counter.duty.value && <DutyStatus duty={counter.duty.value.pharmacist} />}
           <div className="session-person" title={role ? `${session.name}, ${role}` : session.name}>
             <span className="avatar" aria-hidden="true">
               {initialsOf(session.name)}
@@ -110,7 +120,12 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
               <span>{role}</span>
             </span>
           </div>
-          <button type="button" className="bar-button" title={t('session.switch')} onClick={onSwitch}>
+          <button
+            type="button"
+            className="bar-button"
+            title={t('session.switch')}
+            onClick={() => (sale.now().basket.length > 0 ? askToLeave(true) : onSwitch())}
+          >
             {t('session.switch')}
           </button>
         </section>
@@ -134,6 +149,9 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
           </ScreenMemory>
         </div>
       </main>
+      {leaving && (
+        <LeaveQuestion reason="switch" basket={sale.now().basket} onLeave={onSwitch} onKeep={() => askToLeave(false)} />
+      )}
     </div>
   )
 }
@@ -153,7 +171,6 @@ const SalePlace = ({ counter: { till, settings, duty }, sale, onSwitch, ...props
     <SaleScreen
       {...props}
       kept={sale}
-      paused={false}
       paymentLayout={settings.value?.paymentLayout ?? 'drawer'}
       requirePharmacistForClassA={settings.value?.requirePharmacistForClassA ?? false}
       onSold={duty.refresh}

@@ -1,11 +1,12 @@
-import { type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import { formatCount } from '../formats/days.ts'
 import { Icon } from '../inputs/icon.tsx'
 import { KeyCap } from '../inputs/key-cap.tsx'
 import { useCtrlHeld } from '../keys/modifier-keys.ts'
+import { useFittingRow } from './fitting-row.ts'
 import { MoreMenu } from './more-menu.tsx'
-import { type TabId, type TabItem, tabDigit, tabLabelWithBadge, tabsThatFit } from './navigation.ts'
+import { type TabId, type TabItem, tabDigit, tabLabelWithBadge } from './navigation.ts'
 import { TabFace } from './tab-face.tsx'
 import './tab-bar.css'
 
@@ -22,7 +23,12 @@ export const TabBar = ({ tabs, current, onPick }: TabBarProps) => {
   const bar = useRef<HTMLElement>(null)
   const ruler = useRef<HTMLDivElement>(null)
   const more = useRef<HTMLButtonElement>(null)
-  const fitting = useFittingTabs(bar, ruler, tabs, current)
+  const fitting = useFittingRow(
+    bar,
+    ruler,
+    tabs.findIndex(({ id }) => id === current),
+    tabs.map(({ label, badge }) => `${label} ${badge}`).join(),
+  )
   const ctrlHeld = useCtrlHeld()
   const [opened, setOpened] = useState<{ current: TabId } | null>(null)
 
@@ -104,40 +110,4 @@ export const TabBar = ({ tabs, current, onPick }: TabBarProps) => {
       )}
     </nav>
   )
-}
-
-/**
- * How many tabs the bar has room for, measured before it is drawn: when its size changes, and whenever something in it
- * does. The current tab's name may stand on the button of the menu, and that makes the button wider.
- */
-const useFittingTabs = (
-  bar: RefObject<HTMLElement | null>,
-  ruler: RefObject<HTMLElement | null>,
-  tabs: readonly TabItem<TabId>[],
-  current: TabId,
-): number => {
-  const [fitting, setFitting] = useState(tabs.length)
-  const place = tabs.findIndex(({ id }) => id === current)
-  const shown = tabs.map(({ label, badge }) => `${label} ${badge}`).join()
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what the tabs show decides how wide they are
-  useLayoutEffect(() => {
-    if (!bar.current || !ruler.current) return
-    const [measuredBar, measuredRuler] = [bar.current, ruler.current]
-    const measure = () => {
-      const widths = [...measuredRuler.children].map(child => child.getBoundingClientRect().width)
-      const [more = 0, named = 0] = widths.splice(-2)
-      const room = measuredBar.getBoundingClientRect().width
-      const gap = Number.parseFloat(getComputedStyle(measuredBar).columnGap) || 0
-      const count = tabsThatFit({ room, more, gap, tabs: widths })
-      setFitting(place < count ? count : tabsThatFit({ room, more: Math.max(more, named), gap, tabs: widths }))
-    }
-    measure()
-    const observer = new ResizeObserver(measure)
-    observer.observe(measuredBar)
-    observer.observe(measuredRuler)
-    return () => observer.disconnect()
-  }, [bar, ruler, place, shown])
-
-  return fitting
 }

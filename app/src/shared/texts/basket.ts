@@ -11,5 +11,6 @@ export const basket = {
   'basket.editQuantity': 'Type a new quantity of {packLevel} of {name}',
   'basket.quantityInput': 'Quantity of {packLevel} of {name}',
   'basket.linePrice': '{packLevel}, {price}',
+  'basket.pricesChanged': 'Another price since it went into the basket: {names}. Check the new total.',
   'basket.oversold': 'Only {quantity} {baseUnit} on record. It will still sell.',
 } as const satisfies Family<'basket'>
