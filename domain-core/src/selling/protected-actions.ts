@@ -48,8 +48,7 @@ export interface ProtectedActionsDeps extends PinChecks {
   actorFor: ActorFor
   sessionNumber: () => number
   approvals: HeldApprovals
-  /** What has no check yet cannot be asked for: nothing could carry it out. */
-  checks: Partial<ActionChecks>
+  checks: ActionChecks
 }
 
 export const openProtectedActions = (deps: ProtectedActionsDeps) => {
@@ -77,13 +76,12 @@ export const openProtectedActions = (deps: ProtectedActionsDeps) => {
       }) => {
         const asked: unknown = command.action
         const kind = readKind(isRecord(asked) ? asked.kind : null)
-        const check = checks[kind] ?? noSuchAction()
         const { reason, note } = checkReason(kind, command)
         const approvalId = ids.next()
         const attempt = await deps.checkPinFirst(command.approverId, command.pin)
         const answer = await writeAs(PROTECTED_ACTIONS[kind].requester, async (trx, add, requester) => {
           const session = sessionNumber()
-          const action = await check(trx, asked as AskedAction, { requester, reason })
+          const action = await checks[kind](trx, asked as AskedAction, { requester, reason })
           const { staff: approver } = await findApprover(trx, kind, command.approverId)
           const refusal = await deps.checkPin(trx, add, approver, attempt)
           if (refusal) return refusal
@@ -126,9 +124,8 @@ export const openProtectedActions = (deps: ProtectedActionsDeps) => {
   }
 }
 
-const noSuchAction = (): never => refuse('invalidApproval', "That isn't a Protected Action.")
-
-const readKind = (value: unknown): ProtectedActionKind => (isProtectedActionKind(value) ? value : noSuchAction())
+const readKind = (value: unknown): ProtectedActionKind =>
+  isProtectedActionKind(value) ? value : refuse('invalidApproval', "That isn't a Protected Action.")
 
 const checkReason = (
   kind: ProtectedActionKind,
