@@ -12,7 +12,7 @@ test.each([1, 2, 3])(
     const supplier = await core.execute({ type: 'addSupplier', name: 'Osu Wholesale' })
 
     const held = { cash: 0, debt: 0, owed: 0 }
-    const sold: { saleId: string; cash: number; credit: number }[] = []
+    const sold: { saleId: string; packs: number; cash: number; credit: number }[] = []
     const upTo = (most: number) => 1 + chance.below(most)
     const payout = (amount: number) => pc.approve({ kind: 'cashPayout', amount }, { reason: 'supplierPayment' })
 
@@ -26,7 +26,7 @@ test.each([1, 2, 3])(
         const payments = [...(cash > 0 ? [inCash] : []), ...(cash < total ? [rest] : [])]
         const { saleId } = await sell(pc, [{ ...soap, quantity }], { payments })
         const credit = rest.method === 'credit' ? total - cash : 0
-        sold.push({ saleId, cash, credit })
+        sold.push({ saleId, packs: quantity, cash, credit })
         held.cash += cash
         held.debt += credit
       },
