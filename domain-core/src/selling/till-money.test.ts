@@ -41,6 +41,23 @@ test.each([1, 2, 3])(
         held.debt -= credit
       },
       async () => {
+        const sale = sold.splice(chance.below(sold.length), 1)[0]
+        if (!sale) return
+        const { saleId, packs } = sale
+        const some = upTo(packs)
+        let owing = sale.credit
+        for (const quantity of some === packs ? [some] : [some, packs - some]) {
+          const lines = [{ line: 0, quantity, restock: true }]
+          const approvalId = await pc.approve({ kind: 'return', saleId, lines })
+          await core.execute({ type: 'returnSale', saleId, lines, approvalId })
+          // Off the account first.
+          const credit = Math.min(quantity * 500, owing)
+          owing -= credit
+          held.debt -= credit
+          held.cash -= quantity * 500 - credit
+        }
+      },
+      async () => {
         if (held.debt <= 0) return
         const [amount, method] = [upTo(held.debt), chance.pick(['cash', 'momo'] as const)]
         held.debt -= amount
