@@ -30,7 +30,7 @@ const SALES_A_DAY = 225
 const DAY_MS = 86_400_000
 const RUNS = 400
 /** In characters. */
-const ENTRIES_OF_A_SALE = 4000
+const ENTRIES_OF_A_SALE = 3300
 
 const folder = await mkdtemp(path.join(tmpdir(), 'sale-bench-'))
 

@@ -4,8 +4,9 @@ import { createProjections, dropProjections } from '../database/schema.ts'
 import { ddlOf } from '../database/table.ts'
 import { type Db, projectionTables, type Transaction } from '../database/tables.ts'
 import { readMeta, writeMeta } from '../log/core-meta.ts'
+import type { Entry } from '../log/entry.ts'
 import { entriesInOrder } from '../log/reads.ts'
-import type { ProjectionEngine } from './engine.ts'
+import type { Deferred, ProjectionEngine } from './engine.ts'
 import { holdsNewlyKnownEntries } from './newer-versions.ts'
 
 /**
@@ -23,7 +24,14 @@ export const rebuildAtNextStart = (trx: Transaction): Promise<void> => writeMeta
 export const replayLog = async (trx: Transaction, engine: ProjectionEngine): Promise<void> => {
   await dropProjections(trx)
   await createProjections(trx)
-  for await (const entry of entriesInOrder(trx)) await engine.projectLogged(trx, entry)
+  // What a stock item's history comes to is worked out once, when all of it is there.
+  const deferred: Deferred = new Map()
+  let last: Entry | null = null
+  for await (const entry of entriesInOrder(trx)) {
+    await engine.projectLogged(trx, entry, deferred)
+    last = entry
+  }
+  if (last) await engine.recomputeDeferred(trx, deferred, last)
   await reapplyContributionPages(trx)
 }
 

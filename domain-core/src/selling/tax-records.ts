@@ -73,7 +73,7 @@ export const returnTaxes = table(
   ['return_id', 'line'],
   {
     indexes: [
-      index('return_taxes_line', ['sale_id', 'line', 'position']),
+      index('return_taxes_line', ['sale_id', 'line', 'position', 'return_id']),
       index('return_taxes_time', ['pharmacy_id', 'returned_at', 'return_id']),
     ],
   },
