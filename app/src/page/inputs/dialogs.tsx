@@ -1,4 +1,5 @@
 import { type ReactNode, type RefObject, useId, useLayoutEffect, useRef } from 'react'
+import { isTextField } from '../keys/text-fields.ts'
 import { DialogAround, useWindowKeys } from '../keys/use-window-keys.ts'
 import { keepFocusOnMouseDown } from './focus.ts'
 import { Icon } from './icon.tsx'
@@ -22,6 +23,12 @@ const dropOpeningKey = (): (() => void) => {
   window.addEventListener('keypress', drop, true)
   window.addEventListener('keydown', stop, true)
   return stop
+}
+
+/** A box that has the focus again has no caret yet when its text was changed under the dialog: it would take no key. */
+const putCaretBack = (): void => {
+  const box = document.activeElement
+  if (isTextField(box) && box.selectionStart !== null) box.setSelectionRange(box.selectionStart, box.selectionEnd)
 }
 
 interface ModalDialogProps {
@@ -62,6 +69,7 @@ export const ModalDialog = ({
     return () => {
       forgetOpeningKey()
       dialog?.close()
+      putCaretBack()
     }
   }, [initialFocus])
 

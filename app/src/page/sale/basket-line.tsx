@@ -30,7 +30,7 @@ export const BasketLine = ({ line, record, oversold, quantityBox, choosing, ...o
       <span className="stepper">
         <button
           type="button"
-          className="step"
+          className="stepper-key"
           aria-label={t('basket.decrease', { packLevel, name })}
           onClick={() => on.onStep(-1)}
         >
@@ -39,7 +39,7 @@ export const BasketLine = ({ line, record, oversold, quantityBox, choosing, ...o
         {quantityBox ?? (
           <button
             type="button"
-            className="step figures"
+            className="stepper-key figures"
             aria-label={`${t('basket.editQuantity', { packLevel, name })}: ${quantity}`}
             onClick={on.onEditQuantity}
           >
@@ -48,7 +48,7 @@ export const BasketLine = ({ line, record, oversold, quantityBox, choosing, ...o
         )}
         <button
           type="button"
-          className="step"
+          className="stepper-key"
           aria-label={t('basket.increase', { packLevel, name })}
           onClick={() => on.onStep(1)}
         >

@@ -92,7 +92,7 @@ const Lines = ({ sale, edit, onEdit, onEdited, choosing, onChoose, onChangePrice
             record={stock.get(stockItemId)}
             oversold={oversold.has(stockItemId)}
             quantityBox={
-              edit?.key === key && (
+              edit?.key === key ? (
                 <input
                   // biome-ignore lint/a11y/noAutofocus: it was pressed to be typed in
                   autoFocus
@@ -105,7 +105,7 @@ const Lines = ({ sale, edit, onEdit, onEdited, choosing, onChoose, onChangePrice
                   onBlur={onEdited}
                   onChange={event => onEdit({ key, text: event.target.value })}
                 />
-              )
+              ) : null
             }
             choosing={choosing === key}
             onStep={step => change(lines => stepLineQuantity(lines, key, step))}
