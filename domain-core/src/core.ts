@@ -57,9 +57,13 @@ import { openMomoReferences } from './selling/momo-references.ts'
 import { openPriceChangeCheck } from './selling/price-change-check.ts'
 import { openProtectedActions } from './selling/protected-actions.ts'
 import { openReceipts } from './selling/receipts.ts'
+import { openReturnLists } from './selling/return-lists.ts'
+import { openReturnSales } from './selling/return-sales.ts'
 import { openReturns } from './selling/returns.ts'
 import { openSaleRecording } from './selling/sale-recording.ts'
 import { openSaleView } from './selling/sale-view.ts'
+import { openTaxDays } from './selling/tax-days.ts'
+import { openTaxDocuments } from './selling/tax-documents.ts'
 import { openSignupTax, openTaxRegistrations } from './selling/tax-registrations.ts'
 import { openTillSessionReads } from './selling/till-reads.ts'
 import { openTillSales } from './selling/till-sales.ts'
@@ -265,8 +269,12 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...openTiles({ ...deps, scope }).queries,
     ...openGroupLists({ db, scope, countryPack, today }).queries,
     ...openSaleView({ db, scope }).queries,
+    ...openReturnSales({ ...deps, ...acting }).queries,
+    ...openReturnLists({ ...deps, ...acting }).queries,
     ...receipts.queries,
     ...taxRegistrations.queries,
+    ...openTaxDays({ ...deps, ...acting }).queries,
+    ...openTaxDocuments({ ...deps, ...acting }).queries,
     ...creditAccounts.queries,
     ...openCreditLists({ ...deps, ...acting }).queries,
     ...supplierLists.queries,

@@ -1,3 +1,4 @@
+import { prepared } from '../database/prepared.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Db } from '../database/tables.ts'
 import type { Scope } from '../vocabulary/scope.ts'
@@ -30,3 +31,16 @@ export const readStockItemNames = async (
     }),
   )
 }
+
+const namesOfAll = prepared((db, p: { pharmacy: string }) =>
+  db
+    .selectFrom('stock_items as item')
+    .leftJoin('products as local', 'local.id', 'item.product_id')
+    .leftJoin('catalogue_products as listed', 'listed.id', 'item.product_id')
+    .select(['item.id', 'local.name as own', 'listed.name'])
+    .where('item.pharmacy_id', '=', p.pharmacy),
+)
+
+/** The product's name alone, of everything that the pharmacy stocks, for lists that are searched by it. */
+export const readGoodsNames = async (db: Db, { pharmacyId }: Scope): Promise<Map<string, string>> =>
+  new Map((await namesOfAll(db, { pharmacy: pharmacyId })).map(({ id, own, name }) => [id, own ?? name ?? '']))

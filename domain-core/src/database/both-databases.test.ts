@@ -20,7 +20,6 @@ import {
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Core } from '../core.ts'
 import type { Dispatch } from '../dispatch.ts'
-import { recordReturnTax } from '../selling/tax-records.ts'
 import {
   ASKED_SORTS,
   COUNT_ITEM_FILTERS,
@@ -40,10 +39,14 @@ import {
   MISSING_STOCK_SORTS,
   PATIENT_FILTERS,
   PATIENT_SORTS,
+  PHARMACY_SALE_FILTERS,
+  PHARMACY_SALE_SORTS,
   PRICE_REVIEW_SORTS,
   PRODUCT_FILTERS,
   PRODUCT_GROUP_PRODUCT_FILTERS,
   PRODUCT_SORTS,
+  RETURN_FILTERS,
+  RETURN_SORTS,
   STAFF_FILTERS,
   STAFF_SORTS,
   STOCK_COUNT_FILTERS,
@@ -77,6 +80,7 @@ const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
   const { rows: accounts } = await core.query({ type: 'creditAccounts', sort: 'lastUsed' })
   const accountIds = accounts.map(({ creditAccountId }) => creditAccountId)
   const sales = await db.selectFrom('sales').select('id').orderBy('id').execute()
+  const { rows: returns } = await core.query({ type: 'returns' })
   const { rows: suppliers } = await core.query({ type: 'suppliers' })
   const { rows: orders } = await core.query({ type: 'purchaseOrders' })
   const batches = await db.selectFrom('batches').select('id').orderBy('id').execute()
@@ -185,7 +189,19 @@ const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
     taxRegistration: {},
     sale: { saleId: sales.map(({ id }) => id) },
     saleReceipt: { saleId: sales.map(({ id }) => id) },
-    returnReceipt: { returnId: ['return'] },
+    returnReceipt: { returnId: returns.map(({ returnId }) => returnId) },
+    pharmacySales: {
+      text: ['', 'x-0002', 'MENSAH', 'clin 3', 'op soa'],
+      ...{ filter: PHARMACY_SALE_FILTERS, sort: PHARMACY_SALE_SORTS, from: DAYS, to: DAYS },
+    },
+    saleToReturn: { saleId: sales.map(({ id }) => id) },
+    returns: {
+      text: ['', 'zz', 'MENSAH r0', 'soap'],
+      saleId: [null, ...sales.map(({ id }) => id)],
+      ...{ filter: RETURN_FILTERS, sort: RETURN_SORTS, from: DAYS, to: DAYS },
+    },
+    taxDays: { from: ['2026-08-31', '2026-09-01'], to: ['2026-09-03'] },
+    taxDocuments: { kind: ['sale', 'return'], from: ['2026-08-31'], to: ['2026-09-03'] },
     cashPayouts: { sort: TILL_MONEY_SORTS, reason: [null, 'transport'], text: ['', 'MENSAH táxi'] },
     supplierHistory: {
       supplierId: suppliers.filter(({ name }) => name.startsWith('Osu')).map(({ supplierId }) => supplierId),
@@ -281,7 +297,7 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
   const { creditAccountId } = await core.execute({ type: 'addCreditAccount', ...account })
   const [soap] = await stockShelves(pc, ['Soap'])
   await sell(pc, [{ ...soap, quantity: 3 }], { payments: [{ method: 'momo' }] })
-  await recordReturn(pc, (await sell(pc, [{ ...soap, quantity: 1 }])).saleId)
+  await takeBack(pc, (await sell(pc, [{ ...soap, quantity: 1 }])).saleId, soap)
   const { saleId } = await sell(pc, [{ ...soap, quantity: 2 }], { payments: [{ method: 'credit', creditAccountId }] })
   await core.execute({ type: 'voidSale', saleId, approvalId: await pc.approve({ kind: 'void', saleId }) })
   await countStock(pc, items, soap)
@@ -355,30 +371,20 @@ const sellOverLimit = async (pc: StaffedPc, creditAccountId: string, soap: Goods
   await core.execute({ type: 'adjustCreditBalance', creditAccountId, amount: -50, approvalId })
 }
 
-/** Straight into its tables until a command records it. */
-const recordReturn = async ({ core, db, people }: StaffedPc, saleId: string): Promise<void> => {
-  const { lines, receiptNumber, total, completedAt } = await core.query({ type: 'sale', saleId })
-  const number = { returnId: 'return', saleId, returnNumber: 'RETURN 1', receiptNumber }
-  const sold = (await core.query({ type: 'entries' })).find(({ type }) => type === 'sale')!
-  const payload = { ...number, lines: lines.map((line, place) => ({ ...line, line: place })) }
-  await db.transaction().execute(trx => recordReturnTax(trx, { ...sold, payload }, 'return'))
-  await db
-    .insertInto('sale_returns')
-    .values({
-      ...{ id: 'return', pharmacy_id: core.device.pharmacyId, device_id: core.device.id, sale_id: saleId },
-      ...{ till_session_id: '', return_sequence: 1, return_number: 'RETURN 1', receipt_number: receiptNumber },
-      ...{ returned_at: completedAt, position: '', total, cash_refund: total, credit_refund: 0, repaid_in_cash: 0 },
-      ...{
-        repaid_in_cash_approval: null,
-        credit_account_id: null,
-        written_off: 0,
-        approval: '',
-        lines: JSON.stringify(lines),
-      },
-      ...{ requested_by: people.owner.staffMemberId, approved_by: '', waiting: 0, mismatch: null, mismatches: '[]' },
-      ...{ no_match: 0, entry_id: 'return' },
-    })
-    .execute()
+/** Some of a sale comes back, and something that this PC never sold. */
+const takeBack = async (pc: StaffedPc, saleId: string, soap: Goods): Promise<void> => {
+  const { core } = pc
+  const lines = [{ line: 0, quantity: 1, restock: true }]
+  await core.execute({
+    ...{ type: 'returnSale', saleId, lines },
+    approvalId: await pc.approve({ kind: 'return', saleId, lines }),
+  })
+  const unseen = {
+    receiptNumber: 'ZZ-000007',
+    lines: [{ ...soap, quantity: 2, unitPrice: 450, restock: false }],
+  }
+  const approvalId = await pc.approve({ kind: 'unseenReturn', ...unseen })
+  await core.execute({ type: 'returnUnseenSale', ...unseen, approvalId })
 }
 
 /** With its till open. */

@@ -8,7 +8,6 @@
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { bigint, index, integer, orNull, table, text } from '../database/table.ts'
-import type { Db } from '../database/tables.ts'
 import type { DeviceIdentity } from '../log/append.ts'
 import type { WriteEntriesWithIds } from '../log/write-entries.ts'
 import type { RequireActor } from '../people/actor.ts'
@@ -153,7 +152,6 @@ export interface ReturnSale {
 }
 
 export interface ReturnsDeps {
-  db: Db
   device: DeviceIdentity
   clock: { correctedNow(): number }
   ids: { next(): string }

@@ -9,6 +9,8 @@ import type { OwedAndRepaid } from './refund.ts'
 export interface SaleMoney extends Record<PaymentMethod, number> {
   /** A sale goes on one account at most. */
   creditAccountId: string | null
+  /** Null too while the account has not been heard of. */
+  creditAccountName: string | null
   returned: number
   /** What of its credit has come off the account, or was paid out in cash instead. */
   creditReturned: number
@@ -17,7 +19,8 @@ export interface SaleMoney extends Record<PaymentMethod, number> {
 const paymentsOf = preparedForTexts((db, _: object, ids) =>
   db
     .selectFrom('sale_payments')
-    .select(['sale_id', 'method', 'amount', 'credit_account_id'])
+    .leftJoin('credit_accounts as account', 'account.id', 'credit_account_id')
+    .select(['sale_id', 'method', 'amount', 'credit_account_id', 'account.name'])
     .where('sale_id', 'in', ids)
     .orderBy('position')
     .$narrowType<{ method: PaymentMethod }>(),
@@ -34,10 +37,12 @@ export const readSaleMoney = async (db: Db, saleIds: readonly string[]): Promise
   const payments = Map.groupBy(await paymentsOf(db, {}, saleIds), ({ sale_id }) => sale_id)
   const refunds = Map.groupBy(await refundsOf(db, {}, saleIds), ({ sale_id }) => sale_id)
   return saleId => {
-    const money: SaleMoney = { cash: 0, momo: 0, credit: 0, creditAccountId: null, returned: 0, creditReturned: 0 }
-    for (const { method, amount, credit_account_id } of payments.get(saleId) ?? []) {
+    const account = { creditAccountId: null, creditAccountName: null }
+    const money: SaleMoney = { cash: 0, momo: 0, credit: 0, ...account, returned: 0, creditReturned: 0 }
+    for (const { method, amount, credit_account_id, name } of payments.get(saleId) ?? []) {
       money[method] += amount
       money.creditAccountId ??= credit_account_id
+      money.creditAccountName ??= name
     }
     for (const { total, credit_refund, repaid_in_cash } of refunds.get(saleId) ?? []) {
       money.returned += total

@@ -1,6 +1,6 @@
 import { openStaffedPcs, openTill, sell, stockShelves } from '@corvessa/testing'
-import type { Expression } from 'kysely'
 import { expect, test } from 'vitest'
+import { readStockItemNames } from '../catalogue/stock-item-names.ts'
 import { readStaffNames } from '../people/staff-members.ts'
 import { salesToRead } from './sale-words.ts'
 
@@ -16,10 +16,9 @@ test('sales are found by receipt, seller, credit account and product, each word 
   await sell(pc, [{ ...soap, quantity: 1 }])
 
   const staffNames = await readStaffNames(db, core.device.businessId)
-  const productsNamed = (pattern: Expression<string>) =>
-    db.selectFrom('products').select('id').where('name', 'like', pattern)
+  const goodsNames = await readStockItemNames(db, core.device, [soap.stockItemId, gauze.stockItemId])
   const found = async (...words: string[]) => {
-    const rows = await salesToRead(db, words, { staffNames, productsNamed }).select('receipt_sequence').execute()
+    const rows = await salesToRead(db, words, { staffNames, goodsNames }).select('receipt_sequence').execute()
     return rows.map(row => row.receipt_sequence).sort()
   }
   expect(await found()).toEqual([1, 2, 3])

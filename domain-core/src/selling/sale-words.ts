@@ -12,48 +12,42 @@ import { saleWords } from './sales.ts'
 export interface SaleSearch {
   /** By id, of everyone who ever sold. */
   staffNames: ReadonlyMap<string, string>
-  /** The ids of the products whose name, in lower case, is like the pattern, as a query of its own. */
-  productsNamed?: (pattern: Expression<string>) => Expression<unknown>
+  /** By id, of every stock item: where goods are looked for too. */
+  goodsNames?: ReadonlyMap<string, string>
 }
 
 /** Whether a row of `sales` holds the word. For lists that start from few sales, as a till's does. */
 export const saleHoldsWord = (db: Db, word: string, search: SaleSearch): Expression<SqlBool> => {
   // Asked of each sale by itself: an account may have many more.
-  const others = salesBesides(word, search).map(found => sql`exists (${found} and sale_id = sales.id)`)
+  const others = salesBesides(db, word, search).map(found => sql`exists (${found} and sale_id = sales.id)`)
   return sql`(${sql.join([numberHolds(word), sellerHolds(db, word, search), ...others], sql` or `)})`
 }
 
-/**
- * The sales that a list of all of them starts from: those that hold every word of three letters or more, found by the
- * index of each thing that may hold it. Shorter ones are looked for in what is left.
- */
+/** The sales that a list of all of them starts from: found, word by word, by the index of each thing that may hold it. */
 export const salesToRead = (db: Db, words: readonly string[], search: SaleSearch) => {
   const holding = (word: string) => {
-    const byNumber = sql`select id from sales where ${mayHoldWord(db, saleWords.name, word)} and ${numberHolds(word)}`
+    const mayHold = isIndexedWord(word) ? mayHoldWord(db, saleWords.name, word) : sql`true`
+    const byNumber = sql`select id from sales where ${mayHold} and ${numberHolds(word)}`
     const bySeller = sql`select id from sales where ${sellerHolds(db, word, search)}`
-    return sql<SqlBool>`sales.id in (${sql.join([byNumber, bySeller, ...salesBesides(word, search)], sql` union all `)})`
+    return sql<SqlBool>`sales.id in (${sql.join([byNumber, bySeller, ...salesBesides(db, word, search)], sql` union all `)})`
   }
-  return words.reduce(
-    (sales, word) => sales.where(isIndexedWord(word) ? holding(word) : saleHoldsWord(db, word, search)),
-    db.selectFrom('sales'),
-  )
+  return words.reduce((sales, word) => sales.where(holding(word)), db.selectFrom('sales'))
 }
 
 const numberHolds = (word: string) => sql<SqlBool>`lower(sales.receipt_number) like ${likePattern('%', word)}`
 
-const sellerHolds = (db: Db, word: string, { staffNames }: SaleSearch) => {
-  const sellers = [...staffNames].flatMap(([id, name]) => (name.toLowerCase().includes(word) ? [id] : []))
-  return sql<SqlBool>`sales.staff_member_id in ${textsOf(db, sellers)}`
-}
+const sellerHolds = (db: Db, word: string, { staffNames }: SaleSearch) =>
+  sql<SqlBool>`sales.staff_member_id in ${textsOf(db, idsNamed(staffNames, word))}`
+
+/** Compared here, since SQLite knows the small letters of English only. */
+export const idsNamed = (names: ReadonlyMap<string, string>, word: string): string[] =>
+  [...names].flatMap(([id, name]) => (name.toLowerCase().includes(word) ? [id] : []))
 
 /** Queries for the ids of sales that hold the word in what else belongs to them. */
-const salesBesides = (word: string, { productsNamed }: SaleSearch) => [
+const salesBesides = (db: Db, word: string, { goodsNames }: SaleSearch) => [
   sql`select sale_id from sale_payments join credit_accounts on credit_accounts.id = sale_payments.credit_account_id
     where credit_accounts.search like ${likePattern('% ', word)}`,
-  ...(productsNamed
-    ? [
-        sql`select sale_id from sale_lines join stock_items on stock_items.id = sale_lines.stock_item_id
-          where stock_items.product_id in (${productsNamed(likePattern('%', word))})`,
-      ]
+  ...(goodsNames
+    ? [sql`select sale_id from sale_lines where stock_item_id in ${textsOf(db, idsNamed(goodsNames, word))}`]
     : []),
 ]

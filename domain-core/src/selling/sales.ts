@@ -56,7 +56,7 @@ export const saleLines = table(
   {
     indexes: [
       index('sale_lines_pharmacy_time', ['pharmacy_id', 'completed_at']),
-      index('sale_lines_stock_item', ['stock_item_id']),
+      index('sale_lines_stock_item', ['stock_item_id', 'sale_id']),
     ],
   },
 )

@@ -53,7 +53,7 @@ const chargedOn = async ({ db, core }: StaffedPc, days: readonly string[]) => {
   const read = rows.map(({ position, time }) => chargedAt(registrations, position, time, ZONE)?.tin ?? null)
   for (const [place, { position, time }] of rows.entries()) {
     const row = db.selectNoFrom(eb => [eb.val(position).as('position'), eb.val(time).as('time')]).as('row')
-    const condition = chargedWhere(registrations, { position: 'row.position', time: 'row.time' }, ZONE)
+    const condition = chargedWhere(db, registrations, { position: 'row.position', time: 'row.time' }, ZONE)
     const found = await db.selectFrom(row).selectAll().where(condition).execute()
     expect(found.length === 1, days[place]).toBe(read[place] !== null)
   }

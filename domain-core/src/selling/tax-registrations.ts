@@ -10,6 +10,7 @@
  *    fast clock. Of those made apart it is the later by position.
  */
 import { type RawBuilder, sql } from 'kysely'
+import { unindexed } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import { bigint, integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
@@ -233,15 +234,17 @@ export const chargedAt = (
   return holding?.vatRegistered ? holding : null
 }
 
-/** The same as a condition on rows, by the columns that hold their position and time. */
+/** The same as a condition on rows, by the columns that hold their position and time. No index is looked for on them. */
 export const chargedWhere = (
+  db: Db,
   registrations: readonly TaxRegistration[],
   { position, time }: { position: string; time: string },
   timeZone: string,
 ): RawBuilder<boolean> => {
   const holds = registrations.map(
     ({ position: at, from }) =>
-      sql<boolean>`(${sql.ref(position)} > ${at} and ${sql.ref(time)} >= ${startOfDay(from, timeZone)})`,
+      sql<boolean>`(${unindexed(db, sql.ref(position))} > ${at}
+        and ${unindexed(db, sql.ref(time))} >= ${startOfDay(from, timeZone)})`,
   )
   const charged = registrations.flatMap(({ vatRegistered }, place) =>
     vatRegistered

@@ -27,7 +27,7 @@ export const numberKey = (of: Expression<number>): Key => ({ of, type: 'number' 
 
 export const textKey = (of: Expression<string>): Key => ({ of, type: 'text' })
 
-const noSuchPage = () => refuse('invalidFilter', "That isn't a page of this list.")
+export const noSuchPage = (): never => refuse('invalidFilter', "That isn't a page of this list.")
 
 const isFirstPage = (after: unknown) => after === undefined || after === null || after === ''
 
