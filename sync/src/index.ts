@@ -1,12 +1,14 @@
 export { type CatalogueRelay, catalogueRelay } from './catalogue-relay.ts'
 export * from './cloud-time.ts'
 export { type ContributionsRelay, contributionsRelay } from './contributions-relay.ts'
+export * from './device-proof.ts'
 export * from './ed25519.ts'
 export type { TooLarge } from './offering.ts'
 export { ownerMarkSink } from './owner-marks.ts'
 export type { ProvenPeer, SyncConnection } from './peer.ts'
 export * from './pharmacy-keys.ts'
 export type { Capability, CloseReason } from './protocol.ts'
+export * from './reconnect-limit.ts'
 export {
   type CatalogueManifest,
   type CloudHeld,

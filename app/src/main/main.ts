@@ -99,6 +99,8 @@ const openDevice = async (secrets: DeviceSecrets): Promise<void> => {
     hardwareFile: path.join(userData, 'hardware.json'),
     chainMarkFile: chainMarkFile(desktop, identity.id),
     ownerVerified: false,
+    lanKeys: null,
+    lanSync: false,
   } as const
   writer = startWriter(desktop, open, {
     firstSetupDone: () => {

@@ -1,4 +1,5 @@
 /** What the main process and the writer say to each other. Both are of one build. */
+import type { DeviceKey, HeldKeys, TimeKey } from '@corvessa/sync'
 import type { DeviceSecrets } from './device-secrets.ts'
 
 export type DemoMode =
@@ -15,12 +16,20 @@ export interface OpenMessage {
   chainMarkFile: string
   /** The Owner has signed in with their cloud password on this PC in this run. */
   ownerVerified: boolean
+  /** The pharmacy's key list, for a registered PC. */
+  lanKeys: HeldKeys | null
+  /** Whether a LAN process runs beside the writer. */
+  lanSync: boolean
 }
 
 export type ToWriter =
   | OpenMessage
   /** Comes with a port, on which a page will ask. */
   | { type: 'connect' }
+  /** Comes with the port to a LAN process that has just started; the one before it has gone. */
+  | { type: 'lanPort' }
+  /** The pharmacy's key list is another, or the cloud has said again that it is the same. */
+  | { type: 'keys'; keys: DeviceKey[]; version: number; timeKeys: TimeKey[] }
   | { type: 'ownerVerified' }
   | { type: 'close' }
   /** The answers to what the writer asked; `error` is null when it was done. */

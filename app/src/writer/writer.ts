@@ -3,6 +3,7 @@
  * a port of its own.
  */
 import { joinMain, type Port } from '@corvessa/shell/child'
+import type { LanToWriter, WriterToLan } from '../shared/lan-port.ts'
 import type { FromWriter, OpenMessage, ToWriter } from '../shared/writer-messages.ts'
 import type { NumberedAnswer } from '../shared/writer-requests.ts'
 import { seedBusyDemo } from './demo/busy-demo.ts'
@@ -59,6 +60,9 @@ const connect = (port: Port<NumberedAnswer>): void => {
   })
 }
 
+/** Until the writer syncs, a LAN process has nobody to speak with. */
+const joinLan = (port: Port<WriterToLan, LanToWriter>): void => port.close()
+
 const close = async (): Promise<void> => {
   try {
     await writer?.close()
@@ -76,6 +80,11 @@ const main = joinMain<FromWriter, ToWriter>({
       case 'connect':
         if (port) connect(port)
         break
+      case 'lanPort':
+        if (port) joinLan(port)
+        break
+      case 'keys':
+        break // until the writer syncs
       case 'ownerVerified':
         writer?.ownerVerified()
         break

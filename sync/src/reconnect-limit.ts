@@ -1,0 +1,36 @@
+export const RECONNECTS_PER_MINUTE = 6
+
+export interface RateOptions {
+  limit?: number
+  withinMs?: number
+  /** How many are remembered; whoever tried longest ago is forgotten first. */
+  keys?: number
+}
+
+/** How often somebody may do a thing in any minute. What was refused doesn't count. */
+export class ReconnectLimit {
+  private readonly now: () => number
+  private readonly options: Required<RateOptions>
+  /** When each was allowed to, by the order of their last tries. */
+  private readonly allowed = new Map<string, number[]>()
+
+  constructor(now: () => number, options: RateOptions = {}) {
+    this.now = now
+    this.options = { limit: RECONNECTS_PER_MINUTE, withinMs: 60_000, keys: 1000, ...options }
+  }
+
+  allow(key: string): boolean {
+    const { limit, withinMs, keys } = this.options
+    const now = this.now()
+    const times = (this.allowed.get(key) ?? []).filter(time => time > now - withinMs)
+    const allowed = times.length < limit
+    if (allowed) times.push(now)
+    this.allowed.delete(key)
+    this.allowed.set(key, times)
+    for (const oldest of this.allowed.keys()) {
+      if (this.allowed.size <= keys) break
+      this.allowed.delete(oldest)
+    }
+    return allowed
+  }
+}
