@@ -4,6 +4,7 @@
  */
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { DomainError } from '@corvessa/domain-core'
 import { findBrowser } from '@corvessa/shell'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import type { DeviceStatus } from '../src/shared/device-setup.ts'
@@ -40,7 +41,14 @@ export interface StandIns {
 export const openCounterPage = async (browser: Browser, { status, answer }: StandIns): Promise<Page> => {
   const built = path.join(import.meta.dirname, '../dist/page')
   const page = await showPage(browser, file => readFile(path.join(built, file)))
-  await page.exposeFunction('askTest', async (request: WriterRequest) => ({ ok: true, result: await answer(request) }))
+  await page.exposeFunction('askTest', async (request: WriterRequest) => {
+    try {
+      return { ok: true, result: await answer(request) }
+    } catch (error) {
+      const code = error instanceof DomainError ? error.code : 'internal'
+      return { ok: false, error: { code, message: String(error) } }
+    }
+  })
   await page.exposeFunction('askStatus', async () => ({ ok: true, status: await status }))
   await page.addInitScript(`
     globalThis.corvessaWriter = { call: request => askTest(request) }

@@ -32,6 +32,11 @@ interface PickProps {
   onPick: (packLevel: string | null) => void
 }
 
+/** A button over all that its place says, which is read on its own: its name says what pressing does. */
+const Cover = ({ label, current, onPress }: { label: string; current?: boolean; onPress: () => void }) => (
+  <button type="button" className="cover" aria-label={label} aria-current={current} onClick={onPress} />
+)
+
 const Price = ({ price }: { price: number | undefined }) =>
   price === undefined ? <b>{t('search.setPrice')}</b> : <LocalMoney>{price}</LocalMoney>
 
@@ -41,16 +46,14 @@ const PackButtons = ({ product, onPick }: PickProps) => {
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see
     <span className="pack-buttons" role="group" aria-label={t('tiles.packLevels', { name })}>
       {packOptionsOf(product).map(({ packLevel, price }) => (
-        <button
-          key={packLevel}
-          type="button"
-          className="pack"
-          aria-label={t(price === undefined ? 'search.startSelling' : 'search.addPack', { packLevel, name })}
-          onClick={() => onPick(packLevel)}
-        >
+        <span key={packLevel} className="pack">
           <span className="pack-name">{packLevel}</span>
           <Price price={price} />
-        </button>
+          <Cover
+            label={t(price === undefined ? 'search.startSelling' : 'search.addPack', { packLevel, name })}
+            onPress={() => onPick(packLevel)}
+          />
+        </span>
       ))}
     </span>
   )
@@ -90,12 +93,7 @@ export const ProductTile = ({ tile, pinned, onPick }: ProductTileProps) => {
   ]
   return (
     <div className="tile">
-      <button
-        type="button"
-        className="tile-face"
-        aria-label={said.filter(Boolean).join(t('list.separator'))}
-        onClick={() => onPick(null)}
-      >
+      <div className="tile-face">
         <b className="tile-name">{name}</b>
         {pinned && (
           <span className="tile-pin" title={t('tiles.pinned')}>
@@ -114,7 +112,8 @@ export const ProductTile = ({ tile, pinned, onPick }: ProductTileProps) => {
             </span>
           )}
         </span>
-      </button>
+        <Cover label={said.filter(Boolean).join(t('list.separator'))} onPress={() => onPick(null)} />
+      </div>
       {options.length > 1 && <PackButtons product={product} onPick={onPick} />}
     </div>
   )
@@ -141,13 +140,7 @@ export const MatchRow = ({ product, marked, onMark, onPick }: MatchRowProps) => 
         if (!marked && (movementX !== 0 || movementY !== 0)) onMark()
       }}
     >
-      <button
-        type="button"
-        className="match-face"
-        aria-current={marked}
-        aria-label={usual ? t('tiles.addFirst', { name, packLevel: usual.packLevel }) : name}
-        onClick={() => onPick(null)}
-      >
+      <div className="match-face">
         <b>{name}</b>
         <span className="help tile-facts">
           {product.form && <span className="tile-form">{product.form}</span>}
@@ -155,7 +148,12 @@ export const MatchRow = ({ product, marked, onMark, onPick }: MatchRowProps) => 
           <ProductTags product={product} />
         </span>
         {marked && <KeyCap>{t('tiles.enterKey')}</KeyCap>}
-      </button>
+        <Cover
+          label={usual ? t('tiles.addFirst', { name, packLevel: usual.packLevel }) : name}
+          current={marked}
+          onPress={() => onPick(null)}
+        />
+      </div>
       <PackButtons product={product} onPick={onPick} />
     </div>
   )

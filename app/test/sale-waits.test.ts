@@ -1,0 +1,92 @@
+/** Selling while the records take their time, or know something else by now than the page does. */
+import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
+import { openStaffedPcs, openTill, type StaffedPc } from '@corvessa/testing'
+import type { Browser, Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { WriterRequest } from '../src/shared/writer-requests.ts'
+import { press, scan } from './counter.ts'
+import { openBrowser, openCounterPage } from './plain-page.ts'
+
+type Command = Parameters<StaffedPc['core']['execute']>[0]
+type Query = Parameters<StaffedPc['core']['query']>[0]
+
+let browser: Browser
+let pc: StaffedPc
+
+beforeAll(async () => {
+  browser = await openBrowser()
+})
+afterAll(() => browser?.close())
+
+/** All are of class C: none needs a prescription. */
+const stocked = { Paracetamol: 250, Cetirizine: 700, 'Zinc sulphate dispersible': 800 }
+const listed = (name: string) => ghanaCatalogueFixture.products.find(product => product.name === name)!
+const barcodeOf = (name: string) => listed(name).barcodes.find(({ packLevel }) => packLevel === 'strip')!.gtin
+
+beforeEach(async () => {
+  ;[pc] = await openStaffedPcs('ka')
+  await pc.core.loadMasterCatalogue(ghanaCatalogueFixture)
+  for (const [name, price] of Object.entries(stocked)) {
+    await pc.core.execute({
+      type: 'addStockItem',
+      productId: listed(name).productId,
+      prices: [{ packLevel: 'strip', price }],
+    })
+  }
+  await openTill(pc)
+  return () => pc.close()
+})
+
+const openSale = async (between: (request: WriterRequest, answer: unknown) => unknown): Promise<Page> => {
+  const ask = async (request: WriterRequest): Promise<unknown> => {
+    if (request.kind === 'execute') return pc.core.execute(request.command as Command)
+    if (request.kind === 'query') return pc.core.query(request.query as Query)
+    return { ownChain: { state: 'ok' }, hardware: { drawer: null, receipt: null } }[request.kind as string]
+  }
+  const page = await openCounterPage(browser, {
+    status: { kind: 'ready', registered: false, ownerToSetUp: null },
+    answer: async request => between(request, await ask(request)),
+  })
+  await page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
+  return page
+}
+
+const sales = async () => (await pc.core.query({ type: 'tillSales' })).rows
+const basket = (page: Page) => page.getByRole('complementary', { name: 'Basket' })
+
+test('who never waits gets the one right sale, however slow the records are', async () => {
+  let slow = false
+  const page = await openSale(async (_, answer) => {
+    if (slow) await new Promise(resolve => setTimeout(resolve, 300))
+    return answer
+  })
+  slow = true
+  await scan(page, barcodeOf('Paracetamol'))
+  await page.keyboard.type('2 cetir', { delay: 100 })
+  await press(page, 'Enter')
+  await scan(page, barcodeOf('Ibuprofen')) // nobody sells it here yet: it asks for its price
+  await page.keyboard.type('4.50', { delay: 100 })
+  await press(page, 'Enter')
+  await page.keyboard.type('zinc', { delay: 100 })
+  await press(page, 'ArrowDown', 'Enter', 'Enter', 'Enter', 'Enter')
+  await page.getByText('No change').waitFor()
+  await scan(page, barcodeOf('Cetirizine'))
+  await basket(page).getByText('1 line').waitFor()
+  expect(await basket(page).getByRole('listitem').innerText()).toContain('Cetirizine 10mg')
+  expect(await sales()).toMatchObject([{ total: 250 + 2 * 700 + 450 + 800 }])
+})
+
+test('a price that changed since the scan is shown before anybody pays it', async () => {
+  const page = await openSale((request, answer) => {
+    if (!JSON.stringify(request).includes('productByBarcode')) return answer
+    return JSON.parse(JSON.stringify(answer).replaceAll('"price":250', '"price":200'))
+  })
+  await scan(page, barcodeOf('Paracetamol'))
+  await basket(page).getByText('1 line').waitFor()
+  await press(page, 'Enter', 'Enter')
+  await page.getByText('Another price since it went into the basket: Paracetamol 500mg.').waitFor()
+  expect(await sales()).toEqual([])
+  await press(page, 'Enter')
+  await page.getByText('No change').waitFor()
+  expect(await sales()).toMatchObject([{ total: 250 }])
+})

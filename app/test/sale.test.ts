@@ -1,0 +1,135 @@
+/** Selling, as people and their scanners do it, in the running program. */
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
+import { openTill } from '@corvessa/testing'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { type Counter, expectUsable, holdDown, press, scan, startCounter } from './counter.ts'
+import { pageCore, setUpOwner } from './page-core.ts'
+
+let userData: string
+let counter: Counter
+let page: Page
+let pc: ReturnType<typeof pageCore>
+
+/** On the shelf, each with a price; none needs a prescription. */
+const SHELF = [
+  { name: 'Paracetamol', strength: '500mg', prices: { strip: 250, box: 2200 } },
+  { name: 'Cetirizine', strength: '10mg', prices: { strip: 700 } },
+  { name: 'Zinc sulphate dispersible', strength: '20mg', prices: { strip: 800 } },
+]
+
+const listed = (name: string, strength: string) =>
+  ghanaCatalogueFixture.products.find(product => product.name === name && product.strength === strength)!
+const barcodeOf = (name: string, strength: string, packLevel: string) =>
+  listed(name, strength).barcodes.find(barcode => barcode.packLevel === packLevel)!.gtin
+
+const paracetamol = barcodeOf('Paracetamol', '500mg', 'strip')
+const cetirizine = barcodeOf('Cetirizine', '10mg', 'strip')
+const lines = () => page.getByRole('complementary', { name: 'Basket' }).getByRole('listitem')
+const lineTexts = async () =>
+  (await lines().allInnerTexts()).map(text => text.replaceAll(/\s+/g, ' ').replace(/ Batch.*| No batch.*/, ''))
+const sales = async () => (await pc.core.query({ type: 'tillSales' })).rows
+const selling = () => page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
+
+beforeAll(async () => {
+  userData = await mkdtemp(path.join(tmpdir(), 'sale-'))
+  counter = await startCounter(userData)
+  page = counter.page
+  pc = pageCore(page)
+  await setUpOwner(page)
+  for (const { name, strength, prices } of SHELF) {
+    await pc.core.execute({
+      type: 'addStockItem',
+      productId: listed(name, strength).productId,
+      prices: Object.entries(prices).map(([packLevel, price]) => ({ packLevel, price })),
+    })
+  }
+  await openTill(pc)
+})
+afterAll(async () => {
+  await counter?.program.stop()
+  await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+})
+
+/** A fresh page: nobody else's basket. */
+beforeEach(async () => {
+  await page.reload()
+  await selling()
+})
+
+test('products are scanned, searched for, counted and sold, and the next scan begins the next sale', async () => {
+  await scan(page, paracetamol)
+  await press(page, '3 cetir', 'Enter')
+  await press(page, 'zinc', 'ArrowDown', 'ArrowUp', 'Enter')
+  await scan(page, paracetamol)
+  await expect
+    .poll(lineTexts)
+    .toEqual([
+      'Paracetamol 500mg 2 GHS 5.00 strip, GHS 2.50',
+      'Cetirizine 10mg 3 GHS 21.00 strip, GHS 7.00',
+      'Zinc sulphate dispersible 20mg 1 GHS 8.00 strip, GHS 8.00',
+    ])
+  await expectUsable(page)
+  // The second press of a double one leaves the change where it is.
+  await press(page, 'Enter', 'Enter', 'Enter')
+  await page.getByText('No change').waitFor()
+  await expectUsable(page)
+  await page.getByText('Type or scan to start the next Sale').waitFor()
+  expect((await sales())[0]).toMatchObject({ total: 3400 })
+
+  await scan(page, cetirizine)
+  await expect.poll(lineTexts).toEqual(['Cetirizine 10mg 1 GHS 7.00 strip, GHS 7.00'])
+})
+
+test('a key held down is one press, and a press on a button that Tab has reached is that button’s', async () => {
+  await scan(page, paracetamol)
+  await lines().first().waitFor()
+  await holdDown(page, 'F1', 10)
+  await page.getByRole('dialog').waitFor()
+  await press(page, 'Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await press(page, 'Tab', 'Tab', 'Enter') // past "Dispensing"
+  await page.getByRole('heading', { name: 'Receipts' }).waitFor()
+  await press(page, 'Control+1')
+  await expect.poll(lineTexts).toHaveLength(1)
+})
+
+test('a quantity is typed over; a scan into its box is another product', async () => {
+  await scan(page, paracetamol)
+  const quantity = page.getByRole('button', { name: /^Type a new quantity of strip of Paracetamol/ })
+  await quantity.click()
+  await press(page, '12', 'Enter')
+  await expect.poll(lineTexts).toEqual(['Paracetamol 500mg 12 GHS 30.00 strip, GHS 2.50'])
+  await quantity.click()
+  await scan(page, cetirizine)
+  await expect
+    .poll(lineTexts)
+    .toEqual(['Paracetamol 500mg 12 GHS 30.00 strip, GHS 2.50', 'Cetirizine 10mg 1 GHS 7.00 strip, GHS 7.00'])
+  await quantity.click()
+  await press(page, '0', 'Enter')
+  await expect.poll(lineTexts).toHaveLength(1)
+})
+
+test('what a scanner misread, and what nobody lists, is said; what is asked for in vain is noted', async () => {
+  await scan(page, '6031000000016')
+  await page.getByRole('alert').filter({ hasText: "That scan didn't read properly." }).waitFor()
+  await scan(page, '4006381333931')
+  await page.getByRole('alert').filter({ hasText: 'No product has barcode 4006381333931.' }).waitFor()
+  await press(page, '2 xylometazoline', 'F9')
+  await page.getByText('Noted: xylometazoline, asked for by 2 customers').waitFor()
+})
+
+test('a price is changed by keyboard, with the PIN of who may approve it', async () => {
+  await scan(page, paracetamol)
+  await scan(page, cetirizine)
+  await expect.poll(lineTexts).toHaveLength(2)
+  await press(page, 'F4', '%', '10', 'Enter', '1', 'Enter', 'Enter', '4071', 'Enter')
+  await page.getByText('10% off').waitFor()
+  await expectUsable(page)
+  await press(page, 'Enter', 'Enter')
+  await page.getByText('Type or scan to start the next Sale').waitFor()
+  expect((await sales())[0]).toMatchObject({ total: 250 + 630 })
+})
