@@ -47,7 +47,7 @@ export const receiptPoints = table(
     settled_at: orNull(text),
   },
   ['pharmacy_id', 'receipt_number', 'position', 'entry_id'],
-  { indexes: [index('receipt_points_settled', ['settled_at', 'at'], 'settled_at is not null')] },
+  { indexes: [index('receipt_points_settled', ['pharmacy_id', 'settled_at'], 'settled_at is not null')] },
 )
 
 const MATCH_WITHIN_DAYS = 7
@@ -85,7 +85,8 @@ export const matchDueReceipts = async (
     due.position = position
     due.before = attestedTime - MATCH_WITHIN_MS
   }
-  for (const { receiptNumber } of await waitingAt(trx, due)) await matchReceipt(trx, { pharmacyId, receiptNumber })
+  const receipts = new Set((await waitingAt(trx, due)).map(({ receipt_number }) => receipt_number))
+  for (const receiptNumber of receipts) await matchReceipt(trx, { pharmacyId, receiptNumber })
 }
 
 interface Receipt {
@@ -216,13 +217,11 @@ const payloadsOf = preparedForTexts((db, _: object, ids) =>
 const waitingAt = prepared((db, p: { pharmacyId: string; position: string; before: number }) =>
   db
     .selectFrom('receipt_points')
-    .select('receipt_number as receiptNumber')
-    .distinct()
+    .select('receipt_number')
+    .where('pharmacy_id', '=', p.pharmacyId)
     .where('settled_at', 'is not', null)
     .where('settled_at', '>', p.position)
-    .where('at', '<=', p.before)
-    .where('pharmacy_id', '=', p.pharmacyId)
-    .orderBy('receipt_number'),
+    .where('at', '<=', p.before),
 )
 
 const settlePoint = prepared(
