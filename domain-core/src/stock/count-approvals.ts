@@ -35,9 +35,9 @@ import {
 } from './count-records.ts'
 import {
   type BatchMovement,
+  batchesHeld,
   clearUnbatched,
   type FoundBatch,
-  heldStock,
   isBatchMovement,
   isFoundBatch,
   makeFoundBatches,
@@ -48,6 +48,7 @@ import {
 } from './count-settling.ts'
 import { linesCountedAhead } from './counted-ahead.ts'
 import { markCounted } from './counted-stock-items.ts'
+import { heldWhenCounted } from './counted-twice.ts'
 import { standingAmong } from './first-stands.ts'
 import { takeBackLateSync } from './late-sync.ts'
 import { pcsBehind } from './pcs-behind.ts'
@@ -111,15 +112,16 @@ export const openCountApprovals = (deps: CountApprovalsDeps) => {
     trx: Transaction,
     { stockItemId, counted, position }: CountedLine,
   ): Promise<ApprovedLine> => {
-    const { batches, unbatched, total: expected } = await heldStock(trx, stockItemId, position)
+    const { held, outdated } = await heldWhenCounted(trx, stockItemId, position)
+    const { batches, unbatched, total: expected } = await batchesHeld(trx, held)
     const expectedBatches: BatchMovement[] = batches.map(({ batchId, quantity }) => ({ batchId, baseUnits: quantity }))
     if (unbatched !== 0) expectedBatches.push({ batchId: null, baseUnits: unbatched })
     const line = { stockItemId, counted, expected, expectedBatches }
-    if (counted === expected) return { ...line, movements: [], newBatches: [] }
+    if (outdated || counted === expected) return { ...line, movements: [], newBatches: [] }
 
     const inBatches = batches.reduce((sum, { quantity }) => sum + Math.max(quantity, 0), 0)
     // Only what is too many may go onto a batch that was sold out: to look for those takes longer with the years.
-    const settled = counted > inBatches ? await withEmptied(trx, stockItemId, position, batches) : batches
+    const settled = counted > inBatches ? await withEmptied(trx, stockItemId, batches, position) : batches
     const { movements, surplus } = settle(settled, counted)
     movements.push(...clearUnbatched(unbatched))
     if (surplus === 0) return { ...line, movements, newBatches: [] }

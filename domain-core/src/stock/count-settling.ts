@@ -11,7 +11,7 @@ import { fields, isCount, isText, orNone } from '../projections/payload-fields.t
 import { isCalendarDate } from '../vocabulary/calendar.ts'
 import { isChange, isPrice } from '../vocabulary/ceilings.ts'
 import { byPickingOrder, makeBatch, type NewBatch, type PickedInOrder } from './batches.ts'
-import { recordMovement, stockBefore } from './stock-movements.ts'
+import { type Held, recordMovement } from './stock-movements.ts'
 
 export interface HeldBatch extends PickedInOrder {
   /** It may be below zero. */
@@ -45,11 +45,9 @@ export const isFoundBatch = fields<FoundBatch>({
   costPerPack: orNone(isPrice),
 })
 
-/** What a stock item held just before a position, or holds now, without the batches that held nothing. */
-export const heldStock = async (db: Db, stockItemId: string, position: string | null): Promise<HeldStock> => {
-  const held = await stockBefore(db, stockItemId, position)
+/** What a stock item holds, or held, with its batches as they are called now. Those that held nothing are left out. */
+export const batchesHeld = async (db: Db, held: Held): Promise<HeldStock> => {
   const unbatched = held.get(null) ?? 0
-  held.delete(null)
   const ids = [...held.keys()].filter(id => id !== null)
   const known = new Map((ids.length === 0 ? [] : await batchesOf(db, {}, ids)).map(batch => [batch.batchId, batch]))
   const batches = ids.map((batchId): HeldBatch => {
@@ -61,15 +59,15 @@ export const heldStock = async (db: Db, stockItemId: string, position: string | 
   return { batches: batches.sort(byPickingOrder), unbatched, total }
 }
 
-/** The same batches, and all that were sold out by then. */
+/** The same batches, and all that were sold out by a position, or by now. */
 export const withEmptied = async (
   db: Db,
   stockItemId: string,
-  position: string | null,
   batches: readonly HeldBatch[],
+  position = END,
 ): Promise<HeldBatch[]> => {
   const holding = new Set(batches.map(({ batchId }) => batchId))
-  const all = await batchesBefore(db, { stockItemId, position: position ?? END })
+  const all = await batchesBefore(db, { stockItemId, position })
   const emptied = all.filter(({ batchId }) => !holding.has(batchId)).map(batch => ({ ...batch, quantity: 0 }))
   return [...batches, ...emptied].sort(byPickingOrder)
 }

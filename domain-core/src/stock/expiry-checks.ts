@@ -21,15 +21,15 @@ import type { Scope } from '../vocabulary/scope.ts'
 import { readBatch } from './batch-details.ts'
 import {
   type BatchMovement,
+  batchesHeld,
   type HeldBatch,
-  heldStock,
   isBatchMovement,
   moveBatches,
   withEmptied,
 } from './count-settling.ts'
 import { type AskedPart, type CountPart, isCountPart, readParts } from './counted-parts.ts'
 import { standingAmong } from './first-stands.ts'
-import { takeBackMovements } from './stock-movements.ts'
+import { readHeld, takeBackMovements } from './stock-movements.ts'
 
 /** The first check by position stands for its batch and expiry. */
 export const expiryChecks = table(
@@ -86,8 +86,8 @@ export const openExpiryChecks = ({ scope, ids, today, writeAs, findStockItem }: 
         }
         const { packLevels } = await findStockItem(trx, stockItemId)
         const { counted, parts } = readParts(check.parts, packLevels)
-        const held = await heldStock(trx, stockItemId, null)
-        const batches = await withEmptied(trx, stockItemId, null, held.batches)
+        const held = await batchesHeld(trx, await readHeld(trx, stockItemId))
+        const batches = await withEmptied(trx, stockItemId, held.batches)
         const { expected, movements, totalChange } = settleCheck(batches, batchId, counted, day)
         const said = { checkId, stockItemId, batchId, batchNumber, expiry, counted, parts }
         await add('expiryChecked', { ...said, expected, movements, totalChange, by: staff.staffMemberId })

@@ -1,6 +1,7 @@
 /**
  * A count is compared with what the PC that approved it held. What moved before the counting, but was heard of only
- * after the approval, was in what was counted already: the approval is corrected by it, so that the count still stands.
+ * after the approval, was in what was counted already: the approval is corrected by it, so that the count still stands. One
+ * that was approved without knowing of a later count is taken back.
  */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
@@ -11,7 +12,8 @@ import { flagDerived } from '../oversight/exceptions.ts'
 import { fields, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
 import { type Approval, isApproval } from '../selling/approval.ts'
 import { isChange } from '../vocabulary/ceilings.ts'
-import { addHeld, type Movement, recordMovement, stockBefore, takeBackMovements } from './stock-movements.ts'
+import { heldWhenCounted, movedByCount } from './counted-twice.ts'
+import { addHeld, type Held, type Movement, recordMovement, takeBackMovements } from './stock-movements.ts'
 
 export const lateSyncId = (approvalEntryId: string): string => `latesync:${approvalEntryId}`
 
@@ -64,13 +66,18 @@ export const correctApproval = async (
   const counted = await lastCounted.first(trx, { countId, stockItemId, position })
   if (!counted) return []
 
-  // In an order of its own: the parts are numbered by it, on every PC alike.
-  const held = [...(await stockBefore(trx, stockItemId, counted.position))].sort(([a], [b]) =>
-    byCodeUnits(a ?? '', b ?? ''),
-  )
-  const changes = new Map(approved.expectedBatches.map(({ batchId, baseUnits }) => [batchId, baseUnits]))
-  for (const [batchId, baseUnits] of held) addHeld(changes, batchId, -baseUnits)
-  const corrections = [...changes].filter(([, baseUnits]) => baseUnits !== 0)
+  const { held, outdated } = await heldWhenCounted(trx, stockItemId, counted.position, position)
+  const changes: Held = new Map()
+  if (outdated) {
+    for (const { batch_id, base_units } of await movedByCount(trx, { stockItemId, position })) {
+      addHeld(changes, batch_id, -base_units)
+    }
+  } else {
+    for (const { batchId, baseUnits } of approved.expectedBatches) addHeld(changes, batchId, baseUnits)
+    for (const [batchId, baseUnits] of held) addHeld(changes, batchId, -baseUnits)
+  }
+  // In an order of their own: the parts are numbered by it, on every PC alike.
+  const corrections = [...changes].sort(([a], [b]) => byCodeUnits(a ?? '', b ?? ''))
   if (corrections.length === 0) return []
 
   const entryId = lateSyncId(entry.id)

@@ -20,9 +20,9 @@ import type { Scope } from '../vocabulary/scope.ts'
 import { readExpiry } from './batch-details.ts'
 import {
   type BatchMovement,
+  batchesHeld,
   clearUnbatched,
   type FoundBatch,
-  heldStock,
   isBatchMovement,
   isFoundBatch,
   makeFoundBatches,
@@ -34,7 +34,7 @@ import {
 import { type AskedPart, levelCalled, readParts } from './counted-parts.ts'
 import { isCounted, markCounted } from './counted-stock-items.ts'
 import { standingAmong } from './first-stands.ts'
-import { takeBackMovements } from './stock-movements.ts'
+import { readHeld, takeBackMovements } from './stock-movements.ts'
 
 /** The first by position stands for its stock item. */
 export const openingCounts = table(
@@ -154,8 +154,8 @@ const openingStock = async (
   asked: readonly OpeningBatch[],
   newId: () => string,
 ): Promise<Pick<OpeningCount, 'counted' | 'expected' | 'newBatches' | 'movements'>> => {
-  const held = await heldStock(trx, stockItemId, null)
-  const batches = await withEmptied(trx, stockItemId, null, held.batches)
+  const held = await batchesHeld(trx, await readHeld(trx, stockItemId))
+  const batches = await withEmptied(trx, stockItemId, held.batches)
   const numbered = new Map<string, string>()
   for (const { batchId, batchNumber } of batches.toReversed()) {
     if (batchNumber !== null) numbered.set(folded(batchNumber), batchId)

@@ -172,6 +172,33 @@ test('a sale from before the count that is heard of after its approval takes not
   }
 })
 
+test.each([
+  ['in their order', [0, 1]],
+  ['the later one first', [1, 0]],
+])('of a stock item in two counts, approved %s, the latest counting holds', async (_, order) => {
+  const first = await count(pc, [[soap, 990]])
+  await sell(pc, [{ ...soap, quantity: 1 }])
+  const second = await count(pc, [[soap, 970]])
+  await sell(pc, [{ ...soap, quantity: 1 }])
+  for (const at of order) await approve(pc, [first, second][at]!, true)
+  expect(await held(pc, soap)).toBe(960)
+})
+
+test.each([
+  ['the earlier', [0, 1]],
+  ['the later', [1, 0]],
+])('so it is where PCs apart approved them, %s one first', async (_, [early = 0, late = 0]) => {
+  const counts = [await count(pc, [[soap, 990]])]
+  later()
+  counts.push(await count(pc, [[soap, 980]]))
+  await meet()
+  await approve(pc, counts[early]!, true)
+  later()
+  await approve(other, counts[late]!, true)
+  await meet()
+  for (const at of [pc, other]) expect(await held(at, soap)).toBe(980)
+})
+
 test('of approvals made apart the first by position stands alone, whichever was heard of first', async () => {
   const countId = await count(pc, [
     [soap, 990],

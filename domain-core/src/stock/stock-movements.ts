@@ -101,12 +101,11 @@ export const readHeld = async (db: Db, stockItemId: string): Promise<Held> => {
 }
 
 /**
- * What a stock item held just before a position, or holds now. Counted back from what is held now: what moved since is
+ * What a stock item held just before a position. Counted back from what is held now: what moved since is
  * less than all that ever moved.
  */
-export const stockBefore = async (db: Db, stockItemId: string, position: string | null): Promise<Held> => {
+export const stockBefore = async (db: Db, stockItemId: string, position: string): Promise<Held> => {
   const held = await readHeld(db, stockItemId)
-  if (position === null) return held
   for (const { batch_id, base_units } of await movementsFrom(db, { stockItemId, position })) {
     addHeld(held, batch_id, -base_units)
   }
