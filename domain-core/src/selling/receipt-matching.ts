@@ -100,8 +100,8 @@ const matchReceipt = async (trx: Transaction, receipt: Receipt): Promise<void> =
   const entryIds = points.map(({ entry_id }) => entry_id)
   const payloads = new Map((await payloadsOf(trx, {}, entryIds)).map(({ id, payload }) => [id, JSON.parse(payload)]))
 
-  let sale: Sale | undefined
-  const returns = new Map<string, { point: Point; made: ReturnMade; overdue: Occasion | null }>()
+  let saleId: string | null = null
+  const returns = new Map<string, { point: Point; made: ReturnMade }>()
   const events: ReceiptEvent[] = []
   for (const point of points) {
     const { kind, entry_id, position, at: correctedTime, device_id: deviceId } = point
@@ -109,18 +109,18 @@ const matchReceipt = async (trx: Transaction, receipt: Receipt): Promise<void> =
     if (kind === 'void') events.push({ ...occasion, kind })
     else if (kind === 'sale') {
       const sold: Sale = payloads.get(entry_id)
-      sale ??= sold
+      saleId ??= sold.saleId
       events.push({ ...occasion, kind, lines: sold.lines })
     } else {
       const made: SaleReturned | UnseenSaleReturned = payloads.get(entry_id)
       const overdue = kind === 'unseenReturn' ? await firstHeldAfter(trx, correctedTime + MATCH_WITHIN_MS) : null
-      returns.set(made.returnId, { point, made, overdue })
+      returns.set(made.returnId, { point, made })
       events.push({ ...occasion, kind, returned: made, overdue })
     }
   }
   for (const match of matchReturns(events)) {
-    const { point, made, overdue } = returns.get(match.returnId)!
-    if (point.kind === 'unseenReturn') await keepMatch(trx, point, match, overdue, sale)
+    const { point, made } = returns.get(match.returnId)!
+    if (point.kind === 'unseenReturn') await keepMatch(trx, point, match, match.matchedAt === null ? null : saleId)
     await keepMismatches(trx, match, made)
   }
 }
@@ -151,25 +151,23 @@ const keepMatch = async (
   trx: Transaction,
   { entry_id: entryId, pharmacy_id: pharmacyId, receipt_number: receiptNumber }: Point,
   { returnId, lines: found, matchedAt, mismatches }: MatchedReturn,
-  overdue: Occasion | null,
-  sale: Sale | undefined,
+  saleId: string | null,
 ): Promise<void> => {
-  const isLate = mismatches.some(([mismatch]) => mismatch === 'noMatch')
-  const settledAt = [matchedAt, isLate ? overdue!.position : null].filter(position => position !== null).sort()[0]
-  await settlePoint(trx, { pharmacyId, receiptNumber, entryId, settledAt: settledAt ?? END })
+  const tooLate = mismatches.find(([mismatch]) => mismatch === 'noMatch')?.[1].position
+  const settledAt = [matchedAt ?? END, tooLate ?? END].sort()[0]!
+  await settlePoint(trx, { pharmacyId, receiptNumber, entryId, settledAt })
 
-  const saleId = matchedAt !== null && sale ? sale.saleId : null
   const held = await linesOf.first(trx, { returnId })
   const lines = (JSON.parse(held!.lines) as ReturnLine[]).map((line, place) => ({ ...line, line: found[place]! }))
   await forgetLines(trx, { returnId })
-  for (const { line, stockItemId, quantity, restock } of saleId === null ? [] : lines) {
-    if (line < 0) continue
-    const returned = { return_id: returnId, line, sale_id: saleId!, stock_item_id: stockItemId, quantity }
+  for (const { line, stockItemId, quantity, restock } of lines) {
+    if (saleId === null || line < 0) continue
+    const returned = { return_id: returnId, line, sale_id: saleId, stock_item_id: stockItemId, quantity }
     await insertReturnedLine(trx, { ...returned, restock: Number(restock) })
   }
   await setMatch(trx, {
     ...{ returnId, saleId: saleId ?? unseenSaleId(receiptNumber), waiting: saleId === null ? 1 : 0 },
-    ...{ lines: JSON.stringify(lines), noMatch: isLate ? 1 : 0 },
+    ...{ lines: JSON.stringify(lines), noMatch: tooLate === undefined ? 0 : 1 },
   })
   await tellOfMatch(trx, { entryId, saleId, detail: saleId === null ? WAITING_DETAIL : null })
 }

@@ -1,14 +1,13 @@
 /**
  * What a return takes back, and whether it may: the same for whoever approves it and for the return itself.
  */
-
 import { prepared } from '../database/prepared.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import type { Actor } from '../people/actor.ts'
 import { isRecord, isWholeNumber } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
-import type { ProtectedAction, ReturnedQuantity } from './approval.ts'
+import type { ReturnedQuantity } from './approval.ts'
 import type { ActionChecks } from './protected-actions.ts'
 import { refundOf, repaidCreditInCash } from './refund.ts'
 import type { ReturnLine } from './returns.ts'
@@ -21,18 +20,10 @@ export interface ReturnChecksDeps {
   device: { id: string; pharmacyId: string }
 }
 
-export type Approved<K extends ProtectedAction['kind']> = Extract<ProtectedAction, { kind: K }>
-
-/** Of a return that was asked for, nothing is known yet. */
-export interface AskedReturn {
-  saleId?: unknown
-  lines?: unknown
-}
-
 export const openReturnChecks = ({ device }: ReturnChecksDeps) => {
   const { pharmacyId, id: deviceId } = device
 
-  const checkReturn = async (trx: Transaction, actor: Actor, asked: AskedReturn) => {
+  const checkReturn = async (trx: Transaction, actor: Actor, asked: { saleId?: unknown; lines?: unknown }) => {
     const sale = await findSale(trx, pharmacyId, asked.saleId)
     const { id: saleId, receipt_number: receiptNumber } = sale
     if (await voidOf.first(trx, { saleId })) {
@@ -47,8 +38,8 @@ export const openReturnChecks = ({ device }: ReturnChecksDeps) => {
     const refund = refundOf(total, creditLeft(money))
     const repaidCredit = repaidCreditInCash(refund.credit, await readOwedAndRepaid(trx, creditAccountId))
     const { tillSessionId } = await tillSessionForSale(trx, { pharmacyId, deviceId }, actor)
-    const request: Approved<'return'> = {
-      kind: 'return',
+    const request = {
+      kind: 'return' as const,
       saleId,
       lines: lines.map(({ line, quantity, restock }): ReturnedQuantity => ({ line, quantity, restock })),
     }

@@ -99,7 +99,7 @@ export const matchReturns = (inOrder: readonly ReceiptEvent[]): MatchedReturn[] 
       for (const match of counted) flag(match, 'saleVoided', event)
     } else {
       const { returned } = event
-      const lines = returned.lines.map(({ line = -1 }) => line)
+      const lines = returned.lines.map(({ line = -1 }) => (event.kind === 'return' ? line : -1))
       const match: MatchedReturn = { returnId: returned.returnId, lines, matchedAt: null, mismatches: [] }
       found.set(returned.returnId, match)
       if (event.kind === 'return') count(match, returned, event)

@@ -19,7 +19,7 @@ import { recordMovement } from '../stock/stock-movements.ts'
 import { isPrice, isSum } from '../vocabulary/ceilings.ts'
 import { isRecord, isWholeNumber } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
-import type { HeldApprovals, ProtectedAction, UnseenReturnLine } from './approval.ts'
+import type { HeldApprovals, UnseenReturnLine } from './approval.ts'
 import { fiscalLines, runFiscalHook } from './fiscal.ts'
 import type { CheckAction } from './protected-actions.ts'
 import { noLines, restockOf } from './return-checks.ts'
@@ -100,8 +100,8 @@ export const openUnseenReturns = (deps: UnseenReturnsDeps) => {
     const total = lines.reduce((sum, { lineTotal }) => sum + lineTotal, 0)
     if (!isSum(total)) refuseTooMuch()
     const { tillSessionId } = await tillSessionForSale(trx, { pharmacyId, deviceId }, actor)
-    const request: Extract<ProtectedAction, { kind: 'unseenReturn' }> = {
-      kind: 'unseenReturn',
+    const request = {
+      kind: 'unseenReturn' as const,
       receiptNumber,
       lines: lines.map(({ stockItemId, packLevel, quantity, unitPrice, restock }) => ({
         ...{ stockItemId, packLevel, quantity, unitPrice, restock },
