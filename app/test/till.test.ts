@@ -42,9 +42,14 @@ test('a sale is voided by keyboard alone, by somebody who never waits', async ()
   await page.getByRole('heading', { name: /000001/ }).waitFor()
 })
 
+/** Nothing listens there. */
+const PRINTER_OFF = { printer: { kind: 'network', host: '127.0.0.1', port: 9 }, paper: '80mm', drawerPin: 2 } as const
+
 test('cash is paid out once somebody has said why, and their PIN is right', async () => {
   const { page } = counter
   const step = (name: string) => page.getByRole('heading', { name }).waitFor()
+  const request = { type: 'setHardware', setup: PRINTER_OFF } as const
+  await page.evaluate(asked => corvessaWriter.call({ kind: 'hardware', request: asked }), request)
   await page.getByRole('button', { name: 'Cash payouts (0)' }).click()
   await page.getByRole('button', { name: 'Cash payout', exact: true }).focus()
   await press(page, 'Enter', '0', 'Enter')
@@ -71,5 +76,8 @@ test('cash is paid out once somebody has said why, and their PIN is right', asyn
   await page.getByText('Paid out GHS 45.50. Take it from the drawer.').waitFor()
   await page.getByText('Transport: Ice for the fridge').waitFor()
   await page.getByRole('button', { name: 'Cash payouts (1)' }).waitFor()
+  await page.getByText('The drawer didn’t open: the printer didn’t answer.').waitFor()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByText('The drawer didn’t open: the printer didn’t answer.').waitFor()
   await expectUsableInEveryWindow(page)
 })

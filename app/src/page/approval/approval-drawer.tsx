@@ -51,7 +51,7 @@ export const ApprovalDrawer = <Done,>({
   const [picked, pick] = useState<string | null>(null)
   const [pin, setPin] = useState('')
   const { approvers, available, now, lock } = useApprovers(action.kind)
-  const { busy, problem, say, send } = useSending({ otherProblem: 'approval.other', onRefused: () => setPin('') })
+  const { busy, problem, mend, send } = useSending({ otherProblem: 'approval.other', onRefused: () => setPin('') })
 
   const complete = reason !== null && (reason !== OTHER_REASON || note.trim() !== '')
   const approver = approvers?.find(({ staffMemberId }) => staffMemberId === picked)
@@ -62,7 +62,7 @@ export const ApprovalDrawer = <Done,>({
     null
 
   const goTo = (next: typeof step) => {
-    say(null)
+    mend()
     setStep(next)
   }
 
@@ -73,7 +73,7 @@ export const ApprovalDrawer = <Done,>({
   }
 
   const chooseReason = (chosen: string) => {
-    say(null)
+    mend()
     setReason(chosen)
     if (chosen === OTHER_REASON) noteField.current?.focus()
   }
@@ -124,7 +124,7 @@ export const ApprovalDrawer = <Done,>({
       const to = cycleIndex(available.indexOf(selected), available.length, event.key === 'ArrowDown')
       pick(available[to]?.staffMemberId ?? null)
     } else if (event.key === 'Enter') choose(selected)
-    else if (!isWritten(event)) return false
+    else if (!isWritten(event) || event.key === ' ') return false
     else if (/^\d$/.test(event.key)) choose(selected, event.key)
     else pick((findPersonByTyping(available, event.key) ?? selected).staffMemberId)
     return true
@@ -202,13 +202,13 @@ export const ApprovalDrawer = <Done,>({
               value={pin}
               onChange={typed => {
                 setPin(typed)
-                say(null)
+                mend()
               }}
               onSubmit={submit}
               onCancel={back}
               submitLabel={busy ? t('approval.working') : confirmLabel}
               busy={busy}
-              error={problem}
+              error={problem?.text ?? null}
               hint={t('approval.pinHint')}
             />
           </div>

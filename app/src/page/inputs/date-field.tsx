@@ -3,7 +3,9 @@ import { t } from '../../shared/texts/index.ts'
 import { type DayBounds, dayFromTyped, dayWarning, isWithin, typedDayOf, typedFromDay } from '../formats/typed-days.ts'
 import './date-field.css'
 
-interface DateFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChange' | keyof DayBounds>, DayBounds {
+interface DateFieldProps
+  extends Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'onBlur' | keyof DayBounds>,
+    DayBounds {
   /** A calendar day, or an empty text. */
   value: string
   /** Hears the day, or an empty text for as long as what was typed is none that can be taken. */

@@ -7,26 +7,49 @@ import type { PlainMessageKey } from '../../shared/texts/index.ts'
 import { errorCodeOf } from '../clients/writer-client.ts'
 import { errorMessage } from '../formats/labels.ts'
 import { useKeyHold } from '../keys/use-key-hold.ts'
+import { focusFirstInvalid } from './focus.ts'
 
-class FormRefusal extends Error {}
+interface FormProblem {
+  text: string
+  /** Which box it is about, by the name that the form has for it. */
+  box: string | null
+}
 
-/** For an answer that is none: ends the work with what the form then says. */
-export const refuseForm = (text: string): never => {
-  throw new FormRefusal(text)
+class FormRefusal extends Error {
+  readonly box: string | null
+
+  constructor(text: string, box: string | null) {
+    super(text)
+    this.box = box
+  }
+}
+
+/** In the work: ends it with what the form then says, before anything is sent or instead of an answer. */
+export const refuseForm = (text: string, box: string | null = null): never => {
+  throw new FormRefusal(text, box)
 }
 
 interface SendingOptions {
   /** What is said of a failure that has no sentence of its own. */
   otherProblem: PlainMessageKey
+  /** Which box a refusal of the writer is about. */
+  boxOf?: (code: string) => string
   /** Puts the form in order for another try, before it gets a key. */
   onRefused?: () => void
 }
 
-export const useSending = ({ otherProblem, onRefused }: SendingOptions) => {
+export const useSending = ({ otherProblem, boxOf, onRefused }: SendingOptions) => {
   const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
   const sending = useRef(false)
+  const form = useRef<HTMLElement | null>(null)
   const [busy, setBusy] = useState(false)
-  const [problem, setProblem] = useState<string | null>(null)
+  const [problem, setProblem] = useState<FormProblem | null>(null)
+
+  const problemOf = (error: unknown): FormProblem => {
+    if (error instanceof FormRefusal) return { text: error.message, box: error.box }
+    const code = errorCodeOf(error)
+    return { text: errorMessage(code, otherProblem), box: boxOf?.(code) ?? null }
+  }
 
   const run = async <Answer>(work: () => Promise<Answer>, done: (answer: Answer) => void): Promise<void> => {
     if (sending.current) return
@@ -34,10 +57,10 @@ export const useSending = ({ otherProblem, onRefused }: SendingOptions) => {
     const release = keyHold.hold()
     setBusy(true)
     setProblem(null)
-    const shown = await work().then(
+    const next = await work().then(
       answer => () => done(answer),
       (error: unknown) => () => {
-        setProblem(error instanceof FormRefusal ? error.message : errorMessage(errorCodeOf(error), otherProblem))
+        setProblem(problemOf(error))
         onRefused?.()
       },
     )
@@ -45,15 +68,20 @@ export const useSending = ({ otherProblem, onRefused }: SendingOptions) => {
     release()
     keyHold.handOver(() => {
       setBusy(false)
-      shown()
+      next()
     })
+    if (form.current) focusFirstInvalid(form.current)
   }
 
   return {
     busy,
     problem,
-    /** What the form itself finds wrong; null once it is being mended. */
-    say: setProblem,
+    /** For what holds the boxes: the one that is wrong gets the focus. */
+    formRef: (element: HTMLElement | null): void => {
+      form.current = element
+    },
+    /** Something is being changed: what was wrong is no longer said. */
+    mend: () => setProblem(null),
     /** `done` shows what has come of it, and closes the form. */
     send: <Answer>(work: () => Promise<Answer>, done: (answer: Answer) => void): void => void run(work, done),
   }

@@ -29,6 +29,8 @@ export interface PagedList<Row> {
   /** Null where there is no such page. */
   previous: (() => void) | null
   next: (() => void) | null
+  /** Reads the list again from its first page: what was on the others has moved. */
+  restart: () => void
   /** Reads the page again, after something in it has changed, or when it could not be read. */
   refresh: () => void
 }
@@ -79,6 +81,7 @@ export const usePagedList = <Asked extends object, Row>(
     failed: current?.failed ?? false,
     previous: index > 0 ? goTo(tokens.slice(0, -1)) : null,
     next: next === null ? null : goTo([...tokens, next]),
+    restart: () => setPlace({ key, tokens: [null], attempt: attempt + 1 }),
     refresh: () => setPlace({ key, tokens, attempt: attempt + 1 }),
   }
 }

@@ -1,21 +1,14 @@
-import { type SyntheticEvent, useId, useRef, useState } from 'react'
-import { flushSync } from 'react-dom'
+import { type SyntheticEvent, useId, useState } from 'react'
 import type { OwnerToSetUp } from '../../shared/device-setup.ts'
 import { t } from '../../shared/texts/index.ts'
-import { errorCodeOf, writerClient } from '../clients/writer-client.ts'
-import { errorMessage } from '../formats/labels.ts'
+import { writerClient } from '../clients/writer-client.ts'
 import { Field } from '../inputs/field.tsx'
-import { focusFirstInvalid } from '../inputs/focus.ts'
 import { KeyCap } from '../inputs/key-cap.tsx'
 import { ErrorLine } from '../inputs/notice.tsx'
 import { PIN_MIN_DIGITS, pinDigits } from '../inputs/pin.ts'
+import { refuseForm, useSending } from '../inputs/sending.ts'
 import { HelpLine } from './help-line.tsx'
 import { OwnerVerify } from './owner-verify.tsx'
-
-interface Problem {
-  field: 'name' | 'pin' | 'again'
-  text: string
-}
 
 interface FirstOwnerSetupProps {
   /** From signing up, on a registered PC; on a PC without the cloud the first Owner types their name. */
@@ -26,49 +19,30 @@ interface FirstOwnerSetupProps {
 /** The pharmacy has nobody yet: its first Owner chooses a PIN, and is signed in with it. */
 export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => {
   const helpId = useId()
-  const form = useRef<HTMLFormElement>(null)
   const [toVerify, setToVerify] = useState(owner?.signInFirst ?? false)
   const [name, setName] = useState(owner?.name ?? '')
   const [pin, setPin] = useState('')
   const [again, setAgain] = useState('')
-  const [problem, setProblem] = useState<Problem | null>(null)
-  const [busy, setBusy] = useState(false)
+  const { busy, problem, formRef, mend, send } = useSending({
+    otherProblem: 'error.staffOther',
+    boxOf: code => (code === 'invalidStaffMember' ? 'name' : 'pin'),
+  })
 
-  const problemBeforeSending = (): Problem | null => {
-    if (name.trim() === '') return { field: 'name', text: t('setup.nameNeeded') }
-    if (pin.length < PIN_MIN_DIGITS) return { field: 'pin', text: t('error.invalidPin') }
-    return pin === again ? null : { field: 'again', text: t('setup.mismatch') }
+  const setUp = async () => {
+    if (name.trim() === '') refuseForm(t('setup.nameNeeded'), 'name')
+    if (pin.length < PIN_MIN_DIGITS) refuseForm(t('error.invalidPin'), 'pin')
+    if (pin !== again) refuseForm(t('setup.mismatch'), 'again')
+    await writerClient.execute({ type: 'setUpFirstOwner', name, pin })
   }
 
-  const refuse = (found: Problem) => {
-    flushSync(() => {
-      setProblem(found)
-      setBusy(false)
-    })
-    if (form.current) focusFirstInvalid(form.current)
-  }
-
-  const submit = async (event: SyntheticEvent) => {
+  const submit = (event: SyntheticEvent) => {
     event.preventDefault()
-    if (busy) return
-    const found = problemBeforeSending()
-    if (found) return refuse(found)
-    setBusy(true)
-    try {
-      await writerClient.execute({ type: 'setUpFirstOwner', name, pin })
-      onSignedIn()
-    } catch (error) {
-      const code = errorCodeOf(error)
-      refuse({
-        field: code === 'invalidStaffMember' ? 'name' : 'pin',
-        text: errorMessage(code, 'error.staffOther'),
-      })
-    }
+    send(setUp, onSignedIn)
   }
 
   const typing = (take: (text: string) => void) => (text: string) => {
     take(text)
-    setProblem(null)
+    mend()
   }
 
   if (owner && toVerify) return <OwnerVerify name={owner.name} onVerified={() => setToVerify(false)} />
@@ -76,7 +50,7 @@ export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => 
   const pinBox = { type: 'password', inputMode: 'numeric' } as const
   return (
     <main className="centred">
-      <form className="card" ref={form} noValidate onSubmit={event => void submit(event)}>
+      <form className="card" ref={formRef} noValidate onSubmit={submit}>
         <h1>{owner ? t('setup.ownerPinTitle') : t('setup.title')}</h1>
         <p className="intro">{owner ? t('setup.ownerPinIntro', { name: owner.name }) : t('setup.intro')}</p>
         {!owner && (
@@ -84,7 +58,7 @@ export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => 
             label={t('setup.name')}
             autoFocus
             value={name}
-            invalid={problem?.field === 'name'}
+            invalid={problem?.box === 'name'}
             onChange={typing(setName)}
           />
         )}
@@ -94,7 +68,7 @@ export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => 
             {...pinBox}
             autoFocus={owner !== null}
             value={pin}
-            invalid={problem?.field === 'pin'}
+            invalid={problem?.box === 'pin'}
             aria-describedby={helpId}
             onChange={typing(text => setPin(pinDigits(text)))}
           />
@@ -102,7 +76,7 @@ export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => 
             label={t('setup.confirm')}
             {...pinBox}
             value={again}
-            invalid={problem?.field === 'again'}
+            invalid={problem?.box === 'again'}
             onChange={typing(text => setAgain(pinDigits(text)))}
           />
         </div>

@@ -68,6 +68,10 @@ export const walk: Walk = {
     await page.getByRole('button', { name: 'Cash payouts' }).click()
     await page.getByText('No cash has been paid out').waitFor()
     await picture('till-no-payouts')
+    await page.evaluate(async () => {
+      const setup = { printer: { kind: 'network', host: '127.0.0.1', port: 9 }, paper: '80mm', drawerPin: 2 } as const
+      await corvessaWriter.call({ kind: 'hardware', request: { type: 'setHardware', setup } })
+    })
     await page.getByRole('button', { name: 'Cash payout', exact: true }).click()
     await page.keyboard.type('45.50')
     await picture('payout-amount')
@@ -76,6 +80,7 @@ export const walk: Walk = {
     await type(page, '2', 'Enter')
     await type(page, '4071', 'Enter')
     await page.getByText('Paid out GHS 45.50.').waitFor()
+    await page.getByText('The drawer didn’t open').waitFor()
     await picture('till-payout')
     await page.getByRole('button', { name: 'Repayments' }).click()
     await page.getByText('No Repayments').waitFor()
