@@ -51,7 +51,7 @@ export const ApprovalDrawer = <Done,>({
   const [picked, pick] = useState<string | null>(null)
   const [pin, setPin] = useState('')
   const { approvers, available, now, lock } = useApprovers(action.kind)
-  const { busy, problem, mend, send } = useSending({ otherProblem: 'approval.other', onRefused: () => setPin('') })
+  const { busy, problem, say, send } = useSending({ otherProblem: 'approval.other', onRefused: () => setPin('') })
 
   const complete = reason !== null && (reason !== OTHER_REASON || note.trim() !== '')
   const approver = approvers?.find(({ staffMemberId }) => staffMemberId === picked)
@@ -62,7 +62,7 @@ export const ApprovalDrawer = <Done,>({
     null
 
   const goTo = (next: typeof step) => {
-    mend()
+    say(null)
     setStep(next)
   }
 
@@ -73,7 +73,7 @@ export const ApprovalDrawer = <Done,>({
   }
 
   const chooseReason = (chosen: string) => {
-    mend()
+    say(null)
     setReason(chosen)
     if (chosen === OTHER_REASON) noteField.current?.focus()
   }
@@ -202,13 +202,13 @@ export const ApprovalDrawer = <Done,>({
               value={pin}
               onChange={typed => {
                 setPin(typed)
-                mend()
+                say(null)
               }}
               onSubmit={submit}
               onCancel={back}
               submitLabel={busy ? t('approval.working') : confirmLabel}
               busy={busy}
-              error={problem?.text ?? null}
+              error={problem}
               hint={t('approval.pinHint')}
             />
           </div>

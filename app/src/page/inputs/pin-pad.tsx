@@ -122,7 +122,8 @@ export const PinPad = ({
         <KeypadKey label="0" disabled={busy} onPress={() => press('0')} />
         <KeypadKey label={submitLabel} submit disabled={!ready} onPress={submit}>
           <Icon name="check" size={22} />
-          <span>{submitLabel}</span>
+          {/* A receipt number stays in one piece. */}
+          <span>{submitLabel.replaceAll('-', '\u2011')}</span>
         </KeypadKey>
       </div>
       <p className="key-hint">

@@ -75,13 +75,14 @@ export const useSending = ({ otherProblem, boxOf, onRefused }: SendingOptions) =
 
   return {
     busy,
-    problem,
+    problem: problem?.text ?? null,
+    wrongBox: problem?.box ?? null,
     /** For what holds the boxes: the one that is wrong gets the focus. */
     formRef: (element: HTMLElement | null): void => {
       form.current = element
     },
-    /** Something is being changed: what was wrong is no longer said. */
-    mend: () => setProblem(null),
+    /** Null once something is being changed: what was wrong is no longer said. */
+    say: (text: string | null): void => setProblem(text === null ? null : { text, box: null }),
     /** `done` shows what has come of it, and closes the form. */
     send: <Answer>(work: () => Promise<Answer>, done: (answer: Answer) => void): void => void run(work, done),
   }

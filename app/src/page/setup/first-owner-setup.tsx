@@ -23,7 +23,7 @@ export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => 
   const [name, setName] = useState(owner?.name ?? '')
   const [pin, setPin] = useState('')
   const [again, setAgain] = useState('')
-  const { busy, problem, formRef, mend, send } = useSending({
+  const { busy, problem, wrongBox, formRef, say, send } = useSending({
     otherProblem: 'error.staffOther',
     boxOf: code => (code === 'invalidStaffMember' ? 'name' : 'pin'),
   })
@@ -42,7 +42,7 @@ export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => 
 
   const typing = (take: (text: string) => void) => (text: string) => {
     take(text)
-    mend()
+    say(null)
   }
 
   if (owner && toVerify) return <OwnerVerify name={owner.name} onVerified={() => setToVerify(false)} />
@@ -58,7 +58,7 @@ export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => 
             label={t('setup.name')}
             autoFocus
             value={name}
-            invalid={problem?.box === 'name'}
+            invalid={wrongBox === 'name'}
             onChange={typing(setName)}
           />
         )}
@@ -68,7 +68,7 @@ export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => 
             {...pinBox}
             autoFocus={owner !== null}
             value={pin}
-            invalid={problem?.box === 'pin'}
+            invalid={wrongBox === 'pin'}
             aria-describedby={helpId}
             onChange={typing(text => setPin(pinDigits(text)))}
           />
@@ -76,7 +76,7 @@ export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => 
             label={t('setup.confirm')}
             {...pinBox}
             value={again}
-            invalid={problem?.box === 'again'}
+            invalid={wrongBox === 'again'}
             onChange={typing(text => setAgain(pinDigits(text)))}
           />
         </div>
@@ -84,7 +84,7 @@ export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => 
           <p className="help" id={helpId}>
             {t('setup.pinHelp')}
           </p>
-          <ErrorLine>{problem?.text ?? null}</ErrorLine>
+          <ErrorLine>{problem}</ErrorLine>
         </div>
         <button type="submit" className="button button-go button-wide" disabled={busy}>
           {busy ? t('setup.saving') : t('setup.submit')}
