@@ -1,0 +1,66 @@
+/**
+ * How a PC says on the network that it can be reached: three mDNS records, signed with a key of its pharmacy. Its address
+ * is the one that they come from.
+ */
+import { createHmac, timingSafeEqual } from 'node:crypto'
+import type { ResponsePacket } from 'multicast-dns'
+import { ANNOUNCE_LABEL } from './secrets.ts'
+
+export type DnsRecord = ResponsePacket['answers'][number]
+
+export const SERVICE = '_corvessa._tcp.local'
+const TTL_S = 30
+
+/** The form of a device id that is listened to. */
+export const DEVICE_ID = /^[A-Za-z0-9-]{1,64}$/
+
+export interface Announcement {
+  deviceId: string
+  port: number
+  /** In seconds since the epoch, by its PC's clock. */
+  at: number
+  /** The PC can no longer be reached there. */
+  goodbye: boolean
+}
+
+export interface Heard extends Announcement {
+  tag: string
+  mac: string
+}
+
+const announcementMac = (announceKey: Buffer, { deviceId, port, at, goodbye }: Announcement): string =>
+  createHmac('sha256', announceKey)
+    .update([ANNOUNCE_LABEL, deviceId, port, at, goodbye ? 'bye' : 'hi'].join('|'))
+    .digest('hex')
+    .slice(0, 32)
+
+export const isGenuine = (announceKey: Buffer, heard: Heard): boolean =>
+  timingSafeEqual(Buffer.from(heard.mac), Buffer.from(announcementMac(announceKey, heard)))
+
+export const recordsOf = (announcement: Announcement, tag: string, announceKey: Buffer): DnsRecord[] => {
+  const { deviceId, port, at, goodbye } = announcement
+  const name = `${deviceId}.${SERVICE}`
+  const ttl = goodbye ? 0 : TTL_S
+  const texts = ['v=1', `t=${tag}`, `s=${at}`, `m=${announcementMac(announceKey, announcement)}`]
+  return [
+    { type: 'PTR', name: SERVICE, ttl, data: name },
+    { type: 'SRV', name, ttl, data: { priority: 0, weight: 0, port, target: `${deviceId}.local` } },
+    { type: 'TXT', name, ttl, data: texts },
+  ]
+}
+
+/** The signed announcements among the records of a packet, whoever signed them. */
+export const heardIn = (records: readonly DnsRecord[]): Heard[] =>
+  records.flatMap(record => {
+    if (record.type !== 'PTR' || record.name !== SERVICE || !record.data.endsWith(`.${SERVICE}`)) return []
+    const deviceId = record.data.slice(0, -SERVICE.length - 1)
+    const srv = records.find(({ type, name }) => type === 'SRV' && name === record.data)
+    const txt = records.find(({ type, name }) => type === 'TXT' && name === record.data)
+    if (!DEVICE_ID.test(deviceId) || srv?.type !== 'SRV' || txt?.type !== 'TXT') return []
+    const texts = [txt.data].flat().map(String)
+    const value = (letter: string) => texts.find(text => text.startsWith(`${letter}=`))?.slice(2) ?? ''
+    const { port } = srv.data
+    const [tag, at, mac] = [value('t'), value('s'), value('m')]
+    if (!tag || port < 1 || !/^\d{1,15}$/.test(at) || !/^[0-9a-f]{32}$/.test(mac)) return []
+    return [{ deviceId, port, tag, at: Number(at), mac, goodbye: record.ttl === 0 }]
+  })

@@ -1,0 +1,29 @@
+/**
+ * What every PC of a pharmacy works out from the Pharmacy Key, and nobody else can. The LAN process gets these, and never
+ * the key itself.
+ */
+import { createHmac } from 'node:crypto'
+
+/** The LAN protocol and its version. It is never sent: PCs that speak another can't read each other. */
+export const PROTOCOL = 'corvessa-lan/1'
+export const ANNOUNCE_LABEL = `${PROTOCOL} announce`
+
+export interface LanSecrets {
+  /** 32 bytes in hex, part of the keys of every connection. */
+  psk: string
+  /** 8 bytes in hex, by which a pharmacy's PCs know their own announcements. */
+  tag: string
+  /** 32 bytes in hex, which sign announcements. */
+  announceKey: string
+}
+
+/** From the 32 bytes of the Pharmacy Key in hex. */
+export const lanSecretsOf = (pharmacyKey: string): LanSecrets => {
+  const key = Buffer.from(pharmacyKey, 'hex')
+  const under = (label: string) => createHmac('sha256', key).update(label).digest('hex')
+  return {
+    psk: under(`${PROTOCOL} psk`),
+    tag: under(`${PROTOCOL} tag`).slice(0, 16),
+    announceKey: under(ANNOUNCE_LABEL),
+  }
+}

@@ -1,0 +1,31 @@
+/** Where this PC and the pharmacy's others have reached each other. It outlives the LAN process, sealed on the disk. */
+export interface LanProven {
+  /** The addresses from which PCs dialled in and proved themselves, the latest last. */
+  hosts: string[]
+  /** Where this PC reached others, or would reach one that dialled in, the latest last. */
+  dials: LanDial[]
+}
+
+export interface LanDial {
+  node: string
+  address: string
+}
+
+export const PROVEN_ADDRESSES_KEPT = 64
+
+export const NO_PROVEN: LanProven = { hosts: [], dials: [] }
+
+export const withProvenHost = (proven: LanProven, host: string): LanProven => ({
+  ...proven,
+  hosts: [...proven.hosts.filter(held => held !== host), host].slice(-PROVEN_ADDRESSES_KEPT),
+})
+
+export const isDial = (held: LanDial, { node, address }: LanDial): boolean =>
+  held.node === node && held.address === address
+
+export const withProvenDial = (proven: LanProven, { node, address }: LanDial): LanProven => ({
+  ...proven,
+  dials: [...proven.dials.filter(held => !isDial(held, { node, address })), { node, address }].slice(
+    -PROVEN_ADDRESSES_KEPT,
+  ),
+})
