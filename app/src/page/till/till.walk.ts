@@ -32,9 +32,24 @@ export const walk: Walk = {
         .map(item => ({ ...item, quantity: 1 + (sale % 4) }))
       await sell(pc, lines, sale % 5 === 3 ? { payments: [{ method: 'momo' }] } : {})
     }
+    const name = 'Abokobi Presbyterian Women’s Fellowship Clinic'
+    const { creditAccountId } = await pc.core.execute({ type: 'addCreditAccount', name })
+    await sell(pc, [{ ...goods[0], quantity: 20 }], {
+      payments: [
+        { method: 'cash', amount: 3000 },
+        { method: 'credit', amount: 7000, creditAccountId },
+      ],
+    })
+    await pc.core.execute({
+      type: 'recordRepayment',
+      creditAccountId,
+      amount: 2500,
+      method: 'momo',
+      reference: 'MP-7349',
+    })
     await page.keyboard.press('Control+1')
     await page.keyboard.press('Control+2')
-    await page.getByText('30 of 40').waitFor()
+    await page.getByText('30 of 41').waitFor()
     await picture('till-sales')
 
     await page.getByRole('button', { name: 'Void this Sale' }).click()
@@ -83,8 +98,8 @@ export const walk: Walk = {
     await page.getByText('The drawer didn’t open').waitFor()
     await picture('till-payout')
     await page.getByRole('button', { name: 'Repayments' }).click()
-    await page.getByText('No Repayments').waitFor()
-    await picture('till-no-repayments')
+    await page.getByText('Taken by Ama Mensah').waitFor()
+    await picture('till-repayments')
   },
 }
 
