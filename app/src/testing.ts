@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { openDesktop } from '@corvessa/shell'
 import { loadOrCreateDeviceSecrets } from './main/sealed-device.ts'
-import { openWallClock, openWriter, type Writer } from './writer/open-writer.ts'
+import { openWriter, type Writer } from './writer/open-writer.ts'
 
 export { purchaseOrderTextWords, purchaseOrderWords, receiptWords } from './shared/paper-words.ts'
 export { openEncryptedDatabase } from './writer/encrypted-database.ts'
@@ -29,7 +29,9 @@ export const openRecords = (userData: string): Promise<Writer> =>
   openWriter({
     file: path.join(userData, 'pharmacy.db'),
     secrets: deviceSecrets(userData),
-    openClock: openWallClock,
     ownerVerified: false,
     onFirstSetupDone: () => {},
+    chainMarkFile: `${userData}-chain/test.mark`,
+    lanKeys: null,
+    lanSync: false,
   })

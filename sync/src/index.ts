@@ -39,6 +39,7 @@ export {
   type SyncNodeOptions,
   type SyncSession,
   type SyncStore,
+  type TimeAnswer,
 } from './sync-node.ts'
 export {
   evidenceOf,

@@ -20,6 +20,10 @@ interface WriterOperations {
   ownChain: { asks: object; gives: OwnChainView }
   /** Tries to reach the cloud for the records that this PC lacks of its own. */
   ownChainConnect: { asks: object; gives: { reached: boolean } }
+  /** How many records are too large to reach the other PCs. */
+  heldEntries: { asks: object; gives: { count: number } }
+  /** The pharmacy's time, whatever this PC's clock says. */
+  time: { asks: object; gives: { now: number } }
 }
 
 export type RequestKind = keyof WriterOperations

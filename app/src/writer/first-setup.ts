@@ -54,8 +54,8 @@ const applyFirstSetup = async (core: Core, signup: FirstSetup): Promise<FirstSet
   try {
     await core.execute({ type: 'setUpFirstOwner', staffMemberId, name, pinHash, ...signupDetails(signup) })
   } catch (error) {
-    // At an earlier start, or through the pharmacy's other PCs.
-    if (!(error instanceof DomainError && error.code === 'alreadySetUp')) throw error
+    // At an earlier start, or through the pharmacy's other PCs; also when the records that tell of it are still to come back.
+    if (!(error instanceof DomainError && ['alreadySetUp', 'olderCopy'].includes(error.code))) throw error
   }
   return 'done'
 }

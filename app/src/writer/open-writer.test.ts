@@ -1,10 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { loadOrCreateDeviceSecrets } from '../main/sealed-device.ts'
 import type { DeviceSecrets, FirstSetup } from '../shared/device-secrets.ts'
-import { type ClockChange, openWallClock, openWriter, type Writer, type WriterDeps } from './open-writer.ts'
+import { openWriter, type Writer, type WriterDeps } from './open-writer.ts'
 import { scryptPinHasher } from './pin-hashing.ts'
 
 let folder: string
@@ -26,9 +26,11 @@ const start = async (deps: Partial<WriterDeps> = {}): Promise<Writer> => {
   const writer = await openWriter({
     file: path.join(folder, 'pharmacy.db'),
     secrets,
-    openClock: openWallClock,
     ownerVerified: false,
     onFirstSetupDone: () => {},
+    chainMarkFile: path.join(folder, 'chain.mark'),
+    lanKeys: null,
+    lanSync: false,
     ...deps,
   })
   open.push(writer)
@@ -93,17 +95,19 @@ test('an Owner without a PIN chooses one here, after proving who they are', asyn
   expect(await writer.core.query({ type: 'staff' })).toMatchObject([{ staffMemberId: 'ama', name: 'Ama Mensah' }])
 })
 
-test('what the clock tells before the records are open is noted in them, in its order', async () => {
-  const change = (by: number): ClockChange => ({ change: 'setBack', source: 'own', by })
-  let tell = (_: ClockChange) => {}
-  const writer = await start({
-    openClock: changed => {
-      tell = changed
-      for (const by of [-1, -2, -3]) changed(change(by))
-      return openWallClock(changed)
-    },
-  })
-  tell(change(-4))
-  const noted = async () => (await entriesIn(writer)).map(entry => entry.payload)
-  await expect.poll(noted).toMatchObject([-1, -2, -3, -4].map(by => ({ by })))
+test("what the PC's clock did before the records were open is noted in them, and then what it does", async () => {
+  const hour = 3_600_000
+  const now = Date.now()
+  const kept = { offset: 0, source: 'own', proof: null, cloud: null, issued: now + hour }
+  writeFileSync(path.join(folder, 'clock.json'), JSON.stringify(kept))
+  const writer = await start()
+  const noted = async () =>
+    (await entriesIn(writer)).map(({ payload }) => Math.round((payload as { by: number }).by / hour))
+  await expect.poll(noted).toEqual([-1])
+
+  vi.useFakeTimers({ toFake: ['Date'], now: now - 2 * hour })
+  const answer = await writer.answer({ kind: 'time' }).finally(() => vi.useRealTimers())
+  // The time itself has not gone back.
+  expect(answer.ok && Number((answer.result as { now: number }).now)).toBeGreaterThanOrEqual(now + hour)
+  await expect.poll(noted).toEqual([-1, -2])
 })

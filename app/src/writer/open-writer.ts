@@ -7,44 +7,59 @@ import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { ghanaCatalogueFixture, ghanaCountryPack } from '@corvessa/country-pack-ghana'
 import { type Core, type CoreDeps, openDomainCore, reusingStatements, sqliteDialect } from '@corvessa/domain-core'
+import type { DeviceKey, HeldKeys, TimeKey } from '@corvessa/sync'
 import { Kysely } from 'kysely'
 import type { DeviceSecrets } from '../shared/device-secrets.ts'
+import type { ClockChange } from './clock/device-clock.ts'
+import { openPcClock } from './clock/pc-clock.ts'
 import { openDrafts } from './drafts.ts'
 import { openEncryptedDatabase } from './encrypted-database.ts'
 import { openFirstSetup } from './first-setup.ts'
 import { openHardware } from './hardware/hardware.ts'
 import { type HardwarePorts, noHardware } from './hardware/hardware-ports.ts'
+import type { OwnChain } from './own-chain/own-chain.ts'
+import { watchOwnChain } from './own-chain/watch-own-chain.ts'
 import { openPageRequests } from './page-requests.ts'
 import { openPcList } from './pc-list.ts'
 import { scryptPinHasher } from './pin-hashing.ts'
-
-export type ClockChange = Parameters<Core['noteClockChange']>[0]
+import { openCloudKeys } from './sync/cloud-keys.ts'
+import { openPharmacySync, type PharmacySync } from './sync/pharmacy-sync.ts'
 
 export interface WriterDeps {
   /** The database. What else the writer keeps stands beside it. */
   file: string
   secrets: DeviceSecrets
-  /** The clock may tell of its changes from its first moment on, when there are no records yet to note them in. */
-  openClock(changed: (change: ClockChange) => void): CoreDeps['clock']
   /** None where nobody stands at a counter. */
   hardware?: HardwarePorts
   /** The Owner has signed in with their cloud password on this PC in this run. */
   ownerVerified: boolean
   onFirstSetupDone(): void
+  /** Where a registered PC marks how far its own chain came, outside of its data. */
+  chainMarkFile: string
+  /** The pharmacy's key list, for a registered PC. Without it there is nobody to sync with. */
+  lanKeys: HeldKeys | null
+  /** Whether a LAN process runs beside the writer. */
+  lanSync: boolean
 }
-
-/** The PC's own clock, believed as it is: it never tells of a change. */
-export const openWallClock: WriterDeps['openClock'] = () => ({ correctedNow: Date.now, rawNow: Date.now })
 
 export type Writer = Awaited<ReturnType<typeof openWriter>>
 
 export const openWriter = async (deps: WriterDeps) => {
-  const { file, secrets, openClock, hardware = noHardware(), ownerVerified, onFirstSetupDone } = deps
+  const { file, secrets, hardware = noHardware(), ownerVerified, onFirstSetupDone, lanSync } = deps
   const { identity, registered } = secrets
+  const lanKeys = registered ? deps.lanKeys : null
+  const beside = (name: string) => path.join(path.dirname(file), name)
   const opened = Promise.withResolvers<Core>()
-  const clock = openClock(notingClockChanges(opened.promise))
+  const cloudKeys = openCloudKeys(lanKeys)
+  const clock = openPcClock(beside('clock.json'), {
+    provenTime: cloudKeys.provenTime,
+    changed: notingClockChanges(opened.promise),
+    role: lanKeys && lanSync ? 'undecided' : 'alone',
+  })
   const database = openEncryptedDatabase(file, secrets.databaseKey)
   const db: CoreDeps['db'] = new Kysely({ dialect: sqliteDialect(reusingStatements(database)) })
+  let ownChain: OwnChain | null = null
+  let sync: PharmacySync | null = null
   try {
     const signingKey = createPrivateKey(secrets.signingKey)
     const core = await openDomainCore({
@@ -56,10 +71,24 @@ export const openWriter = async (deps: WriterDeps) => {
       pins: scryptPinHasher,
       countryPack: ghanaCountryPack,
       device: identity,
+      timeProofs: cloudKeys,
+      ownEntries: {
+        ready: async () => ownChain?.ready(),
+        check: () => ownChain?.check(),
+        written: sequence => {
+          ownChain?.wrote(sequence)
+          sync?.wrote()
+        },
+      },
     })
+    if (registered) ownChain = await watchOwnChain(core, secrets, deps.chainMarkFile)
     await core.loadMasterCatalogue(ghanaCatalogueFixture)
     await core.reattest()
     const firstSetup = await openFirstSetup({ core, registered, ownerVerified, onDone: onFirstSetupDone })
+    if (ownChain && lanKeys) {
+      const { countryCode: country } = ghanaCountryPack
+      sync = await openPharmacySync({ core, secrets, lanKeys, country, cloudKeys, clock, ownChain, lanSync })
+    }
     opened.resolve(core)
 
     const givenName = registered?.replacing?.name ?? registered?.name
@@ -68,20 +97,37 @@ export const openWriter = async (deps: WriterDeps) => {
         console.error("writer: couldn't record this PC's name", kindOf(error))
       })
     }
-    const pcList = openPcList({ core, registered: registered !== undefined, now: clock.correctedNow })
-    const drafts = openDrafts(path.join(path.dirname(file), 'drafts.json'), () => core.query({ type: 'session' }))
+    const pcList = openPcList({ core, registered: registered !== undefined, now: clock.correctedNow, sync })
+    const drafts = openDrafts(beside('drafts.json'), () => core.query({ type: 'session' }))
     return {
       core,
       firstSetupState: firstSetup.state,
       ownerVerified: firstSetup.ownerVerified,
       answer: openPageRequests({
-        ...{ core, registered: registered !== undefined, drafts, firstSetup, pcList },
+        ...{ core, drafts, firstSetup, pcList, ownChain, sync },
+        now: clock.correctedNow,
         hardware: openHardware(core, hardware),
       }),
+      /** None on a PC without others: nobody is there to speak with. */
+      attachLan: sync?.attachLan,
+
+      keysChanged: (keys: readonly DeviceKey[], version: number, timeKeys: readonly TimeKey[]): void => {
+        if (cloudKeys.learn(timeKeys)) {
+          core.reattest().catch(error => console.error("writer: couldn't attest Entries again", error))
+        }
+        sync?.keysChanged(keys, version)
+      },
+
       /** What is being recorded at this moment is recorded to its end. */
-      close: () => db.connection().execute(async () => void database.close()),
+      close: async (): Promise<void> => {
+        await sync?.close()
+        await ownChain?.close()
+        await clock.close()
+        await db.connection().execute(async () => void database.close())
+      },
     }
   } catch (error) {
+    await ownChain?.close()
     database.close()
     throw error
   }

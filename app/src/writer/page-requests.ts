@@ -7,21 +7,27 @@ import type { NumberedAnswer, PcList, RequestKind, RequestOf, WriterResult } fro
 import type { openDrafts } from './drafts.ts'
 import type { openFirstSetup } from './first-setup.ts'
 import type { openHardware } from './hardware/hardware.ts'
+import type { OwnChain } from './own-chain/own-chain.ts'
+import type { PharmacySync } from './sync/pharmacy-sync.ts'
 
 export interface PageRequestsDeps {
   core: Core
-  registered: boolean
   drafts: ReturnType<typeof openDrafts>
   hardware: ReturnType<typeof openHardware>
   firstSetup: Awaited<ReturnType<typeof openFirstSetup>>
   pcList(): Promise<PcList>
+  /** None on a PC that was set up without the cloud: nobody else holds its records, so its own are always all there are. */
+  ownChain: OwnChain | null
+  sync: PharmacySync | null
+  /** The corrected time. */
+  now(): number
 }
 
 /** A kind that is not built yet is one that the writer does not understand. */
 type Operations = { [Kind in RequestKind]?: (request: RequestOf<Kind>) => Promise<WriterResult<Kind>> }
 
 export const openPageRequests = (deps: PageRequestsDeps) => {
-  const { core, registered, drafts, hardware, firstSetup, pcList } = deps
+  const { core, drafts, hardware, firstSetup, pcList, ownChain, sync, now } = deps
 
   /** The core checks all that the page sends. What it can't know of this PC is checked before. */
   const execute = async (command: object): Promise<unknown> => {
@@ -47,7 +53,19 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
     hardware: ({ request }) => hardware.handle(request),
     draft: ({ request }) => drafts.handle(request),
     pcs: pcList,
-    ...(registered ? {} : aloneOperations),
+    saleStart: async () => {
+      await ownChain?.ready()
+      ownChain?.check()
+      return null
+    },
+    ownChain: async () => {
+      const view = ownChain?.view() ?? { state: 'ok' }
+      return view.state === 'behind' ? { ...view, contact: (sync?.connectedPeers().length ?? 0) > 0 } : view
+    },
+    // Until this PC has a link to the cloud, there is nothing to try.
+    ownChainConnect: async () => ({ reached: false }),
+    heldEntries: async () => ({ count: sync?.tooLarge.length ?? 0 }),
+    time: async () => ({ now: now() }),
   }
   const byKind = new Map<unknown, (request: never) => Promise<unknown>>(Object.entries(operations))
 
@@ -77,13 +95,6 @@ export const fault = (request: unknown, error: unknown): NumberedAnswer => {
 
 const numberOf = (request: unknown): { id?: number } =>
   isRecord(request) && typeof request.id === 'number' ? { id: request.id } : {}
-
-/** Nobody else holds records of a PC that was set up without the cloud, so its own are always all there are. */
-const aloneOperations: Operations = {
-  saleStart: async () => null,
-  ownChain: async () => ({ state: 'ok' }),
-  ownChainConnect: async () => ({ reached: false }),
-}
 
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
 

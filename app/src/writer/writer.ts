@@ -12,18 +12,16 @@ import { fileStore } from './hardware/hardware-file.ts'
 import { tcpPrinter } from './hardware/tcp-printer.ts'
 import { windowsSpooler } from './hardware/windows-spooler.ts'
 import { openMainServices } from './main-services.ts'
-import { openWallClock, openWriter, type Writer } from './open-writer.ts'
+import { openWriter, type Writer } from './open-writer.ts'
 import { fault, refusal } from './page-requests.ts'
 import { whyNotOpened } from './why-not-opened.ts'
 
 let writer: Writer | null = null
 
-const open = async ({ file, secrets, seedDemo: mode, hardwareFile, ownerVerified }: OpenMessage): Promise<void> => {
+const open = async ({ seedDemo: mode, hardwareFile, ...message }: OpenMessage): Promise<void> => {
   try {
     const opened = await openWriter({
-      file,
-      secrets,
-      openClock: openWallClock,
+      ...message,
       hardware: {
         spooler: windowsSpooler(),
         network: tcpPrinter(),
@@ -31,16 +29,17 @@ const open = async ({ file, secrets, seedDemo: mode, hardwareFile, ownerVerified
         store: fileStore(hardwareFile),
         share: { copy: services.copyText, openLink: services.openLink },
       },
-      ownerVerified,
       onFirstSetupDone: () => main.post({ type: 'firstSetupDone' }),
     })
     // No page may see the made-up pharmacy half made, or the Owner signed in who makes it.
-    if (mode !== 'none' && !secrets.registered && (await seedDemo(opened.core))) {
+    if (mode !== 'none' && !message.secrets.registered && (await seedDemo(opened.core))) {
       if (mode === 'busy') await seedBusyDemo(opened.core)
       console.log('writer: added demo staff and stock')
     }
     writer = opened
     main.post({ type: 'ready', firstSetup: writer.firstSetupState() })
+    if (waitingLan) joinLan(waitingLan)
+    waitingLan = null
   } catch (error) {
     console.error('writer: could not open the database', error)
     main.post({ type: 'failed', message: whyNotOpened(error) })
@@ -60,8 +59,19 @@ const connect = (port: Port<NumberedAnswer>): void => {
   })
 }
 
-/** Until the writer syncs, a LAN process has nobody to speak with. */
-const joinLan = (port: Port<WriterToLan, LanToWriter>): void => port.close()
+type LanPort = Port<WriterToLan, LanToWriter>
+
+/** The newest one that came before the records were open. */
+let waitingLan: LanPort | null = null
+
+const joinLan = (port: LanPort): void => {
+  if (!writer) {
+    waitingLan?.close()
+    waitingLan = port
+  } else if (writer.attachLan) {
+    writer.attachLan(port).catch(error => console.error("writer: LAN sync couldn't start", error))
+  } else port.close()
+}
 
 const close = async (): Promise<void> => {
   try {
@@ -84,7 +94,8 @@ const main = joinMain<FromWriter, ToWriter>({
         if (port) joinLan(port)
         break
       case 'keys':
-        break // until the writer syncs
+        writer?.keysChanged(message.keys, message.version, message.timeKeys)
+        break
       case 'ownerVerified':
         writer?.ownerVerified()
         break

@@ -1,0 +1,176 @@
+import { expect, test } from 'vitest'
+import { type ClockChange, type LanRole, openDeviceClock } from './device-clock.ts'
+import { type KeptClock, keptClockFrom } from './kept-clock.ts'
+
+const MINUTE = 60_000
+const START = Date.UTC(2026, 8, 1, 8)
+
+/** A PC whose clock somebody sets, and the true time. A proof is the time that it proves. */
+const openClockOf = (role: LanRole, kept: KeptClock | null = null) => {
+  let passed = 0
+  let wrong = 0
+  let saved: KeptClock | null = kept
+  const told: string[] = []
+  const start = (as: LanRole) =>
+    openDeviceClock({
+      raw: () => START + passed + wrong,
+      steady: () => passed,
+      provenTime: proof => Number(proof) || null,
+      kept: keptClockFrom(JSON.parse(JSON.stringify(saved))),
+      keep: state => {
+        saved = state
+      },
+      changed: ({ change, by, source, followed }: ClockChange) =>
+        void told.push(`${change} ${Math.round(by / MINUTE)} ${source}${followed ? ' followed' : ''}`),
+      role: as,
+    })
+  let clock = start(role)
+  return {
+    told,
+    pass: (minutes: number) => {
+      passed += minutes * MINUTE
+      clock.correctedNow()
+    },
+    /** Somebody sets the PC's clock. */
+    set: (minutes: number) => {
+      wrong += minutes * MINUTE
+    },
+    restart: (as: LanRole) => {
+      clock.flush()
+      clock = start(as)
+    },
+    role: (next: LanRole) => clock.setRole(next),
+    cloud: (roundTrip = 0) => {
+      const now = START + passed + wrong
+      clock.fromCloud({ proof: String(START + passed - roundTrip / 2), sentAt: now - roundTrip, receivedAt: now })
+    },
+    hub: (ahead = 0, hub = 'h', proof: string | null = null) =>
+      clock.sessionTime.heard(hub, { at: START + passed + ahead * MINUTE, proof }, passed, passed),
+    /** How far the time is off the true one, in minutes. */
+    off: () => (clock.correctedNow() - START - passed) / MINUTE,
+    proof: () => clock.timeProof(),
+  }
+}
+
+type Pc = ReturnType<typeof openClockOf>
+
+test.each<[string, LanRole, (pc: Pc) => void, number, string[]]>([
+  ['set back while it runs', 'alone', pc => pc.set(-60), 0, ['setBack -60 own']],
+  [
+    'set back, and forward again',
+    'hub',
+    pc => {
+      pc.set(-60)
+      pc.pass(1)
+      pc.set(60)
+    },
+    0,
+    ['setBack -60 own'],
+  ],
+  ['set back a little', 'alone', pc => pc.set(-1.5), 0, []],
+  [
+    'set back while it was off',
+    'alone',
+    pc => {
+      pc.set(-60)
+      pc.restart('alone')
+    },
+    0,
+    ['setBack -60 own'],
+  ],
+  [
+    'the PC was off for a night',
+    'hub',
+    pc => {
+      pc.pass(600)
+      pc.restart('hub')
+    },
+    0,
+    [],
+  ],
+  ["the hub's jumps forward", 'hub', pc => pc.set(10), 10, ['drift 10 own']],
+  [
+    'the cloud puts it right',
+    'alone',
+    pc => {
+      pc.set(10)
+      pc.cloud()
+      pc.pass(1)
+    },
+    0,
+    ['drift -10 cloud'],
+  ],
+  [
+    'the cloud was too slow',
+    'alone',
+    pc => {
+      pc.set(10)
+      pc.cloud(12_000)
+    },
+    10,
+    [],
+  ],
+  [
+    "the cloud's word came before the role was known",
+    'undecided',
+    pc => {
+      pc.set(8)
+      pc.cloud()
+      expect(pc.off()).toBe(8)
+      pc.role('alone')
+      pc.role('hub')
+    },
+    0,
+    ['drift -8 cloud'],
+  ],
+  [
+    'a follower joins, loses its hub, and meets it again',
+    'follower',
+    pc => {
+      pc.hub(8)
+      pc.hub(8)
+      pc.restart('follower')
+      pc.hub(8)
+    },
+    8,
+    ['drift 8 hub'],
+  ],
+  [
+    "a follower's hub moves its time",
+    'follower',
+    pc => {
+      pc.hub()
+      pc.pass(1)
+      pc.hub(10)
+    },
+    10,
+    ['drift 10 hub followed'],
+  ],
+  [
+    "a follower's own clock is set forward",
+    'follower',
+    pc => {
+      pc.hub()
+      pc.pass(1)
+      pc.set(10)
+      pc.pass(1)
+      pc.hub()
+    },
+    0,
+    ['drift -10 hub'],
+  ],
+])("the pharmacy's time when %s", (_, role, happens, off, told) => {
+  const pc = openClockOf(role)
+  pc.pass(1)
+  happens(pc)
+  expect(pc.off()).toBe(off)
+  expect(pc.told).toEqual(told)
+})
+
+test("a hub's proof is passed on only when a key of the cloud signed it", () => {
+  const pc = openClockOf('follower')
+  pc.hub(0, 'h', 'forged')
+  expect(pc.proof()).toBeNull()
+  pc.hub(0, 'h', String(START))
+  expect(pc.proof()).toBe(String(START))
+})

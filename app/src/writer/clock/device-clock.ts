@@ -1,0 +1,181 @@
+/**
+ * The time that the pharmacy's records carry. All its PCs agree on it: the hub, or a PC alone, takes it from the cloud, and
+ * the others take it from the hub. It stands on the PC's own clock and an offset.
+ *
+ * 1. It never follows the PC's clock back: what somebody sets that back by is carried on top of the offset (`absorbed`)
+ *    until the clock comes forward again, or a new offset is taken.
+ * 2. A move of more than 5 minutes is reported, once, by the PC whose clock was wrong. Who only follows a hub whose time
+ *    moved says so.
+ */
+import type { Core } from '@corvessa/domain-core'
+import type { SyncNodeOptions, TimeAnswer } from '@corvessa/sync'
+import { FRESH_CLOCK, type KeptClock } from './kept-clock.ts'
+
+export type ClockChange = Parameters<Core['noteClockChange']>[0]
+
+/** What this PC is to the others on the LAN. Until that is known, no new time is taken. */
+export type LanRole = 'undecided' | 'alone' | 'hub' | 'follower'
+
+/** An answer of the cloud with its proof of the time, and when it was asked and came, by the PC's clock. */
+export interface CloudTimeSample {
+  proof: string
+  sentAt: number
+  receivedAt: number
+}
+
+export interface DeviceClockOptions {
+  /** The PC's clock. */
+  raw(): number
+  /** Milliseconds that nobody can set. */
+  steady(): number
+  provenTime(proof: string): number | null
+  kept: KeptClock | null
+  keep(state: KeptClock): void
+  changed(change: ClockChange): void
+  role: LanRole
+}
+
+/** Smaller moves of the PC's clock are its own running. */
+const SET_BACK_MS = 2000
+const MAX_ROUND_TRIP_MS = 10_000
+const KEEP_EVERY_MS = 60_000
+const CLOCK_TOLERANCE_MS = 300_000
+
+export type DeviceClock = ReturnType<typeof openDeviceClock>
+
+export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, ...start }: DeviceClockOptions) => {
+  const clock: KeptClock = { ...(kept ?? FRESH_CLOCK) }
+  let { role } = start
+  /** The hub's time against the steady clock: it shows whether the hub's time moved, or this PC's. */
+  let hubLine: number | null = null
+  /** The cloud's time came while it wasn't followed, and was never compared. */
+  let isCloudUnseen = false
+  /** Both clocks when they were last read. None after a new offset: it made good for whatever happened before. */
+  let mark: { raw: number; steady: number } | null = { raw: raw(), steady: steady() }
+  let keptAt = steady()
+
+  const save = (): void => {
+    keptAt = steady()
+    keep({ ...clock })
+  }
+
+  const report = (change: ClockChange): void => {
+    if (Math.abs(change.by) > CLOCK_TOLERANCE_MS) changed(change)
+  }
+
+  const takesCloud = (): boolean => role === 'hub' || role === 'alone'
+
+  const correctedNow = (): number => {
+    const now = { raw: raw(), steady: steady() }
+    const jump = mark ? Math.round(now.raw - mark.raw - (now.steady - mark.steady)) : 0
+    mark = now
+    if (jump < -SET_BACK_MS) {
+      clock.absorbed -= jump
+      save()
+      report({ change: 'setBack', by: jump, source: 'own' })
+    } else if (jump > SET_BACK_MS) {
+      const givenBack = Math.min(clock.absorbed, jump)
+      clock.absorbed -= givenBack
+      if (givenBack > 0) save()
+      if (role === 'hub') report({ change: 'drift', by: jump - givenBack, source: 'own' })
+    }
+    const corrected = now.raw + clock.offset + clock.absorbed
+    clock.issued = Math.max(clock.issued, corrected)
+    if (now.steady - keptAt >= KEEP_EVERY_MS) save()
+    return corrected
+  }
+
+  const take = (offset: number, source: 'cloud' | 'hub', proof: string | null): void => {
+    Object.assign(clock, { offset, source, proof, absorbed: 0, issued: raw() + offset })
+    mark = null
+    save()
+  }
+
+  const moveTo = (offset: number): number => offset - (clock.offset + clock.absorbed)
+
+  /** Whose clock was wrong, when the hub's time is another than the one held: each parting of the two is told once. */
+  const judge = (hub: string, offset: number, line: number, move: number): 'own' | 'followed' | null => {
+    if (Math.abs(move) <= CLOCK_TOLERANCE_MS) return null
+    if (clock.hub?.id !== hub) return 'own'
+    if (hubLine !== null && Math.abs(move - (line - hubLine)) <= CLOCK_TOLERANCE_MS) return 'followed'
+    // Told when it was first taken: the link was lost, or the program started anew.
+    return Math.abs(offset - clock.hub.offset) <= CLOCK_TOLERANCE_MS ? null : 'own'
+  }
+
+  const fromHub = ({ at, proof }: TimeAnswer, roundTrip: number, hub: string): void => {
+    if (role !== 'follower' || !isQuick(roundTrip)) return
+    const now = raw()
+    const steadyAt = steady()
+    const offset = midpointOffset(at, now - roundTrip, now)
+    const line = midpointOffset(at, steadyAt - roundTrip, steadyAt)
+    const move = moveTo(offset)
+    const judged = judge(hub, offset, line, move)
+    clock.hub = { id: hub, offset }
+    hubLine = line
+    take(offset, 'hub', proof !== null && provenTime(proof) !== null ? proof : null)
+    if (judged) report({ change: 'drift', by: move, source: 'hub', ...(judged === 'followed' && { followed: true }) })
+  }
+
+  const answer = (): TimeAnswer => ({ at: correctedNow(), proof: clock.proof })
+
+  /** What the PC's clock did while the program didn't run. */
+  const resume = (): void => {
+    const behind = (absorbed: number) => clock.issued - (raw() + clock.offset + absorbed)
+    if (behind(0) <= SET_BACK_MS) clock.absorbed = 0
+    const setBack = behind(clock.absorbed)
+    if (setBack <= SET_BACK_MS) return
+    clock.absorbed += setBack
+    save()
+    report({ change: 'setBack', by: -setBack, source: 'own' })
+  }
+  resume()
+
+  return {
+    rawNow: raw,
+    correctedNow,
+    /** The cloud's word that the time stands on. */
+    timeProof: (): string | null => clock.proof,
+
+    setRole: (next: LanRole): void => {
+      if (next === role) return
+      role = next
+      if (!takesCloud() || !clock.cloud) return
+      const { offset, proof } = clock.cloud
+      const move = moveTo(offset)
+      const wasUnseen = isCloudUnseen
+      isCloudUnseen = false
+      if (clock.source !== 'cloud' || move !== 0 || clock.absorbed > 0) take(offset, 'cloud', proof)
+      if (wasUnseen) report({ change: 'drift', by: move, source: 'cloud' })
+    },
+
+    fromCloud: ({ proof, sentAt, receivedAt }: CloudTimeSample): void => {
+      const at = provenTime(proof)
+      if (at === null || !isQuick(receivedAt - sentAt)) return
+      const offset = midpointOffset(at, sentAt, receivedAt)
+      clock.cloud = { offset, proof }
+      if (!takesCloud()) {
+        isCloudUnseen = true
+        save()
+        return
+      }
+      const move = moveTo(offset)
+      take(offset, 'cloud', proof)
+      report({ change: 'drift', by: move, source: 'cloud' })
+    },
+
+    /** What a session with another PC asks and tells. */
+    sessionTime: {
+      answer,
+      monotonic: steady,
+      heard: (from, told, sentAt, receivedAt) => fromHub(told, receivedAt - sentAt, from),
+    } satisfies NonNullable<SyncNodeOptions['time']>,
+
+    flush: save,
+  }
+}
+
+const isQuick = (roundTrip: number): boolean => roundTrip >= 0 && roundTrip <= MAX_ROUND_TRIP_MS
+
+/** The answer was true half way between the question and its coming. */
+const midpointOffset = (answered: number, sentAt: number, receivedAt: number): number =>
+  Math.round(answered - (sentAt + receivedAt) / 2)

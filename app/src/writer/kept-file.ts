@@ -1,0 +1,41 @@
+import { mkdir, rename, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+
+/** A small file that is always replaced as a whole: also after a power cut it holds one of the texts that were kept. */
+export interface KeptFile {
+  keep(text: string): void
+  /** Settles once the newest text is on the disk, or could not be written. */
+  written(): Promise<void>
+}
+
+/** One text is written after another. Of those that come meanwhile only the newest counts. */
+export const openKeptFile = (file: string, partialEnding: string, failed: (error: unknown) => void): KeptFile => {
+  const partial = `${file}${partialEnding}`
+  let next: string | null = null
+  let writing: Promise<void> | null = null
+
+  const writeAll = async (): Promise<void> => {
+    while (next !== null) {
+      const text = next
+      next = null
+      try {
+        await mkdir(path.dirname(file), { recursive: true })
+        await writeFile(partial, text, { flush: true })
+        await rename(partial, file)
+      } catch (error) {
+        failed(error)
+      }
+    }
+    writing = null
+  }
+
+  return {
+    keep: text => {
+      next = text
+      writing ??= writeAll()
+    },
+    written: async () => {
+      await writing
+    },
+  }
+}

@@ -1,0 +1,289 @@
+/**
+ * A PC's own chain only ever grows. Where its data was put back to an older copy, it would sign new entries at places that
+ * it has used before, and the other PCs could never take them. So it records nothing while anybody shows more of its chain
+ * than it holds ("behind"), or something else at the same place ("split").
+ *
+ * 1. Its mark, the cloud and other PCs show how far the chain came. What the mark and the cloud show is owed until the log
+ *    has it.
+ * 2. What another PC only says is believed for as long as that PC delivers, or the chain grows: who sends nothing for 30
+ *    seconds is not waited for again, until it delivers, or, once, comes back. The cloud's fresh word that there is no more
+ *    ends it sooner.
+ * 3. A hash shown of a place is compared with the log's as soon as the log has that place.
+ * 4. A split that this PC found itself never ends. One that the cloud only reports ends when it no longer does.
+ */
+import { createHash } from 'node:crypto'
+import { DomainError } from '@corvessa/domain-core'
+import { type Entry, type EntryLog, type Evidence, entryIdOf } from '@corvessa/domain-core/signed'
+import { ed25519Verifier, hashedText } from '@corvessa/sync'
+import type { OwnChainView } from '../../shared/writer-requests.ts'
+import { steadyNow } from '../clock/steady-clock.ts'
+import { type KeptFile, openKeptFile } from '../kept-file.ts'
+import { after } from '../sync/waits.ts'
+import { markKeyOf, readMark, type ShownBy, sealMark } from './chain-mark.ts'
+
+const CLAIM_HOLD_MS = 30_000
+const CLAIM_GRACE_MS = 5000
+
+export interface OwnChainOptions {
+  deviceId: string
+  pharmacyId: string
+  /** This PC's own. */
+  publicKey: string
+  pharmacyKey: string
+  log: Pick<EntryLog, 'heads' | 'read'>
+  markFile: string
+  /** How long this PC waits at its start for the cloud's word. */
+  startCheckMs: number
+  /** Also when it is behind by another number than before. */
+  onChange(state: State): void
+  monotonic?: () => number
+}
+
+/** What a peer says that it holds of this chain, beyond what this PC does. */
+interface Claim {
+  sequence: number
+  by: 'cloud' | 'pc'
+  /** When the peer last delivered, or the chain grew, and how far that was then. */
+  aliveAt: number
+  headThen: number
+}
+
+type State = OwnChainView['state']
+/** Without whether any other PC can be reached, which this PC's chain doesn't know. */
+export type ChainView = OwnChainView extends infer View ? (View extends View ? Omit<View, 'contact'> : never) : never
+
+export type OwnChain = Awaited<ReturnType<typeof openOwnChain>>
+
+export const openOwnChain = async (options: OwnChainOptions) => {
+  const { deviceId, log, markFile, startCheckMs, onChange, monotonic = steadyNow } = options
+  const markKey = markKeyOf(options.pharmacyKey, deviceId)
+  const file: KeptFile = openKeptFile(markFile, '.partial', error =>
+    console.error("writer: couldn't keep this PC's chain mark", error),
+  )
+  const entryAt = async (sequence: number): Promise<Entry | undefined> =>
+    (await log.read(deviceId, sequence - 1, 1)).find(entry => entry.sequence === sequence)
+  const readHead = async (): Promise<number> =>
+    (await log.heads()).find(head => head.deviceId === deviceId)?.sequence ?? 0
+
+  const mark = readMark(markFile, markKey, deviceId)
+  let markHead = mark.head && isOwn(mark.head, options) ? mark.head : null
+  let { owed, split } = mark
+  let kept = ''
+  let head = await readHead()
+  /** The cloud's word of a split, which it may take back. */
+  let advised: { at: number | null } | null = null
+  const toMatch = new Map<ShownBy, { sequence: number; hash: string }>()
+  const claims = new Map<string, Claim>()
+  const unheeded = new Set<string>()
+  const reprieved = new Set<string>()
+  const gone = new Set<string>()
+  let isClosed = false
+
+  const startCheck = Promise.withResolvers<void>()
+  let isStartChecked = startCheckMs <= 0 || (head === 0 && !owed && !markHead)
+
+  /** The furthest that a PC says it holds, of those still waited for. */
+  const holdingClaim = (): Claim | null => {
+    let holding: Claim | null = null
+    for (const [peer, claim] of claims) {
+      if (claim.sequence <= head) continue
+      if (monotonic() - claim.aliveAt >= CLAIM_HOLD_MS) {
+        claims.delete(peer)
+        unheeded.add(peer)
+        console.log("writer: a PC said it holds more of this PC's records, and sent none: not waited for again")
+      } else if (claim.sequence > (holding?.sequence ?? 0)) holding = claim
+    }
+    return holding
+  }
+
+  const state = (): State => {
+    if (split || advised) return 'split'
+    if ((owed && owed.sequence > head) || holdingClaim()) return 'behind'
+    return isStartChecked ? 'ok' : 'checking'
+  }
+
+  const keepMark = (): void => {
+    const text = JSON.stringify({ head: markHead, owed, split })
+    if (isClosed || text === kept) return
+    kept = text
+    file.keep(sealMark(text, markKey, deviceId))
+  }
+
+  const show = (sequence: number, hash: string | null, by: ShownBy): void => {
+    if (sequence > head && sequence > (owed?.sequence ?? 0)) owed = { sequence, hash, by }
+    if (hash !== null) toMatch.set(by, { sequence, hash })
+  }
+
+  /** After anything has changed. Failing to read the log, it changes nothing more. */
+  const settle = async (before: State): Promise<void> => {
+    if (owed && owed.sequence <= head) owed = null
+    for (const [by, place] of [...toMatch]) {
+      if (place.sequence > head) continue
+      const own = await entryAt(place.sequence)
+      if (toMatch.get(by) === place) toMatch.delete(by)
+      if (own && own.hash !== place.hash) split ??= { at: place.sequence }
+    }
+    if (head > (markHead?.sequence ?? 0)) markHead = (await entryAt(head)) ?? markHead
+    keepMark()
+    tell(before)
+  }
+
+  const tell = (before: State): void => {
+    const now = state()
+    if (now !== 'checking') startCheck.resolve()
+    if (now !== before || now === 'behind') onChange(now)
+  }
+
+  const readAgain = async (): Promise<void> => {
+    const before = state()
+    head = Math.max(head, await readHead())
+    for (const [peer, claim] of claims) {
+      if (claim.sequence <= head) claims.delete(peer)
+      else if (head > claim.headThen) Object.assign(claim, { aliveAt: monotonic(), headThen: head })
+    }
+    await settle(before)
+  }
+
+  let isAskedAgain = false
+  let refreshing: Promise<void> | null = null
+  const refreshAll = async (): Promise<void> => {
+    try {
+      do {
+        isAskedAgain = false
+        await readAgain()
+      } while (isAskedAgain)
+    } finally {
+      refreshing = null
+    }
+  }
+  /** The log may have grown. Who asks while it is being read is answered by one more reading. */
+  const refresh = (): Promise<void> => {
+    isAskedAgain = true
+    refreshing ??= refreshAll()
+    return refreshing
+  }
+
+  if (owed) show(owed.sequence, owed.hash, owed.by)
+  if (markHead) show(markHead.sequence, markHead.hash, 'mark')
+  const endStartCheck = (): void => {
+    const before = state()
+    isStartChecked = true
+    tell(before)
+  }
+  const cancelStartCheck = isStartChecked ? () => {} : after(startCheckMs, endStartCheck)
+  await settle('ok')
+
+  return {
+    /** Settles once it is known whether this PC may record. */
+    ready: (): Promise<void> => (state() === 'checking' ? startCheck.promise : Promise.resolve()),
+
+    check: (): void => {
+      if (state() !== 'ok') {
+        throw new DomainError(
+          'olderCopy',
+          "This PC's data was put back to an older copy: it records nothing until its later records are back.",
+        )
+      }
+    },
+
+    view: (): ChainView => {
+      const now = state()
+      if (now === 'split') return { state: now, at: (split ?? advised)?.at ?? null }
+      if (now !== 'behind') return { state: now }
+      const claim = holdingClaim()
+      const furthest = claim && claim.sequence > (owed?.sequence ?? 0) ? claim : owed
+      return { state: now, have: head, need: furthest?.sequence ?? head, by: furthest?.by ?? 'cloud' }
+    },
+
+    /** How much of this chain a peer says that it holds. */
+    heard: async (peer: string, sequence: number, isCloud: boolean): Promise<void> => {
+      const before = state()
+      if (isCloud) isStartChecked = true
+      if (sequence > head) head = Math.max(head, await readHead())
+      holdingClaim()
+      if (gone.delete(peer) && unheeded.has(peer) && !reprieved.has(peer)) {
+        unheeded.delete(peer)
+        reprieved.add(peer)
+      }
+      if (sequence > head && !unheeded.has(peer)) {
+        const claim = claims.get(peer)
+        if (claim) claim.sequence = Math.max(claim.sequence, sequence)
+        else {
+          const by = isCloud ? 'cloud' : 'pc'
+          claims.set(peer, { sequence, by, aliveAt: monotonic(), headThen: head })
+        }
+      }
+      await settle(before)
+    },
+
+    /** A peer sent so many of this PC's entries that it lacked. */
+    delivered: (peer: string, entries: number): void => {
+      if (entries <= 0) return
+      unheeded.delete(peer)
+      const claim = claims.get(peer)
+      if (claim) claim.aliveAt = monotonic()
+    },
+
+    left: (peer: string): void => {
+      gone.add(peer)
+    },
+
+    wrote: (sequence: number): void => {
+      head = Math.max(head, sequence)
+      refresh().catch(error => console.error("writer: couldn't read this PC's chain", nameOf(error)))
+    },
+
+    refresh,
+
+    /** Where the cloud says that this chain split; false when it says so no longer. */
+    cloudSplit: (at: number | null | false): void => {
+      const before = state()
+      advised = at === false ? null : { at }
+      if (state() !== before) tell(before)
+    },
+
+    /** How much of this chain the cloud holds. Only its live word says that there is no more. */
+    cloudSaid: async (holds: { sequence: number; hash: string } | null, isLive: boolean): Promise<void> => {
+      const before = state()
+      if (isLive) isStartChecked = true
+      if (holds) show(holds.sequence, holds.hash, 'cloud')
+      if (isLive && (holds?.sequence ?? 0) <= head) {
+        for (const [peer, claim] of claims) if (monotonic() - claim.aliveAt >= CLAIM_GRACE_MS) claims.delete(peer)
+      }
+      await settle(before)
+      await refresh()
+    },
+
+    /** What sync found against PCs: two entries that this one signed at one place. */
+    evidence: (found: readonly Evidence[]): void => {
+      const own = found.find(isConflictOf(deviceId))
+      if (!own || split) return
+      const before = state()
+      split = { at: own.sequence }
+      keepMark()
+      tell(before)
+    },
+
+    close: async (): Promise<void> => {
+      isClosed = true
+      cancelStartCheck()
+      startCheck.resolve()
+      await file.written()
+    },
+  }
+}
+
+const isConflictOf =
+  (deviceId: string) =>
+  (found: Evidence): boolean =>
+    found.against === 'device' && found.deviceId === deviceId && found.reason === 'conflict'
+
+/** Whether this PC truly wrote the entry. */
+const isOwn = (entry: Entry, { deviceId, pharmacyId, publicKey }: OwnChainOptions): boolean =>
+  entry.deviceId === deviceId &&
+  entry.pharmacyId === pharmacyId &&
+  entry.id === entryIdOf(deviceId, entry.sequence) &&
+  entry.hash === createHash('sha256').update(hashedText(entry)).digest('hex') &&
+  ed25519Verifier.verify(publicKey, entry.hash, entry.signature)
+
+const nameOf = (error: unknown): string => (error instanceof Error ? error.name : typeof error)

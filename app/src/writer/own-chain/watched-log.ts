@@ -1,0 +1,62 @@
+import type { EntryLog, Evidence } from '@corvessa/domain-core/signed'
+import {
+  type CloudHeld,
+  ed25519Verifier,
+  heldOf,
+  isCloudHeld,
+  type SyncNodeOptions,
+  type TimeKey,
+  verifyCloudHeld,
+} from '@corvessa/sync'
+import type { OwnChain } from './own-chain.ts'
+
+export interface LogEvents {
+  /** Entries of other PCs were taken in, or this one's own that it lacked. */
+  received(): void
+  /** Another PC signed two entries at one place. */
+  split(found: Evidence): void
+}
+
+/** The log as sync works on it: this PC's own chain hears of all that sync brings. */
+export const watchedLog = (log: EntryLog, ownChain: OwnChain, { received, split }: LogEvents): EntryLog => ({
+  ...log,
+  receive: async entries => {
+    await log.receive(entries)
+    await ownChain.refresh()
+    received()
+  },
+  noteEvidence: async found => {
+    await log.noteEvidence(found)
+    ownChain.evidence(found)
+    for (const one of found) if (one.against === 'device' && one.reason === 'conflict') split(one)
+  },
+})
+
+type CloudHeldRelay = NonNullable<SyncNodeOptions['cloudHeld']>
+
+export interface TellingOptions {
+  pharmacyId: string
+  deviceId: string
+  timeKeys(): readonly TimeKey[]
+  /** The corrected time. */
+  now(): number
+}
+
+/** An older word of the cloud doesn't say that there is no more by now. */
+export const HELD_STALE_MS = 300_000
+
+/** The relay of the cloud's word, which also tells this PC's own chain how much of it the cloud holds. */
+export const relayTellingChain = (
+  relay: CloudHeldRelay,
+  ownChain: Pick<OwnChain, 'cloudSaid'>,
+  { pharmacyId, deviceId, timeKeys, now }: TellingOptions,
+): CloudHeldRelay => ({
+  latest: relay.latest,
+  heard: async (held: CloudHeld, from) => {
+    const isTaken = await relay.heard(held, from)
+    if (isCloudHeld(held) && held.pharmacyId === pharmacyId && verifyCloudHeld(held, timeKeys(), ed25519Verifier)) {
+      await ownChain.cloudSaid(heldOf(held, deviceId), now() - held.t < HELD_STALE_MS)
+    }
+    return isTaken
+  },
+})

@@ -1,0 +1,170 @@
+/**
+ * What a registered PC does with the pharmacy's others: it exchanges entries with them, keeps the list of those that may
+ * take part, and knows the Main PC. Each LAN process that main starts brings a new port.
+ */
+import type { Core } from '@corvessa/domain-core'
+import type { Port } from '@corvessa/shell/child'
+import {
+  catalogueRelay,
+  contributionsRelay,
+  type DeviceKey,
+  ed25519Verifier,
+  type HeldKeys,
+  type TimeKey,
+} from '@corvessa/sync'
+import type { DeviceSecrets } from '../../shared/device-secrets.ts'
+import type { LanToWriter, WriterToLan } from '../../shared/lan-port.ts'
+import type { DeviceClock, LanRole } from '../clock/device-clock.ts'
+import type { OwnChain } from '../own-chain/own-chain.ts'
+import { watchedLog } from '../own-chain/watched-log.ts'
+import { openDeviceSync } from './device-sync.ts'
+import { withAloneCap } from './lan-role.ts'
+import { openWaits, steadyClock } from './waits.ts'
+import { ALONE_AFTER_MS, openWriterLan, type WriterLan } from './writer-lan.ts'
+
+export interface PharmacySyncDeps {
+  core: Core
+  secrets: DeviceSecrets
+  country: string
+  lanKeys: HeldKeys
+  cloudKeys: { timeKeys(): readonly TimeKey[] }
+  clock: DeviceClock
+  ownChain: OwnChain
+  /** Whether a LAN process runs beside the writer. */
+  lanSync: boolean
+}
+
+const MAIN_PC_EVERY_MS = 15_000
+
+export type PharmacySync = Awaited<ReturnType<typeof openPharmacySync>>
+
+export const openPharmacySync = async (deps: PharmacySyncDeps) => {
+  const { core, secrets, lanKeys, country, cloudKeys, clock, ownChain, lanSync } = deps
+  const { id, pharmacyId, businessId } = secrets.identity
+  const waits = openWaits(steadyClock)
+  const believed = { timeKeys: cloudKeys.timeKeys, verifier: ed25519Verifier }
+
+  const sync = openDeviceSync({
+    secrets,
+    lanKeys,
+    now: clock.correctedNow,
+    time: clock.sessionTime,
+    store: watchedLog(core.log, ownChain, {
+      received: () => void lookAtPcs(),
+      split: ({ deviceId, sequence }) => {
+        if (deviceId === null || deviceId === id) return
+        core
+          .noteChainSplit({ deviceId, sequence, how: 'conflict' })
+          .catch(error => console.error("writer: couldn't record a PC's split records", nameOf(error)))
+      },
+    }),
+    ownChain: {
+      heard: (peer, sequence) => {
+        ownChain
+          .heard(peer, sequence, peer === 'cloud')
+          .catch(error => console.error("writer: couldn't check this PC's chain", nameOf(error)))
+      },
+      delivered: ownChain.delivered,
+      left: ownChain.left,
+    },
+    catalogue: catalogueRelay(core.catalogueCopies, {
+      ...believed,
+      country,
+      onLoaded: ({ serial }) => console.log(`writer: Master Catalogue copy ${serial} loaded`),
+    }),
+    contributions: contributionsRelay(core.contributionPages, { ...believed, business: businessId }),
+  })
+
+  const role = withAloneCap((next: LanRole) => clock.setRole(next))
+  let lan: WriterLan | null = null
+  let mainPc: string | null = null
+  let isStopped = false
+
+  const keysChanged = (list: readonly DeviceKey[], version: number): void => {
+    if (sync.keysChanged(list, version)) lan?.keysChanged()
+  }
+
+  /** The log may know of a PC's retirement before the key list does. */
+  const turnAwayRetired = async (): Promise<void> => {
+    const retiredAt = new Map((await core.retiredDevices()).map(pc => [pc.deviceId, pc.retiredAt]))
+    const { keys, version } = sync.keys.held
+    const marked = keys.map(key => {
+      const at = retiredAt.get(key.deviceId)
+      if (at === undefined || key.retiredAt !== null || key.deviceId === id) return key
+      return { ...key, retiredAt: new Date(at).toISOString() }
+    })
+    if (marked.some((key, index) => key !== keys[index])) keysChanged(marked, version)
+  }
+
+  const readPcs = async (): Promise<void> => {
+    await turnAwayRetired().catch(error => console.error("writer: couldn't turn away retired PCs", nameOf(error)))
+    const settings = await core.query({ type: 'pharmacySettings' })
+    if (settings.mainPc === mainPc) return
+    mainPc = settings.mainPc
+    lan?.mainPcChanged()
+  }
+
+  let looking: Promise<void> | null = null
+  let isAskedAgain = false
+  /** Whenever entries were written or taken in. Who asks meanwhile is answered by one more look. */
+  const lookAtPcs = (): Promise<void> => {
+    isAskedAgain = true
+    looking ??= (async () => {
+      while (isAskedAgain && !isStopped) {
+        isAskedAgain = false
+        await readPcs().catch(error => console.error("writer: couldn't read the Main PC", error))
+      }
+      looking = null
+    })()
+    return looking
+  }
+
+  if (!lanSync) role.set('alone')
+  await lookAtPcs()
+  waits.every(MAIN_PC_EVERY_MS, () => void lookAtPcs())
+  waits.after(ALONE_AFTER_MS, () => {
+    if (!lan) role.set('alone')
+  })
+
+  return {
+    keys: sync.keys,
+    connectedPeers: sync.node.connectedPeers,
+    tooLarge: sync.node.tooLarge,
+    keysChanged,
+
+    /** This PC has recorded something. */
+    wrote: (): void => {
+      void sync.node.changed()
+      void lookAtPcs()
+    },
+
+    attachLan: async (port: Port<WriterToLan, LanToWriter>): Promise<void> => {
+      if (isStopped) return port.close()
+      const before = lan
+      lan = openWriterLan({
+        deviceId: id,
+        pharmacyId,
+        sync,
+        port,
+        mainPc: () => mainPc,
+        onRole: role.set,
+        onHub: hub => {
+          const name = hub === id ? 'this PC' : hub
+          console.log(name === null ? 'writer: syncing alone on the LAN' : `writer: LAN sync through ${name}`)
+        },
+      })
+      await before?.close()
+    },
+
+    close: async (): Promise<void> => {
+      isStopped = true
+      waits.cancelAll()
+      role.stop()
+      await lan?.close()
+      await sync.node.idle()
+      await looking
+    },
+  }
+}
+
+const nameOf = (error: unknown): string => (error instanceof Error ? error.name : typeof error)
