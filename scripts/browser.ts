@@ -5,6 +5,7 @@
 import { spawnSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { findBrowser } from '@corvessa/shell'
+import { canHaveSwitch } from '@corvessa/testing/lan-switch'
 import { canHaveScreen } from '@corvessa/testing/screen'
 
 const isDebian = () => {
@@ -46,4 +47,11 @@ export const ensureScreen = (): void => {
   }
   console.log("This machine has no screen for the tests: installing Debian's xvfb and xdotool with apt.")
   install('xvfb', 'xdotool')
+}
+
+/** Without it the tests that need several PCs on a network are skipped. */
+export const ensureSwitch = (): void => {
+  if (canHaveSwitch() || !canInstall()) return
+  console.log("This machine has no network for the tests' PCs: installing Debian's iproute2 with apt.")
+  install('iproute2')
 }

@@ -3,6 +3,7 @@
  * into the one held. A key that a PC registered with never changes, and a retired PC stays retired, as does one that the
  * list no longer names. What a retired PC signed stays signed.
  */
+import { fields, isText, maybe, orNone } from '@corvessa/domain-core/signed'
 import { publicKeyOf } from './ed25519.ts'
 import type { TimeKey } from './statements.ts'
 import type { KeyList, KeyRecord } from './verify-entries.ts'
@@ -31,6 +32,23 @@ const earlier = (a: string | null, b: string | null): string | null => {
   if (a === null || b === null) return a ?? b
   return a < b ? a : b
 }
+
+const isTimeKey = fields<TimeKey>({
+  kid: (value): value is string => isText(value) && /^[A-Za-z0-9_-]{1,32}$/.test(value),
+  publicKey: (value): value is string => isText(value) && value.length <= 100,
+})
+
+/** The time keys in a value from outside. */
+export const timeKeysIn = (value: unknown): TimeKey[] =>
+  Array.isArray(value) ? value.filter(isTimeKey).slice(-MAX_TIME_KEYS) : []
+
+export const isDeviceKey = fields<DeviceKey>({
+  deviceId: isText,
+  pharmacyId: isText,
+  publicKey: isText,
+  receiptPrefix: maybe((value): value is string => isText(value) && /^[A-Z]{1,8}$/.test(value)),
+  retiredAt: orNone(isText),
+})
 
 export const mergeKeys = (held: HeldKeys, list: readonly DeviceKey[], version: number, now: string): HeldKeys => {
   if (version < held.version) return held

@@ -103,8 +103,9 @@ export const startMdnsDiscovery = (options: MdnsOptions, events: DiscoveryEvents
         hearing.hear(heard, source)
       }
     })
-    mdns.on('query', ({ questions }) => {
-      if (stopped || now() - answeredAt < ANSWER_EVERY_MS || !questions.some(({ name }) => name === SERVICE)) return
+    mdns.on('query', ({ questions }, { address: source }) => {
+      if (stopped || responders.has(source) || now() - answeredAt < ANSWER_EVERY_MS) return
+      if (!questions.some(({ name }) => name === SERVICE)) return
       answeredAt = now()
       for (const { mdns: each } of responders.values()) each.respond(records(false))
     })

@@ -7,9 +7,10 @@ import { type DesktopWindow, openDesktop } from '@corvessa/shell'
 import { pageBridge } from '../bridge/page-bridge.ts'
 import { DEVICE_SETUP, WRITER_PORT } from '../shared/channels.ts'
 import type { DeviceSecrets } from '../shared/device-secrets.ts'
-import type { DeviceAnswer, DeviceStatus } from '../shared/device-setup.ts'
+import type { DeviceAnswer, DeviceStatus, LanAnswer } from '../shared/device-setup.ts'
 import { t } from '../shared/texts/index.ts'
 import { refuseWatchedLaunch } from './guarded-launch.ts'
+import { openLanSide } from './lan-side.ts'
 import { cloudUrlFrom, demoModeOf, runFlags, switchValue, windowMode } from './run-flags.ts'
 import { loadOrCreateDeviceSecrets, readSealedDevice } from './sealed-device.ts'
 import { logUpdateConfig } from './update-config.ts'
@@ -40,6 +41,7 @@ let status: DeviceStatus = { kind: 'unregistered', codes: !argv.includes('--no-p
 /** Until then the page is not told what this PC is, and shows nothing. */
 let opened: Promise<void> = Promise.resolve()
 let writer: WriterProcess | null = null
+const lan = openLanSide(desktop, argv, (message, end) => writer?.post(message, end))
 let window: DesktopWindow | null = null
 /** While it ends, nothing that ends with it is a failure. */
 let ending: 'quitting' | 'failing' | null = null
@@ -59,6 +61,7 @@ desktop.onQuit(() => {
   if (ending === 'failing') return 'hold'
   if (ending || !writer) return 'go on'
   ending = 'quitting'
+  lan.stop()
   setTimeout(() => desktop.exit(0), CLOSE_WITHIN_MS)
   writer.post({ type: 'close' })
   return 'hold'
@@ -99,8 +102,8 @@ const openDevice = async (secrets: DeviceSecrets): Promise<void> => {
     hardwareFile: path.join(userData, 'hardware.json'),
     chainMarkFile: chainMarkFile(desktop, identity.id),
     ownerVerified: false,
-    lanKeys: null,
-    lanSync: false,
+    lanKeys: registered ? lan.heldKeys() : null,
+    lanSync: lan.sync,
   } as const
   writer = startWriter(desktop, open, {
     firstSetupDone: () => {
@@ -119,6 +122,7 @@ const openDevice = async (secrets: DeviceSecrets): Promise<void> => {
     registered: registered !== undefined,
     ownerToSetUp: owner ? { name: owner.name, signInFirst: true } : null,
   }
+  if (registered) lan.start(secrets)
 }
 
 const openCounterWindow = async (): Promise<void> => {
@@ -142,11 +146,11 @@ const openCounterWindow = async (): Promise<void> => {
 }
 
 /** Only the program's own page gets here: the shell gives no other the bridge. */
-const answerSetup = async (call: unknown): Promise<DeviceAnswer> => {
+const answerSetup = async (call: unknown): Promise<DeviceAnswer | LanAnswer> => {
+  const kind = typeof call === 'object' && call !== null && 'kind' in call ? call.kind : null
+  if (kind === 'lanListening' || kind === 'lanFirewall' || kind === 'allowLanFirewall') return lan.answer({ kind })
   await opened
-  return typeof call === 'object' && call !== null && 'kind' in call && call.kind === 'status'
-    ? { ok: true, status }
-    : { ok: false, failure: { code: 'refused' } }
+  return kind === 'status' ? { ok: true, status } : { ok: false, failure: { code: 'refused' } }
 }
 
 /** Another start of the program, while this one runs, only brings its window forward. */

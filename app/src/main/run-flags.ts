@@ -2,6 +2,7 @@
  * What the command line and the environment may change in a run. Both are for development: an installed build reads
  * neither, so that nobody at a counter can start it on made-up data or against another cloud.
  */
+import type { LanDiscovery } from '../shared/lan-messages.ts'
 import type { DemoMode } from '../shared/writer-messages.ts'
 
 export interface RunFlags {
@@ -25,6 +26,13 @@ export const demoModeOf = (argv: readonly string[]): DemoMode =>
 /** "hidden" is for tests: no window is seen, and a failed start is written to the error log instead of a box. */
 export const windowMode = (argv: readonly string[]): 'shown' | 'hidden' =>
   argv.includes('--e2e-hidden') ? 'hidden' : 'shown'
+
+/** How this run's PC finds the others, or null: a hidden window is a test's, which other programs must not find. */
+export const lanDiscoveryFrom = (argv: readonly string[]): LanDiscovery | null => {
+  const folder = switchValue(argv, 'lan-folder')
+  if (folder !== undefined) return { kind: 'folder', folder }
+  return windowMode(argv) === 'hidden' ? null : { kind: 'mdns' }
+}
 
 const DEFAULT_CLOUD_URL = 'https://cloud.corvessa.com'
 const LOCAL_HOSTS = ['localhost', '127.0.0.1', '[::1]']

@@ -4,10 +4,9 @@
  * moved or deleted: losing it would lose the key of the pharmacy's records.
  */
 import { generateKeyPairSync, randomBytes, randomInt, randomUUID } from 'node:crypto'
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
-import path from 'node:path'
-import type { Sealer } from '@corvessa/shell'
+import { readFileSync } from 'node:fs'
 import { type DeviceSecrets, SELF_NAMED_PHARMACY } from '../shared/device-secrets.ts'
+import { type TextSealer, writeSealedFile } from './sealed-file.ts'
 
 /** A registration sent to the cloud whose answer is not kept yet: with the same key it can be fetched again. */
 interface PendingRegistration {
@@ -22,8 +21,6 @@ type PendingPairing = Omit<PendingRegistration, 'pharmacyId'>
 
 /** What the file holds: a device's secrets stand there by themselves, the other two under their name. */
 export type SealedDevice = { device: DeviceSecrets } | { pending: PendingRegistration } | { pairing: PendingPairing }
-
-type TextSealer = Pick<Sealer, 'seal' | 'unseal'>
 
 export const readSealedDevice = (file: string, sealer: TextSealer): SealedDevice | null => {
   const bytes = bytesOf(file)
@@ -59,13 +56,8 @@ const unsealed = (file: string, bytes: Buffer, sealer: TextSealer): unknown => {
   }
 }
 
-/** A reader finds either all that the file held or all that it holds now, also after a power cut. */
-export const writeSealedDevice = (file: string, sealer: TextSealer, sealed: SealedDevice): void => {
-  const text = JSON.stringify('device' in sealed ? sealed.device : sealed)
-  mkdirSync(path.dirname(file), { recursive: true })
-  writeFileSync(`${file}.partial`, sealer.seal(text), { flush: true })
-  renameSync(`${file}.partial`, file)
-}
+export const writeSealedDevice = (file: string, sealer: TextSealer, sealed: SealedDevice): void =>
+  writeSealedFile(file, sealer, 'device' in sealed ? sealed.device : sealed)
 
 /** For a run on made-up data: it needs no cloud, and keeps the secrets that it makes for itself. */
 export const loadOrCreateDeviceSecrets = (file: string, sealer: TextSealer): DeviceSecrets => {

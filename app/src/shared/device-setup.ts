@@ -25,3 +25,22 @@ export interface OwnerToSetUp {
   /** First they prove with their password that they are the Owner. */
   signInFirst: boolean
 }
+
+/** What the page asks about the other PCs; answered at any time. */
+export type LanCall =
+  /** Whether the firewall keeps this PC from the others. */
+  | { kind: 'lanListening' }
+  | { kind: 'lanFirewall' }
+  /** Has Windows ask for an administrator's approval to let the program in. */
+  | { kind: 'allowLanFirewall' }
+
+/** "notPrivate": the firewall lets the program in on private networks, and this PC is on none. */
+export type LanFirewall = 'allowed' | 'blocked' | 'notAllowed' | 'notPrivate'
+
+export type LanAnswer =
+  | { ok: true; status: { kind: 'lanListening' }; notReaching: boolean }
+  /** `firewall` is null when Windows doesn't say. `asked` is what came of asking for the approval. */
+  | { ok: true; status: { kind: 'lanFirewall' }; firewall: LanFirewall | null; asked?: FirewallAsked }
+  | { ok: false; failure: { code: 'refused' } }
+
+export type FirewallAsked = 'added' | 'declined' | 'notAdded'

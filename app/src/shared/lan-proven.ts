@@ -29,3 +29,22 @@ export const withProvenDial = (proven: LanProven, { node, address }: LanDial): L
     -PROVEN_ADDRESSES_KEPT,
   ),
 })
+
+const isShortText = (value: unknown): value is string => typeof value === 'string' && value.length <= 256
+
+/** What can be used of a value that was read from a file. */
+export const provenFrom = (value: unknown): LanProven => {
+  if (typeof value !== 'object' || value === null) return NO_PROVEN
+  const list = (name: string): unknown[] => {
+    const held: unknown = Reflect.get(value, name)
+    return Array.isArray(held) ? held : []
+  }
+  const dials = list('dials').flatMap(held => {
+    const { node, address } = (held ?? {}) as Partial<Record<string, unknown>>
+    return isShortText(node) && isShortText(address) ? [{ node, address }] : []
+  })
+  return {
+    hosts: list('hosts').filter(isShortText).slice(-PROVEN_ADDRESSES_KEPT),
+    dials: dials.slice(-PROVEN_ADDRESSES_KEPT),
+  }
+}

@@ -1,0 +1,47 @@
+/**
+ * The public keys of the pharmacy's PCs, as the cloud last told them to this one. They lie sealed on the disk, so that the
+ * PCs know each other without the cloud too.
+ */
+import { listOf } from '@corvessa/domain-core/signed'
+import { type HeldKeys, isDeviceKey, mergeKeys, NO_KEYS, timeKeysIn, withTimeKeys } from '@corvessa/sync'
+import { readSealedFile, type TextSealer, writeSealedFile } from './sealed-file.ts'
+
+export interface HeldKeysDeps {
+  file: string
+  sealer: TextSealer
+  /** The list is another, or the cloud has said again that it is the same. */
+  changed(held: HeldKeys): void
+}
+
+export const openHeldKeys = ({ file, sealer, changed }: HeldKeysDeps) => {
+  let held = heldKeysFrom(readSealedFile(file, sealer)) ?? NO_KEYS
+  return {
+    current: () => held,
+    /** Whether the pharmacy has other PCs in use. */
+    others: (deviceId: string) => held.keys.some(key => key.deviceId !== deviceId && key.retiredAt === null),
+    /** A list from the cloud. A PC that it retires is shut out also when the disk is full. */
+    take: ({ keys, version, timeKeys = [] }: HeldKeys): void => {
+      const merged = withTimeKeys(mergeKeys(held, keys, version, new Date().toISOString()), timeKeys)
+      if (merged === held) return
+      held = merged
+      try {
+        writeSealedFile(file, sealer, held)
+      } catch (error) {
+        console.error("main: couldn't keep the pharmacy's keys", error instanceof Error ? error.name : typeof error)
+      }
+      changed(held)
+    },
+  }
+}
+
+const isKeyList = listOf(isDeviceKey)
+
+/** In its older form the file held the keys alone. */
+const heldKeysFrom = (value: unknown): HeldKeys | null => {
+  if (isKeyList(value)) return { version: 0, keys: value }
+  if (typeof value !== 'object' || value === null || !('version' in value && 'keys' in value)) return null
+  const { version, keys } = value
+  if (typeof version !== 'number' || !Number.isFinite(version) || !isKeyList(keys)) return null
+  const timeKeys = 'timeKeys' in value ? timeKeysIn(value.timeKeys) : []
+  return { version, keys, ...(timeKeys.length > 0 && { timeKeys }) }
+}

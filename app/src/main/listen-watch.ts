@@ -1,0 +1,153 @@
+/**
+ * Whether other PCs may reach this one: Windows' firewall is read now and then, and the LAN process told when the answer
+ * is another.
+ *
+ * 1. Windows' answer decides. Until the first one nobody reaches this PC.
+ * 2. If Windows fails to answer often enough, this PC can be reached: a firewall that blocks it does so anyway.
+ * 3. Once decided it stays so until Windows says otherwise.
+ * 4. After a change that may have more to follow, the next reads come soon. A PC alone in its pharmacy reads no more.
+ */
+import type { NetworkInterfaceInfo } from 'node:os'
+import type { FirewallLook } from './windows-firewall.ts'
+
+const NETWORK_LOOK_EVERY_MS = 10_000
+const READ_EVERY_LISTENING_MS = 30 * 60_000
+const READ_EVERY_NOT_LISTENING_MS = 10 * 60_000
+const READ_WITHIN_MS = 45_000
+const RETRY_SOON_MS = 10_000
+const READ_SOON_MS = 15_000
+const SOON_READS = 4
+const READ_AFTER_FALLBACK_MS = 60_000
+const FALLBACK_READS = 5
+const TIMEOUTS_BEFORE_LISTENING = 4
+const FAILURES_BEFORE_LISTENING = 2
+
+export interface ListenWatchDeps {
+  look(): Promise<FirewallLook>
+  /** Tells one state of the network from another. */
+  network(): string
+  /** Whether the pharmacy has other PCs in use. */
+  others(): boolean
+  changed(listening: boolean): void
+}
+
+export class ListenWatch {
+  private readonly deps: ListenWatchDeps
+  private listening: boolean | null = null
+  /** Windows' rules are the reason not to listen. */
+  private trouble = false
+  private answered = false
+  private timeouts = 0
+  private failures = 0
+  private fallbackLeft = FALLBACK_READS
+  private soonLeft = 0
+  private nextRead = 0
+  private network = ''
+  private lastRead: Promise<unknown> = Promise.resolve()
+  private reading = false
+  private readAgain = false
+  private screenRead: Promise<FirewallLook> | null = null
+
+  constructor(deps: ListenWatchDeps) {
+    this.deps = deps
+  }
+
+  /** Null until it is decided. */
+  current(): boolean | null {
+    return this.listening
+  }
+
+  /** Whether other PCs would reach this one if Windows let them. */
+  keepsFromOthers(): boolean {
+    return this.listening === false && this.trouble && this.deps.others()
+  }
+
+  start(): void {
+    this.network = this.deps.network()
+    setInterval(() => this.tick(), NETWORK_LOOK_EVERY_MS).unref()
+    this.look()
+  }
+
+  /** Reads, and once more if a read that has begun already may have missed something. */
+  look(): void {
+    this.readAgain = this.reading
+    if (this.reading) return
+    this.reading = true
+    void this.read().then(() => {
+      this.reading = false
+      if (this.readAgain) this.look()
+    })
+  }
+
+  /** For a person who waits for the answer. */
+  lookForScreen(): Promise<FirewallLook> {
+    this.screenRead ??= this.read(() => {
+      this.screenRead = null
+    })
+    return this.screenRead
+  }
+
+  private tick(): void {
+    const before = this.network
+    try {
+      this.network = this.deps.network()
+    } catch {} // the system can't say just now
+    const moved = this.network !== before
+    if (this.answered && !this.deps.others()) return
+    if (moved) this.soonLeft = SOON_READS
+    if (moved || (!this.reading && performance.now() >= this.nextRead)) this.look()
+  }
+
+  /** One after the other. */
+  private read(begins = () => {}): Promise<FirewallLook> {
+    const read = this.lastRead.then(async () => {
+      begins()
+      const late = Promise.withResolvers<'timedOut'>()
+      const timer = setTimeout(() => late.resolve('timedOut'), READ_WITHIN_MS)
+      const look = await Promise.race([this.deps.look().catch(() => null), late.promise])
+      clearTimeout(timer)
+      this.settle(look)
+      return look
+    })
+    this.lastRead = read
+    return read
+  }
+
+  private settle(look: FirewallLook): void {
+    const before = this.listening
+    if (look === 'timedOut') {
+      if (++this.timeouts >= TIMEOUTS_BEFORE_LISTENING) this.listening ??= true
+    } else if (look === null) {
+      if (++this.failures >= FAILURES_BEFORE_LISTENING) this.listening ??= true
+    } else {
+      this.timeouts = 0
+      this.failures = 0
+      this.answered = true
+      this.trouble = look.firewall !== 'allowed'
+      this.listening = look.mayListen
+      if (look.mayListen) this.soonLeft = 0
+      else if (before) this.soonLeft = SOON_READS
+    }
+    this.nextRead = performance.now() + this.untilNextRead()
+    if (this.listening !== null && this.listening !== before) this.deps.changed(this.listening)
+  }
+
+  private untilNextRead(): number {
+    if (this.listening === null) return RETRY_SOON_MS
+    if (!this.answered && this.fallbackLeft > 0) {
+      this.fallbackLeft--
+      return READ_AFTER_FALLBACK_MS
+    }
+    if (this.soonLeft > 0) {
+      this.soonLeft--
+      return READ_SOON_MS
+    }
+    return this.listening ? READ_EVERY_LISTENING_MS : READ_EVERY_NOT_LISTENING_MS
+  }
+}
+
+export const networkKey = (interfaces: NodeJS.Dict<NetworkInterfaceInfo[]>): string =>
+  Object.entries(interfaces)
+    .map(([name, addresses = []]) => [name, ...addresses.map(({ address }) => address).sort()].join(','))
+    .sort()
+    .join(';')

@@ -1,0 +1,22 @@
+/** A value in a file that only this user of this PC can read. */
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import type { Sealer } from '@corvessa/shell'
+
+export type TextSealer = Pick<Sealer, 'seal' | 'unseal'>
+
+/** A reader finds either all that the file held or all that it holds now, also after a power cut. */
+export const writeSealedFile = (file: string, sealer: TextSealer, value: unknown): void => {
+  mkdirSync(path.dirname(file), { recursive: true })
+  writeFileSync(`${file}.partial`, sealer.seal(JSON.stringify(value)), { flush: true })
+  renameSync(`${file}.partial`, file)
+}
+
+/** Null when there is none, or none that can be read: for what can be had again. */
+export const readSealedFile = (file: string, sealer: TextSealer): unknown => {
+  try {
+    return JSON.parse(sealer.unseal(readFileSync(file)))
+  } catch {
+    return null
+  }
+}

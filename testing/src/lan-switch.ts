@@ -1,0 +1,70 @@
+/**
+ * The PCs of a shop on one switch: each is a network namespace of this machine, with its own address, and shares its disk
+ * and clock with the others. Only root on Linux can make them.
+ */
+import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+
+/** Debian's package "iproute2". */
+const ip = (...args: string[]) => void execFileSync('/usr/sbin/ip', args, { stdio: ['ignore', 'ignore', 'pipe'] })
+
+export const canHaveSwitch = (): boolean => existsSync('/usr/sbin/ip') && process.getuid?.() === 0
+
+export interface PcOnSwitch {
+  address: string
+  /** What to put before a command for it to run on this PC. */
+  on: readonly [command: string, ...args: string[]]
+  /** The cable lies on the floor. */
+  unplug(): void
+  plug(): void
+  /** The adapter goes, and comes back with its old address. */
+  resetAdapter(): void
+}
+
+let switches = 0
+
+export const openSwitch = () => {
+  const name = `shop-${process.pid}-${++switches}`
+  const namespaces = [name]
+  ip('netns', 'add', name)
+  ip('-n', name, 'link', 'add', 'switch', 'type', 'bridge')
+  ip('-n', name, 'link', 'set', 'switch', 'up')
+
+  return {
+    addPc: (): PcOnSwitch => {
+      const number = namespaces.length
+      const pc = `${name}-${number}`
+      const port = `port${number}`
+      const address = `10.47.0.${number}`
+      ip('netns', 'add', pc)
+      namespaces.push(pc)
+      const giveAddress = () => {
+        ip('-n', pc, 'address', 'add', `${address}/24`, 'dev', 'lan')
+        ip('-n', pc, 'route', 'add', '224.0.0.0/4', 'dev', 'lan')
+      }
+      ip('-n', name, 'link', 'add', port, 'type', 'veth', 'peer', 'name', 'lan', 'netns', pc)
+      ip('-n', name, 'link', 'set', port, 'master', 'switch', 'up')
+      ip('-n', pc, 'link', 'set', 'lo', 'up')
+      ip('-n', pc, 'link', 'set', 'lan', 'up')
+      giveAddress()
+      const on = ['/usr/sbin/ip', 'netns', 'exec', pc] as const
+      // Windows gives a connection up about as soon; Linux would send into it for a quarter of an hour.
+      execFileSync(on[0], [...on.slice(1), 'sh', '-c', 'echo 5 >/proc/sys/net/ipv4/tcp_retries2'])
+      return {
+        address,
+        on,
+        unplug: () => ip('-n', name, 'link', 'set', port, 'down'),
+        plug: () => ip('-n', name, 'link', 'set', port, 'up'),
+        resetAdapter: () => {
+          ip('-n', pc, 'link', 'set', 'lan', 'down')
+          ip('-n', pc, 'address', 'flush', 'dev', 'lan')
+          ip('-n', pc, 'link', 'set', 'lan', 'up')
+          giveAddress()
+        },
+      }
+    },
+    close: () => {
+      for (const namespace of namespaces.splice(0)) ip('netns', 'delete', namespace)
+    },
+  }
+}
