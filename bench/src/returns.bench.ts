@@ -41,7 +41,7 @@ const OWN: Record<string, string> = {
   receipt_number: `'AX-' || substr('000000' || (cast(substr(receipt_number, 4) as integer) + 10 * copy.n), -6)`,
   return_number: `'AX-R' || substr('000000' || (copy.n + 1), -6)`,
 }
-const TABLES = ['sales', 'sale_lines', 'sale_payments', 'sale_taxes', 'sale_tax_levies'] as const
+const TABLES = ['sales', 'fact_sale_lines', 'sale_payments', 'sale_taxes', 'sale_tax_levies'] as const
 const RETURN_TABLES = ['sale_returns', 'sale_return_lines', 'return_taxes', 'return_tax_levies'] as const
 
 const copyUpTo = async (from: number, to: number) => {

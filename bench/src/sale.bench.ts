@@ -1,9 +1,11 @@
 /**
  * A cash sale of three lines, signed and flushed to disk, on a PC with 5,000 entries and on one with 500,000 of three
  * years of trading. They sell in turns, so that whatever else the machine does slows both. Beside each stands what it takes to
- * write as much text as the sale's entries hold and flush it to disk.
+ * write as much text as the sale's entries hold and flush it to disk. Most of a sale is the pages that it writes: how many
+ * there are is the same on every machine.
  */
-import { mkdtemp, rm } from 'node:fs/promises'
+import { randomUUIDv7 } from 'node:crypto'
+import { mkdtemp, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { openEncryptedDatabase } from '@corvessa/app/testing'
@@ -21,7 +23,7 @@ import {
   stockShelves,
   tradeADay,
 } from '@corvessa/testing'
-import { Kysely } from 'kysely'
+import { Kysely, sql } from 'kysely'
 import { measure, median } from './measure.ts'
 
 const KEY = 'ab'.repeat(32)
@@ -35,6 +37,7 @@ const ENTRIES_OF_A_SALE = 3300
 const folder = await mkdtemp(path.join(tmpdir(), 'sale-bench-'))
 
 interface Shop extends StaffedPc {
+  file: string
   goods: readonly Goods[]
 }
 
@@ -42,7 +45,11 @@ interface Shop extends StaffedPc {
 const openShop = async (entries: number): Promise<Shop> => {
   const file = path.join(folder, `${entries}.db`)
   const { connection, asOne } = joiningTransactions(reusingStatements(openEncryptedDatabase(file, KEY)))
-  const pc = await openPc('a', { db: new Kysely({ dialect: sqliteDialect(connection) }) })
+  const pc = await openPc('a', {
+    db: new Kysely({ dialect: sqliteDialect(connection) }),
+    // As in the program.
+    ids: { next: randomUUIDv7 },
+  })
   const chance = chanceOf(entries)
   const days = Math.ceil((entries - PRODUCTS * 2) / (SALES_A_DAY * 2))
   pc.clock.now = OPENING_TIME - days * DAY_MS
@@ -58,7 +65,7 @@ const openShop = async (entries: number): Promise<Shop> => {
       for (let next = day; next < Math.min(day + 20, days); next++) await tradeADay(pc, goods, SALES_A_DAY, chance)
     })
   }
-  return { ...staffed, goods }
+  return { ...staffed, file, goods }
 }
 
 const small = await openShop(5000)
@@ -67,6 +74,12 @@ const large = await openShop(500_000)
 console.log(`500,000 entries were made in ${Math.round((performance.now() - begun) / 1000)} s.`)
 
 const chance = chanceOf(1)
+/** What the next customer takes, a minute later. */
+const nextBasket = ({ clock, goods }: Shop) => {
+  clock.now += 60_000
+  const places = chance.shuffled([...goods.keys()]).slice(0, 3)
+  return places.map(at => ({ ...goods[at]!, quantity: 1 }))
+}
 const times = new Map<Shop, number[]>([
   [small, []],
   [large, []],
@@ -80,11 +93,7 @@ for (let run = -RUNS / 10; run < RUNS; run++) {
   insert.run('x'.repeat(ENTRIES_OF_A_SALE))
   flushed.push(performance.now() - written)
   for (const [shop, taken] of times) {
-    shop.clock.now += 60_000
-    const lines = chance
-      .shuffled([...shop.goods.keys()])
-      .slice(0, 3)
-      .map(at => ({ ...shop.goods[at]!, quantity: 1 }))
+    const lines = nextBasket(shop)
     const start = performance.now()
     await sell(shop, lines)
     if (run >= 0) taken.push(performance.now() - start)
@@ -95,6 +104,20 @@ const raw = median(flushed)
 measure('sale-at-5000', { value: few, unit: 'ms', raw })
 measure('sale-at-500000', { value: many, unit: 'ms', raw })
 measure('sale-at-500000-beside-5000', { value: many, unit: 'ms', raw: few })
+
+/** In bytes, as the write-ahead log holds it. */
+const PAGE = 4096 + 24
+
+const pagesOf = async (shop: Shop): Promise<number> => {
+  const pages: number[] = []
+  for (let run = 0; run < 50; run++) {
+    await sql`pragma wal_checkpoint(truncate)`.execute(shop.db)
+    await sell(shop, nextBasket(shop))
+    pages.push(Math.floor((await stat(`${shop.file}-wal`)).size / PAGE))
+  }
+  return median(pages)
+}
+measure('sale-pages', { value: await pagesOf(large), unit: 'pages', raw: await pagesOf(small) })
 
 bare.close()
 for (const shop of times.keys()) await shop.close()

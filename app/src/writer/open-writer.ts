@@ -2,7 +2,7 @@
  * The pharmacy's records on this PC, opened with their key, and around them what the writer does for the page. A PC that
  * was set up without the cloud needs no more.
  */
-import { createHash, createPrivateKey, randomUUID, sign } from 'node:crypto'
+import { createHash, createPrivateKey, randomUUIDv7, sign } from 'node:crypto'
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { ghanaCatalogueFixture, ghanaCountryPack } from '@corvessa/country-pack-ghana'
@@ -65,7 +65,8 @@ export const openWriter = async (deps: WriterDeps) => {
     const core = await openDomainCore({
       db,
       clock,
-      ids: { next: randomUUID },
+      // They begin with the time: what is recorded together then stands together, where others would write a page each.
+      ids: { next: randomUUIDv7 },
       signer: { sign: text => sign(null, Buffer.from(text), signingKey).toString('base64') },
       hasher: { hash: text => createHash('sha256').update(text).digest('hex') },
       pins: scryptPinHasher,

@@ -16,7 +16,7 @@ import { analyticsDayOf } from './analytics-day.ts'
 import { type CostEvent, type CostState, stepCost } from './cost-rate.ts'
 import { compareMovements, derivedKind, sourceEntryId } from './movement-order.ts'
 import type { factReturnLines } from './sale-facts.ts'
-import { earliestDay, extendDays, refreshDays } from './stock-days.ts'
+import { extendDays, refreshDays } from './stock-days.ts'
 import { factStockMovements } from './stock-facts.ts'
 
 type Moved = Row<typeof stockMovements>
@@ -33,7 +33,7 @@ export const foldStockItem = async (trx: Transaction, stockItemId: string, from:
   for (const line of returned) if (line.restock === 0) await costWrittenOff(trx, line)
   if (changed.length === 0) return
   if (known.length === 0) await extendDays(trx, stockItemId, changed)
-  else await refreshDays(trx, stockItemId, earliestDay(changed))
+  else await refreshDays(trx, stockItemId, changed)
 }
 
 /** Answers the facts that it wrote, in the order of the movements, and those it deleted. */
@@ -239,21 +239,17 @@ const returnedSince = prepared((db, p: Since) =>
     .where('position', '>=', p.from),
 )
 
+/** Found by what they moved: an index of their own by stock item and position would be written with every sale. */
 const soldSince = prepared((db, p: Since) =>
   db
-    .selectFrom('fact_sale_lines')
-    .select([
-      'sale_id',
-      'line',
-      'entry_id',
-      'pharmacy_id',
-      'completed_at',
-      'staff_member_id',
-      'cost_rate',
-      'cost_total',
-    ])
-    .where('stock_item_id', '=', p.stockItemId)
-    .where('position', '>=', p.from),
+    .selectFrom('stock_movements as moved')
+    .innerJoin('fact_sale_lines as sold', join =>
+      join.onRef('sold.entry_id', '=', 'moved.entry_id').onRef('sold.line', '=', 'moved.part'),
+    )
+    .select(['sold.sale_id', 'sold.line', 'sold.entry_id', 'sold.pharmacy_id', 'sold.completed_at'])
+    .select(['sold.staff_member_id', 'sold.cost_rate', 'sold.cost_total'])
+    .where('moved.stock_item_id', '=', p.stockItemId)
+    .where('moved.position', '>=', p.from),
 )
 
 type SaleLine = Awaited<ReturnType<typeof soldSince>>[number]

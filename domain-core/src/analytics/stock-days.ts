@@ -10,7 +10,7 @@ import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Row } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
-import { byCodeUnits } from '../log/position.ts'
+import { byCodeUnits, END } from '../log/position.ts'
 import { isExpired } from '../vocabulary/calendar.ts'
 import { stockValueOf } from './cost-rate.ts'
 import { compareMovements } from './movement-order.ts'
@@ -19,12 +19,18 @@ import { factStockItemDays, type factStockMovements } from './stock-facts.ts'
 type Day = Row<typeof factStockItemDays>
 type Moved = Row<typeof factStockMovements>
 
-/** Works the days out again from the one given, after movements of it or of later days have changed. */
-export const refreshDays = async (trx: Transaction, stockItemId: string, fromDay: string): Promise<void> => {
-  const before = await lastDayBefore.first(trx, { stockItemId, day: fromDay })
-  const movements = await movementsFrom(trx, { stockItemId, day: fromDay })
+/** Works the days out again from the first on which one of these movements falls, changed, new or gone. */
+export const refreshDays = async (
+  trx: Transaction,
+  stockItemId: string,
+  changed: readonly Pick<Moved, 'day' | 'position'>[],
+): Promise<void> => {
+  const day = least(changed.map(moved => moved.day))
+  const before = await lastDayBefore.first(trx, { stockItemId, day })
+  const stored = await daysFrom(trx, { stockItemId, day })
+  const from = least([...changed.map(({ position }) => position), ...stored.map(known => known.first_position)])
+  const movements = await movementsFrom(trx, { stockItemId, day, from })
   movements.sort((a, b) => byCodeUnits(a.day, b.day) || compareMovements(a, b))
-  const stored = await daysFrom(trx, { stockItemId, day: fromDay })
   await writeDays(trx, stored, await judged(trx, stockItemId, daysAfter(before, movements)))
 }
 
@@ -34,7 +40,7 @@ export const extendDays = async (trx: Transaction, stockItemId: string, added: r
   let latest = last?.day ?? ''
   for (const { day } of added) {
     // A clock was put back.
-    if (day < latest) return refreshDays(trx, stockItemId, earliestDay(added))
+    if (day < latest) return refreshDays(trx, stockItemId, added)
     latest = day
   }
   const goesOn = last !== undefined && last.day === added[0]?.day
@@ -53,8 +59,7 @@ export const refreshCorrectedBatch = async (
   await writeDays(trx, stored, await judged(trx, stockItemId, stored))
 }
 
-export const earliestDay = (movements: readonly Pick<Moved, 'day'>[]): string =>
-  movements.map(({ day }) => day).sort(byCodeUnits)[0] ?? ''
+const least = (texts: readonly string[]): string => texts.toSorted(byCodeUnits)[0] ?? ''
 
 /** The days on which the movements fall, given by day and then in their order. The first may be `last`, going on. */
 const daysAfter = (last: Day | undefined, movements: readonly Moved[]): Day[] => {
@@ -67,13 +72,17 @@ const daysAfter = (last: Day | undefined, movements: readonly Moved[]): Day[] =>
 const dayWith = (before: Day | undefined, name: string, movements: readonly Moved[]): Day => {
   const held = new Map(heldOn(before))
   const day = before?.day === name ? { ...before } : { ...(before ?? NOTHING_YET), day: name, pharmacy_id: '' }
-  if (before?.day !== name) day.lowest = day.on_hand
+  if (before?.day !== name) {
+    day.lowest = day.on_hand
+    day.first_position = END
+  }
   for (const { stock_item_id, pharmacy_id, batch_id, base_units, position, rate_after } of movements) {
     day.stock_item_id = stock_item_id
     if (pharmacy_id > day.pharmacy_id) day.pharmacy_id = pharmacy_id
     day.on_hand += base_units
     day.lowest = Math.min(day.lowest, day.on_hand)
     held.set(batch_id, (held.get(batch_id) ?? 0) + base_units)
+    if (position < day.first_position) day.first_position = position
     if (position < day.last_position) continue
     day.last_position = position
     day.rate = rate_after
@@ -94,6 +103,7 @@ const NOTHING_YET: Day = {
   out_of_stock: 0,
   rate: null,
   stock_value: null,
+  first_position: END,
   last_position: '',
   batches: '[]',
 }
@@ -183,11 +193,12 @@ const daysSinceBatch = prepared((db, p: { stockItemId: string; batchId: string }
     ),
 )
 
-const movementsFrom = prepared((db, p: { stockItemId: string; day: string }) =>
+const movementsFrom = prepared((db, p: { stockItemId: string; day: string; from: string }) =>
   db
     .selectFrom('fact_stock_movements')
     .selectAll()
     .where('stock_item_id', '=', p.stockItemId)
+    .where('position', '>=', p.from)
     .where('day', '>=', p.day),
 )
 

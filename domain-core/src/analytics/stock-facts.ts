@@ -26,8 +26,8 @@ export const factStockMovements = table(
   {
     indexes: [
       index('fact_stock_movements_item_position', ['stock_item_id', 'position', 'part']),
-      index('fact_stock_movements_item_day', ['stock_item_id', 'day']),
-      index('fact_stock_movements_item_reason', ['stock_item_id', 'reason', 'day', 'position']),
+      // Of what is not sold: a sale has no page of it to write.
+      index('fact_stock_movements_item_reason', ['stock_item_id', 'reason', 'day', 'position'], "reason <> 'sale'"),
     ],
   },
 )
@@ -47,6 +47,8 @@ export const factStockItemDays = table(
     out_of_stock: integer,
     rate: orNull(bigint),
     stock_value: orNull(bigint),
+    /** The least position among the day's own movements: they are found from there on. */
+    first_position: text,
     /** The greatest position up to that day: the rate is the one after it. Never less than on the day before. */
     last_position: text,
     /** JSON list of `[batchId, baseUnits]` at the day's end, what holds nothing left out, so that the next day needs no
@@ -54,10 +56,5 @@ export const factStockItemDays = table(
     batches: text,
   },
   ['stock_item_id', 'day'],
-  {
-    indexes: [
-      index('fact_stock_item_days_low', ['stock_item_id', 'day'], 'on_hand <= 0'),
-      index('fact_stock_item_days_pharmacy_day', ['pharmacy_id', 'day']),
-    ],
-  },
+  { indexes: [index('fact_stock_item_days_low', ['stock_item_id', 'day'], 'on_hand <= 0')] },
 )

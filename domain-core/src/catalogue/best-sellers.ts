@@ -70,7 +70,7 @@ const soldOnDays = prepared((db, days: Stretch) =>
 /** For the part of a day at either end, where midnight is not that of UTC. */
 const soldWithin = prepared((db, instants: Stretch) =>
   db
-    .selectFrom('sale_lines')
+    .selectFrom('fact_sale_lines')
     .select(({ fn }) => ['stock_item_id', fn.count('sale_id').distinct().as('sales')])
     .where('pharmacy_id', '=', instants.pharmacy)
     .where('completed_at', '>=', instants.from)

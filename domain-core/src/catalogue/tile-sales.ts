@@ -85,7 +85,10 @@ const voidOf = prepared((db, p: { sale: string }) =>
 )
 
 const linesOf = prepared((db, p: { sale: string }) =>
-  db.selectFrom('sale_lines').select(['pharmacy_id', 'stock_item_id', 'completed_at']).where('sale_id', '=', p.sale),
+  db
+    .selectFrom('fact_sale_lines')
+    .select(['pharmacy_id', 'stock_item_id', 'completed_at'])
+    .where('sale_id', '=', p.sale),
 )
 
 const putVoid = prepared((db, row: Row<typeof tileVoids>) =>

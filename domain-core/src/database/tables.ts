@@ -58,7 +58,7 @@ import { momoClosePayments, momoReferenceAdditions, momoReferences } from '../se
 import { salePayments } from '../selling/payments.ts'
 import { receiptPoints } from '../selling/receipt-matching.ts'
 import { saleReturnLines, saleReturns } from '../selling/returns.ts'
-import { saleLines, sales, saleWords } from '../selling/sales.ts'
+import { sales, saleWords } from '../selling/sales.ts'
 import { returnTaxes, returnTaxLevies, saleTaxes, saleTaxLevies } from '../selling/tax-records.ts'
 import { taxRegistrations } from '../selling/tax-registrations.ts'
 import { tillCloses, tillSessions } from '../selling/tills.ts'
@@ -158,7 +158,6 @@ export const projectionTables = [
   activity,
   activityWords,
   saleWords,
-  saleLines,
   tileSaleDays,
   tileDays,
   tileVoids,

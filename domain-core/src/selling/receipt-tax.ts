@@ -90,7 +90,7 @@ export const saleReceiptTax = async (
   pack: Pack,
 ): Promise<ReceiptTax | null> => {
   const of = { id: saleId, pharmacy: pharmacyId }
-  return blockOf(db, pharmacyId, pack, await linesOfSale(db, of), () => leviesOfSale(db, of))
+  return blockOf(db, pharmacyId, pack, await linesOfSale(db, of), () => leviesOfSale(db, { id: saleId }))
 }
 
 /** What the return itself took back, whatever of it counts. */
@@ -117,13 +117,8 @@ const linesOfSale = prepared((db, p: Of) =>
     .where('pharmacy_id', '=', p.pharmacy),
 )
 
-const leviesOfSale = prepared((db, p: Of) =>
-  db
-    .selectFrom('sale_tax_levies')
-    .select(['code', 'rate', 'amount'])
-    .where('sale_id', '=', p.id)
-    .where('pharmacy_id', '=', p.pharmacy)
-    .orderBy('line'),
+const leviesOfSale = prepared((db, p: { id: string }) =>
+  db.selectFrom('sale_tax_levies').select(['code', 'rate', 'amount']).where('sale_id', '=', p.id).orderBy('line'),
 )
 
 const linesOfReturn = prepared((db, p: Of) =>

@@ -15,7 +15,7 @@ import { isChange, isPrice, isQuantity, isSum } from '../vocabulary/ceilings.ts'
 import { isApproval } from './approval.ts'
 import { buyerOf } from './buyers.ts'
 import { type PriceChange, priceChangesOf } from './sale-price-changes.ts'
-import { type RecordedSaleLine, type Sale, saleLineOf, type saleLines, type sales } from './sales.ts'
+import { type RecordedSaleLine, type Sale, saleLineOf, type sales } from './sales.ts'
 import { recordSaleTax } from './tax-records.ts'
 
 const isNumber: Is<number> = value => typeof value === 'number'
@@ -54,8 +54,6 @@ export interface MissingStock {
 
 const insertSale = prepared((db, row: Row<typeof sales>) => db.insertInto('sales').values(row))
 
-const insertLine = prepared((db, row: Row<typeof saleLines>) => db.insertInto('sale_lines').values(row))
-
 export const saleEntries = {
   sale: entryType<Sale>({
     version: 6,
@@ -91,10 +89,6 @@ export const saleEntries = {
         buyer_name: from?.name ?? null,
         buyer_tin: from?.tin ?? null,
       })
-      const line = { sale_id: saleId, pharmacy_id: pharmacyId, completed_at: correctedTime }
-      for (const [place, { stockItemId }] of lines.entries()) {
-        await insertLine(trx, { ...line, line: place, stock_item_id: stockItemId })
-      }
       const stockItemIds = [...new Set(lines.map(({ stockItemId }) => stockItemId))]
       await countTileSale(trx, { pharmacyId, saleId, completedAt: correctedTime, stockItemIds })
       for (const [part, { stockItemId, batchId = null, baseUnitQuantity }] of lines.entries()) {

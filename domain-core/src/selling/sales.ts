@@ -3,7 +3,7 @@
  */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
-import { bigint, index, integer, orNull, table, text } from '../database/table.ts'
+import { bigint, index, orNull, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 import type { WordIndex } from '../database/words.ts'
 import type { LineMedicine, PharmacistStamp } from '../medicines/dispensing.ts'
@@ -36,30 +36,15 @@ export const sales = table(
     unique: [index('sales_device_receipt_sequence', ['device_id', 'receipt_sequence'])],
     indexes: [
       index('sales_till_session_time', ['till_session_id', 'completed_at', 'receipt_sequence']),
-      index('sales_till_session_total', ['till_session_id', 'total', 'receipt_sequence']),
       index('sales_staff_member', ['staff_member_id'], 'staff_member_id is not null'),
       index('sales_pharmacy_time', ['pharmacy_id', 'completed_at', 'id']),
       index('sales_pharmacy_total', ['pharmacy_id', 'total', 'id']),
       index('sales_receipt_number', ['pharmacy_id', 'receipt_number']),
-      index('sales_receipt_sequence', ['pharmacy_id', 'receipt_sequence']),
     ],
   },
 )
 
 export const saleWords = { name: 'sale_words', of: sales, column: 'receipt_number' } as const satisfies WordIndex
-
-/** Finds sales by what was sold. */
-export const saleLines = table(
-  'sale_lines',
-  { sale_id: text, line: integer, pharmacy_id: text, stock_item_id: text, completed_at: bigint },
-  ['sale_id', 'line'],
-  {
-    indexes: [
-      index('sale_lines_pharmacy_time', ['pharmacy_id', 'completed_at']),
-      index('sale_lines_stock_item', ['stock_item_id', 'sale_id']),
-    ],
-  },
-)
 
 /** How a line came into the basket. */
 export const LINE_ENTERED = ['scan', 'typed', 'tapped'] as const

@@ -44,8 +44,6 @@ export const saleTaxLevies = table(
     /** In hundredths of a percent. */
     rate: bigint,
     amount: bigint,
-    pharmacy_id: text,
-    completed_at: bigint,
   },
   ['sale_id', 'line', 'code'],
 )
@@ -98,7 +96,6 @@ export const returnTaxLevies = table(
 export const recordSaleTax = async (trx: Transaction, entry: Entry<Sale>, position: string): Promise<void> => {
   const { pharmacyId, correctedTime: completedAt, payload } = entry
   const { saleId, receiptNumber, staffMemberId = null } = payload
-  const ofSale = { sale_id: saleId, pharmacy_id: pharmacyId, completed_at: completedAt }
   for (const [line, { lineTotal, tax }] of payload.lines.entries()) {
     if (!isLineTax(tax)) continue
     if (!taxMatchesLine(tax, lineTotal)) {
@@ -109,9 +106,11 @@ export const recordSaleTax = async (trx: Transaction, entry: Entry<Sale>, positi
     }
     const { category, unconfirmed, levies } = tax
     await insertSaleTax(trx, {
-      ...ofSale,
+      sale_id: saleId,
       line,
+      pharmacy_id: pharmacyId,
       position,
+      completed_at: completedAt,
       receipt_number: receiptNumber,
       category,
       unconfirmed: Number(unconfirmed),
@@ -119,7 +118,8 @@ export const recordSaleTax = async (trx: Transaction, entry: Entry<Sale>, positi
       gross: lineTotal,
       tax: taxOf(levies),
     })
-    for (const { code, rate, amount } of levies) await insertSaleLevy(trx, { ...ofSale, line, code, rate, amount })
+    for (const { code, rate, amount } of levies)
+      await insertSaleLevy(trx, { sale_id: saleId, line, code, rate, amount })
     await recountReturns(trx, saleId, line)
   }
 }

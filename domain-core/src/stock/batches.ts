@@ -142,7 +142,7 @@ const allBatches = prepared((db, p: { stockItemId: string }) =>
 )
 
 const heldBatches = prepared((db, p: { stockItemId: string }) =>
-  batchesWithQuantity(db).where('held.stock_item_id', '=', p.stockItemId).where('held.quantity', '<>', sql.lit(0)),
+  batchesWithQuantity(db).where('held.stock_item_id', '=', p.stockItemId).where('held.holds', '=', sql.lit(1)),
 )
 
 export type BatchWithQuantity = Omit<Row<typeof batches>, 'stock_item_id' | 'source_id'> & { quantity: number }

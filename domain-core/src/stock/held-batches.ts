@@ -30,7 +30,7 @@ export const heldBatches = (db: Db, { pharmacyId, businessId }: Scope, text: unk
       fn.coalesce('local.base_unit', 'listed.base_unit', val('')).as('base_unit'),
     ])
     // As written in the index of just these.
-    .where('held.quantity', '<>', sql.lit(0))
+    .where('held.holds', '=', sql.lit(1))
     .where('held.quantity', '>', 0)
     .whereRef('batch.id', '=', 'held.batch_id')
     .whereRef('item.id', '=', 'batch.stock_item_id')

@@ -158,7 +158,7 @@ const sizeOf = prepared((db, p: { countId: string }) =>
   db
     .selectFrom('stock_count_lines as line')
     .leftJoin('batch_quantities as held', join =>
-      join.onRef('held.stock_item_id', '=', 'line.stock_item_id').on('held.quantity', '<>', sql.lit(0)),
+      join.onRef('held.stock_item_id', '=', 'line.stock_item_id').on('held.holds', '=', sql.lit(1)),
     )
     .select(({ fn }) => [
       fn.count<number>('line.stock_item_id').distinct().as('lines'),

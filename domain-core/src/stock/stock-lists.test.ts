@@ -42,7 +42,7 @@ test('of a stock item, the batches that hold something are shown, and the one th
     ['B9', false],
   ]
   expect(await shown()).toMatchObject({ batches, sellableQuantity: 30 })
-  await pc.db.updateTable('batch_quantities').set({ quantity: 0 }).execute()
+  await pc.db.updateTable('batch_quantities').set({ quantity: 0, holds: 0 }).execute()
   expect(await shown()).toMatchObject({ batches: [['B10', true]] })
 })
 

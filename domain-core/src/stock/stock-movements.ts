@@ -33,9 +33,15 @@ export const stockItemQuantities = table('stock_item_quantities', { stock_item_i
 /** Always the sum of the batch's movements, also below zero. Few of a stock item's batches still hold something. */
 export const batchQuantities = table(
   'batch_quantities',
-  { batch_id: text, stock_item_id: text, quantity: bigint },
+  {
+    batch_id: text,
+    stock_item_id: text,
+    quantity: bigint,
+    /** 1 while the quantity is not 0. An index by the quantity itself would be written with every sale. */
+    holds: integer,
+  },
   ['batch_id'],
-  { indexes: [index('batch_quantities_held', ['stock_item_id'], 'quantity <> 0')] },
+  { indexes: [index('batch_quantities_held', ['stock_item_id'], 'holds = 1')] },
 )
 
 /** What an entry moves: into stock is positive, out of it negative. */
@@ -128,10 +134,29 @@ export const moveStock = prepared((db, p: { stockItemId: string; baseUnits: numb
 )
 
 /** The same for a batch alone. Whoever moves quantities without a movement sees to it that the sums stay right. */
-export const moveBatch = prepared((db, p: { stockItemId: string; batchId: string; baseUnits: number }) =>
+export const moveBatch = async (trx: Transaction, moved: BatchMoved): Promise<void> => {
+  await addToBatch(trx, moved)
+  await markHolding(trx, moved)
+}
+
+interface BatchMoved {
+  stockItemId: string
+  batchId: string
+  baseUnits: number
+}
+
+const markHolding = prepared((db, p: BatchMoved) =>
+  db
+    .updateTable('batch_quantities')
+    .set({ holds: sql`1 - holds` })
+    .where('batch_id', '=', p.batchId)
+    .where(sql<boolean>`(holds = 1) <> (quantity <> 0)`),
+)
+
+const addToBatch = prepared((db, p: BatchMoved) =>
   db
     .insertInto('batch_quantities')
-    .values({ batch_id: p.batchId, stock_item_id: p.stockItemId, quantity: p.baseUnits })
+    .values({ batch_id: p.batchId, stock_item_id: p.stockItemId, quantity: p.baseUnits, holds: 0 })
     .onConflict(conflict =>
       conflict.column('batch_id').doUpdateSet(({ eb, ref }) => ({
         quantity: eb('batch_quantities.quantity', '+', ref('excluded.quantity')),
@@ -179,5 +204,5 @@ const heldBatches = prepared((db, p: { stockItemId: string }) =>
     .selectFrom('batch_quantities')
     .select(['batch_id', 'quantity'])
     .where('stock_item_id', '=', p.stockItemId)
-    .where('quantity', '<>', sql.lit(0)),
+    .where('holds', '=', sql.lit(1)),
 )
