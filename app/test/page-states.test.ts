@@ -119,6 +119,19 @@ test('nobody waits out the day by which the clock was set back during a lockout'
   expect(await page.getByText(/Locked until|Unlocks in/).count()).toBe(0)
 })
 
+test("a lockout ends by the pharmacy's time, also on a PC whose clock is a day behind", async () => {
+  const now = Date.now() + 86_400_000
+  const page = await openCounterPage(browser, {
+    status: ready,
+    answer: request => {
+      const people = staff.map(one => ({ ...one, lockedUntil: now + 300_000 }))
+      return { staff: people, roles: [], session: null, ownChain: { state: 'ok' }, time: { now } }[nameOf(request)]
+    },
+  })
+  await page.getByRole('button', { name: 'Kofi Addo' }).click()
+  await page.getByText(/^Unlocks in [45]:\d\d$/).waitFor()
+})
+
 test('the number keys stay in sight and in their place, whoever signs in and whatever is said', async () => {
   const long = person('nana', 'Nanaakuawilhelminaserwaabonsuopokuagyemangprempeh')
   const page = await openCounterPage(browser, {

@@ -52,4 +52,5 @@ export const writerClient = {
   pcs: plain('pcs'),
   ownChain: plain('ownChain'),
   ownChainConnect: plain('ownChainConnect'),
+  time: plain('time'),
 }

@@ -1,6 +1,15 @@
 import { calendarDateAt } from '@corvessa/domain-core/rules'
 import { useSyncExternalStore } from 'react'
 
+/** How far the pharmacy's time is ahead of this PC's clock, as the writer last told. */
+let ahead = 0
+
+const pharmacyNow = (): number => Date.now() + ahead
+
+export const tellPharmacyTime = (now: number): void => {
+  ahead = now - Date.now()
+}
+
 /** One timer for the whole page, and only while a screen shows a live time: it fires on each whole second. */
 const listeners = new Set<() => void>()
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -11,7 +20,7 @@ const waitForTheNextSecond = (): void => {
       waitForTheNextSecond()
       for (const listener of listeners) listener()
     },
-    1000 - (Date.now() % 1000),
+    1000 - (pharmacyNow() % 1000),
   )
 }
 
@@ -24,7 +33,7 @@ export const onEachSecond = (listener: () => void): (() => void) => {
   }
 }
 
-const currentSecond = (): number => Math.floor(Date.now() / 1000) * 1000
+const currentSecond = (): number => Math.floor(pharmacyNow() / 1000) * 1000
 
 /** The time now, in whole seconds; who uses it is drawn again each time the second changes. */
 export const useClock = (): number => useSyncExternalStore(onEachSecond, currentSecond)

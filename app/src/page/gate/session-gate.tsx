@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import type { OwnerToSetUp } from '../../shared/device-setup.ts'
 import type { OwnChainView } from '../../shared/writer-requests.ts'
 import { writerClient } from '../clients/writer-client.ts'
+import { tellPharmacyTime } from '../formats/clock.ts'
 import { useKeyHoldUntil } from '../keys/use-key-hold.ts'
 import { useNewestRead } from '../reads/newest-read.ts'
 import { usePoll } from '../reads/use-poll.ts'
@@ -14,6 +15,7 @@ import { ChainSplitScreen, OlderCopyCheckingStrip, OlderCopyScreen } from './own
 import { type GateState, readSessionGate } from './read-session-gate.ts'
 
 const OWN_CHAIN_POLL_MS = 2000
+const TIME_POLL_MS = 10_000
 
 const useOwnChain = (): OwnChainView | null => {
   const [view, setView] = useState<OwnChainView | null>(null)
@@ -36,6 +38,7 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
   const [state, setState] = useState<GateState>({ kind: 'loading' })
   const [signIns, setSignIns] = useState(0)
   const ownChain = useOwnChain()
+  usePoll(writerClient.time, ({ now }) => tellPharmacyTime(now), TIME_POLL_MS)
   const newest = useNewestRead()
   useKeyHoldUntil(state.kind !== 'loading')
 
