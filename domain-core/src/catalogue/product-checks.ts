@@ -3,6 +3,7 @@
  * to be written, or refuses with the first thing that is wrong.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
+import { isPrice } from '../vocabulary/ceilings.ts'
 import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { type PackLevel, packLevelNamed } from './pack-levels/pack-levels.ts'
@@ -100,6 +101,10 @@ export const validatePackLevels = (levels: unknown): PackLevel[] => {
 }
 
 /** Prices for a product's pack levels, under the levels' own names and with their sizes. */
+/** What costs more could not be sold: a barcode was scanned into the price. */
+export const sellingPrice = (price: number): number =>
+  isPrice(price) ? price : refuse('invalidPrice', 'That is more than a Sale can take: look at the price again.')
+
 export const validatePrices = (
   prices: unknown,
   packLevels: readonly PackLevel[],
@@ -121,7 +126,9 @@ export const validatePrices = (
     if (priced.has(level)) refuse('invalidPrice', pricedTwice(level.name))
     priced.add(level)
     const price = given?.price
-    if (isWholeNumber(price, 0)) return { packLevel: level.name, price, baseUnits: level.baseUnits }
-    return refuse('invalidPrice', "Prices are whole numbers of the currency's minor units, zero or more.")
+    if (!isWholeNumber(price, 0)) {
+      return refuse('invalidPrice', "Prices are whole numbers of the currency's minor units, zero or more.")
+    }
+    return { packLevel: level.name, price: sellingPrice(price), baseUnits: level.baseUnits }
   })
 }

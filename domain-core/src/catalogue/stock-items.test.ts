@@ -42,6 +42,9 @@ const changePacks = (serial: number, packs: Record<string, number>) => {
   return core.loadMasterCatalogue({ version: `copy ${serial}`, serial, products })
 }
 
+/** A barcode in the price's field. */
+const SCANNED = 36_000_291_452
+
 test.each([
   [[], 'A Stock Item needs a price for at least one Pack Level.'],
   [[['pallet', 5]], 'The Product has no Pack Level "pallet".'],
@@ -53,6 +56,7 @@ test.each([
     'Pack Level "box" is priced twice.',
   ],
   [[['box', 2.5]], "Prices are whole numbers of the currency's minor units, zero or more."],
+  [[['box', SCANNED]], 'look at the price again'],
 ] as [[string, number][], string][])('a product is not stocked at %j', async (prices, sentence) => {
   await expect(stock(prices)).rejects.toThrow(sentence)
 })
@@ -71,6 +75,7 @@ test('a product is stocked once, and each of its packs priced once', async () =>
   await expect(price(stockItemId, 'pallet', 700)).rejects.toThrow('The Product has no Pack Level "pallet".')
   await expect(price('x', 'strip', 700)).rejects.toThrow('No Stock Item x here.')
   await expect(price(stockItemId, 'strip', -1)).rejects.toThrow('Name a Stock Item, one of its Pack Levels')
+  await expect(price(stockItemId, 'strip', SCANNED)).rejects.toThrow('look at the price again')
 })
 
 test('prices set at the counter wait until someone who may set prices has looked at them as they are', async () => {

@@ -153,7 +153,8 @@ export const priceLines = async (
     const changed = asked.priceChange ? approvalOf(stockItemId, level.name, asked.priceChange) : null
     const unitPrice = changed?.unitPrice ?? listPrice
     const lineTotal = quantity * unitPrice
-    if (!isQuantity(quantity) || ![baseUnitQuantity, lineTotal, quantity * listPrice].every(isSum)) refuseTooMuch()
+    const sums = [baseUnitQuantity, lineTotal, quantity * listPrice]
+    if (!isQuantity(quantity) || !isPrice(listPrice) || !sums.every(isSum)) refuseTooMuch()
     priced.push({
       product,
       line: {

@@ -15,8 +15,8 @@ export interface PriceChange {
 
 /** With two decimals, halves rounded up; null of nothing. */
 export const percentOf = (part: number, whole: number): number | null =>
-  // Adding nothing makes nothing of what is rounded up from just below it.
-  whole === 0 ? null : Math.round((part / whole) * 10_000) / 100 + 0
+  // Divided last, or a half is no longer one. Adding nothing makes nothing of what is rounded up from just below it.
+  whole === 0 ? null : Math.round((part * 10_000) / whole) / 100 + 0
 
 /** All that a sale's changed prices took off it makes one exception, which names whoever had to do with every one. */
 export const priceChangesOf = ({ receiptNumber, lines }: Sale): ExceptionFacts | null => {

@@ -10,6 +10,7 @@ import {
   stockShelves,
 } from '@corvessa/testing'
 import { beforeEach, expect, test } from 'vitest'
+import { percentOf } from './sale-price-changes.ts'
 import type { RecordSale } from './sale-recording.ts'
 
 let pc: StaffedPc
@@ -106,6 +107,14 @@ test('a changed price needs an approval of its own, which a refused sale leaves 
   })
   await expect(sell(pc, [line])).rejects.toThrow('needs an approver')
 })
+
+test.each([
+  [1, 3, 33.33],
+  [1, 800, 0.13],
+  [-623, 800, -77.87],
+  [-1, 30_000, 0],
+  [5, 0, null],
+])('%i off %i is %j percent', (part, whole, percent) => expect(percentOf(part, whole)).toBe(percent))
 
 test('lines go on from batch to batch, an expired one is passed over, and the first is taken below zero', async () => {
   await pc.signIn('owner')

@@ -14,6 +14,7 @@ import { refuse } from '../../vocabulary/refusal.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
 import { keptAt, LEVEL_NAME_MAX } from '../pack-levels/kept-levels.ts'
 import { packLevelNamed, samePackLevel } from '../pack-levels/pack-levels.ts'
+import { sellingPrice } from '../product-checks.ts'
 import { findProduct, type LevelPrice } from '../products.ts'
 import { standardWord } from '../words.ts'
 import { settleItem } from './price-settlement.ts'
@@ -93,6 +94,7 @@ export const openPrices = ({ scope, writeAs }: PricesDeps) => ({
       if (typeof stockItemId !== 'string' || typeof packLevel !== 'string' || !isWholeNumber(price, 0)) {
         return refuse('invalidPrice', 'Name a Stock Item, one of its Pack Levels and a price in whole minor units.')
       }
+      sellingPrice(price)
       await writeAs('sell', async (trx, add, { staff }) => {
         const item = await itemHere.first(trx, { id: stockItemId, pharmacy: scope.pharmacyId })
         if (!item) return refuse('unknownStockItem', `No Stock Item ${stockItemId} here.`)
