@@ -195,6 +195,7 @@ export const askedNotStockedEntries = {
   askedNotStocked: entryType<AskedNotStocked>({
     version: 1,
     needs: 'sell',
+    activity: ({ by, word, productId }) => ({ activityType: 'sale', staffMemberId: by, subject: word, productId }),
     apply: async (trx, { id, pharmacyId, correctedTime, payload }, position) => {
       if (!isAskedNotStocked(unchecked(payload))) {
         throw new Error("Not a request for something the Pharmacy doesn't carry.")

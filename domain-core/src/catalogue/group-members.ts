@@ -208,6 +208,12 @@ const memberSet = (member: 0 | 1) =>
         await putMember(trx, { ...row, member, set_at: position })
       },
     },
+    activity: ({ by, productId, groupName }) => ({
+      activityType: 'stock',
+      staffMemberId: by,
+      productId,
+      note: groupName,
+    }),
     apply: appliesNothing,
   })
 

@@ -10,6 +10,7 @@ import { put } from '../database/standing.ts'
 import { orNull, type Row, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 import { byCodeUnits } from '../log/position.ts'
+import type { ActivityLine } from '../oversight/activity-line.ts'
 import type { WriteAs } from '../people/actor.ts'
 import { appliesNothing, type ChangesOf, entryType } from '../projections/entry-type.ts'
 import { fields, isText, listOf } from '../projections/payload-fields.ts'
@@ -214,12 +215,19 @@ const names: ChangesOf<ProductGroupNamed> = {
   },
 }
 
+const groupLine = ({ by, name }: ProductGroupNamed): ActivityLine => ({
+  activityType: 'stock',
+  staffMemberId: by,
+  subject: name,
+})
+
 export const productGroupEntries = {
   productGroupAdded: entryType<ProductGroupNamed>({
     version: 1,
     carries: isNamed,
     needs: 'editStockItems',
     changes: names,
+    activity: groupLine,
     apply: async (trx, { pharmacyId, payload: { groupId } }, position) => {
       await markAdded(trx, { pharmacy_id: pharmacyId, group_id: groupId, position })
     },
@@ -230,6 +238,7 @@ export const productGroupEntries = {
     carries: isNamed,
     needs: 'editStockItems',
     changes: names,
+    activity: groupLine,
     apply: appliesNothing,
   }),
 
@@ -237,6 +246,7 @@ export const productGroupEntries = {
     version: 1,
     carries: isNamed,
     needs: 'editStockItems',
+    activity: groupLine,
     apply: async (trx, { pharmacyId, payload: { groupId } }, position) => {
       await markDeleted(trx, { pharmacy_id: pharmacyId, group_id: groupId, position })
     },
@@ -252,6 +262,7 @@ export const productGroupEntries = {
         await putOrder(trx, { pharmacy_id: pharmacyId, group_ids: JSON.stringify(groupIds), set_at: position })
       },
     },
+    activity: ({ by }) => ({ activityType: 'stock', staffMemberId: by }),
     apply: appliesNothing,
   }),
 }

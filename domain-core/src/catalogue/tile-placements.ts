@@ -158,6 +158,12 @@ export const tilePlacementEntries = {
     }),
     needs: 'editStockItems',
     settings: { kind: 'tile', id: ({ productId }) => productId },
+    activity: ({ by, productId, placement }) => ({
+      activityType: 'stock',
+      staffMemberId: by,
+      productId,
+      note: placement,
+    }),
     apply: async (trx, { pharmacyId, payload: { productId, placement } }, position) => {
       await setPlacement(trx, { pharmacy_id: pharmacyId, product_id: productId, placement, set_at: position })
     },

@@ -78,6 +78,12 @@ export const authorisationEntries = {
       by: isText,
     }),
     needs: 'sell',
+    activity: ({ by, pharmacistId, registrationNumber }) => ({
+      activityType: 'dispensing',
+      staffMemberId: by,
+      about: pharmacistId,
+      subject: registrationNumber,
+    }),
     apply: (trx, entry, position) => startAfresh(trx, entry, position, entry.payload.pharmacistId),
   }),
 }

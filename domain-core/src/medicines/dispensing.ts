@@ -217,6 +217,14 @@ export const dispensingEntries = {
             count: lines.length,
             detail: lines.some(({ controlled }) => controlled) ? 'controlled' : 'prescription',
           },
+    activity: ({ by, pharmacist, receiptNumber, patientName, prescriber }) => ({
+      activityType: 'dispensing',
+      staffMemberId: by,
+      about: pharmacist?.staffMemberId,
+      receiptNumber,
+      subject: patientName,
+      note: prescriber,
+    }),
     apply: async (trx, { id, pharmacyId, deviceId, correctedTime, payload }, position) => {
       const { lines, prescriber, pharmacist, superintendent } = payload
       await insertRecord(trx, {
@@ -265,6 +273,7 @@ export const dispensingEntries = {
       subject: namesOf(lines),
       count: lines.reduce((sum, { baseUnitQuantity }) => sum + baseUnitQuantity, 0),
     }),
+    activity: ({ by, receiptNumber }) => ({ activityType: 'dispensing', staffMemberId: by, receiptNumber }),
     apply: appliesNothing,
   }),
 }

@@ -213,6 +213,12 @@ export const dutyEntries = {
     version: 1,
     carries: fields<DutyStarted>({ ...ofDuty, registrationNumber: isText, tillSessionId: isText }),
     needs: null,
+    activity: ({ by, staffMemberId, registrationNumber }) => ({
+      activityType: 'dispensing',
+      staffMemberId: by,
+      about: staffMemberId,
+      subject: registrationNumber,
+    }),
     apply: async (trx, { pharmacyId, deviceId, correctedTime, payload }, position) => {
       await noteStart(trx, {
         ...unheardOf(payload.dutyId),
@@ -232,6 +238,7 @@ export const dutyEntries = {
     version: 1,
     carries: fields<DutyConfirmed>(ofDuty),
     needs: null,
+    activity: ({ by, staffMemberId }) => ({ activityType: 'dispensing', staffMemberId: by, about: staffMemberId }),
     apply: async (trx, { correctedTime, payload: { dutyId } }) => {
       await noteConfirmation(trx, { ...unheardOf(dutyId), confirmed_at: correctedTime })
     },
@@ -241,6 +248,12 @@ export const dutyEntries = {
     version: 1,
     carries: fields<DutyEnded>({ ...ofDuty, reason: isEndReason }),
     needs: null,
+    activity: ({ by, staffMemberId, reason }) => ({
+      activityType: 'dispensing',
+      staffMemberId: by,
+      about: staffMemberId,
+      note: reason,
+    }),
     apply: async (trx, { correctedTime, payload: { dutyId, reason, by } }, position) => {
       const end = { ended_at: correctedTime, end_position: position, end_reason: reason, ended_by: by }
       await noteEnd(trx, { ...unheardOf(dutyId), ...end })

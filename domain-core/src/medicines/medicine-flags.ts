@@ -84,6 +84,7 @@ export const medicineFlagEntries = {
       spanKey: spanKey(pharmacyId, stretchId),
       receiptNumber,
     }),
+    activity: ({ by, receiptNumber }) => ({ activityType: 'dispensing', staffMemberId: by, receiptNumber }),
     apply: async (trx, { id, type, pharmacyId, payload: { stretchId } }, position) => {
       await noteFlag(trx, { entry_id: id, kind: type, key: spanKey(pharmacyId, stretchId), position })
     },
@@ -100,6 +101,7 @@ export const medicineFlagEntries = {
       receiptNumber,
       subject: day,
     }),
+    activity: ({ by, receiptNumber }) => ({ activityType: 'dispensing', staffMemberId: by, receiptNumber }),
     apply: async (trx, { id, type, pharmacyId, payload: { day } }, position) => {
       await noteFlag(trx, { entry_id: id, kind: type, key: spanKey(pharmacyId, day), position })
     },

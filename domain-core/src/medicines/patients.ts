@@ -171,6 +171,7 @@ export const patientEntries = {
     }),
     needs: null,
     introduces: ({ payload: { patientId } }) => [{ kind: 'patient', id: patientId }],
+    activity: ({ by, name }) => ({ activityType: 'dispensing', staffMemberId: by, subject: name }),
     apply: async (trx, { correctedTime, payload }, position) => {
       const { patientId, name, phone } = payload
       await insertPatient(trx, {
@@ -197,6 +198,7 @@ export const patientEntries = {
     }),
     needs: PATIENT_PERMISSION,
     settings: { kind: 'patient', id: ({ patientId }) => patientId },
+    activity: ({ by, name }) => ({ activityType: 'dispensing', staffMemberId: by, subject: name }),
     apply: async (trx, { payload }, position) => {
       const { patientId } = payload
       for (const field of ['name', 'phone'] as const) {

@@ -160,6 +160,12 @@ export const registrationEntries = {
         await putRegistration(trx, { staff_member_id: staffMemberId, number, expiry, set_at: position })
       },
     },
+    activity: ({ by, staffMemberId, number }) => ({
+      activityType: 'staff',
+      staffMemberId: by,
+      about: staffMemberId,
+      subject: number,
+    }),
     apply: appliesNothing,
   }),
 }

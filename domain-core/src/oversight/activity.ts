@@ -1,8 +1,11 @@
 /**
  * The activity log: who did what, when and on which PC, one line for each entry worth reading.
  */
-import { bigint, index, orNull, table, text } from '../database/table.ts'
+import { prepared } from '../database/prepared.ts'
+import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
 import type { WordIndex } from '../database/words.ts'
+import type { Step } from '../projections/engine.ts'
+import type { EntryType } from '../projections/entry-type.ts'
 
 /** Rows are only ever added: the word index keeps no track of changes. */
 export const activity = table(
@@ -47,3 +50,57 @@ export const activity = table(
 )
 
 export const activityWords = { name: 'activity_words', of: activity, column: 'search' } as const satisfies WordIndex
+
+/** A PC speaks only for those who sold at it, and tells of a sale before it tells what belongs to it. */
+const sellerOf = prepared((db, p: { sale: string; device: string }) =>
+  db.selectFrom('sales').select('staff_member_id').where('id', '=', p.sale).where('device_id', '=', p.device),
+)
+
+const insertRow = prepared((db, row: Row<typeof activity>) =>
+  db
+    .insertInto('activity')
+    .values(row)
+    .onConflict(conflict => conflict.column('entry_id').doNothing()),
+)
+
+/** Not every type's payload is looked at whole before it comes here. */
+const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null)
+const wholeOrNull = (value: unknown): number | null => (Number.isSafeInteger(value) ? (value as number) : null)
+
+/** Writes the line of every projected entry, as its type tells it. */
+export const activityStep =
+  (types: ReadonlyMap<string, EntryType<never>>): Step =>
+  async (trx, { id, type, deviceId, correctedTime, payload }, position) => {
+    const line = types.get(type)?.activity?.(payload as never)
+    if (!line) return
+    const { staffMemberId, saleId, subject, receiptNumber, note, reason, batchNumber } = line
+    const seller =
+      staffMemberId === undefined && saleId ? await sellerOf.first(trx, { sale: saleId, device: deviceId }) : undefined
+    const texts = [subject, receiptNumber, note, reason, batchNumber].filter(text => typeof text === 'string')
+    await insertRow(trx, {
+      entry_id: id,
+      position,
+      at: correctedTime,
+      device_id: deviceId,
+      entry_type: type,
+      activity_type: line.activityType,
+      staff_member_id: textOrNull(staffMemberId ?? seller?.staff_member_id),
+      approved_by: textOrNull(line.approvedBy),
+      about: textOrNull(line.about),
+      subject: textOrNull(subject),
+      receipt_number: textOrNull(receiptNumber),
+      amount: wholeOrNull(line.amount),
+      reason: textOrNull(reason),
+      note: textOrNull(note),
+      sale_id: textOrNull(saleId),
+      product_id: textOrNull(line.productId),
+      role_id: textOrNull(line.roleId),
+      credit_account_id: textOrNull(line.creditAccountId),
+      batch_number: textOrNull(batchNumber),
+      owner_app_marked_at: wholeOrNull(line.ownerAppMarkedAt),
+      search: texts
+        .filter(text => text !== '')
+        .join(' ')
+        .toLowerCase(),
+    })
+  }

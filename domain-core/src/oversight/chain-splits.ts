@@ -32,6 +32,7 @@ export const chainSplitEntries = {
     version: 1,
     needs: null,
     // One flag for each split PC, from the earliest report by position.
+    activity: ({ deviceId, how }) => ({ activityType: 'settings', subject: deviceId, note: how }),
     apply: async (trx, entry, position) => {
       const { payload } = entry
       if (!isChainSplit(unchecked(payload))) throw new Error('Not a split chain.')

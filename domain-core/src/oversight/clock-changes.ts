@@ -34,6 +34,7 @@ export const clockChangeEntries = {
             count: Math.round(by / MINUTE_MS),
             detail: source,
           },
+    activity: null,
     apply: appliesNothing,
   }),
 }

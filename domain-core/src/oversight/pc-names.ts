@@ -113,6 +113,12 @@ export const pcNameEntries = {
         await choose(trx, { device: deviceId, name, position })
       },
     },
+    activity: ({ by, name, deviceId }) => ({
+      activityType: 'settings',
+      staffMemberId: by,
+      subject: name,
+      note: deviceId,
+    }),
     apply: async (trx, { payload, ...entry }, position) => {
       if (!isPcNamed(unchecked(payload)) || payload.pharmacyId !== entry.pharmacyId) throw new Error("Not a PC's name.")
       if (payload.by !== null) return

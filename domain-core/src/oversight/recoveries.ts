@@ -37,6 +37,12 @@ export const recoveryEntries = {
     version: 1,
     carries: isRecovery,
     needs: 'owner',
+    activity: ({ by, deviceId, source }) => ({
+      activityType: 'settings',
+      staffMemberId: by,
+      subject: deviceId,
+      note: source,
+    }),
     apply: appliesNothing,
   }),
 }

@@ -162,6 +162,12 @@ export const retirementEntries = {
   deviceRetired: entryType<DeviceRetired>({
     version: 1,
     needs: null,
+    activity: ({ retirement: { by, deviceId, reason } }) => ({
+      activityType: 'settings',
+      staffMemberId: by,
+      subject: deviceId,
+      note: reason,
+    }),
     apply: async (trx, { id, pharmacyId, payload: { retirement } }, position) => {
       if (!isRetirementStatement(retirement) || retirement.pharmacyId !== pharmacyId)
         throw new Error('Not a retirement.')

@@ -101,6 +101,9 @@ export const openSeenMarks = ({ writeEntries, writeAs, isOwner }: SeenMarksDeps)
   },
 })
 
+const markedAtOf = (ownerApp: ExceptionSeen['ownerApp']): number | null =>
+  isWholeNumber(ownerApp?.markedAt, 1) ? ownerApp.markedAt : null
+
 const markSeen = earliestStands(exceptionsSeen, 'position')
 
 export const seenMarkEntries = {
@@ -108,13 +111,18 @@ export const seenMarkEntries = {
     version: 2,
     carries: fields<Pick<ExceptionSeen, 'entryId' | 'by'>>({ entryId: isText, by: isText }),
     needs: ({ ownerApp }) => (ownerApp ? 'owner' : 'exportData'),
+    activity: ({ by, ownerApp }) => ({
+      activityType: 'exceptionSeen',
+      staffMemberId: by,
+      ownerAppMarkedAt: markedAtOf(ownerApp),
+    }),
     apply: async (trx, { correctedTime, payload: { entryId, by, ownerApp } }, position) => {
       await markSeen(trx, {
         entry_id: entryId,
         seen_by: by,
         seen_at: correctedTime,
         position,
-        owner_app_marked_at: isWholeNumber(ownerApp?.markedAt, 1) ? ownerApp.markedAt : null,
+        owner_app_marked_at: markedAtOf(ownerApp),
       })
     },
   }),

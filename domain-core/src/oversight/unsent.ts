@@ -29,6 +29,7 @@ export const unsentEntries = {
       count: Number.isSafeInteger(sales) ? sales : null,
       detail: Number.isSafeInteger(entries) ? String(entries) : '',
     }),
+    activity: null,
     apply: appliesNothing,
   }),
 }

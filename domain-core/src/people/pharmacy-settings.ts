@@ -169,6 +169,7 @@ export const pharmacySettingsEntries = {
       return names.length > 0 && names.every(isManagerSetting) ? 'approveStockChanges' : 'owner'
     },
     settings: { kind: 'pharmacy', id: ({ pharmacyId }) => pharmacyId },
+    activity: ({ by }) => ({ activityType: 'settings', staffMemberId: by }),
     apply: async (trx, { payload: { pharmacyId, by: _, seen: __, ...set } }, position) => {
       for (const [field, value] of Object.entries(set)) {
         if (value === undefined) continue

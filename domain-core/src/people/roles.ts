@@ -172,6 +172,7 @@ export const roleEntries = {
     needs: 'owner',
     exception: ({ payload: { by } }) => (by === null ? null : { kind: 'roleChange', by }),
     introduces: ({ payload: { roleId } }) => [{ kind: 'role', id: roleId }],
+    activity: ({ by, name }) => ({ activityType: 'staff', staffMemberId: by, subject: name }),
     apply: async (trx, { payload }, position) => {
       const { roleId, businessId, name } = payload
       const permissions = JSON.stringify(payload.permissions)
@@ -201,6 +202,7 @@ export const roleEntries = {
       id: ({ roleId }) => roleId,
       previous: ({ previousPermissions }) => ({ permissions: previousPermissions }),
     },
+    activity: ({ by, name, roleId }) => ({ activityType: 'staff', staffMemberId: by, subject: name, roleId }),
     apply: async (trx, { payload: { roleId, name, permissions } }, position) => {
       if (name !== undefined) await rename(trx, { id: roleId, name, at: position })
       if (permissions) await allow(trx, { id: roleId, permissions: JSON.stringify(permissions), at: position })

@@ -202,6 +202,7 @@ export const signInEntries = {
     carries: fields<StaffSignedIn>({ staffMemberId: isText }),
     needs: null,
     doer: ({ staffMemberId }) => staffMemberId,
+    activity: ({ staffMemberId }) => ({ activityType: 'signIn', staffMemberId }),
     apply: (trx, entry, position) => startAfresh(trx, entry, position, entry.payload.staffMemberId),
   }),
 
@@ -209,6 +210,7 @@ export const signInEntries = {
     version: 1,
     carries: fields<PinRefused>({ staffMemberId: isText, failuresInARow: isWhole }),
     needs: null,
+    activity: ({ staffMemberId }) => ({ activityType: 'signIn', staffMemberId }),
     apply: (trx, entry, position) => {
       const { staffMemberId, failuresInARow } = entry.payload
       return noteAttempt(trx, entry, position, { staffMemberId, failuresInARow, lockedUntil: null })
@@ -226,6 +228,7 @@ export const signInEntries = {
     needs: null,
     exception: ({ payload: { repeated, staffMemberId } }) =>
       repeated ? { kind: 'repeatedLockouts', staffMemberId } : null,
+    activity: ({ staffMemberId }) => ({ activityType: 'signIn', staffMemberId }),
     apply: (trx, entry, position) => {
       const { staffMemberId, lockedUntil } = entry.payload
       return noteAttempt(trx, entry, position, { staffMemberId, failuresInARow: 0, lockedUntil })

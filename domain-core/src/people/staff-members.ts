@@ -113,6 +113,12 @@ export const staffMemberEntries = {
     introduces: ({ payload: { staffMemberId, pharmacyId } }) => [
       { kind: 'staffRoles', id: rolesSubject(staffMemberId, pharmacyId) },
     ],
+    activity: ({ by, staffMemberId, name }) => ({
+      activityType: 'staff',
+      staffMemberId: by,
+      about: staffMemberId,
+      subject: name,
+    }),
     apply: async (trx, { payload }, position) => {
       const { staffMemberId, businessId, name, owner, pharmacyId, pinHash } = payload
       const removed = await removedAnywhere.first(trx, { id: staffMemberId })
@@ -150,6 +156,7 @@ export const staffMemberEntries = {
       id: ({ staffMemberId, pharmacyId }) => rolesSubject(staffMemberId, pharmacyId),
       previous: ({ previousRoleIds }) => ({ roleIds: previousRoleIds }),
     },
+    activity: ({ by, staffMemberId }) => ({ activityType: 'staff', staffMemberId: by, about: staffMemberId }),
     apply: async (trx, { payload: { staffMemberId, pharmacyId, roleIds } }, position) => {
       await setRoles(trx, {
         staff_member_id: staffMemberId,
@@ -167,6 +174,7 @@ export const staffMemberEntries = {
     carries: fields<StaffMemberRemoved>({ staffMemberId: isText, pharmacyId: isText, by: isText }),
     needs: 'manageStaff',
     exception: ({ payload: { staffMemberId, by } }) => ({ kind: 'staffChange', staffMemberId, by }),
+    activity: ({ by, staffMemberId }) => ({ activityType: 'staff', staffMemberId: by, about: staffMemberId }),
     apply: async (trx, { payload: { staffMemberId, pharmacyId } }, position) => {
       await removeHere(trx, {
         staff_member_id: staffMemberId,

@@ -64,6 +64,7 @@ export const standingPinEntries = {
     needs: 'manageStaff',
     exception: ({ payload: { staffMemberId, by } }) => ({ kind: 'pinReset', staffMemberId, by }),
     changes: setsPin,
+    activity: ({ by, staffMemberId }) => ({ activityType: 'staff', staffMemberId: by, about: staffMemberId }),
     apply: async (trx, { payload: { staffMemberId: staff_member_id, pinHash: pin_hash } }, position) => {
       await addPin(trx, { staff_member_id, position, kind: 'reset', pin_hash, one_time: 1, replaces: null })
     },
@@ -74,6 +75,7 @@ export const standingPinEntries = {
     carries: fields<PinChanged>({ staffMemberId: isText, pinHash: isText }),
     needs: null,
     changes: setsPin,
+    activity: ({ staffMemberId }) => ({ activityType: 'staff', staffMemberId }),
     apply: async (trx, { payload: { staffMemberId: staff_member_id, pinHash: pin_hash } }, position) => {
       await addPin(trx, { staff_member_id, position, kind: 'changed', pin_hash, one_time: 0, replaces: null })
     },
@@ -83,6 +85,7 @@ export const standingPinEntries = {
     version: 1,
     carries: fields<PinRehashed>({ staffMemberId: isText, replaces: isText, pinHash: isText }),
     needs: null,
+    activity: ({ staffMemberId }) => ({ activityType: 'signIn', staffMemberId }),
     apply: async (trx, { payload: { staffMemberId, replaces, pinHash: pin_hash } }, position) => {
       const anew = { position, kind: 'rehashed', pin_hash, one_time: null, replaces }
       await addPin(trx, { staff_member_id: staffMemberId, ...anew })

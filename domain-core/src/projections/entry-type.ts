@@ -1,5 +1,6 @@
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
+import type { ActivityLine } from '../oversight/activity-line.ts'
 import type { ExceptionFacts } from '../oversight/exception-kinds.ts'
 import type { Permission } from '../people/permissions.ts'
 
@@ -27,6 +28,8 @@ export interface EntryType<P> {
   readonly changes?: ChangesOf<P>
   /** The subjects it introduces by name, for changes that were heard of before them. */
   readonly introduces?: (entry: Entry<P>) => readonly Subject[]
+  /** Its line in the activity log; null for what only the exceptions register tells of. */
+  readonly activity: ((payload: P) => ActivityLine) | null
   /** Writes the rows that follow from it. */
   readonly apply: Apply<P>
 }

@@ -2,6 +2,7 @@ import { foldStockItem } from '../analytics/cost-fold.ts'
 import { refreshCorrectedBatch } from '../analytics/stock-days.ts'
 import { settleFirstPricesBy } from '../catalogue/prices/price-settlement.ts'
 import { keepFirstOfSpan } from '../medicines/medicine-flags.ts'
+import { activityStep } from '../oversight/activity.ts'
 import { noteClock } from '../oversight/clock-skew.ts'
 import { judgeCredit } from '../oversight/credit-rules.ts'
 import { exceptionsStep } from '../oversight/exceptions.ts'
@@ -54,4 +55,5 @@ export const projectionRules: ProjectionRules = {
     },
   },
   replacedExceptions: [keepFirstOfCount, keepFirstOfCheck, keepFirstOfSpan],
+  activity: activityStep(entryTypesByName),
 }

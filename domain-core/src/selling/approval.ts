@@ -42,6 +42,19 @@ export const approvalFacts = ({ requestedBy, approvedBy, reason, note }: Approva
   note,
 })
 
+/** What a line of the activity log takes from it. */
+export const approvalLine = ({
+  requestedBy,
+  approvedBy,
+  reason,
+  note,
+}: Omit<Approval, 'approvalId' | 'approvedAt'>) => ({
+  staffMemberId: requestedBy,
+  approvedBy,
+  reason,
+  note,
+})
+
 export interface ReturnedQuantity {
   /** The line of the sale. */
   line: number

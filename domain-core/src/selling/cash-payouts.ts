@@ -35,6 +35,7 @@ import {
   type Approval,
   type ApprovalView,
   approvalFacts,
+  approvalLine,
   approvalView,
   type HeldApprovals,
   isApproval,
@@ -182,6 +183,7 @@ export const cashPayoutEntries = {
     carries: fields<CashPayout>({ payoutId: isText, tillSessionId: isText, amount: isSum, approval: isApproval }),
     needs: 'sell',
     exception: ({ payload: { approval, amount } }) => ({ kind: 'cashPayout', ...approvalFacts(approval), amount }),
+    activity: ({ approval, amount }) => ({ activityType: 'cashPayout', ...approvalLine(approval), amount }),
     apply: async (
       trx,
       { pharmacyId, deviceId, correctedTime, payload: { payoutId, tillSessionId, amount, approval } },

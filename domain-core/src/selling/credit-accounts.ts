@@ -261,6 +261,7 @@ export const creditAccountEntries = {
     }),
     needs: CREDIT_PERMISSION,
     introduces: ({ payload: { creditAccountId } }) => [{ kind: 'creditAccount', id: creditAccountId }],
+    activity: ({ by, creditAccountId }) => ({ activityType: 'credit', staffMemberId: by, creditAccountId }),
     apply: async (trx, { payload }, position) => {
       const { creditAccountId: id, businessId, homePharmacyId, name, phone, tin, creditLimit } = payload
       const home = { business_id: businessId, home_pharmacy_id: homePharmacyId }
@@ -282,6 +283,7 @@ export const creditAccountEntries = {
     }),
     needs: CREDIT_PERMISSION,
     settings: { kind: 'creditAccount', id: ({ creditAccountId }) => creditAccountId },
+    activity: ({ by, creditAccountId }) => ({ activityType: 'credit', staffMemberId: by, creditAccountId }),
     apply: (trx, { payload }, position) => setDetails(trx, payload.creditAccountId, payload, position),
   }),
 }

@@ -13,7 +13,7 @@ import { isChange, isSum } from '../vocabulary/ceilings.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
 import { isOneOf } from '../vocabulary/lists.ts'
 import { refuse } from '../vocabulary/refusal.ts'
-import { type Approval, type HeldApprovals, isApproval, type TakeApproval } from './approval.ts'
+import { type Approval, approvalLine, type HeldApprovals, isApproval, type TakeApproval } from './approval.ts'
 import { CREDIT_PERMISSION, type CreditAccountView, findCreditAccount } from './credit-accounts.ts'
 import { addMovement } from './credit-movements.ts'
 import { optionalReference } from './momo-references.ts'
@@ -167,6 +167,14 @@ export const creditPaymentEntries = {
       by: isText,
     }),
     needs: CREDIT_PERMISSION,
+    activity: ({ by, creditAccountId, method, amount, reference }) => ({
+      activityType: 'credit',
+      staffMemberId: by,
+      creditAccountId,
+      subject: method,
+      amount,
+      note: reference,
+    }),
     apply: (trx, entry, position) => {
       const { repaymentId: id, creditAccountId, amount, method, reference, tillSessionId, by } = entry.payload
       const paid = { method, reference, tillSessionId, staffMemberId: by }
@@ -183,6 +191,12 @@ export const creditPaymentEntries = {
       approval: isApproval,
     }),
     needs: CREDIT_PERMISSION,
+    activity: ({ approval, creditAccountId, amount }) => ({
+      activityType: 'credit',
+      ...approvalLine(approval),
+      creditAccountId,
+      amount,
+    }),
     apply: (trx, entry, position) => {
       const { adjustmentId: id, creditAccountId, amount, approval } = entry.payload
       const asked = { staffMemberId: approval.requestedBy, approval }

@@ -168,6 +168,7 @@ export const momoReferenceEntries = {
       exceptionEntryId: maybe(orNone(isText)),
     }),
     needs: 'sell',
+    activity: ({ by, saleId, reference }) => ({ activityType: 'sale', staffMemberId: by, saleId, subject: reference }),
     apply: async (trx, { id, deviceId, correctedTime, payload }, position) => {
       const { paymentId, reference, by, exceptionEntryId = null } = payload
       const addition = { payment_id: paymentId, reference, added_by: by, position }
@@ -206,6 +207,7 @@ export const momoReferenceEntries = {
       amount,
       count: payments.length,
     }),
+    activity: ({ by, openedBy, amount }) => ({ activityType: 'till', staffMemberId: by, about: openedBy, amount }),
     apply: async (trx, { id, payload: { payments } }) => {
       for (const [place, { paymentId, saleId, receiptNumber, amount }] of payments.entries()) {
         await insertListed(trx, {

@@ -113,6 +113,15 @@ export const paymentEntries = {
             saleId,
           }
         : null,
+    activity: ({ saleId, method, amount, reference, credit }) => ({
+      activityType: 'sale',
+      saleId,
+      subject: method,
+      amount,
+      note: reference,
+      creditAccountId: credit?.creditAccountId,
+      approvedBy: credit?.overLimit?.approvedBy,
+    }),
     apply: async (trx, entry, position) => {
       const { paymentId, saleId, method, amount, tendered, change, reference = null, credit } = entry.payload
       await insertPayment(trx, {

@@ -12,7 +12,7 @@ import { fields, type Is, isText, orNone } from '../projections/payload-fields.t
 import { isRecord, trimmedOrNull, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
-import type { Approval, HeldApprovals, ProtectedAction } from './approval.ts'
+import { type Approval, approvalLine, type HeldApprovals, type ProtectedAction } from './approval.ts'
 import {
   isProtectedActionKind,
   isReasonFor,
@@ -149,6 +149,21 @@ export interface ProtectedActionApproved extends Omit<Approval, 'approvedAt'> {
 const isAction: Is<ProtectedAction> = (value): value is ProtectedAction =>
   isRecord(value) && isProtectedActionKind(value.kind)
 
+/** What it names, whatever its kind. */
+const namedBy = (action: ProtectedAction) => {
+  interface Names {
+    kind: string
+    unitPrice?: number
+    amount?: number
+    stockItemId?: string
+    batchNumber?: string | null
+    saleId?: string
+    creditAccountId?: string
+  }
+  const { kind, unitPrice, amount = unitPrice, stockItemId, batchNumber, saleId, creditAccountId }: Names = action
+  return { subject: kind, amount, productId: stockItemId, batchNumber, saleId, creditAccountId }
+}
+
 export const protectedActionEntries = {
   protectedActionApproved: entryType<ProtectedActionApproved>({
     version: 1,
@@ -162,6 +177,7 @@ export const protectedActionEntries = {
     }),
     needs: ({ action }) => PROTECTED_ACTIONS[action.kind].approver,
     doer: ({ approvedBy }) => approvedBy,
+    activity: payload => ({ activityType: 'approval', ...approvalLine(payload), ...namedBy(payload.action) }),
     apply: (trx, entry, position) => startAfresh(trx, entry, position, entry.payload.approvedBy),
   }),
 }

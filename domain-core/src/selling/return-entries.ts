@@ -5,6 +5,7 @@ import { recordReturnFacts } from '../analytics/sale-facts.ts'
 import { prepared } from '../database/prepared.ts'
 import type { Row } from '../database/table.ts'
 import type { Entry } from '../log/entry.ts'
+import type { ActivityLine } from '../oversight/activity-line.ts'
 import { entryType } from '../projections/entry-type.ts'
 import {
   type Fields,
@@ -20,7 +21,7 @@ import {
 import { recordMovement } from '../stock/stock-movements.ts'
 import { isPrice, isQuantity, isSum } from '../vocabulary/ceilings.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
-import { approvalFacts, isApproval } from './approval.ts'
+import { approvalFacts, approvalLine, isApproval } from './approval.ts'
 import { addMovement } from './credit-movements.ts'
 import type {
   ReturnLine,
@@ -97,6 +98,12 @@ export const returnException = ({ approval, total, receiptNumber, returnNumber }
   subject: returnNumber,
 })
 
+export const returnLine = ({ approval, total, receiptNumber, returnNumber }: ReturnMade): ActivityLine => ({
+  activityType: 'return',
+  ...approvalLine(approval),
+  ...{ receiptNumber, subject: returnNumber, amount: total },
+})
+
 export const insertReturn = prepared((db, row: Row<typeof saleReturns>) => db.insertInto('sale_returns').values(row))
 
 export const insertReturnedLine = prepared((db, row: Row<typeof saleReturnLines>) =>
@@ -128,6 +135,7 @@ export const returnEntries = {
     }),
     needs: 'sell',
     exception: ({ payload }) => ({ ...returnException(payload), saleId: payload.saleId }),
+    activity: returnLine,
     apply: async (trx, entry, position) => {
       const { id: entryId, payload } = entry
       const { returnId, saleId, lines, refund, approval } = payload
@@ -177,6 +185,11 @@ export const returnEntries = {
       kind: 'repaidCreditInCash',
       ...approvalFacts(approval),
       ...{ amount, receiptNumber, subject: returnNumber, saleId },
+    }),
+    activity: ({ approval, receiptNumber, returnNumber, amount, creditAccountId }) => ({
+      activityType: 'return',
+      ...approvalLine(approval),
+      ...{ receiptNumber, subject: returnNumber, amount, creditAccountId },
     }),
     apply: async (trx, { payload: { returnId, approval } }) => {
       await setCashApproval(trx, { id: returnId, approval: JSON.stringify(approval) })

@@ -70,6 +70,12 @@ export const saleEntries = {
     needs: 'sell',
     doer: ({ staffMemberId }) => staffMemberId ?? null,
     exception: ({ payload }) => priceChangesOf(payload),
+    activity: ({ staffMemberId, receiptNumber, total }) => ({
+      activityType: 'sale',
+      staffMemberId,
+      receiptNumber,
+      amount: total,
+    }),
     apply: async (trx, entry, position) => {
       const { id: entryId, pharmacyId, deviceId, correctedTime, payload } = entry
       const { saleId, lines, buyer } = payload
@@ -118,6 +124,12 @@ export const saleEntries = {
       stockItemId,
     }),
     // Another PC may have found the same out for itself before it heard of this.
+    activity: ({ by, stockItemId, receiptNumber }) => ({
+      activityType: 'stockCount',
+      staffMemberId: by,
+      productId: stockItemId,
+      receiptNumber,
+    }),
     apply: async (trx, { payload: { saleId, stockItemId } }) => unflagDerived(trx, missingId(saleId, stockItemId)),
   }),
 }

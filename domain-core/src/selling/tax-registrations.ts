@@ -157,6 +157,12 @@ export const taxRegistrationEntries = {
     needs: 'owner',
     // All of them stay, each with what it replaced: which one counts depends on the sale.
     changes: { subject: ({ pharmacyId }) => ({ kind: 'taxRegistration', id: pharmacyId }), stand: appliesNothing },
+    activity: ({ by, tin, vatRegistered, from }) => ({
+      activityType: 'settings',
+      staffMemberId: by,
+      subject: tin,
+      note: `${vatRegistered ? 'vatRegistered' : 'notVatRegistered'} ${from}`,
+    }),
     apply: async (trx, { id, hash, pharmacyId, correctedTime, payload }, position) => {
       const { tin, vatRegistered, from, by } = payload
       const isTin = tin === null ? !vatRegistered : tinOf(tin) === tin

@@ -191,6 +191,7 @@ export const tillSessionEntries = {
     carries: fields<TillSessionOpened>({ tillSessionId: isText, staffMemberId: isText, openingFloat: isSum }),
     needs: 'sell',
     doer: ({ staffMemberId }) => staffMemberId,
+    activity: ({ staffMemberId, openingFloat }) => ({ activityType: 'till', staffMemberId, amount: openingFloat }),
     apply: async (trx, { pharmacyId, deviceId, correctedTime, payload }, position) => {
       await openSession(trx, {
         id: payload.tillSessionId,
@@ -225,6 +226,12 @@ export const tillSessionEntries = {
     doer: ({ staffMemberId }) => staffMemberId,
     exception: ({ payload: { variance, openedBy, staffMemberId } }) =>
       variance === 0 ? null : { kind: 'tillVariance', staffMemberId: openedBy, by: staffMemberId, amount: variance },
+    activity: ({ staffMemberId, openedBy, variance }) => ({
+      activityType: 'till',
+      staffMemberId,
+      about: openedBy,
+      amount: variance,
+    }),
     apply: async (trx, { id, pharmacyId, deviceId, correctedTime, payload }, position) => {
       const { tillSessionId, staffMemberId, expectedCash, countedCash, variance } = payload
       await addClose(trx, {

@@ -22,6 +22,7 @@ import {
   type Approval,
   type ApprovalView,
   approvalFacts,
+  approvalLine,
   approvalView,
   type HeldApprovals,
   isApproval,
@@ -173,6 +174,12 @@ export const voidEntries = {
       ...approvalFacts(approval),
       amount: total,
       receiptNumber,
+    }),
+    activity: ({ approval, receiptNumber, total }) => ({
+      activityType: 'void',
+      ...approvalLine(approval),
+      receiptNumber,
+      amount: total,
     }),
     apply: async (trx, entry, position) => {
       const { id: entryId, correctedTime, payload } = entry

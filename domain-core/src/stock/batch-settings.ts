@@ -10,7 +10,7 @@ import type { Entry } from '../log/entry.ts'
 import { entryType, type TakenOver } from '../projections/entry-type.ts'
 import { fields, isText, maybe, orNone } from '../projections/payload-fields.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
-import { type Approval, approvalFacts, isApproval } from '../selling/approval.ts'
+import { type Approval, approvalFacts, approvalLine, isApproval } from '../selling/approval.ts'
 import { isCalendarDate } from '../vocabulary/calendar.ts'
 
 /** The standing change of each detail, kept also while the batch itself is still on its way. */
@@ -57,6 +57,12 @@ export const batchDetailEntries = {
     }),
     needs: 'receiveStock',
     settings: { kind: 'batch', id: ({ batchId }) => batchId, fields: ['expiry'] },
+    activity: ({ by, stockItemId, batchNumber }) => ({
+      activityType: 'stock',
+      staffMemberId: by,
+      productId: stockItemId,
+      batchNumber,
+    }),
     apply: (trx, entry, position) => changeBatch(trx, entry, position, { expiry: entry.payload.expiry }),
   }),
 
@@ -78,6 +84,12 @@ export const batchDetailEntries = {
       batchNumber: batchNumber ?? previous.batchNumber,
     }),
     settings: { kind: 'batch', id: ({ batchId }) => batchId },
+    activity: ({ approval, stockItemId, batchNumber, previous }) => ({
+      activityType: 'stock',
+      ...approvalLine(approval),
+      productId: stockItemId,
+      batchNumber: batchNumber ?? previous.batchNumber,
+    }),
     apply: (trx, entry, position) => changeBatch(trx, entry, position, entry.payload),
   }),
 }

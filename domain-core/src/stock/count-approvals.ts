@@ -18,7 +18,7 @@ import { unflagDerivedMany } from '../oversight/exceptions.ts'
 import type { WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isText, listOf, maybe } from '../projections/payload-fields.ts'
-import { type Approval, approvalFacts, type HeldApprovals, isApproval } from '../selling/approval.ts'
+import { type Approval, approvalFacts, approvalLine, type HeldApprovals, isApproval } from '../selling/approval.ts'
 import type { CheckAction } from '../selling/protected-actions.ts'
 import { isChange, isSum } from '../vocabulary/ceilings.ts'
 import type { Unchecked } from '../vocabulary/checks.ts'
@@ -254,6 +254,7 @@ export const countApprovalEntries = {
       const stockItemId = adjusted.length === 1 ? adjusted[0]?.stockItemId : null
       return { kind: 'stockAdjustment', ...approvalFacts(approval), count: adjusted.length, stockItemId }
     },
+    activity: ({ approval }) => ({ activityType: 'stockCount', ...approvalLine(approval) }),
     apply: async (trx, { id: entryId, correctedTime: at, payload }, position) => {
       const { countId, lines, approval } = payload
       const row = { entry_id: entryId, count_id: countId, position }

@@ -156,6 +156,13 @@ export const deliveryEntries = {
     }),
     needs: 'receiveStock',
     introduces: ({ payload: { lines } }) => lines.map(({ batchId }) => ({ kind: 'batch', id: batchId })),
+    activity: ({ by, supplierInvoiceNumber, supplierName, onCredit, total }) => ({
+      activityType: 'delivery',
+      staffMemberId: by,
+      subject: supplierInvoiceNumber,
+      note: supplierName,
+      amount: onCredit ? total : null,
+    }),
     apply: async (trx, entry, position) => {
       const { id: entryId, payload } = entry
       const { deliveryId: sourceId, lines } = payload

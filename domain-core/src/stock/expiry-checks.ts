@@ -157,6 +157,12 @@ export const expiryCheckEntries = {
       totalChange === 0
         ? null
         : { kind: 'expiryCheckDifference', staffMemberId: by, count: totalChange, stockItemId, batchNumber },
+    activity: ({ by, stockItemId, batchNumber }) => ({
+      activityType: 'stockCount',
+      staffMemberId: by,
+      productId: stockItemId,
+      batchNumber,
+    }),
     apply: async (trx, { id: entryId, correctedTime: at, payload }, position) => {
       const { stockItemId, batchId, expiry, counted, movements, by } = payload
       const check = { entry_id: entryId, stock_item_id: stockItemId, batch_id: batchId, expiry }

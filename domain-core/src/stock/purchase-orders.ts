@@ -284,6 +284,12 @@ export const purchaseOrderEntries = {
       by: isText,
     }),
     needs: SUPPLIER_PERMISSION,
+    activity: ({ by, number, supplierName }) => ({
+      activityType: 'supplier',
+      staffMemberId: by,
+      subject: number,
+      note: supplierName,
+    }),
     apply: async (trx, { pharmacyId, deviceId, correctedTime, payload }, position) => {
       const { number, lines } = payload
       const words = [number, ...lines.flatMap(({ name, strength }) => [name, strength])].flatMap(textWords)

@@ -9,6 +9,7 @@ import { fields, isText } from '../projections/payload-fields.ts'
 import {
   type Approval,
   approvalFacts,
+  approvalLine,
   type HeldApprovals,
   isApproval,
   type ProtectedAction,
@@ -101,6 +102,11 @@ export const stockAdjustmentEntries = {
       ...approvalFacts(approval),
       count: Math.abs(baseUnits),
       stockItemId,
+    }),
+    activity: ({ approval, stockItemId }) => ({
+      activityType: 'stockCount',
+      ...approvalLine(approval),
+      productId: stockItemId,
     }),
     apply: async (trx, { id: entryId, payload: { stockItemId, batchId, baseUnits } }, position) =>
       recordMovement(trx, { entryId, part: 0, position }, { stockItemId, batchId, baseUnits }),

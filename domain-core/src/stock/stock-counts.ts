@@ -9,6 +9,7 @@ import { latestStands } from '../database/standing.ts'
 import type { Row } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import { MAX_ENTRY_BYTES } from '../log/append.ts'
+import type { ActivityLine } from '../oversight/activity-line.ts'
 import type { RequireActor, WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isText, listOf, orNone } from '../projections/payload-fields.ts'
@@ -208,11 +209,14 @@ const addToHistory = prepared((db, row: Row<typeof countLineHistory>) =>
 
 const carries = fields<CountNoted>({ countId: isText, by: isText })
 
+const countLine = ({ by }: CountNoted): ActivityLine => ({ activityType: 'stockCount', staffMemberId: by })
+
 export const stockCountEntries = {
   stockCountStarted: entryType<CountNoted>({
     version: 1,
     carries,
     needs: 'receiveStock',
+    activity: countLine,
     apply: async (
       trx,
       { pharmacyId: pharmacy_id, deviceId, correctedTime, payload: { countId: id, by } },
@@ -232,6 +236,7 @@ export const stockCountEntries = {
       by: isText,
     }),
     needs: 'receiveStock',
+    activity: ({ by, stockItemId }) => ({ activityType: 'stockCount', staffMemberId: by, productId: stockItemId }),
     apply: async (trx, { correctedTime: at, payload }, position) => {
       const { countId, stockItemId, counted, parts, by } = payload
       const line = { count_id: countId, stock_item_id: stockItemId, position }
@@ -246,6 +251,7 @@ export const stockCountEntries = {
     version: 1,
     carries,
     needs: 'receiveStock',
+    activity: countLine,
     apply: async (trx, { pharmacyId: pharmacy_id, correctedTime, payload: { countId: id, by } }, position) => {
       const finished = { finished_by: by, finished_at: correctedTime, finished_position: position }
       await finish(trx, { id, pharmacy_id, ...finished })
@@ -257,6 +263,7 @@ export const stockCountEntries = {
     version: 1,
     carries,
     needs: null,
+    activity: countLine,
     apply: async (trx, { pharmacyId: pharmacy_id, correctedTime, payload: { countId: id, by } }, position) => {
       const discarded = { discarded_by: by, discarded_at: correctedTime, discarded_position: position }
       await discard(trx, { id, pharmacy_id, ...discarded })

@@ -10,6 +10,7 @@ import { fields, type Is, isText, orNone } from '../projections/payload-fields.t
 import {
   type Approval,
   approvalFacts,
+  approvalLine,
   type HeldApprovals,
   isApproval,
   type ProtectedAction,
@@ -172,6 +173,13 @@ export const supplierPaymentEntries = {
       by: isText,
     }),
     needs: SUPPLIER_PERMISSION,
+    activity: ({ by, supplierName, amount, reference }) => ({
+      activityType: 'supplier',
+      staffMemberId: by,
+      subject: supplierName,
+      amount,
+      note: reference,
+    }),
     apply: (trx, entry, position) => {
       const { supplierPaymentId: id, supplierId, amount: total, method, reference, by } = entry.payload
       const paid = { kind: 'payment', total, change: -total, method, reference, by } as const
@@ -193,6 +201,12 @@ export const supplierPaymentEntries = {
       approval.reason === OPENING_BALANCE
         ? null
         : { kind: 'supplierBalanceCorrection', ...approvalFacts(approval), amount, subject },
+    activity: ({ approval, supplierName, amount }) => ({
+      activityType: 'supplier',
+      ...approvalLine(approval),
+      subject: supplierName,
+      amount,
+    }),
     apply: (trx, entry, position) => {
       const { adjustmentId: id, supplierId, amount: change, approval } = entry.payload
       const adjusted = { kind: 'adjustment', total: Math.abs(change), change, approval } as const

@@ -222,6 +222,7 @@ export const supplierEntries = {
     }),
     needs: SUPPLIER_PERMISSION,
     introduces: ({ payload: { supplierId } }) => [{ kind: 'supplier', id: supplierId }],
+    activity: ({ by, name }) => ({ activityType: 'supplier', staffMemberId: by, subject: name }),
     apply: async (trx, { payload }, position) => {
       const { supplierId: id, homePharmacyId: home_pharmacy_id, name, phone, notes } = payload
       await insertSupplier(trx, { id, home_pharmacy_id, ...nameColumns(name), phone, notes })
@@ -241,6 +242,7 @@ export const supplierEntries = {
     }),
     needs: SUPPLIER_PERMISSION,
     settings: { kind: 'supplier', id: ({ supplierId }) => supplierId },
+    activity: ({ by, supplierName }) => ({ activityType: 'supplier', staffMemberId: by, subject: supplierName }),
     apply: (trx, { payload }, position) => setDetails(trx, payload.supplierId, payload, position),
   }),
 }

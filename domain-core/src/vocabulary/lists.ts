@@ -16,6 +16,24 @@ export const DUTY_FILTERS = ['all', 'ongoing', 'markedOff', 'tillClosed', 'hando
 export const STAFF_FILTERS = ['all', 'owners', 'pharmacists', 'oneTimePin', 'lockedOut'] as const
 export const STAFF_SORTS = ['name', 'nameDescending'] as const
 export const EXCEPTION_SORTS = ['newest', 'oldest', 'amount'] as const
+export const ACTIVITY_TYPES = [
+  'sale',
+  'void',
+  'return',
+  'cashPayout',
+  'credit',
+  'approval',
+  'till',
+  'delivery',
+  'supplier',
+  'stock',
+  'staff',
+  'dispensing',
+  'signIn',
+  'stockCount',
+  'settings',
+  'exceptionSeen',
+] as const
 
 export const PRODUCT_FILTERS = ['all', 'stocked', 'notStocked', 'local', 'pinned', 'hidden'] as const
 export const PRODUCT_SORTS = ['name', 'nameDescending'] as const

@@ -52,6 +52,7 @@ export const catalogueCopyEntries = {
         detail: listed.some(reachesClass) ? 'class' : 'details',
       }
     },
+    activity: () => ({ activityType: 'stock' }),
     apply: appliesNothing,
   }),
 }

@@ -199,6 +199,7 @@ export const packLevelChangeEntries = {
     version: 1,
     needs: 'editStockItems',
     changes: choosesLevels,
+    activity: ({ by, stockItemId }) => ({ activityType: 'stock', staffMemberId: by, productId: stockItemId }),
     apply: appliesNothing,
   }),
 
@@ -216,6 +217,7 @@ export const packLevelChangeEntries = {
         })
       },
     },
+    activity: ({ by, stockItemId }) => ({ activityType: 'stock', staffMemberId: by, productId: stockItemId }),
     apply: appliesNothing,
   }),
 }

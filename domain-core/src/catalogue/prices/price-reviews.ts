@@ -236,6 +236,7 @@ export const priceReviewEntries = {
   pricesReviewed: entryType<PricesReviewed>({
     version: 1,
     needs: 'editStockItems',
+    activity: ({ by }) => ({ activityType: 'stock', staffMemberId: by }),
     apply: async (trx, { payload, pharmacyId, correctedTime }, position) => {
       const { seen, by }: Unchecked<PricesReviewed> = payload
       if (!Array.isArray(seen) || payload.pharmacyId !== pharmacyId || typeof by !== 'string') return

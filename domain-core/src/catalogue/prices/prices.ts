@@ -177,6 +177,7 @@ export const priceEntries = {
   packLevelPriced: entryType<PackLevelPriced>({
     version: 1,
     needs: 'sell',
+    activity: ({ by }) => ({ activityType: 'stock', staffMemberId: by }),
     apply: async (trx, { payload, pharmacyId, correctedTime }, position) => {
       const { stockItemId, packLevel, price, baseUnits, keptAt: kept, by }: Unchecked<PackLevelPriced> = payload
       if (payload.pharmacyId !== pharmacyId || typeof stockItemId !== 'string' || typeof by !== 'string') return

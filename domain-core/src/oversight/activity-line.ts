@@ -1,0 +1,26 @@
+import type { ACTIVITY_TYPES } from '../vocabulary/lists.ts'
+
+/** What the activity log tells of an entry; what is left out is not known or does not apply. */
+export interface ActivityLine {
+  activityType: (typeof ACTIVITY_TYPES)[number]
+  /** Who did it. Left out where it belongs to a sale: whoever sold. */
+  staffMemberId?: string | null
+  approvedBy?: string | null
+  /** The staff member whom it was done to. */
+  about?: string | null
+  /** What it is about, in words. Left out, the name of the role or the product that it names. */
+  subject?: string | null
+  receiptNumber?: string | null
+  /** Minor units, signed. */
+  amount?: number | null
+  reason?: string | null
+  note?: string | null
+  saleId?: string | null
+  /** A product, or a stock item. */
+  productId?: string | null
+  roleId?: string | null
+  creditAccountId?: string | null
+  batchNumber?: string | null
+  /** When an owner marked it outside the desktop program. */
+  ownerAppMarkedAt?: number | null
+}
