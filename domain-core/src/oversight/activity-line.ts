@@ -3,7 +3,7 @@ import type { ACTIVITY_TYPES } from '../vocabulary/lists.ts'
 /** What the activity log tells of an entry; what is left out is not known or does not apply. */
 export interface ActivityLine {
   activityType: (typeof ACTIVITY_TYPES)[number]
-  /** Who did it. Left out where it belongs to a sale: whoever sold. */
+  /** Who did it. Left out of what belongs to a sale at the same PC: whoever sold. */
   staffMemberId?: string | null
   approvedBy?: string | null
   /** The staff member whom it was done to. */

@@ -42,18 +42,24 @@ export const activity = table(
       index('activity_type_position', ['activity_type', 'position']),
       index('activity_device_position', ['device_id', 'position']),
       index('activity_at', ['at']),
-      ...['staff_member_id', 'approved_by', 'about', 'sale_id', 'product_id', 'role_id', 'credit_account_id'].map(
-        column => index(`activity_${column}`, [column], `${column} is not null`),
+      ...['staff_member_id', 'approved_by', 'about', 'product_id', 'role_id', 'credit_account_id'].map(column =>
+        index(`activity_${column}`, [column], `${column} is not null`),
       ),
+      // A payment holds what it shows of its sale. Of all else that names one, the sale may come later.
+      index('activity_sale_id', ['sale_id'], 'sale_id is not null and receipt_number is null'),
     ],
   },
 )
 
 export const activityWords = { name: 'activity_words', of: activity, column: 'search' } as const satisfies WordIndex
 
-/** A PC speaks only for those who sold at it, and tells of a sale before it tells what belongs to it. */
-const sellerOf = prepared((db, p: { sale: string; device: string }) =>
-  db.selectFrom('sales').select('staff_member_id').where('id', '=', p.sale).where('device_id', '=', p.device),
+/** Of a sale at the same PC, which told of it before it told how it was paid. */
+const saleOf = prepared((db, p: { sale: string; device: string }) =>
+  db
+    .selectFrom('sales')
+    .select(['staff_member_id', 'receipt_number'])
+    .where('id', '=', p.sale)
+    .where('device_id', '=', p.device),
 )
 
 const insertRow = prepared((db, row: Row<typeof activity>) =>
@@ -73,9 +79,13 @@ export const activityStep =
   async (trx, { id, type, deviceId, correctedTime, payload }, position) => {
     const line = types.get(type)?.activity?.(payload as never)
     if (!line) return
-    const { staffMemberId, saleId, subject, receiptNumber, note, reason, batchNumber } = line
-    const seller =
-      staffMemberId === undefined && saleId ? await sellerOf.first(trx, { sale: saleId, device: deviceId }) : undefined
+    const { saleId, subject, note, reason, batchNumber } = line
+    const sale =
+      line.staffMemberId === undefined && saleId
+        ? await saleOf.first(trx, { sale: saleId, device: deviceId })
+        : undefined
+    const staffMemberId = line.staffMemberId ?? sale?.staff_member_id
+    const receiptNumber = line.receiptNumber ?? sale?.receipt_number
     const texts = [subject, receiptNumber, note, reason, batchNumber].filter(text => typeof text === 'string')
     await insertRow(trx, {
       entry_id: id,
@@ -84,7 +94,7 @@ export const activityStep =
       device_id: deviceId,
       entry_type: type,
       activity_type: line.activityType,
-      staff_member_id: textOrNull(staffMemberId ?? seller?.staff_member_id),
+      staff_member_id: textOrNull(staffMemberId),
       approved_by: textOrNull(line.approvedBy),
       about: textOrNull(line.about),
       subject: textOrNull(subject),
