@@ -1,6 +1,6 @@
 /** Writers of one pharmacy, each with its records and keys, and between them a LAN that only carries. */
 import { generateKeyPairSync } from 'node:crypto'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { type DeviceKey, deviceProofText, publicKeyOf } from '@corvessa/sync'
@@ -118,6 +118,23 @@ test('PCs of a pharmacy exchange what they record, until one is retired', async 
   expect(await a.core.recordRetirements([retirement])).toEqual(['recorded'])
   await expect.poll(() => connectedTo(a)).toEqual(['CC'])
   await expect.poll(() => connectedTo(c)).toEqual(['AA'])
+})
+
+test("a PC whose time is wrong takes the hub's", async () => {
+  const clock = { offset: 3 * 3_600_000, source: 'own', proof: null, cloud: null, issued: 0 }
+  writeFileSync(path.join(folder, 'clock.json'), JSON.stringify(clock))
+  const wrong = await start(pcs[1]!)
+  rmSync(path.join(folder, 'clock.json'))
+  const lan = openLan()
+  for (const writer of [wrong, await start(pcs[0]!)]) await lan.join(writer)
+  const off = async () => {
+    const answer = await wrong.answer({ kind: 'time' })
+    return Math.abs(Math.round((((answer.ok && answer.result) as { now: number }).now - Date.now()) / 60_000))
+  }
+  expect(await off()).toBe(180)
+  await expect.poll(off).toBe(0)
+  const noted = async () => (await wrong.core.query({ type: 'entries' })).map(({ payload }) => payload)
+  await expect.poll(noted).toMatchObject([{ change: 'drift', source: 'hub' }])
 })
 
 test('the LAN process has nothing signed but proofs that this is the PC it says', async () => {

@@ -48,8 +48,9 @@ export const openWriterLan = (options: WriterLanOptions) => {
     cancelAsk()
     cancelAsk = waits.after(ms, () => {
       const hub = lan.currentHub()
-      if (hub !== null && hub !== deviceId) node.askTime(hub)
-      askTimeIn(TIME_ASK_EVERY_MS)
+      if (hub === null || hub === deviceId) return
+      // The session may not be as far yet.
+      askTimeIn(node.askTime(hub) ? TIME_ASK_EVERY_MS : TIME_ASK_FIRST_MS)
     })
   }
 
