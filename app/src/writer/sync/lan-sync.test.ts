@@ -55,18 +55,25 @@ const openSwitch = (named: Record<string, PcOptions>) => {
         timers.after(100, () => {
           const other = pcs.get(node)
           if (!other?.isOn || other.unheard || other.blocked) return ends.failed()
-          const both: { end(): void }[] = []
+          let isClosed = false
+          const held: { end(): void }[] = []
           const connection: LanConnection = {
             send: () => {},
-            close: () => void timers.after(1, () => both.forEach(one => void one.end())),
+            close: () => {
+              isClosed = true
+              timers.after(1, () => {
+                for (const end of held) end.end()
+              })
+            },
           }
           const session = ends.opened(connection)
           if (!session) return
           joined++
-          both.push(
-            hold(id, node, session.closed),
-            hold(node, id, () => {}),
-          )
+          held.push(hold(id, node, session.closed))
+          // The PC that was dialled hears of it a little later.
+          timers.after(100, () => {
+            if (!isClosed) held.push(hold(node, id, () => {}))
+          })
         })
       },
     })
