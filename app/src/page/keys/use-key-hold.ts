@@ -9,6 +9,8 @@ interface KeyHoldOptions {
   toHandlers?: boolean
   /** Escape is never held, so that it can always close or step back. */
   escapeGoesThrough?: boolean
+  /** Hears of a key that could not be given back. */
+  onLost?: () => void
   /** Holds every key from the first moment, until `listed`. */
   holdUntilListed?: boolean
 }
@@ -25,7 +27,8 @@ export interface KeyHold {
   handOver(close: () => void): void
 }
 
-const openKeyHold = ({ toHandlers = false, escapeGoesThrough = false, holdUntilListed = false }: KeyHoldOptions) => {
+const openKeyHold = (options: KeyHoldOptions) => {
+  const { toHandlers = false, escapeGoesThrough = false, holdUntilListed = false, onLost } = options
   const buffer = new KeyHoldBuffer()
   const openingHold = holdUntilListed ? buffer.hold() : () => {}
   let shown = false
@@ -41,7 +44,10 @@ const openKeyHold = ({ toHandlers = false, escapeGoesThrough = false, holdUntilL
       buffer.replayNext(
         key => replayDrawn(key, toHandlers, buffer),
         // Held keys are PIN digits as often as not: no log names them.
-        error => console.error('A held key could not be replayed.', error),
+        error => {
+          console.error('A held key could not be replayed.', error)
+          onLost?.()
+        },
       )
     while (shown && giveBack());
   }

@@ -136,6 +136,8 @@ const LineBatch = ({ line, record, open, onPress }: LineBatchProps) => {
   )
 }
 
+const intoSight = (place: HTMLElement | null) => place?.scrollIntoView({ block: 'nearest' })
+
 interface BatchChooserProps {
   line: BasketItem
   record: SaleStockRecord
@@ -153,7 +155,7 @@ const BatchChooser = ({ line, record, onBatch }: BatchChooserProps) => {
     return batchId === record.pickedBatchId ? [left, t('batch.soonest')].join(t('list.separator')) : left
   }
   return (
-    <fieldset className="batches">
+    <fieldset className="batches" ref={intoSight}>
       <legend className="help">{t('batch.pickerTitle', { name: line.name })}</legend>
       {record.batches.map(batch => (
         <button

@@ -6,7 +6,7 @@ import { Icon } from '../inputs/icon.tsx'
 import { KeyCap } from '../inputs/key-cap.tsx'
 import { type Basket, lineKey, oversoldItems, setLineBatch, stepLineQuantity } from './basket.ts'
 import { BasketLine } from './basket-line.tsx'
-import { newPaymentDraft } from './payment/payment-draft.ts'
+import type { newPaymentDraft } from './payment/payment-draft.ts'
 import type { Sale } from './sale-state.ts'
 import './basket-panel.css'
 
@@ -14,6 +14,8 @@ export interface LineEdit {
   key: string
   text: string
 }
+
+export type Pay = (...how: Parameters<typeof newPaymentDraft>) => void
 
 interface BasketPanelProps {
   sale: Sale
@@ -26,6 +28,7 @@ interface BasketPanelProps {
   choosing: string | null
   onChoose: (key: string | null) => void
   onChangePrice: (key: string) => void
+  onPay: Pay
   /** Stands in the place of the lines. */
   done: ReactNode
   /** Stands in the place of the sum and the ways to pay. */
@@ -56,7 +59,7 @@ export const BasketPanel = (props: BasketPanelProps) => {
         )}
       </header>
       {done ?? (basket.length > 0 ? <Lines {...props} /> : <EmptyBasket />)}
-      {!done && (payment ?? <WaysToPay sale={sale} />)}
+      {!done && (payment ?? <WaysToPay sale={sale} onPay={props.onPay} />)}
     </aside>
   )
 }
@@ -135,9 +138,8 @@ const useShownWhenChanged = (list: React.RefObject<HTMLElement | null>, basket: 
   }, [list, basket])
 }
 
-const WaysToPay = ({ sale: { basket, total, startPaying } }: { sale: Sale }) => {
+const WaysToPay = ({ sale: { basket, total }, onPay }: { sale: Sale; onPay: Pay }) => {
   const empty = basket.length === 0
-  // A sale of nothing is paid with no money at all, and that is cash.
   const onlyCash = total === 0
   return (
     <footer className="side-foot">
@@ -146,18 +148,12 @@ const WaysToPay = ({ sale: { basket, total, startPaying } }: { sale: Sale }) => 
         <LocalMoney>{total}</LocalMoney>
       </div>
       <div className="ways">
-        <button type="button" className="button button-go" disabled={empty} onClick={() => startPaying()}>
+        <button type="button" className="button button-go" disabled={empty} onClick={() => onPay('cash')}>
           {t('cash.title')}
           <KeyCap>{t('cash.completeKeys')}</KeyCap>
         </button>
         {(['momo', 'credit'] as const).map(method => (
-          <button
-            key={method}
-            type="button"
-            className="button"
-            disabled={onlyCash}
-            onClick={() => startPaying(newPaymentDraft(method))}
-          >
+          <button key={method} type="button" className="button" disabled={onlyCash} onClick={() => onPay(method)}>
             {t(`${method}.title`)}
             <KeyCap>{t(`${method}.keys`)}</KeyCap>
           </button>
@@ -167,7 +163,7 @@ const WaysToPay = ({ sale: { basket, total, startPaying } }: { sale: Sale }) => 
         type="button"
         className="button button-quiet split-link"
         disabled={onlyCash}
-        onClick={() => startPaying(newPaymentDraft('cash', { split: true }))}
+        onClick={() => onPay('cash', { split: true })}
       >
         {t('pay.splitLink')}
         <KeyCap>{t('pay.splitKeys')}</KeyCap>

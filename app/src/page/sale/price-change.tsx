@@ -111,6 +111,8 @@ export const PriceChangeDrawer = ({ basket, startOn, session, onChange, onCancel
     >
       <section className="side-ground price-entry">
         <p className="intro">{t('price.intro')}</p>
+        <PriceBox {...{ box, input, listPrice, packLevel, refused }} onInput={enter} />
+        <ErrorLine>{refused ? t('price.unreadable') : null}</ErrorLine>
         {basket.length > 1 ? (
           <fieldset className="price-lines">
             <legend>{t('price.line')}</legend>
@@ -133,8 +135,6 @@ export const PriceChangeDrawer = ({ basket, startOn, session, onChange, onCancel
             <b>{withLevel(line)}</b>
           </p>
         )}
-        <PriceBox {...{ box, input, listPrice, packLevel, refused }} onInput={enter} />
-        <ErrorLine>{refused ? t('price.unreadable') : null}</ErrorLine>
       </section>
       <section className="side-paper">
         <div className="side-body">
@@ -153,7 +153,7 @@ export const PriceChangeDrawer = ({ basket, startOn, session, onChange, onCancel
         <footer className="side-foot">
           <div className="sum">
             <span>{t('price.summaryNew')}</span>
-            {price === null ? <span className="money">–</span> : <LocalMoney>{price}</LocalMoney>}
+            {price === null ? <span className="money no-price">–</span> : <LocalMoney>{price}</LocalMoney>}
           </div>
           <p className="help price-preview">{preview ?? t('price.unreadable')}</p>
           <button type="button" className="button button-go" onClick={next}>

@@ -8,7 +8,7 @@ import { useHoldUntilReady, useKeyHold } from '../keys/use-key-hold.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
 import type { ScreenProps } from '../signed-in/screen-props.ts'
 import { isBarcode, lineKey, setLinePriceChange, setLineQuantity } from './basket.ts'
-import { BasketPanel, type LineEdit } from './basket-panel.tsx'
+import { BasketPanel, type LineEdit, type Pay } from './basket-panel.tsx'
 import { DonePanel } from './done-panel.tsx'
 import { FinderPanel } from './finder-panel.tsx'
 import { FirstPrice } from './first-price.tsx'
@@ -38,16 +38,13 @@ const isForItsTarget = ({ key, target }: KeyboardEvent): boolean => {
   return target.matches('button') && (key === 'Enter' || key === ' ')
 }
 
-const keepFocusInBox = (event: MouseEvent) => {
-  if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
-}
-
 /** Finding products, the basket, and the steps that make a sale of it. */
 export const SaleScreen = (props: SaleScreenProps) => {
   const { session, kept, paymentLayout, requirePharmacistForClassA, onSold, onGoTo } = props
-  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
+  const [notice, say] = useState<string | null>(null)
+  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true, onLost: () => say(t('keys.dropped')) })
   const sale = useSale(kept, { session, requirePharmacistForClassA, keyHold, onSold })
-  const finder = useFinder(sale)
+  const finder = useFinder(sale, { notice, say })
   const tiles = useTiles(sale.saleNumber)
   const waitsForMatches = useHoldUntilReady(keyHold, finder.landed)
   const search = useRef<HTMLInputElement>(null)
@@ -61,9 +58,7 @@ export const SaleScreen = (props: SaleScreenProps) => {
     if (selling && !edit) search.current?.focus()
   }, [selling, edit])
 
-  /** Whatever begins next closes what is open on a line. */
-  const settleLines = () => {
-    choose(null)
+  const takeQuantity = () => {
     if (!edit) return
     setEdit(null)
     const typed = edit.text.trim()
@@ -73,10 +68,17 @@ export const SaleScreen = (props: SaleScreenProps) => {
     } else if (looksScanned()) finder.say(t('scan.misread'))
   }
 
-  const pay = (...draft: Parameters<typeof newPaymentDraft>) => {
+  /** Whatever begins next closes what is open on a line. */
+  const settleLines = () => {
+    takeQuantity()
+    choose(null)
+  }
+
+  const pay: Pay = (method, options) => {
     settleLines()
     finder.say(null)
-    if (draft[0] === 'cash' && !draft[1]?.split ? true : total > 0) sale.startPaying(newPaymentDraft(...draft))
+    // A sale of nothing is paid with no money at all, and that is cash.
+    if (total > 0 || (method === 'cash' && !options?.split)) sale.startPaying(newPaymentDraft(method, options))
   }
 
   const changePrice = (key: string | undefined) => {
@@ -84,6 +86,13 @@ export const SaleScreen = (props: SaleScreenProps) => {
     if (key !== undefined && !sale.recording) setRepricing(key)
   }
   const lastLine = basket.at(-1)
+
+  /** A press leaves the focus in the box that takes typing; a quantity that was being typed is taken then. */
+  const pressed = (event: MouseEvent) => {
+    if (event.target instanceof HTMLInputElement) return
+    event.preventDefault()
+    takeQuantity()
+  }
 
   const submitSearch = () => {
     choose(null)
@@ -168,16 +177,17 @@ export const SaleScreen = (props: SaleScreenProps) => {
 
   return (
     <>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: a press leaves the focus in the box that takes typing */}
-      <div className="sides sale" inert={!inline && stage.kind === 'done'} onMouseDown={keepFocusInBox}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it only minds where the focus is */}
+      <div className="sides sale" inert={!inline && stage.kind === 'done'} onMouseDown={pressed}>
         <FinderPanel {...{ sale, finder, tiles, search, onGoTo }} onPickGroup={pickGroup} />
         <BasketPanel
           {...{ sale, edit, choosing }}
           onEdit={next => {
-            if (next.key !== edit?.key) settleLines()
+            choose(null)
             setEdit(next)
           }}
-          onEdited={settleLines}
+          onEdited={takeQuantity}
+          onPay={pay}
           onChoose={choose}
           onChangePrice={changePrice}
           done={inline && done ? done : null}
@@ -185,7 +195,12 @@ export const SaleScreen = (props: SaleScreenProps) => {
         />
       </div>
       {!inline && step}
-      {!inline && done && <div className="done-place">{done}</div>}
+      {!inline && done && (
+        // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: any key leaves it too
+        <div className="done-place" onClick={event => event.target === event.currentTarget && leaveDone()}>
+          {done}
+        </div>
+      )}
       {finder.toPrice && (
         <FirstPrice
           pack={finder.toPrice}

@@ -47,7 +47,19 @@ export const walk: Walk = {
     await page.getByText('Noted').waitFor()
     await picture('sale-noted')
 
-    await type(page, '3 parac 5', 'Enter', 'vitamin', 'Enter', '30 vitamin', 'Enter', 'amox', 'Enter', 'ors', 'Enter')
+    await type(
+      page,
+      '3 parac 500',
+      'Enter',
+      'vitamin',
+      'Enter',
+      '30 vitamin',
+      'Enter',
+      'amox',
+      'Enter',
+      'oral',
+      'Enter',
+    )
     await page.getByText('It will still sell').waitFor()
     await page.getByRole('button', { name: /Change the batch of Paracetamol 500mg/ }).click()
     await picture('sale-basket')
@@ -69,5 +81,18 @@ export const walk: Walk = {
     await page.getByRole('button', { name: 'Switch staff' }).click()
     await picture('sale-leave')
     await type(page, 'Escape')
+
+    for (const product of await pc.core.query({ type: 'searchProducts', text: 'a' })) {
+      if (product.stockItem) continue
+      const { productId, packLevels } = product
+      const prices = packLevels.map(({ name, baseUnits }) => ({ packLevel: name, price: 45 * baseUnits }))
+      await pc.core.execute({ type: 'addStockItem', productId, prices })
+    }
+    for (const { name, strength } of await pc.core.query({ type: 'searchProducts', text: 'a' })) {
+      await type(page, `${name} ${strength}`, 'Enter')
+    }
+    await type(page, 'a')
+    await page.getByText('↑ ↓ pick').waitFor()
+    await picture('sale-long')
   },
 }

@@ -22,11 +22,15 @@ interface Found {
 
 const NOTHING_FOUND: Found = { text: '', matches: [] }
 
-export const useFinder = (sale: Sale) => {
+interface FinderNotice {
+  notice: string | null
+  say: (notice: string | null) => void
+}
+
+export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
   const [text, setText] = useState('')
   const [found, setFound] = useState(NOTHING_FOUND)
   const [marked, mark] = useState(0)
-  const [notice, say] = useState<string | null>(null)
   const [noted, setNoted] = useState<string | null>(null)
   const [toPrice, setToPrice] = useState<PickedPack | null>(null)
 

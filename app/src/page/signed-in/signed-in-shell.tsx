@@ -46,11 +46,17 @@ interface SignedInShellProps {
 export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   const [current, setCurrent] = useState<ScreenId>('sale')
   const [remembered, setRemembered] = useState<Partial<Record<TabId, ScreenId>>>({})
-  const { counts, refresh } = useBadgeCounts(session)
+  const badges = useBadgeCounts(session)
+  const { counts } = badges
   const counter = useCounter()
   const sale = useKeptSale()
   const [leaving, askToLeave] = useState(false)
   const [memory] = useState(() => new Map<string, unknown>())
+
+  const refresh = () => {
+    badges.refresh()
+    counter.duty.refresh()
+  }
 
   const shown = permittedScreen(current, session)
   const tabs = visibleTabs(session)
@@ -60,7 +66,6 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
     setCurrent(screen)
     setRemembered(before => ({ ...before, [tabOfScreen(screen)]: screen }))
     refresh()
-    counter.duty.refresh()
   }
 
   const pickTab = (tab: TabId) => {
