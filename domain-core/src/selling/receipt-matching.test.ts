@@ -96,6 +96,15 @@ test.each<[what: string, happenings: Happening[], found: Record<string, string>]
     { r: 's 0 moreThanSold', 'other line': 's 1 ', u: 's 0 moreThanSold' },
   ],
   [
+    'more came back than was sold by a clock that ran ahead',
+    [
+      { pc: 'a', at: 60, does: sold(3) },
+      { pc: 'b', at: 5, does: returned('r', 0, 2) },
+      { pc: 'c', at: 6, does: returned('q', 0, 2) },
+    ],
+    { r: 's 0 moreThanSold', q: 's 0 moreThanSold' },
+  ],
+  [
     'the sale was voided, before one came back and after another',
     [
       { pc: 'a', at: 0, does: sold(1) },

@@ -69,6 +69,10 @@ export const matchReturns = (inOrder: readonly ReceiptEvent[]): MatchedReturn[] 
       if (line >= 0) quantities.set(line, (quantities.get(line) ?? 0) + lines[place]!.quantity)
     }
     if (isVoided) flag(match, 'saleVoided', at)
+    flagOver(at)
+  }
+
+  const flagOver = (at: Occasion) => {
     if (!sold) return
     const over = new Set([...quantities].flatMap(([line, sum]) => (sum > (sold?.[line]?.quantity ?? 0) ? [line] : [])))
     for (const other of counted) if (other.lines.some(line => over.has(line))) flag(other, 'moreThanSold', at)
@@ -93,6 +97,8 @@ export const matchReturns = (inOrder: readonly ReceiptEvent[]): MatchedReturn[] 
       if (sold) continue
       sold = event.lines
       for (const returned of waiting) meetSale(returned, sold, event)
+      // Goods sold by a clock that ran ahead may have come back before.
+      flagOver(event)
     } else if (event.kind === 'void') {
       if (isVoided) continue
       isVoided = true
