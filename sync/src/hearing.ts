@@ -7,6 +7,7 @@ import {
   type CloseReason,
   capabilitiesOf,
   decodeMessage,
+  MAX_DEVICES,
   type MessageKind,
   type MessageOf,
   negotiatedVersion,
@@ -46,7 +47,11 @@ export const openHearing = (options: HearingOptions) => {
   const evidence: Evidence[] = []
 
   const hearHeads = (peer: Peer, { heads, tops }: MessageOf<'hello'> | MessageOf<'heads'>): void => {
-    for (const [deviceId, sequence] of heads) if (peer.confirmed) raise(peer.confirmed, deviceId, sequence)
+    const { confirmed } = peer
+    for (const [deviceId, sequence] of heads) {
+      // With each message it could name more PCs.
+      if (confirmed && (confirmed.size < MAX_DEVICES || confirmed.has(deviceId))) raise(confirmed, deviceId, sequence)
+    }
     peer.tops = tops ? new Map(tops) : null
     const ofThisPc = heads.find(([deviceId]) => deviceId === id)?.[1] ?? 0
     ignoringFailure(() => ownChain?.heard(peer.node, ofThisPc))
@@ -114,7 +119,7 @@ export const openHearing = (options: HearingOptions) => {
       }
       const ofThisPc = accepted.filter(({ deviceId }) => deviceId === id).length
       if (ofThisPc > 0) ignoringFailure(() => ownChain?.delivered(peer.node, ofThisPc))
-      peer.failing.inRow = 0
+      if (accepted.length > 0 || !gap) peer.failing.inRow = 0
       for (const entry of [...accepted, ...alreadyHeld]) {
         peer.holds(entry)
         peer.acknowledged.add(entry.deviceId)
@@ -128,7 +133,8 @@ export const openHearing = (options: HearingOptions) => {
         rejected.map(rejection => ({ ...rejection, from: peer.node })),
         REFUSALS_KEPT,
       )
-      if (gap) peer.owesHeads ??= 'gap'
+      // What follows a frame that couldn't be stored is no news: all of it is asked for at the next try.
+      if (gap && !peer.failing.cancelRetry) peer.owesHeads ??= 'gap'
       if (rejected.some(({ reason }) => reason === 'malformed')) peer.endsAs = 'malformed'
       if (accepted.length > 0 || found.length > 0) wake()
     },

@@ -54,25 +54,41 @@ export const openOffering = (options: OfferingOptions) => {
   }
 
   /** As many of the entries, as JSON, as one frame holds. None when the first alone is too large. */
-  const withinFrame = (peer: Peer, entries: readonly Entry[]): string[] => {
+  const withinFrame = async (
+    peer: Peer,
+    entries: Iterable<Entry> | AsyncIterable<Entry>,
+  ): Promise<{ texts: string[]; last: Entry | null }> => {
     const { chars: charLimit = Number.POSITIVE_INFINITY, bytes: byteLimit = Number.POSITIVE_INFINITY } =
       peer.connection.limit ?? {}
     const texts: string[] = []
+    let last: Entry | null = null
     let chars = EMPTY_ENTRIES_FRAME
     let bytes = EMPTY_ENTRIES_FRAME
-    for (const entry of entries) {
+    for await (const entry of entries) {
       const text = JSON.stringify(entry)
       const size = utf8Length(text)
-      if (texts.length === 0 && (chars + text.length > charLimit || bytes + size > byteLimit)) {
+      if (!last && (chars + text.length > charLimit || bytes + size > byteLimit)) {
         flagTooLarge(peer, entry, size)
         break
       }
       chars += text.length + 1
       bytes += size + 1
-      if (texts.length > 0 && (chars > Math.min(maxFrameChars, charLimit) || bytes > byteLimit)) break
+      if (last && (chars > Math.min(maxFrameChars, charLimit) || bytes > byteLimit)) break
       texts.push(text)
+      last = entry
     }
-    return texts
+    return { texts, last }
+  }
+
+  /** Reads few at first: two hundred of the longest entries would fill the memory, and a frame holds one. */
+  async function* chainBetween(deviceId: string, after: number, upTo: number): AsyncGenerator<Entry> {
+    let reached = after
+    for (let few = 1; reached < upTo; few *= 2) {
+      const entries = await store.read(deviceId, reached, Math.min(few, upTo - reached))
+      if (entries.length === 0) return
+      yield* entries
+      reached += entries.length
+    }
   }
 
   const entryAt = async (deviceId: string, sequence: number): Promise<Entry | null> => {
@@ -94,9 +110,8 @@ export const openOffering = (options: OfferingOptions) => {
   const sendFrame = async (peer: Peer, rest: Rest): Promise<void> => {
     const { deviceId, upTo } = rest
     const reached = peer.reach(deviceId)
-    const entries = await store.read(deviceId, reached, Math.min(most, upTo - reached))
-    const texts = withinFrame(peer, entries)
-    const last = entries[texts.length - 1]
+    const entries = chainBetween(deviceId, reached, Math.min(upTo, reached + most))
+    const { texts, last } = await withinFrame(peer, entries)
     if (!last) {
       rest.upTo = reached
       return
@@ -139,7 +154,7 @@ export const openOffering = (options: OfferingOptions) => {
         const entry = peer.shown.has(named) ? null : await entryAt(deviceId, sequence)
         if (entry && entry.hash !== follower) {
           peer.shown.add(named)
-          const texts = withinFrame(peer, [entry])
+          const { texts } = await withinFrame(peer, [entry])
           if (texts.length > 0) peer.sendText(entriesFrame(texts))
         }
         peer.contested.shift()

@@ -28,13 +28,13 @@ export interface ContestedPlace {
   follower?: string | null
 }
 
-/** Failures in a row, and what cancels the next try. */
+/** Failures in a row, and what cancels the next try while it waits. */
 export interface Failing {
   inRow: number
-  cancelRetry: () => void
+  cancelRetry: (() => void) | null
 }
 
-export const notFailing = (): Failing => ({ inRow: 0, cancelRetry: () => {} })
+export const notFailing = (): Failing => ({ inRow: 0, cancelRetry: null })
 
 /** How many of something a peer got in the current minute. */
 export interface Pace {
@@ -123,7 +123,7 @@ export class Peer {
   /** Nothing more is sent, and nothing waits any more. */
   close(): void {
     this.isOpen = false
-    this.failing.cancelRetry()
+    this.failing.cancelRetry?.()
     this.cancelResend?.()
     this.cancelContributionsLater?.()
     this.cancelContributionsAsk?.()

@@ -141,6 +141,28 @@ describe('what a peer is sent', () => {
     expect(node.tooLarge.map(({ sequence }) => sequence)).toEqual(tooLarge)
   })
 
+  test('long entries that are read few at a time', async () => {
+    let mostRead = 0
+    const { say, frames } = await openWithPeer({
+      entries: 20,
+      change: long,
+      more: ({ core }) => ({
+        maxFrameChars: 1000,
+        store: {
+          ...core.log,
+          read: async (...place) => {
+            const read = await core.log.read(...place)
+            mostRead = Math.max(mostRead, read.length)
+            return read
+          },
+        },
+      }),
+    })
+    await say(hello())
+    expect(frames()).toHaveLength(8)
+    expect(mostRead).toBe(2)
+  })
+
   test('its own chain first, and the others side by side', async () => {
     const { pc, say, heard, keys } = await openWithPeer({ entries: 3, ...oneByOne })
     for (const device of ['peer', 'z']) {
@@ -207,12 +229,14 @@ test('what this PC fails to store is asked for again, after longer and longer wa
       },
     }),
   })
-  const entries: SyncMessage = { kind: 'entries', entries: signedChain('d', key, 1) }
+  const [first, ...later] = signedChain('d', key, 3)
+  const entries: SyncMessage = { kind: 'entries', entries: [first] }
   await say(hello())
   heard('heads')
-  for (let time = 0; time < 8; time++) await say(entries)
+  // What was sent right after it comes before anything can be done.
+  for (let time = 0; time < 8; time++) await say(entries, { kind: 'entries', entries: later })
   expect(node.failures.map(({ retryIn }) => retryIn / 1000)).toEqual([1, 2, 4, 8, 16, 32, 60, 60])
-  expect(heard('ack')).toEqual([])
+  expect([...heard('ack'), ...heard('heads')]).toEqual([])
   fails = false
   timers.pass(60_000)
   await node.idle()

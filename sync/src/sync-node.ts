@@ -102,8 +102,9 @@ export const openSyncNode = (options: SyncNodeOptions) => {
     keepLatest(failures, [failure], FAILURES_KEPT)
     ignoringFailure(() => options.onFailure?.(failure))
     if (peer && !peer.isOpen) return
-    failing.cancelRetry()
+    failing.cancelRetry?.()
     failing.cancelRetry = clock.after(retryIn, () => {
+      failing.cancelRetry = null
       if (!peer) return void wake()
       // Whatever this PC failed to store, the peer sends again.
       peer.owesHeads ??= 'all'
