@@ -26,6 +26,7 @@ export {
 } from './selling/protected-actions-list.ts'
 export { refundOf, repaidCreditInCash } from './selling/refund.ts'
 export type { RecordSale } from './selling/sale-recording.ts'
+export { buyerNameOf, isBlank, MOMO_REFERENCE_MAX, tinOf } from './selling/sale-texts.ts'
 export type { LineEntered } from './selling/sales.ts'
 export { addCalendarDays, calendarDateAt, isCalendarDate, timeOfDayAt } from './vocabulary/calendar.ts'
 /** By what lists are narrowed and ordered. */

@@ -21,7 +21,7 @@ import { isSum } from '../vocabulary/ceilings.ts'
 import { textWords } from '../vocabulary/lists.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
-import { isBlank, optionalTin, TIN_MAX } from './buyers.ts'
+import { isBlank, optionalTin, TIN_MAX } from './sale-texts.ts'
 
 export const creditAccounts = table(
   'credit_accounts',

@@ -16,6 +16,7 @@ import { fields, isText, isWhole, listOf, maybe, orNone } from '../projections/p
 import { isSum } from '../vocabulary/ceilings.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
+import { MOMO_REFERENCE_MAX } from './sale-texts.ts'
 
 /** The reference that stands for a payment: the earliest added by position. */
 export const momoReferences = table(
@@ -57,8 +58,6 @@ export const momoClosePayments = table(
   ['exception_entry_id', 'payment_id'],
   { indexes: [index('momo_close_payments_payment', ['payment_id'])] },
 )
-
-const MOMO_REFERENCE_MAX = 64
 
 export const requiredReference = (value: unknown): string => {
   const reference = typeof value === 'string' ? value.trim() : ''

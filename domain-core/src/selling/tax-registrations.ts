@@ -24,7 +24,7 @@ import { isCalendarDate, startOfDay } from '../vocabulary/calendar.ts'
 import type { Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
-import { optionalTin, tinOf } from './buyers.ts'
+import { optionalTin, tinOf } from './sale-texts.ts'
 
 /** Every registration that the pharmacy ever gave, each counting from its own day. */
 export const taxRegistrations = table(

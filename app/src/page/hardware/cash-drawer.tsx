@@ -46,7 +46,7 @@ const DrawerProblemNotice = ({ opening }: { opening: ReturnType<typeof openDrawe
 }
 
 /** Why the drawer did not open, and another try. */
-const DrawerOutcomeLine = ({ problem: { movement, outcome: first } }: { problem: DrawerProblem }) => {
+export const DrawerOutcomeLine = ({ problem: { movement, outcome: first } }: { problem: DrawerProblem }) => {
   const [outcome, setOutcome] = useState<PrintResult | 'opening'>(first)
 
   const retry = async () => {

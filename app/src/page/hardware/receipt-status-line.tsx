@@ -1,5 +1,10 @@
-import { t } from '../../shared/texts/index.ts'
+import { type PlainMessageKey, t } from '../../shared/texts/index.ts'
+import { preventDefaultHandler } from '../inputs/focus.ts'
+import { Icon, type IconName } from '../inputs/icon.tsx'
+import { KeyCap } from '../inputs/key-cap.tsx'
+import { useWindowKeys } from '../keys/use-window-keys.ts'
 import type { ReceiptPrintState } from './receipt-print.ts'
+import './receipt-status-line.css'
 
 interface ReceiptStatusLineProps {
   state: ReceiptPrintState
@@ -7,9 +12,61 @@ interface ReceiptStatusLineProps {
   onPrint: () => void
 }
 
-/** What became of the receipt and the drawer. */
-export const ReceiptStatusLine = ({ state }: ReceiptStatusLineProps) => (
-  <p className="receipt-status" role="status">
-    {state.printed ? t('receipt.status.printed') : t('receipt.status.notPrinted')}
-  </p>
-)
+interface PrintStatus {
+  text: string
+  icon: IconName
+  problem?: true
+  /** What the button does next. */
+  next: PlainMessageKey | null
+}
+
+const printStatusOf = ({ working, receipt, drawer, printed }: ReceiptPrintState): PrintStatus => {
+  const next = printed ? 'receipt.printCopy' : 'receipt.print'
+  if (working) return { text: t('receipt.status.working'), icon: 'receipt', next: null }
+  if (receipt?.ok) {
+    return drawer?.ok === false
+      ? { text: t('receipt.status.noDrawer'), icon: 'alert', problem: true, next }
+      : { text: t('receipt.status.printed'), icon: 'receipt', next }
+  }
+  const failure = receipt ?? drawer
+  if (failure?.ok === false) {
+    const { problem, detail } = failure
+    const text = problem === 'failed' ? t('receipt.status.failed', { detail }) : t(`receipt.status.${problem}`)
+    return { text, icon: 'alert', problem: true, next: 'receipt.printAgain' }
+  }
+  return drawer
+    ? { text: t('receipt.status.drawerOpened'), icon: 'drawer', next }
+    : { text: t('receipt.status.notPrinted'), icon: 'receipt', next }
+}
+
+/** What became of the receipt and the drawer, and another try. F7 does what its button does. */
+export const ReceiptStatusLine = ({ state, onPrint }: ReceiptStatusLineProps) => {
+  const { text, icon, problem, next } = printStatusOf(state)
+
+  useWindowKeys(event => {
+    if (event.key !== 'F7' || event.ctrlKey || event.altKey || event.metaKey) return
+    event.preventDefault()
+    onPrint()
+  })
+
+  return (
+    <div className={problem ? 'receipt-status receipt-problem' : 'receipt-status'}>
+      <Icon name={icon} size={22} />
+      <p role="status">{text}</p>
+      {next && (
+        <button
+          type="button"
+          className="button"
+          onMouseDown={preventDefaultHandler}
+          onClick={event => {
+            event.stopPropagation()
+            onPrint()
+          }}
+        >
+          {t(next)}
+          <KeyCap>{t('receipt.printKeys')}</KeyCap>
+        </button>
+      )}
+    </div>
+  )
+}

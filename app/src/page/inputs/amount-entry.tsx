@@ -1,4 +1,4 @@
-import { useId, useRef } from 'react'
+import { type ReactNode, useId, useRef } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import { CURRENCY } from '../formats/country.ts'
 import { keypadEdit } from './keypad-edit.ts'
@@ -10,13 +10,28 @@ interface AmountEntryProps {
   value: string
   onChange: (text: string) => void
   invalid: boolean
+  placeholder?: string
+  /** The amount is on its way: it can't be changed any more. */
+  busy?: boolean
+  autoFocus?: boolean
+  /** Between the box and the number keys. */
+  children?: ReactNode
 }
 
 /** An amount, typed wherever the focus is or pressed on the number keys. */
-export const AmountEntry = ({ label, value, onChange, invalid }: AmountEntryProps) => {
+export const AmountEntry = ({
+  label,
+  value,
+  onChange,
+  invalid,
+  placeholder = t('till.amountPlaceholder'),
+  busy = false,
+  autoFocus,
+  children,
+}: AmountEntryProps) => {
   const id = useId()
   const field = useRef<HTMLInputElement>(null)
-  useKeypadFocus(field, true)
+  useKeypadFocus(field, !busy)
   return (
     <>
       <div className="labelled">
@@ -28,14 +43,18 @@ export const AmountEntry = ({ label, value, onChange, invalid }: AmountEntryProp
             id={id}
             inputMode="decimal"
             autoComplete="off"
-            placeholder={t('till.amountPlaceholder')}
+            // biome-ignore lint/a11y/noAutofocus: where it is asked for, it is all that the screen is there for
+            autoFocus={autoFocus}
+            placeholder={placeholder}
+            readOnly={busy}
             aria-invalid={invalid}
             value={value}
             onChange={event => onChange(event.target.value)}
           />
         </div>
       </div>
-      <MoneyKeypad onKey={key => onChange(keypadEdit(value, key, CURRENCY))} />
+      {children}
+      <MoneyKeypad disabled={busy} onKey={key => onChange(keypadEdit(value, key, CURRENCY))} />
     </>
   )
 }

@@ -186,9 +186,11 @@ interface FormDrawerProps {
   /** Is called while busy too: who owns the form drops a second confirm. */
   onConfirm: () => void
   onCancel: () => void
+  /** Left out, a press beside the form does not close it: what was typed would be gone. */
+  onBackdropClick?: () => void
 }
 
-/** A small form over the screen. A press beside it does not close it: what was typed would be gone. */
+/** A small form over the screen. */
 export const FormDrawer = ({
   id,
   title,
@@ -201,6 +203,7 @@ export const FormDrawer = ({
   initialFocus,
   onConfirm,
   onCancel,
+  onBackdropClick,
 }: FormDrawerProps) => {
   const onKey = (event: KeyboardEvent) => {
     if (event.key === 'Escape' && !busy) onCancel()
@@ -211,7 +214,13 @@ export const FormDrawer = ({
   }
 
   return (
-    <ModalDialog className="dialog" labelledBy={`${id}-title`} initialFocus={initialFocus} onKey={onKey}>
+    <ModalDialog
+      className="dialog"
+      labelledBy={`${id}-title`}
+      initialFocus={initialFocus}
+      onKey={onKey}
+      onBackdropClick={onBackdropClick}
+    >
       <header className="dialog-head">
         <h2 id={`${id}-title`}>{title}</h2>
         <p>{intro}</p>

@@ -22,6 +22,11 @@ export const keepFocusOnMouseDown = (event: MouseEvent<HTMLElement>): void => {
   if (!pressed || !inside) event.preventDefault()
 }
 
+/** For a part that is worked from its boxes: whatever else is pressed, the focus stays in the box that takes typing. */
+export const keepFocusInBox = (event: MouseEvent): void => {
+  if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
+}
+
 export const preventDefaultHandler = (event: SyntheticEvent): void => event.preventDefault()
 
 /**

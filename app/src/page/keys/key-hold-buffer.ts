@@ -43,6 +43,11 @@ export class KeyHoldBuffer {
     this.#queue.unshift(key)
   }
 
+  /** The key that would come back next. */
+  peek(): HeldKey | undefined {
+    return this.#queue[0]
+  }
+
   next(): HeldKey | undefined {
     if (this.holding()) return undefined
     const key = this.#queue.shift()

@@ -7,7 +7,7 @@ import { isWritten, type TextField, takesTyping, writeText } from './text-fields
 
 /** Nobody types so many keys, each so soon after the one before. */
 const SCAN_KEYS = 8
-const SCAN_GAP_MS = 35
+export const SCAN_GAP_MS = 35
 /** A scanner that presses Enter at all does so by then: a later one is somebody's own. */
 const SCAN_END_MS = 400
 
@@ -44,6 +44,14 @@ const restore = (box: TextField, { value, selectionStart, selectionEnd }: Conten
   if (selectionStart !== null) box.setSelectionRange(selectionStart, selectionEnd)
 }
 
+const hearers = new Set<() => void>()
+
+/** Hears of each scan that was refused, once its box is as it was before. */
+export const onRefusedScan = (hear: () => void): (() => void) => {
+  hearers.add(hear)
+  return () => hearers.delete(hear)
+}
+
 /** For a box that takes scans: whether a scanner typed what the key handled now ends. */
 export const looksScanned = (): boolean => burst.written >= SCAN_KEYS
 
@@ -65,5 +73,6 @@ export const refuseScan = (event: KeyboardEvent, typedAt: number): boolean => {
   const box = document.activeElement
   if (!looksScanned() || pause > SCAN_END_MS || box?.closest('[data-takes-scans]')) return false
   if (takesTyping(box)) restore(box, burst.before.get(box) ?? NOT_THERE_YET)
+  if (burst.written === SCAN_KEYS && isWritten(event)) for (const hear of hearers) hear()
   return true
 }

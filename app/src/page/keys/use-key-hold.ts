@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom'
 import { KeyHoldBuffer, type Release } from './key-hold-buffer.ts'
 import { addKeyHolder } from './keyboard.ts'
 import { handOverHeldKeys, isHeldKey, replayDrawn, typedAt } from './replay.ts'
+import { SCAN_GAP_MS } from './scans.ts'
 
 interface KeyHoldOptions {
   /** The screen's key handlers get the keys back, not only the field that has the focus. */
@@ -21,6 +22,11 @@ export interface KeyHold {
   holdFrom(key: string): Release
   /** Ends a hold and gives the held keys back, until there are none or one of them opens a new hold. */
   replay(release: Release): void
+  /**
+   * For a digit that does something at once. It could be a scan's first, and whether it was shows a moment later: what is
+   * typed until then waits.
+   */
+  unlessScanned(event: KeyboardEvent, act: () => void): void
   /** The list that the screen waited for is drawn. */
   listed(): void
   /** Does what closes this part of the screen, then gives its held keys to what has the focus after that. */
@@ -60,6 +66,14 @@ const openKeyHold = (options: KeyHoldOptions) => {
       return release
     },
     replay,
+    unlessScanned: (event, act) => {
+      const release = buffer.hold()
+      setTimeout(() => {
+        const next = buffer.peek()
+        if (!next || next.at - typedAt(event) > SCAN_GAP_MS) flushSync(act)
+        replay(release)
+      }, SCAN_GAP_MS)
+    },
     listed: () => replay(openingHold),
     handOver: close => {
       flushSync(close)

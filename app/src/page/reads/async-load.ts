@@ -4,13 +4,14 @@ type Answer<Value> = { key: string; value: Value } | { key: string; failed: true
 
 /**
  * Reads a value once for each key. `landed` says that the read for this key has answered, also when it failed: the
- * value is then the fallback, as it is while reading. An answer for an older key is never shown.
+ * value is then the fallback, as it is while reading. An answer for an older key is never shown, unless as `latest`: the
+ * one that stays in sight until the next is there.
  */
 export const useAsyncLoad = <Value>(
   load: () => Promise<Value>,
   fallback: Value,
   key = '',
-): { value: Value; landed: boolean } => {
+): { value: Value; latest: Value; landed: boolean } => {
   const [answer, setAnswer] = useState<Answer<Value> | null>(null)
   const read = useEffectEvent(load)
 
@@ -29,7 +30,8 @@ export const useAsyncLoad = <Value>(
   }, [key])
 
   const landed = answer?.key === key
-  return { value: landed && 'value' in answer ? answer.value : fallback, landed }
+  const latest = answer && 'value' in answer ? answer.value : fallback
+  return { value: landed ? latest : fallback, latest, landed }
 }
 
 export const useAsyncValue = <Value>(load: () => Promise<Value>, fallback: Value, key = ''): Value =>

@@ -1,6 +1,7 @@
-import { type MouseEvent, useLayoutEffect, useRef, useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../shared/texts/index.ts'
+import { keepFocusInBox } from '../inputs/focus.ts'
 import { typedAt } from '../keys/replay.ts'
 import { looksScanned } from '../keys/scans.ts'
 import { isWritten } from '../keys/text-fields.ts'
@@ -13,10 +14,9 @@ import { DonePanel } from './done-panel.tsx'
 import { FinderPanel } from './finder-panel.tsx'
 import { FirstPrice } from './first-price.tsx'
 import { newPaymentDraft } from './payment/payment-draft.ts'
-import { PaymentStep } from './payment/payment-step.tsx'
-import { PrescriptionStep } from './prescription/prescription-step.tsx'
 import { PriceChangeDrawer } from './price-change.tsx'
 import type { KeptSale } from './sale-state.ts'
+import { SaleStep } from './sale-step.tsx'
 import { useFinder } from './use-finder.ts'
 import { useSale } from './use-sale.ts'
 import { useTiles } from './use-tiles.ts'
@@ -159,18 +159,16 @@ export const SaleScreen = (props: SaleScreenProps) => {
   useWindowKeys(
     event => {
       if (stage.kind !== 'done' || event.ctrlKey || event.altKey || event.metaKey || isForItsTarget(event)) return
-      if (/^(Shift|CapsLock|Tab|Control|Alt|Meta|AltGraph|NumLock)$/.test(event.key)) return
+      if (/^(Shift|CapsLock|Tab|Control|Alt|Meta|AltGraph|NumLock|F7)$/.test(event.key)) return
       const typed = isWritten(event)
       if (!typed) event.preventDefault()
-      if (event.key === 'F7') sale.printReceipt()
-      else if (typed || typedAt(event) > stage.shownAt + CHANGE_STAYS_MS) leaveDone()
+      if (typed || typedAt(event) > stage.shownAt + CHANGE_STAYS_MS) leaveDone()
     },
     { active: stage.kind === 'done', first: true },
   )
 
-  const Step = stage.kind === 'paying' && stage.phase === 'rx' ? PrescriptionStep : PaymentStep
   const inline = paymentLayout === 'inline'
-  const step = (inline || stage.kind === 'paying') && <Step sale={sale} layout={paymentLayout} />
+  const step = (inline || stage.kind === 'paying') && <SaleStep sale={sale} layout={paymentLayout} />
   const done = stage.kind === 'done' && (
     <DonePanel done={stage} servedBy={session.name} onPrint={sale.printReceipt} onLeave={leaveDone} />
   )

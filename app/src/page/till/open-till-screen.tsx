@@ -1,5 +1,124 @@
+import { useState } from 'react'
 import { t } from '../../shared/texts/index.ts'
-import { ComingPlace } from '../signed-in/coming-place.tsx'
+import { errorCodeOf, writerClient } from '../clients/writer-client.ts'
+import { CURRENCY } from '../formats/country.ts'
+import { LocalMoney } from '../formats/local-money.tsx'
+import { parseMoney } from '../formats/money.ts'
+import { DrawerOutcomeLine, type DrawerProblem, openDrawerForCash } from '../hardware/cash-drawer.tsx'
+import { AmountEntry } from '../inputs/amount-entry.tsx'
+import { Icon } from '../inputs/icon.tsx'
+import { KeyCap } from '../inputs/key-cap.tsx'
+import { ErrorLine } from '../inputs/notice.tsx'
+import { useSending } from '../inputs/sending.ts'
+import { useRefusedScan } from '../keys/use-refused-scan.ts'
+import { useWindowKeys } from '../keys/use-window-keys.ts'
+import { useAsyncLoad } from '../reads/async-load.ts'
+import { isBarcode } from '../sale/basket.ts'
+import { TillPlace, tillMoment } from './till-place.tsx'
 
-/** Stands in the sale's place until this PC's till is open. `onOpened` reads the till again. */
-export const OpenTillScreen = (_: { onOpened: () => void }) => <ComingPlace name={t('till.openTitle')} />
+const { execute, query } = writerClient
+
+interface OpenTillScreenProps {
+  /** Reads the till again. */
+  onOpened: () => Promise<void>
+}
+
+/** Stands in the sale's place until this PC's till is open. */
+export const OpenTillScreen = ({ onOpened }: OpenTillScreenProps) => {
+  const { value: last, landed } = useAsyncLoad(() => query({ type: 'lastTillClose' }), null)
+  const [text, setText] = useState('')
+  const [drawer, setDrawer] = useState<DrawerProblem | null>(null)
+  const { busy, problem, say, send } = useSending({ otherProblem: 'error.tillOther' })
+  const openingFloat = parseMoney(text, CURRENCY)
+
+  const take = (typed: string) => {
+    setText(typed)
+    say(null)
+  }
+  useRefusedScan(() => say(t('till.scannedIntoFloat')))
+
+  const openTill = async (float: number): Promise<DrawerProblem | null> => {
+    try {
+      const { tillSessionId } = await execute({ type: 'openTillSession', openingFloat: float })
+      const opened = await openDrawerForCash({ kind: 'float', tillSessionId })
+      if (opened !== null && opened !== 'opened') return opened
+    } catch (error) {
+      // Somebody left before they could carry on, or the till couldn't be read: there it is.
+      if (errorCodeOf(error) !== 'tillSessionAlreadyOpen') throw error
+    }
+    await onOpened()
+    return null
+  }
+
+  const open = () => {
+    if (drawer) return
+    if (isBarcode(text)) {
+      setText('')
+      say(t('till.scannedIntoFloat'))
+    } else if (openingFloat === null) say(t('till.floatNeeded'))
+    else send(() => openTill(openingFloat), setDrawer)
+  }
+
+  useWindowKeys(event => {
+    if (event.key !== 'Enter' || event.ctrlKey || event.altKey || event.metaKey) return
+    if (event.target instanceof Element && event.target.closest('button')) return
+    event.preventDefault()
+    open()
+  })
+
+  return (
+    <TillPlace
+      title={t('till.openTitle')}
+      intro={t('till.openIntro')}
+      facts={
+        last && [
+          { label: t('till.lastClosed'), value: tillMoment(last.closedAt) },
+          { label: t('till.lastClosedBy'), value: last.closedByName },
+          { label: t('till.lastCounted'), value: <LocalMoney>{last.countedCash}</LocalMoney> },
+        ]
+      }
+      note={
+        landed &&
+        !last && (
+          <p className="till-first">
+            <Icon name="cash" />
+            {t('till.firstTime')}
+          </p>
+        )
+      }
+      foot={
+        drawer ? (
+          <>
+            <DrawerOutcomeLine problem={drawer} />
+            {/* biome-ignore lint/a11y/noAutofocus: the till is open, and nothing else is left to do here */}
+            <button type="button" className="button button-go" autoFocus onClick={() => void onOpened()}>
+              {t('drawer.continue')}
+              <KeyCap>Enter</KeyCap>
+            </button>
+          </>
+        ) : (
+          <button type="button" className="button button-go" disabled={busy} onClick={open}>
+            {busy ? t('till.opening') : t('till.open')}
+            <KeyCap>Enter</KeyCap>
+          </button>
+        )
+      }
+    >
+      <AmountEntry
+        label={t('till.float')}
+        value={text}
+        invalid={problem !== null}
+        placeholder={t('till.floatPlaceholder')}
+        busy={busy || drawer !== null}
+        autoFocus
+        onChange={take}
+      >
+        {problem ? <ErrorLine>{problem}</ErrorLine> : <p className="help">{t('till.floatHelp')}</p>}
+      </AmountEntry>
+      <p className="key-hint">
+        <Icon name="keyboard" />
+        {t('till.openKeys')}
+      </p>
+    </TillPlace>
+  )
+}

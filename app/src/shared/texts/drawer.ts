@@ -7,4 +7,5 @@ export const drawer = {
     'The drawer didn’t open: the printer didn’t answer. Check it is on and plugged in, then try again.',
   'drawer.failed': 'The drawer didn’t open: {detail}',
   'drawer.tryAgain': 'Try again',
+  'drawer.continue': 'Carry on',
 } as const satisfies Family<'drawer'>

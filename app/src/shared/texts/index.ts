@@ -11,6 +11,7 @@ import { asked } from './asked.ts'
 import { backup } from './backup.ts'
 import { basket } from './basket.ts'
 import { batch } from './batch.ts'
+import { buyer } from './buyer.ts'
 import { cash } from './cash.ts'
 import { change } from './change.ts'
 import { credit } from './credit.ts'
@@ -31,6 +32,7 @@ import { nav } from './nav.ts'
 import { number } from './number.ts'
 import { olderCopy } from './olderCopy.ts'
 import { orders } from './orders.ts'
+import { overLimit } from './overLimit.ts'
 import { ownerSignIn } from './ownerSignIn.ts'
 import { pay } from './pay.ts'
 import { payout } from './payout.ts'
@@ -88,6 +90,8 @@ export const messages = {
   ...cash,
   ...momo,
   ...credit,
+  ...overLimit,
+  ...buyer,
   ...rx,
   ...basket,
   ...batch,

@@ -27,3 +27,21 @@ export const newPaymentDraft = (method: PaymentMethod, { split = false } = {}): 
   accountText: '',
   accountId: null,
 })
+
+/** Once a part was taken, the payment is a split one for good. */
+export const toggleSplit = (draft: PaymentDraft): PaymentDraft =>
+  draft.parts.length > 0 ? draft : { ...draft, split: !draft.split, momoAmountText: '' }
+
+export const removeSplitPart = (draft: PaymentDraft, place: number): PaymentDraft => ({
+  ...draft,
+  parts: draft.parts.filter((_, one) => one !== place),
+})
+
+export const stillDue = (total: number, parts: PaymentDraft['parts']): number =>
+  parts.reduce((due, { amount }) => due - amount, total)
+
+/** With one more part. What is left is most likely paid the other way. */
+export const withPart = ({ parts }: PaymentDraft, part: SplitPart): PaymentDraft => ({
+  ...newPaymentDraft(part.method === 'cash' ? 'momo' : 'cash', { split: true }),
+  parts: [...parts, part],
+})

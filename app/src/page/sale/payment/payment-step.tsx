@@ -1,36 +1,158 @@
+import { useLayoutEffect, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
-import { formatLocalMoney } from '../../formats/money.ts'
-import { ModalDialog } from '../../inputs/dialogs.tsx'
+import { ApprovalDrawer } from '../../approval/approval-drawer.tsx'
+import { LocalMoney } from '../../formats/local-money.tsx'
+import { keepFocusInBox } from '../../inputs/focus.ts'
+import { Icon } from '../../inputs/icon.tsx'
 import { KeyCap } from '../../inputs/key-cap.tsx'
-import type { Sale } from '../sale-state.ts'
+import { ErrorLine } from '../../inputs/notice.tsx'
+import { useRefusedScan } from '../../keys/use-refused-scan.ts'
+import { BuyerDetails } from '../buyer-details.tsx'
+import { RxSummaryLine } from '../prescription/rx-summary-line.tsx'
+import type { StepProps } from '../sale-step.tsx'
+import { PayLedger } from './pay-ledger.tsx'
+import { type OverLimit, withOverLimitApproval } from './payment-decision.ts'
+import { CashEntry, CreditEntry, MomoEntry } from './payment-entry.tsx'
+import { PAYMENT_METHODS } from './payment-methods.ts'
+import { type Payment, usePayment } from './use-payment.ts'
+import { usePaymentKeys } from './use-payment-keys.ts'
+import './payment.css'
 
-export interface SaleStepProps {
-  sale: Sale
-  /** A drawer over the screen, or the foot of the basket: there the payment stands before anybody pays, too. */
-  layout: 'drawer' | 'inline'
+const ENTRIES = { cash: CashEntry, momo: MomoEntry, credit: CreditEntry }
+
+/** Takes the money for the basket, in one way or in parts. */
+export const PaymentStep = ({ sale, inline, box }: StepProps) => {
+  const payment = usePayment(sale)
+  const { active, draft, overLimit, askOverLimit, error } = payment
+  const { method, split, parts } = draft
+  const [naming, nameBuyer] = useState(false)
+  const toBuyer = () => {
+    if (active && !payment.busy && !payment.free) nameBuyer(true)
+  }
+  usePaymentKeys(payment, { box, toBuyer })
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each way to pay, and each part, begins in its first box
+  useLayoutEffect(() => {
+    if (active) box.current?.focus()
+  }, [box, active, method, split, parts.length])
+
+  useRefusedScan(() => {
+    if (!active || overLimit || naming) return
+    const money = method === 'cash' || (split && document.activeElement === box.current)
+    if (method === 'credit') payment.say(t('credit.pickFirst'))
+    else payment.say(money ? t('pay.scanned') : t('momo.scannedIntoReference'))
+  })
+
+  const Entry = ENTRIES[method]
+  return (
+    <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: a press leaves the focus in the box that takes typing */}
+      <div className={inline ? 'step-place step-inline' : 'step-place'} onMouseDown={keepFocusInBox}>
+        <PaymentHead payment={payment} inline={inline} />
+        <div className="sides">
+          <section className="side-ground pay-entry">
+            {active && <RxSummaryLine rx={sale.rx} needs={sale.needs} />}
+            <Entry payment={payment} box={box} />
+            <ErrorLine>{error}</ErrorLine>
+          </section>
+          <PayLedger sale={sale} payment={payment} onBuyer={toBuyer} />
+        </div>
+      </div>
+      {overLimit && (
+        <OverLimitApproval
+          over={overLimit}
+          requester={sale.session}
+          onApproved={approvalId => {
+            askOverLimit(null)
+            sale.complete(withOverLimitApproval(overLimit.payments, approvalId))
+          }}
+          onCancel={() => askOverLimit(null)}
+        />
+      )}
+      {naming && (
+        <BuyerDetails
+          buyer={sale.buyer}
+          onBuyer={buyer => {
+            sale.setBuyer(buyer)
+            nameBuyer(false)
+          }}
+          onBack={() => nameBuyer(false)}
+        />
+      )}
+    </>
+  )
 }
 
-/** Exact cash is all that it takes yet. */
-export const PaymentStep = ({ sale }: SaleStepProps) => {
-  const { stage, total } = sale
-  if (stage.kind !== 'paying') return null
-  const pay = () => sale.complete([total === 0 ? { method: 'cash', tendered: 0 } : { method: 'cash', amount: total }])
+const PaymentHead = ({ payment, inline }: { payment: Payment; inline: boolean }) => {
+  const { active, busy, free, draft, payBy, split, back } = payment
   return (
-    <ModalDialog
-      className="dialog"
-      labelledBy="pay-title"
-      onKey={event => {
-        event.preventDefault()
-        if (event.key === 'Escape' && !stage.completing) sale.backToSelling()
-        if (event.key === 'Enter') pay()
-      }}
-    >
-      <h2 id="pay-title">{t('pay.title')}</h2>
-      <p role="alert">{stage.error}</p>
-      <button type="button" className="button button-go" disabled={stage.completing} onClick={pay}>
-        {t('cash.title')} {formatLocalMoney(total)}
-        <KeyCap>Enter</KeyCap>
+    <header className="drawer-head pay-head">
+      <span className="pay-by">{t('pay.methodsLabel')}</span>
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see */}
+      <div className="switch" role="group" aria-label={t('pay.methodsLabel')}>
+        {PAYMENT_METHODS.map(({ method, key, icon }) => (
+          <button
+            key={method}
+            type="button"
+            className="button"
+            aria-pressed={active && method === draft.method}
+            disabled={busy || (free && method !== 'cash')}
+            onClick={() => payBy(method)}
+          >
+            <Icon name={icon} />
+            {t(`${method}.title`)}
+            <KeyCap>{key}</KeyCap>
+          </button>
+        ))}
+      </div>
+      <button
+        type="button"
+        className="button"
+        aria-pressed={draft.split}
+        disabled={busy || free || draft.parts.length > 0}
+        onClick={split}
+      >
+        <Icon name="split" />
+        {t('pay.split')}
+        <KeyCap>{t('pay.splitKeys')}</KeyCap>
       </button>
-    </ModalDialog>
+      {(active || !inline) && (
+        <button type="button" className="button pay-back" disabled={busy} onClick={back}>
+          {inline ? <Icon name="close" /> : null}
+          <span>{t('cash.back')}</span>
+          <KeyCap>Esc</KeyCap>
+        </button>
+      )}
+    </header>
+  )
+}
+
+interface OverLimitApprovalProps {
+  over: OverLimit
+  requester: { staffMemberId: string; name: string }
+  onApproved: (approvalId: string) => void
+  onCancel: () => void
+}
+
+/** A manager lets an account go over its limit, for this very amount. */
+const OverLimitApproval = ({ over, requester, onApproved, onCancel }: OverLimitApprovalProps) => {
+  const { account, amount, overBy } = over
+  const { creditAccountId, name, balance, creditLimit } = account
+  return (
+    <ApprovalDrawer
+      action={{ kind: 'overCreditLimit', creditAccountId, amount }}
+      title={t('overLimit.title', { name })}
+      summary={[
+        { label: t('overLimit.summaryOver'), value: <LocalMoney>{overBy}</LocalMoney>, lead: true },
+        { label: t('overLimit.summaryAmount'), value: <LocalMoney>{amount}</LocalMoney> },
+        { label: t('overLimit.summaryOwes'), value: <LocalMoney>{balance}</LocalMoney> },
+        { label: t('overLimit.summaryLimit'), value: <LocalMoney>{creditLimit ?? 0}</LocalMoney> },
+      ]}
+      confirmLabel={t('overLimit.confirm')}
+      requester={requester}
+      onApproved={async approvalId => approvalId}
+      onDone={onApproved}
+      onCancel={onCancel}
+    />
   )
 }

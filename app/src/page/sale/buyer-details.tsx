@@ -1,0 +1,96 @@
+import { buyerNameOf, isBlank, tinOf } from '@corvessa/domain-core/rules'
+import { useId, useRef, useState } from 'react'
+import { t } from '../../shared/texts/index.ts'
+import { FormDrawer } from '../inputs/dialogs.tsx'
+import type { Buyer } from './sale-state.ts'
+
+interface BuyerDetailsProps {
+  buyer: Buyer | null
+  /** Null takes them off the receipt. */
+  onBuyer: (buyer: Buyer | null) => void
+  onBack: () => void
+}
+
+/** Whom the receipt names, for a business that buys at the counter. */
+export const BuyerDetails = ({ buyer, onBuyer, onBack }: BuyerDetailsProps) => {
+  const id = useId()
+  const nameBox = useRef<HTMLInputElement>(null)
+  const [name, setName] = useState(buyer?.name ?? '')
+  const [tin, setTin] = useState(buyer?.tin ?? '')
+  const [tried, setTried] = useState(false)
+  const named = buyerNameOf(name)
+  const numbered = isBlank(tin) ? null : tinOf(tin)
+  const nameWrong = tried && named === null
+  const tinWrong = !isBlank(tin) && numbered === null
+
+  const save = () => {
+    setTried(true)
+    if (named === null) nameBox.current?.focus()
+    else if (!tinWrong) onBuyer({ name: named, tin: numbered })
+  }
+
+  return (
+    <FormDrawer
+      id={id}
+      title={t('buyer.title')}
+      intro={t('buyer.intro')}
+      error={null}
+      busy={false}
+      confirmLabel={t('buyer.save')}
+      cancelLabel={t('buyer.back')}
+      initialFocus={nameBox}
+      onConfirm={save}
+      onCancel={onBack}
+      onBackdropClick={onBack}
+    >
+      <div className="labelled">
+        <label htmlFor={`${id}-name`}>{t('buyer.name')}</label>
+        <input
+          ref={nameBox}
+          id={`${id}-name`}
+          className="field"
+          autoComplete="off"
+          spellCheck={false}
+          maxLength={100}
+          aria-invalid={nameWrong}
+          aria-describedby={`${id}-name-help`}
+          value={name}
+          onChange={event => setName(event.target.value)}
+        />
+        <BoxHelp id={`${id}-name-help`} wrong={nameWrong}>
+          {nameWrong ? t('buyer.nameProblem') : t('buyer.nameHelp')}
+        </BoxHelp>
+      </div>
+      <div className="labelled">
+        <label htmlFor={`${id}-tin`}>
+          {t('buyer.tin')} <span className="help">{t('buyer.optional')}</span>
+        </label>
+        <input
+          id={`${id}-tin`}
+          className="field"
+          autoComplete="off"
+          spellCheck={false}
+          maxLength={30}
+          aria-invalid={tinWrong}
+          aria-describedby={`${id}-tin-help`}
+          value={tin}
+          onChange={event => setTin(event.target.value)}
+        />
+        <BoxHelp id={`${id}-tin-help`} wrong={tinWrong}>
+          {tinWrong ? t('buyer.tinProblem') : t('buyer.tinHelp')}
+        </BoxHelp>
+      </div>
+      {buyer && (
+        <button type="button" className="button button-quiet buyer-remove" onClick={() => onBuyer(null)}>
+          {t('buyer.remove')}
+        </button>
+      )}
+    </FormDrawer>
+  )
+}
+
+const BoxHelp = ({ id, wrong, children }: { id: string; wrong: boolean; children: string }) => (
+  <span id={id} role={wrong ? 'alert' : undefined} className={wrong ? 'help help-wrong' : 'help'}>
+    {children}
+  </span>
+)
