@@ -9,7 +9,7 @@ const momo = newPaymentDraft('momo')
 const credit = newPaymentDraft('credit')
 const split = { split: true }
 const thirty = { method: 'cash', amount: 3000 } as const
-const ean = '5603101500000'
+const ean = '4006381333931'
 
 /** Of 50.00, what is confirmed by Enter. */
 const confirmed = (draft: PaymentDraft, given: { total?: number; account?: CreditAccount; amount?: number } = {}) => {

@@ -58,6 +58,26 @@ export const rxReady = (draft: PrescriptionDraft | null, needs: DispensingNeeds)
   return draft?.done === 'prescription' && draft.authorisation !== null
 }
 
+const BOXES = ['patient', 'prescriber', 'reference', 'pin'] as const
+
+/** Null before the first one. */
+export const previousRxBox = (box: PrescriptionDraft['box']): PrescriptionDraft['box'] | null =>
+  BOXES[BOXES.indexOf(box) - 1] ?? null
+
+export type RxProblem = 'patientNeeded' | 'prescriberNeeded' | 'pinNeeded' | 'noPrescriptionRefused' | 'notAllowedToAdd'
+
+/** The draft with how it was finished, or what is still missing. */
+export const finishRx = (
+  draft: PrescriptionDraft,
+  needs: DispensingNeeds,
+  done: 'prescription' | 'noPrescription',
+): PrescriptionDraft | RxProblem => {
+  if (done === 'noPrescription') return needs.pharmacist ? 'noPrescriptionRefused' : { ...draft, done }
+  if (!draft.patient) return 'patientNeeded'
+  if (draft.prescriberText.trim() === '') return 'prescriberNeeded'
+  return needs.pharmacist && !draft.authorisation ? 'pinNeeded' : { ...draft, done }
+}
+
 const PHONE_AFTER_NAME = /[\s,]+(\+?\d[\d ]{5,}\d)$/
 const NAME_MAX = 80
 const PHONE_MAX = 20

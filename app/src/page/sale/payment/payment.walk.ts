@@ -1,0 +1,63 @@
+import type { Walk } from '@corvessa/testing/walk'
+import type { Page } from 'playwright-core'
+
+const type = async (page: Page, ...keys: string[]) => {
+  for (const key of keys) {
+    if (/^(Enter|Escape|Backspace|Arrow\w+|F\d|\w+\+.+)$/.test(key)) await page.keyboard.press(key)
+    else await page.keyboard.type(key, { delay: 60 })
+  }
+}
+
+export const walk: Walk = {
+  args: ['--seed-demo'],
+  go: async (page, picture) => {
+    await page.getByRole('button', { name: 'Ama Mensah' }).waitFor()
+    await type(page, 'ama', 'Enter', '4071', 'Enter')
+    await page.getByText('This is the first Till Session').waitFor()
+    await picture('till-to-open')
+    await type(page, 'Enter')
+    await picture('till-float-needed')
+    await type(page, '200', 'Enter')
+
+    await page.getByRole('textbox', { name: 'Find a product' }).waitFor()
+    await type(page, '5 parac 5', 'Enter', 'vitamin', 'Enter', 'oral', 'Enter', 'F1')
+    await picture('pay-cash')
+    await type(page, '1', 'Enter')
+    await picture('pay-short')
+    await type(page, 'Backspace', '200')
+    await picture('pay-change')
+    await type(page, 'Backspace', 'Backspace', 'Backspace', 'F5')
+    await picture('pay-split')
+    await type(page, '20')
+    await picture('pay-part')
+    await type(page, 'Enter')
+    await picture('pay-rest-by-momo')
+    await type(page, '10', 'Enter', '7349215508', 'Enter', 'F3')
+    await page.getByText('Adom Transport Ltd').first().waitFor()
+    await picture('pay-rest-on-credit')
+    await type(page, 'Escape', 'F2')
+    await picture('pay-momo')
+    await type(page, 'F3', 'Kwabena')
+    await page.getByText('No Credit Account called').waitFor()
+    await picture('pay-no-account')
+    for (const _ of 'Kwabena') await type(page, 'Backspace')
+    await type(page, 'F8')
+    await picture('pay-buyer')
+    await type(page, 'Abokobi Presbyterian Women’s Fellowship Clinic', 'Tab')
+    await page.keyboard.press('Tab')
+    await type(page, '/', 'Enter')
+    await picture('pay-buyer-refused')
+    await type(page, 'Backspace', 'c0004217789', 'Enter')
+    await picture('pay-buyer-named')
+    await type(page, 'Escape', 'F1', '200', 'Enter')
+    await page.getByText('No printer is set up').waitFor()
+    await picture('pay-done')
+
+    await type(page, '40 vitamin', 'Enter', 'F3')
+    await page.getByText('over the limit').first().waitFor()
+    await picture('pay-over-limit')
+    await type(page, '1')
+    await page.getByRole('heading', { name: 'Why?' }).waitFor()
+    await picture('pay-over-limit-approval')
+  },
+}
