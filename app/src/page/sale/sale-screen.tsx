@@ -1,7 +1,6 @@
-import { useLayoutEffect, useRef, useState } from 'react'
+import { type MouseEvent, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../shared/texts/index.ts'
-import { keepFocusInBox } from '../inputs/focus.ts'
 import { typedAt } from '../keys/replay.ts'
 import { looksScanned } from '../keys/scans.ts'
 import { isWritten } from '../keys/text-fields.ts'
