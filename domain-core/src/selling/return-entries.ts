@@ -98,7 +98,7 @@ export const returnException = ({ approval, total, receiptNumber, returnNumber }
   subject: returnNumber,
 })
 
-export const returnLine = ({ approval, total, receiptNumber, returnNumber }: ReturnMade): ActivityLine => ({
+export const returnActivity = ({ approval, total, receiptNumber, returnNumber }: ReturnMade): ActivityLine => ({
   activityType: 'return',
   ...approvalLine(approval),
   ...{ receiptNumber, subject: returnNumber, amount: total },
@@ -135,7 +135,7 @@ export const returnEntries = {
     }),
     needs: 'sell',
     exception: ({ payload }) => ({ ...returnException(payload), saleId: payload.saleId }),
-    activity: returnLine,
+    activity: returnActivity,
     apply: async (trx, entry, position) => {
       const { id: entryId, payload } = entry
       const { returnId, saleId, lines, refund, approval } = payload

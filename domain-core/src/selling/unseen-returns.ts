@@ -23,7 +23,14 @@ import type { HeldApprovals, UnseenReturnLine } from './approval.ts'
 import { fiscalLines, runFiscalHook } from './fiscal.ts'
 import type { CheckAction } from './protected-actions.ts'
 import { noLines, restockOf } from './return-checks.ts'
-import { insertReturn, returnException, returnedFields, returnFields, returnLine, returnRow } from './return-entries.ts'
+import {
+  insertReturn,
+  returnActivity,
+  returnException,
+  returnedFields,
+  returnFields,
+  returnRow,
+} from './return-entries.ts'
 import { nextReturnNumber } from './return-numbers.ts'
 import type { ReturnLine, ReturnMade } from './returns.ts'
 import { tillSessionForSale } from './tills.ts'
@@ -173,7 +180,7 @@ export const unseenReturnEntries = {
     }),
     needs: 'sell',
     exception: ({ payload }) => ({ ...returnException(payload), detail: WAITING_DETAIL }),
-    activity: returnLine,
+    activity: returnActivity,
     apply: async (trx, entry, position) => {
       const { id: entryId, payload } = entry
       const lines = payload.lines.map(line => ({ ...line, line: -1, batchId: null, tax: null }))
