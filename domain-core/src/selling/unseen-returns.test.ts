@@ -9,7 +9,7 @@ test('goods of a sale made elsewhere come back by its receipt, and it meets them
   const { saleId } = await sell(other, [{ ...soap, quantity: 2 }])
 
   const line = { ...soap, packLevel: ' STRIP ', quantity: 1, unitPrice: 500, restock: true }
-  const asked = { receiptNumber: ' ot-000001 ', lines: [line] }
+  const asked = { receiptNumber: ' ot 000001 ', lines: [line] }
   const approvalId = await pc.approve({ kind: 'unseenReturn', ...asked })
   const give = (change: object = {}) =>
     pc.core.execute({ type: 'returnUnseenSale', ...asked, approvalId, ...change } as never)

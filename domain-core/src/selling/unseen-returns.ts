@@ -93,7 +93,7 @@ export const openUnseenReturns = (deps: UnseenReturnsDeps) => {
     actor: Actor,
     asked: { receiptNumber?: unknown; lines?: unknown },
   ) => {
-    const receiptNumber = typeof asked.receiptNumber === 'string' ? asked.receiptNumber.trim().toUpperCase() : ''
+    const receiptNumber = typeof asked.receiptNumber === 'string' ? asReceiptsPrintIt(asked.receiptNumber) : ''
     if (receiptNumber === '' || receiptNumber.length > RECEIPT_NUMBER_MAX) {
       refuse('invalidReturn', "Give the Receipt Number printed on the customer's receipt.")
     }
@@ -150,6 +150,13 @@ export const openUnseenReturns = (deps: UnseenReturnsDeps) => {
     },
   }
 }
+
+/** Whoever copies a number may leave its dash out, or type a blank for it. Its sale would never be found. */
+const asReceiptsPrintIt = (typed: string): string =>
+  typed
+    .trim()
+    .toUpperCase()
+    .replace(/^([A-Z]+)[\s\p{Pd}]*(?=\d{6,}$)/u, '$1-')
 
 const refuseTooMuch = (): never =>
   refuse('invalidQuantity', 'That is more than a Return can hold: look at the quantities again.')
