@@ -53,6 +53,7 @@ export const openHearing = (options: HearingOptions) => {
       if (confirmed && (confirmed.size < MAX_DEVICES || confirmed.has(deviceId))) raise(confirmed, deviceId, sequence)
     }
     peer.tops = tops ? new Map(tops) : null
+    peer.asksAgain = true
     const ofThisPc = heads.find(([deviceId]) => deviceId === id)?.[1] ?? 0
     ignoringFailure(() => ownChain?.heard(peer.node, ofThisPc))
   }
@@ -79,7 +80,6 @@ export const openHearing = (options: HearingOptions) => {
       peer.version = version
       peer.capabilities = capabilitiesOf(version, hello.capabilities)
       peer.confirmed = new Map()
-      peer.forget()
       hearHeads(peer, hello)
       peer.owesReports = true
       peer.owesNews = true
@@ -88,10 +88,7 @@ export const openHearing = (options: HearingOptions) => {
 
     heads: (peer, message) => {
       hearHeads(peer, message)
-      peer.asksAgain = true
-      if (!message.keys) return
-      for (const deviceId of peer.heldBack.keys()) peer.forget(deviceId)
-      peer.heldBack.clear()
+      if (message.keys) peer.heldBack.clear()
     },
 
     ack: (peer, { heads }) => {

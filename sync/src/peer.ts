@@ -139,11 +139,10 @@ export class Peer {
     return Math.max(this.confirmed?.get(deviceId) ?? 0, this.offered.get(deviceId) ?? 0)
   }
 
-  /** What was offered, of a PC or of all, counts as never sent. */
-  forget(deviceId?: string): void {
-    if (deviceId === undefined) this.offered.clear()
-    else this.offered.delete(deviceId)
-    this.unanswered = deviceId === undefined ? [] : this.unanswered.filter(frame => frame.deviceId !== deviceId)
+  /** What was offered counts as never sent. */
+  forget(): void {
+    this.offered.clear()
+    this.unanswered = []
   }
 
   framesUnanswered(): number {

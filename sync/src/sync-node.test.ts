@@ -107,6 +107,11 @@ describe('what a peer is sent', () => {
     timers.pass(600)
     await node.idle()
     expect(frames()).toEqual([[2, 3]])
+    await say(hello(), rejected(1), heads(0, { keys: true }))
+    expect(frames()).toEqual([])
+    timers.pass(1000)
+    await node.idle()
+    expect(frames()).toEqual([[1, 2, 3]])
   })
 
   test('nothing more of a chain that it refuses, until it knows more keys', async () => {
