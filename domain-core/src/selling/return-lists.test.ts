@@ -57,7 +57,7 @@ test('the sale is found that something came from, with what can still come back,
     [{ filter: 'voided' }, [3]],
     [{ text: 'éos' }, [3, 1]],
     [{ text: 'ga clin' }, [1]],
-    [{ text: '000002' }, [2]],
+    [{ text: 'ka000002' }, [2]],
     [{ from: '2026-09-02' }, []],
   ]
   for (const [question, expected] of found) expect(await sales(question), JSON.stringify(question)).toEqual(expected)

@@ -16,8 +16,6 @@ import {
   RETURN_FILTERS,
   RETURN_SORTS,
   readChoice,
-  textWords,
-  wordsToFind,
 } from '../vocabulary/lists.ts'
 import {
   countRows,
@@ -33,7 +31,7 @@ import type { Scope } from '../vocabulary/scope.ts'
 import { type ApprovalView, approvalView } from './approval.ts'
 import type { Mismatch } from './return-matching.ts'
 import type { ReturnLine } from './returns.ts'
-import { idsNamed } from './sale-words.ts'
+import { idsNamed, saleWordsToFind } from './sale-words.ts'
 
 export interface ReturnsQuestion {
   filter?: (typeof RETURN_FILTERS)[number] | null
@@ -84,7 +82,7 @@ export const openReturnLists = ({ db, scope, countryPack, requireActor }: Return
       await requireActor(db, 'sell')
       const filter = readChoice(RETURN_FILTERS, question.filter, 'all', 'filter of Returns')
       const sort = readChoice(RETURN_SORTS, question.sort, 'newest', 'order of Returns')
-      const words = wordsToFind(textWords(optionalText(question.text, 'Words to find')))
+      const words = saleWordsToFind(question.text)
       const saleId = optionalText(question.saleId, 'A Sale')
       const { from, before } = dayRange(question, countryPack.timeZone)
       const limit = pageSize(question.limit)

@@ -14,13 +14,10 @@ import { readStaffNames } from '../people/staff-members.ts'
 import {
   dayRange,
   type ListPage,
-  optionalText,
   PHARMACY_SALE_FILTERS,
   PHARMACY_SALE_SORTS,
   pageSize,
   readChoice,
-  textWords,
-  wordsToFind,
 } from '../vocabulary/lists.ts'
 import {
   countRows,
@@ -37,7 +34,7 @@ import type { PaymentMethod } from './payments.ts'
 import type { OwedAndRepaid } from './refund.ts'
 import { readReturnedLines } from './return-checks.ts'
 import { creditLeft, readOwedAndRepaid, readSaleMoney } from './sale-money.ts'
-import { salesToRead } from './sale-words.ts'
+import { salesToRead, saleWordsToFind } from './sale-words.ts'
 import { findSale, type SaleLine } from './sales.ts'
 
 export interface PharmacySalesQuestion {
@@ -99,7 +96,7 @@ export const openReturnSales = ({ db, scope, countryPack, requireActor }: Return
       await requireActor(db, 'sell')
       const filter = readChoice(PHARMACY_SALE_FILTERS, question.filter, 'all', 'filter of Sales')
       const sort = readChoice(PHARMACY_SALE_SORTS, question.sort, 'newest', 'order of Sales')
-      const words = wordsToFind(textWords(optionalText(question.text, 'Words to find')))
+      const words = saleWordsToFind(question.text)
       const { from, before } = dayRange(question, countryPack.timeZone)
       const limit = pageSize(question.limit)
       const keyset = KEYSETS[sort]

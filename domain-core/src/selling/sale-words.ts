@@ -6,8 +6,17 @@ import { type Expression, type SqlBool, sql } from 'kysely'
 import { textsOf } from '../database/dialect.ts'
 import type { Db } from '../database/tables.ts'
 import { isIndexedWord, mayHoldWord } from '../database/words.ts'
+import { optionalText, textWords, wordsToFind } from '../vocabulary/lists.ts'
 import { likePattern } from '../vocabulary/paging.ts'
 import { saleWords } from './sales.ts'
+
+/** Whoever copies a receipt's number may leave its dash out, or type a blank for it. */
+export const withReceiptDash = (typed: string): string =>
+  typed.replaceAll(/\b([a-z]+)[\s\p{Pd}]*(?=\d{6,}\b)/giu, '$1-')
+
+/** What someone typed to find sales or returns by. */
+export const saleWordsToFind = (text: unknown): string[] =>
+  wordsToFind(textWords(withReceiptDash(optionalText(text, 'Words to find') ?? '')))
 
 export interface SaleSearch {
   /** By id, of everyone who ever sold. */

@@ -6,20 +6,11 @@ import { readStockItemNames } from '../catalogue/stock-item-names.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Db } from '../database/tables.ts'
 import { readStaffNames } from '../people/staff-members.ts'
-import {
-  type ListPage,
-  optionalText,
-  pageSize,
-  readChoice,
-  TILL_SALE_FILTERS,
-  TILL_SALE_SORTS,
-  textWords,
-  wordsToFind,
-} from '../vocabulary/lists.ts'
+import { type ListPage, pageSize, readChoice, TILL_SALE_FILTERS, TILL_SALE_SORTS } from '../vocabulary/lists.ts'
 import { countRows, type Keyset, keysetPage, keysetSelect, numberKey, readKeyset } from '../vocabulary/paging.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import type { PaymentMethod } from './payments.ts'
-import { saleHoldsWord } from './sale-words.ts'
+import { saleHoldsWord, saleWordsToFind } from './sale-words.ts'
 import type { SaleLine } from './sales.ts'
 import { readOpenTillSession } from './tills.ts'
 import { readVoids, type VoidView } from './voids.ts'
@@ -55,7 +46,7 @@ export const openTillSales = ({ db, scope, device }: TillSalesDeps) => ({
     tillSales: async (question: TillSalesQuestion): Promise<ListPage<TillSaleView>> => {
       const filter = readChoice(TILL_SALE_FILTERS, question.filter, 'all', 'filter of Sales')
       const sort = readChoice(TILL_SALE_SORTS, question.sort, 'newest', 'order of Sales')
-      const words = wordsToFind(textWords(optionalText(question.text, 'Words to find')))
+      const words = saleWordsToFind(question.text)
       const limit = pageSize(question.limit)
       const keyset = KEYSETS[sort]
       readKeyset(question.after, keyset)

@@ -33,6 +33,7 @@ import {
 } from './return-entries.ts'
 import { nextReturnNumber } from './return-numbers.ts'
 import type { ReturnLine, ReturnMade } from './returns.ts'
+import { withReceiptDash } from './sale-words.ts'
 import { tillSessionForSale } from './tills.ts'
 
 /** The stock items of every unseen return. Which batches it went back to follows from those that there were then. */
@@ -93,7 +94,8 @@ export const openUnseenReturns = (deps: UnseenReturnsDeps) => {
     actor: Actor,
     asked: { receiptNumber?: unknown; lines?: unknown },
   ) => {
-    const receiptNumber = typeof asked.receiptNumber === 'string' ? asReceiptsPrintIt(asked.receiptNumber) : ''
+    const receiptNumber =
+      typeof asked.receiptNumber === 'string' ? withReceiptDash(asked.receiptNumber.trim().toUpperCase()) : ''
     if (receiptNumber === '' || receiptNumber.length > RECEIPT_NUMBER_MAX) {
       refuse('invalidReturn', "Give the Receipt Number printed on the customer's receipt.")
     }
@@ -150,13 +152,6 @@ export const openUnseenReturns = (deps: UnseenReturnsDeps) => {
     },
   }
 }
-
-/** Whoever copies a number may leave its dash out, or type a blank for it. Its sale would never be found. */
-const asReceiptsPrintIt = (typed: string): string =>
-  typed
-    .trim()
-    .toUpperCase()
-    .replace(/^([A-Z]+)[\s\p{Pd}]*(?=\d{6,}$)/u, '$1-')
 
 const refuseTooMuch = (): never =>
   refuse('invalidQuantity', 'That is more than a Return can hold: look at the quantities again.')
