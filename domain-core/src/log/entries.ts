@@ -1,8 +1,15 @@
 import { bigint, type Columns, index, integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Entry } from './entry.ts'
 
-/** What a PC numbers by its own newest one: each type has an index of its entries alone. */
-export const NUMBERED = ['sale', 'saleReturned', 'unseenSaleReturned', 'purchaseOrderCreated'] as const
+/** What is looked up in a PC's chain by its type: each has an index of its entries alone. */
+export const LOOKED_UP = [
+  'sale',
+  'saleReturned',
+  'unseenSaleReturned',
+  'purchaseOrderCreated',
+  'unsentOverdue',
+  'chainSplit',
+] as const
 
 /** Every entry of every PC that is held here, column by column, as it was signed. Never changed, never dropped. */
 const entryColumns = {
@@ -29,7 +36,7 @@ export const entries = table('entries', entryColumns, ['id'], {
     index('entries_attested_order', ['order_key', 'device_id', 'sequence'], 'attested_time is not null'),
     index('entries_unattested', ['time_proof'], 'attested_time is null'),
     index('entries_replay_order', ['order_key', 'device_id', 'sequence']),
-    ...NUMBERED.map(type => index(`entries_newest_${type}`, ['device_id', 'sequence'], `type = '${type}'`)),
+    ...LOOKED_UP.map(type => index(`entries_newest_${type}`, ['device_id', 'sequence'], `type = '${type}'`)),
   ],
 })
 

@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import type { Db, Transaction } from '../database/tables.ts'
-import { loggedEntryOf, type NUMBERED } from './entries.ts'
+import { type LOOKED_UP, loggedEntryOf } from './entries.ts'
 import type { Entry, SeenVector } from './entry.ts'
 
 /** How many entries a long read takes at a time: the log itself never stands in memory. */
@@ -32,7 +32,7 @@ export const topOf = prepared((db, p: { device: string }) =>
  *
  *   const newestSale = newestOf<Sale>('sale')
  */
-export const newestOf = <P>(type: (typeof NUMBERED)[number]) => {
+export const newestOf = <P>(type: (typeof LOOKED_UP)[number]) => {
   const newest = prepared((db, p: { device: string }) =>
     db
       .selectFrom('entries')

@@ -2,6 +2,7 @@
  * A PC that signed two different entries at one place of its chain, as a copied disk does: the other PCs hold one of the
  * two, so nothing that the PC records from there on can reach them all. Each PC reports such a find once.
  */
+import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
@@ -61,7 +62,7 @@ const notedBy = async (trx: Transaction, finder: string, deviceId: string): Prom
     .selectFrom('entries')
     .select('payload')
     .where('device_id', '=', finder)
-    .where('type', '=', 'chainSplit')
+    .where('type', '=', sql.lit('chainSplit')) // as written in the index of just these
     .execute()
   return reports.some(({ payload }) => JSON.parse(payload).deviceId === deviceId)
 }

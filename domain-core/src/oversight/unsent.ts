@@ -1,6 +1,7 @@
 /**
  * Entries that so far stand on this PC alone: a stolen or broken PC would take them with it.
  */
+import { sql } from 'kysely'
 import type { Db } from '../database/tables.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
 import { appliesNothing, entryType } from '../projections/entry-type.ts'
@@ -67,7 +68,7 @@ export const openUnsent = ({
       .selectFrom('entries')
       .select('sequence')
       .where('device_id', '=', deviceId)
-      .where('type', '=', 'unsentOverdue')
+      .where('type', '=', sql.lit('unsentOverdue')) // as written in the index of just these
       .orderBy('sequence', 'desc')
       .limit(1)
       .executeTakeFirst()
