@@ -1,9 +1,13 @@
 /** What tests and benchmarks may reach besides the running program. */
+import { generateKeyPairSync, randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { openDesktop } from '@corvessa/shell'
-import { loadOrCreateDeviceSecrets } from './main/sealed-device.ts'
+import { publicKeyOf } from '@corvessa/sync'
+import { loadOrCreateDeviceSecrets, writeSealedDevice } from './main/sealed-device.ts'
+import { writeSealedFile } from './main/sealed-file.ts'
 import { openWriter, type Writer } from './writer/open-writer.ts'
+import { scryptPinHasher } from './writer/pin-hashing.ts'
 
 export { purchaseOrderTextWords, purchaseOrderWords, receiptWords } from './shared/paper-words.ts'
 export { openEncryptedDatabase } from './writer/encrypted-database.ts'
@@ -13,15 +17,49 @@ export const program = path.join(import.meta.dirname, 'main/main.ts')
 
 const deviceFile = (userData: string) => path.join(userData, 'device.sealed')
 
-const deviceSecrets = (userData: string) => {
+const sealerOf = (userData: string) => {
   const folder = path.join(import.meta.dirname, '..')
-  const { sealer } = openDesktop({ name: 'Corvessa', id: 'test', folder, userData })
-  return loadOrCreateDeviceSecrets(deviceFile(userData), sealer)
+  return openDesktop({ name: 'Corvessa', id: 'test', folder, userData }).sealer
 }
+
+const deviceSecrets = (userData: string) => loadOrCreateDeviceSecrets(deviceFile(userData), sealerOf(userData))
 
 /** Unless it is a PC's already, the data folder becomes that of one set up without the cloud, where nobody works yet. */
 export const setUpPc = (userData: string): void => {
   if (!existsSync(deviceFile(userData))) deviceSecrets(userData)
+}
+
+/**
+ * The data folders, each under its PC's id, become those of one pharmacy's PCs, as if the cloud had registered them. Ama
+ * Mensah is its Owner.
+ */
+export const registerPcs = async (folders: Readonly<Record<string, string>>, pin: string): Promise<void> => {
+  const databaseKey = randomBytes(32).toString('hex')
+  const owner = { staffMemberId: 'ama', name: 'Ama Mensah', pinHash: await scryptPinHasher.hash(pin) }
+  const setup = {
+    owner: { ...owner, pharmacistRegistration: null },
+    pharmacy: { name: 'Adom Pharmacy', town: 'Accra', phone: '+233241234567' },
+    taxRegistration: null,
+  }
+  const pcs = Object.entries(folders).map(([id, userData], at) => {
+    const signingKey = generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }).toString()
+    const receiptPrefix = `A${String.fromCharCode(65 + at)}`
+    const identity = { id, businessId: 'business', pharmacyId: 'pharmacy', receiptPrefix }
+    const registered = { cloudUrl: 'http://127.0.0.1:9', setup: at === 0 ? setup : null }
+    const key = {
+      deviceId: id,
+      pharmacyId: 'pharmacy',
+      publicKey: publicKeyOf(signingKey),
+      receiptPrefix,
+      retiredAt: null,
+    }
+    return { userData, key, device: { identity, databaseKey, signingKey, registered } }
+  })
+  for (const { userData, device } of pcs) {
+    const sealer = sealerOf(userData)
+    writeSealedDevice(deviceFile(userData), sealer, { device })
+    writeSealedFile(path.join(userData, 'lan-keys.sealed'), sealer, { version: 1, keys: pcs.map(({ key }) => key) })
+  }
 }
 
 /** Opens the records in a data folder on which no program runs; a new PC's when there are none. */

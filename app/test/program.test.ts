@@ -6,7 +6,7 @@ import path from 'node:path'
 import { readEscPos } from '@corvessa/receipt'
 import { chanceOf, verifyChain } from '@corvessa/testing'
 import { openReceiptPrinter } from '@corvessa/testing/paper'
-import { type RunningProgram, startProgram } from '@corvessa/testing/program'
+import { childPid, type RunningProgram, startProgram } from '@corvessa/testing/program'
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { DeviceCall } from '../src/shared/device-setup.ts'
@@ -71,16 +71,6 @@ const recorded = async () => {
 }
 
 const refused = (code: string, message: string) => ({ ok: false, error: { code, message } })
-
-/** Every process has its children's ids there. */
-const writerPid = async (program: RunningProgram): Promise<number> => {
-  const main = program.process.pid
-  const children = (await readFile(`/proc/${main}/task/${main}/children`, 'utf8')).trim().split(' ')
-  for (const pid of children) {
-    if ((await readFile(`/proc/${pid}/cmdline`, 'utf8')).includes('Corvessa writer')) return Number(pid)
-  }
-  throw new Error('The writer does not run')
-}
 
 test('the page is answered, refused, and told nothing of a fault', async () => {
   const program = await start()
@@ -199,7 +189,7 @@ test('the writer killed while it records loses nothing that it confirmed, and ma
     if (owner) await ask(page, { kind: 'execute', command: { type: 'signIn', ...owner, pin } })
     else await setUpOwner(page)
 
-    const writer = await writerPid(program)
+    const writer = await childPid(program, 'Corvessa writer')
     const { pcs } = await result<{ pcs: { deviceId: string }[] }>(page, { kind: 'pcs' })
     let left = 1 + chance.below(60)
     await page.exposeFunction('confirmed', (name: string) => {
@@ -247,7 +237,7 @@ const endsSaying = async (sentence: string) => {
 test('a start that finds its files spoiled says which, and changes nothing of them', async () => {
   const first = await start()
   await setUpOwner(await pageOf(first))
-  process.kill(await writerPid(first), 'SIGKILL')
+  process.kill(await childPid(first, 'Corvessa writer'), 'SIGKILL')
   await first.ended
   const sealedFile = path.join(userData, 'device.sealed')
   const sealed = await readFile(sealedFile)

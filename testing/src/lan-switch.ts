@@ -2,18 +2,30 @@
  * The PCs of a shop on one switch: each is a network namespace of this machine, with its own address, and shares its disk
  * and clock with the others. Only root on Linux can make them.
  */
-import { execFileSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { type AddressInfo, createServer } from 'node:net'
 
 /** Debian's package "iproute2". */
 const ip = (...args: string[]) => void execFileSync('/usr/sbin/ip', args, { stdio: ['ignore', 'ignore', 'pipe'] })
 
-export const canHaveSwitch = (): boolean => existsSync('/usr/sbin/ip') && process.getuid?.() === 0
+export const canHaveSwitch = (): boolean => {
+  const name = `probe-${process.pid}`
+  try {
+    ip('netns', 'add', name)
+    ip('netns', 'delete', name)
+    return true
+  } catch {
+    return false
+  }
+}
 
 export interface PcOnSwitch {
   address: string
   /** What to put before a command for it to run on this PC. */
   on: readonly [command: string, ...args: string[]]
+  /** A port here that leads to one which answers only on the PC itself. */
+  reach(port: number): Promise<number>
   /** The cable lies on the floor. */
   unplug(): void
   plug(): void
@@ -53,6 +65,21 @@ export const openSwitch = () => {
       return {
         address,
         on,
+        reach: async port => {
+          const tunnel = `const there = net.connect(${port}, '127.0.0.1'); process.stdin.pipe(there).pipe(process.stdout)`
+          const server = createServer(socket => {
+            const [command, ...args] = on
+            const { stdin, stdout } = spawn(command, [...args, process.execPath, '-e', tunnel], {
+              stdio: ['pipe', 'pipe', 'ignore'],
+            })
+            for (const stream of [socket, stdin, stdout]) stream.on('error', () => socket.destroy())
+            socket.pipe(stdin)
+            stdout.pipe(socket)
+          })
+          server.listen(0, '127.0.0.1').unref()
+          await once(server, 'listening')
+          return (server.address() as AddressInfo).port
+        },
         unplug: () => ip('-n', name, 'link', 'set', port, 'down'),
         plug: () => ip('-n', name, 'link', 'set', port, 'up'),
         resetAdapter: () => {

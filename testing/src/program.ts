@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
+import type { PcOnSwitch } from './lan-switch.ts'
 
 export interface RunningProgram {
   process: ChildProcess
@@ -20,14 +21,24 @@ export interface RunningProgram {
   stop(): Promise<void>
 }
 
+export interface ProgramOptions {
+  args?: string[]
+  userData?: string
+  env?: NodeJS.ProcessEnv
+  /** Another PC than this one. */
+  pc?: PcOnSwitch
+}
+
 /** Starts a program on the desktop shell, hidden and with a data folder of its own, to be driven through its window. */
 export const startProgram = async (
   file: string,
-  { args = [], userData, env }: { args?: string[]; userData?: string; env?: NodeJS.ProcessEnv } = {},
+  { args = [], userData, env, pc }: ProgramOptions = {},
 ): Promise<RunningProgram> => {
   const folder = userData ?? (await mkdtemp(path.join(tmpdir(), 'program-')))
   await rm(debugPortFile(folder), { force: true }) // of a run before this one on the same folder
-  const program = spawn(process.execPath, [file, '--debug-port', `--user-data-dir=${folder}`, ...args], {
+  const command = [process.execPath, file, '--debug-port', `--user-data-dir=${folder}`, ...args]
+  const [start = '', ...rest] = [...(pc?.on ?? []), ...command]
+  const program = spawn(start, rest, {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: env ?? process.env,
   })
@@ -68,7 +79,10 @@ export const startProgram = async (
     process: program,
     userData: folder,
     page: async () => {
-      browser ??= await chromium.connectOverCDP(`http://127.0.0.1:${await debugPort(folder, () => over)}`)
+      if (!browser) {
+        const port = Number(await debugPort(folder, () => over))
+        browser = await chromium.connectOverCDP(`http://127.0.0.1:${pc ? await pc.reach(port) : port}`)
+      }
       const page = browser.contexts()[0]?.pages()[0]
       if (!page) throw new Error(`The program has no page:\n${written}`)
       return page
@@ -96,4 +110,13 @@ const debugPort = async (userData: string, over: () => boolean): Promise<string>
     if (over()) throw new Error('The program ended before its window was open')
     await wait(20)
   }
+}
+
+/** The process of the program that has this name. Every process has its children's ids there. */
+export const childPid = async ({ process: { pid } }: RunningProgram, name: string): Promise<number> => {
+  const children = (await readFile(`/proc/${pid}/task/${pid}/children`, 'utf8')).trim().split(' ')
+  for (const child of children) {
+    if ((await readFile(`/proc/${child}/cmdline`, 'utf8')).includes(name)) return Number(child)
+  }
+  throw new Error(`${name} does not run`)
 }

@@ -113,6 +113,17 @@ test('a flood from many addresses leaves the places of the pharmacy’s own PCs 
   await dial('c', port)
 })
 
+test('a PC that nobody knows here yet gets in while strangers begin handshakes from many addresses', async () => {
+  const { port, proven } = await openListener()
+  let over = false
+  const strangers = Array.from({ length: 60 }, async (_, number) => {
+    while (!over) await beginHandshake(port, `127.0.2.${number + 1}`)
+  })
+  await expect.poll(() => dial('a', port).then(() => [...proven], String)).toEqual(['127.0.0.1'])
+  over = true
+  await Promise.all(strangers)
+})
+
 test('when another program has the port, any free one is taken', async () => {
   const other = createServer().listen(0, '0.0.0.0')
   closing.push(() => other.close())
