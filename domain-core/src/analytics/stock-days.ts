@@ -5,6 +5,7 @@
  * its own day and those after it.
  */
 import { sql } from 'kysely'
+import { unindexed } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Row } from '../database/table.ts'
@@ -208,5 +209,6 @@ const expiriesOf = preparedForTexts((db, p: { stockItemId: string }, batchIds) =
     .innerJoin('batch_origins as origin', 'origin.batch_id', 'batch.id')
     .select(['batch.id', 'batch.expiry', 'origin.position'])
     .where('batch.id', 'in', batchIds)
-    .where('batch.stock_item_id', '=', p.stockItemId),
+    // Else every batch that the stock item ever had is gone through.
+    .where(unindexed(db, sql.ref<string>('batch.stock_item_id')), '=', p.stockItemId),
 )
