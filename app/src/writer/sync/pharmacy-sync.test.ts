@@ -3,8 +3,8 @@ import { generateKeyPairSync } from 'node:crypto'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { type DeviceKey, deviceProofText, publicKeyOf } from '@corvessa/sync'
-import { openCloudKey } from '@corvessa/testing'
+import { catalogueManifestText, type DeviceKey, deviceProofText, publicKeyOf } from '@corvessa/sync'
+import { chanceOf, makeCatalogue, openCloudKey, sha256 } from '@corvessa/testing'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { DeviceSecrets } from '../../shared/device-secrets.ts'
 import type { LanToWriter, WriterToLan } from '../../shared/lan-port.ts'
@@ -118,6 +118,25 @@ test('PCs of a pharmacy exchange what they record, until one is retired', async 
   expect(await a.core.recordRetirements([retirement])).toEqual(['recorded'])
   await expect.poll(() => connectedTo(a)).toEqual(['CC'])
   await expect.poll(() => connectedTo(c)).toEqual(['AA'])
+
+  const headsOf = async ({ core }: Writer) =>
+    (await core.log.heads()).map(({ deviceId, sequence }) => [deviceId, sequence])
+  await a.core.noteClockChange({ change: 'setBack', by: -600_000, source: 'own' })
+  await expect.poll(() => headsOf(c)).toEqual(await headsOf(a))
+  expect(await headsOf(b)).not.toEqual(await headsOf(a))
+})
+
+test('a newer Master Catalogue copy reaches every PC, though the cloud told it to one', async () => {
+  const [a, b] = [await start(pcs[0]!), await start(pcs[1]!)]
+  const { version, products } = makeCatalogue(4, chanceOf(1), 50)
+  const text = JSON.stringify(products)
+  const unsigned = { country: 'GH', serial: 50, version, parts: [sha256.hash(text)], t: 1, kid: cloud.kid }
+  const manifest = JSON.stringify({ ...unsigned, sig: cloud.signed(catalogueManifestText(unsigned)) })
+  await a.core.catalogueCopies.keepPart(50, 0, text)
+  expect(await a.core.catalogueCopies.load({ serial: 50, version, parts: 1, manifest })).toBe(true)
+  const lan = openLan()
+  for (const writer of [a, b]) await lan.join(writer)
+  await expect.poll(() => b.core.catalogueCopies.loaded()).toBe(manifest)
 })
 
 test("a PC whose time is wrong takes the hub's", async () => {
