@@ -11,13 +11,18 @@ const RESUME_AT = 4
 /** Nothing is heard of a cable that was pulled: only this tells that the other PC has gone. */
 const KEEP_ALIVE_MS = 10_000
 
+/** What a PC was sent and hasn't taken. It is a few frames of records, unless it goes on asking and never reads. */
+const MAX_UNREAD_BYTES = 128 * 1024 * 1024
+
 export const webSocketOptions = { maxPayload: MAX_FRAME_BYTES, perMessageDeflate: false }
 
 export const keepAlive = (socket: Socket): void => void socket.setKeepAlive(true, KEEP_ALIVE_MS)
 
 export const wireOf = (socket: WebSocket): Wire => ({
   send: frame => {
-    if (socket.readyState === socket.OPEN) socket.send(frame)
+    if (socket.readyState !== socket.OPEN) return
+    if (socket.bufferedAmount > MAX_UNREAD_BYTES) socket.terminate()
+    else socket.send(frame)
   },
   close: reason => socket.close(1000, reason.slice(0, 100)),
   abort: () => socket.terminate(),
