@@ -81,7 +81,7 @@ test.each([
   },
 )
 
-/** As Windows 11 answers the script. */
+/** In the form in which the script has PowerShell print it. */
 const ANSWER =
   '{"rules":[{"enabled":"True","profile":"Private","action":"Allow"}],"networks":["Private"],"profiles":[{"name":"Domain","enabled":"True"},{"name":"Private","enabled":"True"},{"name":"Public","enabled":"True"}]}\r\n'
 

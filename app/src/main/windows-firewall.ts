@@ -88,18 +88,18 @@ $ErrorActionPreference = 'Stop'`
 const readScript = `${ownModulesOnly}
 try { $filters = @(Get-NetFirewallApplicationFilter -Program $env:CORVESSA_EXE) }
 catch { if ($_.CategoryInfo.Category -ne 'ObjectNotFound') { throw }; $filters = @() }
-$rules = @($filters | Get-NetFirewallRule | Where-Object { [string]$_.Direction -eq 'Inbound' } | ForEach-Object {
-  @{ action = [string]$_.Action; enabled = [string]$_.Enabled; profile = [string]$_.Profile } })
+$rules = @($filters | ForEach-Object { Get-NetFirewallRule -AssociatedNetFirewallApplicationFilter $_ } |
+  Where-Object { [string]$_.Direction -eq 'Inbound' } |
+  ForEach-Object { @{ action = [string]$_.Action; enabled = [string]$_.Enabled; profile = [string]$_.Profile } })
 $networks = @(Get-NetConnectionProfile | ForEach-Object { [string]$_.NetworkCategory })
 $profiles = @(Get-NetFirewallProfile -PolicyStore ActiveStore | ForEach-Object {
   @{ name = [string]$_.Name; enabled = [string]$_.Enabled } })
 ConvertTo-Json -Compress -Depth 3 @{ rules = $rules; networks = $networks; profiles = $profiles }`
 
 const askScript = `${ownModulesOnly}
-try { $netsh = Start-Process (Join-Path $env:PATH 'netsh.exe') -ArgumentList $env:CORVESSA_NETSH_ARGS \`
-  -Verb RunAs -WindowStyle Hidden -Wait -PassThru }
-catch { exit ${DECLINED} }
-exit $netsh.ExitCode`
+$netsh = @{ FilePath = Join-Path $env:PATH 'netsh.exe'; ArgumentList = $env:CORVESSA_NETSH_ARGS }
+try { $ran = Start-Process @netsh -Verb RunAs -WindowStyle Hidden -Wait -PassThru } catch { exit ${DECLINED} }
+exit $ran.ExitCode`
 
 const addRuleArguments = (executable: string): string =>
   'advfirewall firewall add rule name="Corvessa LAN sync" dir=in action=allow enable=yes profile=private ' +
