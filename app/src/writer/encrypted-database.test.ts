@@ -1,10 +1,11 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { reusingStatements } from '@corvessa/domain-core'
 import SqliteFile from 'better-sqlite3-multiple-ciphers'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openEncryptedDatabase } from './encrypted-database.ts'
+import { copyWhenQuiet } from './quiet-copying.ts'
 
 const key = 'ab'.repeat(32)
 let folder: string
@@ -53,6 +54,26 @@ test('every commit is flushed to the disk, also after a write and a restart', ()
   expect(database.pragma('synchronous', { simple: true })).toBe(2)
   expect(database.pragma('journal_mode', { simple: true })).toBe('wal')
   database.close()
+})
+
+test('what was recorded is copied into the database once it is quiet, and not while something is being recorded', () => {
+  vi.useFakeTimers()
+  const database = openEncryptedDatabase(file, key)
+  copyWhenQuiet(database)
+  const copied = () => statSync(file).size
+  const before = copied()
+  database.exec("create table sales (item text); insert into sales values ('Paracetamol')")
+  vi.advanceTimersByTime(2000)
+  database.exec("begin; insert into sales values ('Gauze')")
+  vi.advanceTimersByTime(6000)
+  expect(copied()).toBe(before)
+  database.exec('commit')
+  vi.advanceTimersByTime(4000)
+  expect(copied()).toBeGreaterThan(before)
+  database.close()
+  vi.advanceTimersByTime(2000)
+  expect(vi.getTimerCount()).toBe(0)
+  vi.useRealTimers()
 })
 
 test('no other connection gets at the open file', () => {

@@ -22,6 +22,7 @@ import { watchOwnChain } from './own-chain/watch-own-chain.ts'
 import { openPageRequests } from './page-requests.ts'
 import { openPcList } from './pc-list.ts'
 import { scryptPinHasher } from './pin-hashing.ts'
+import { copyWhenQuiet } from './quiet-copying.ts'
 import { openCloudKeys } from './sync/cloud-keys.ts'
 import { openPharmacySync, type PharmacySync } from './sync/pharmacy-sync.ts'
 
@@ -57,6 +58,7 @@ export const openWriter = async (deps: WriterDeps) => {
     role: lanKeys && lanSync ? 'undecided' : 'alone',
   })
   const database = openEncryptedDatabase(file, secrets.databaseKey)
+  copyWhenQuiet(database)
   const db: CoreDeps['db'] = new Kysely({ dialect: sqliteDialect(reusingStatements(database)) })
   let ownChain: OwnChain | null = null
   let sync: PharmacySync | null = null

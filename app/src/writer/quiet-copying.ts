@@ -1,0 +1,34 @@
+import type SqliteFile from 'better-sqlite3-multiple-ciphers'
+
+const LOOK_EVERY_MS = 2000
+/** Some hundred sales without a pause. */
+const MOST_PAGES_WAITING = 10_000
+
+/**
+ * What is recorded is flushed to a log first, and later copied from there into the database. SQLite does that within
+ * whatever is recorded next, and every twelfth sale would take several times as long: here it is done once nobody has
+ * recorded anything for a moment.
+ */
+export const copyWhenQuiet = (database: SqliteFile.Database): void => {
+  database.pragma(`wal_autocheckpoint = ${MOST_PAGES_WAITING}`)
+  const changes = database.prepare('select total_changes()').pluck()
+  let seen = changes.get()
+  let copied: unknown
+  const timer = setInterval(() => {
+    if (!database.open) return clearInterval(timer)
+    const now = changes.get()
+    const isQuiet = now === seen
+    seen = now
+    if (!isQuiet || now === copied || database.inTransaction) return
+    copied = now
+    try {
+      database.pragma('wal_checkpoint(PASSIVE)')
+    } catch (error) {
+      // It all stands in the log, and is copied another time.
+      console.error(
+        "writer: couldn't copy the log into the database",
+        error instanceof Error ? error.name : typeof error,
+      )
+    }
+  }, LOOK_EVERY_MS).unref()
+}
