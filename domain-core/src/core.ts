@@ -33,8 +33,10 @@ import { openPatientLists } from './medicines/patient-lists.ts'
 import { openPatients } from './medicines/patients.ts'
 import { openPharmacists } from './medicines/pharmacists.ts'
 import { openRegistrations } from './medicines/registrations.ts'
+import { openActivityReads } from './oversight/activity-reads.ts'
 import { openChainSplits } from './oversight/chain-splits.ts'
 import { openClockChanges } from './oversight/clock-changes.ts'
+import { openExceptionReads } from './oversight/exception-reads.ts'
 import { openLostChanges } from './oversight/lost-changes.ts'
 import { openPcNames } from './oversight/pc-names.ts'
 import { openRecoveries } from './oversight/recoveries.ts'
@@ -201,6 +203,10 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const pcNames = openPcNames({ ...staff, db, pharmacyId: scope.pharmacyId, thisPc: device.id, writeEntries })
   const seenMarks = openSeenMarks({ ...staff, writeEntries, isOwner })
 
+  const reading = { ...deps, ...acting }
+  const activityReads = openActivityReads(reading)
+  const exceptionReads = openExceptionReads(reading)
+
   const commands = {
     ...staff.commands,
     ...registrations.commands,
@@ -280,6 +286,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...supplierLists.queries,
     ...purchaseOrders.queries,
     ...openLostChanges({ ...staff, db, pharmacyId: scope.pharmacyId }).queries,
+    ...activityReads.queries,
+    ...exceptionReads.queries,
     entries: () => readLog(db),
   }
 
@@ -302,6 +310,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
     recordGivenName: pcNames.recordGivenName,
     pcNames: pcNames.pcNames,
     ownerReads: {
+      ...activityReads.ownerReads,
+      ...exceptionReads.ownerReads,
       today,
       isOwner: (staffMemberId: string) => isOwner(db, staffMemberId),
       pcNames: pcNames.pcNames,

@@ -27,10 +27,31 @@ export const readStockItemNames = async (
   return new Map(
     items.flatMap(({ id, product_id }) => {
       const product = products.get(product_id)
-      return product ? [[id, [product.name, product.strength].filter(Boolean).join(' ')] as const] : []
+      return product ? [[id, nameOf(product)] as const] : []
     }),
   )
 }
+
+/** The same for records that name a stock item or a product. */
+export const readNamesOfGoods = async (
+  db: Db,
+  scope: Scope,
+  ids: readonly (string | null)[],
+): Promise<Map<string, string>> => {
+  const asked = ids.filter(id => id !== null)
+  if (asked.length === 0) return new Map()
+  const names = await readStockItemNames(db, scope, asked)
+  const products = await readProducts(
+    db,
+    scope,
+    asked.filter(id => !names.has(id)),
+  )
+  for (const [id, product] of products) names.set(id, nameOf(product))
+  return names
+}
+
+const nameOf = ({ name, strength }: { name: string; strength: string | null }): string =>
+  [name, strength].filter(Boolean).join(' ')
 
 const namesOfAll = prepared((db, p: { pharmacy: string }) =>
   db

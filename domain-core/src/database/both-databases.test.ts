@@ -20,7 +20,9 @@ import {
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Core } from '../core.ts'
 import type { Dispatch } from '../dispatch.ts'
+import { EXCEPTION_CATEGORIES } from '../oversight/exception-kinds.ts'
 import {
+  ACTIVITY_TYPES,
   ASKED_SORTS,
   COUNT_ITEM_FILTERS,
   COUNT_ITEM_SORTS,
@@ -31,6 +33,7 @@ import {
   CREDIT_MOVEMENT_KINDS,
   DISPENSING_FILTERS,
   DUTY_FILTERS,
+  EXCEPTION_SORTS,
   EXPIRED_SORTS,
   EXPIRING_SORTS,
   EXPIRY_CHECK_FILTERS,
@@ -73,7 +76,7 @@ type Questions = {
 
 const DAYS = [null, '2026-09-01', '2026-09-02']
 
-const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
+const questionsOn = async ({ core, db, people }: StaffedPc): Promise<Questions> => {
   const products = await core.query({ type: 'searchProducts', text: 'para' })
   const items = await core.query({ type: 'searchStockItems', text: 'para' })
   const { rows: patients } = await core.query({ type: 'patients' })
@@ -214,6 +217,25 @@ const questionsOn = async ({ core, db }: PharmacyPc): Promise<Questions> => {
       order: HISTORY_ORDERS,
     },
     purchaseOrder: { purchaseOrderId: orders.map(({ purchaseOrderId }) => purchaseOrderId) },
+    activity: {
+      staffMemberId: [null, people.owner.staffMemberId],
+      deviceId: [null, core.device.id],
+      text: [null, 'momo', 'AMA soap', '0001', 'ɔkyere', 'hill', 'pa', 'stock clerk', 'counter', '%'],
+      activityType: [undefined, ...ACTIVITY_TYPES],
+      ...{ order: HISTORY_ORDERS, from: DAYS, to: DAYS },
+    },
+    activityDevices: {},
+    exceptions: {
+      category: [null, ...EXCEPTION_CATEGORIES],
+      kind: [null, 'void'],
+      exceptKind: [null, 'cashPayout'],
+      seen: [null, true, false],
+      staffMemberId: [null, people.owner.staffMemberId],
+      deviceId: [null, core.device.id],
+      text: [null, 'AMA 0001', 'TÁXI', 'ɔsu', 'soap', 'metro', '%'],
+      ...{ sort: EXCEPTION_SORTS, from: DAYS, to: DAYS },
+    },
+    exceptionSummary: {},
   }
 }
 
@@ -442,11 +464,12 @@ const isPage = (answer: unknown): answer is ListPage<unknown> =>
 /** A list is read whole, and by pages too. */
 const answerTo = async ({ core }: PharmacyPc, question: object): Promise<unknown> => {
   const ask = (page: object): Promise<unknown> => core.query({ ...question, ...page } as never)
-  const whole = await ask({ limit: 200 })
+  const whole = await ask({ limit: 500 })
   if (!isPage(whole)) return whole
   const rows: unknown[] = []
+  const limit = Math.max(2, Math.ceil(whole.rows.length / 4))
   for (let after: string | null = ''; after !== null; ) {
-    const page = await ask({ after, limit: 2 })
+    const page = await ask({ after, limit })
     if (!isPage(page)) break
     rows.push(...page.rows)
     after = page.next

@@ -22,6 +22,10 @@ export const tableColumns = async (db: Db, table: string): Promise<string[]> => 
   return rows.map(({ name }) => name)
 }
 
+/** Where a row stands in its table: every index holds it, so that rows found by several are told apart without reading them. */
+export const placeOf = (db: Db, table: string): RawBuilder<unknown> =>
+  sql.ref(`${table}.${onPostgres(db) ? 'ctid' : 'rowid'}`)
+
 /** A column that the planner must not look for an index on. */
 export const unindexed = <T>(db: Db, column: Expression<T>): RawBuilder<T> =>
   onPostgres(db) ? sql`${column}` : sql`+${column}`

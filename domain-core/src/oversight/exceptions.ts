@@ -3,7 +3,7 @@
  */
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, integer, orNull, type Row, real, table, text } from '../database/table.ts'
-import type { Transaction } from '../database/tables.ts'
+import type { Db, Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
 import type { EntryType } from '../projections/entry-type.ts'
 import { categoryOf, type ExceptionFacts } from './exception-kinds.ts'
@@ -38,14 +38,23 @@ export const exceptions = table(
     /** Of all exceptions of one stretch, day or catalogue copy, only the first is kept. */
     span_key: orNull(text),
     detail: orNull(text),
+    /** Who marked it seen, as `exceptions_seen` has it; null while nobody did. */
+    seen_by: orNull(text),
+    /** The row's own texts, in lower case. */
+    search: text,
   },
   ['entry_id'],
   {
     indexes: [
       index('exceptions_position', ['position']),
+      // What nobody has seen is counted and listed from these, however much there is.
+      index('exceptions_seen_by', ['seen_by', 'position']),
+      index('exceptions_kind', ['kind', 'seen_by', 'position']),
       // By size, whichever way the money went; those without an amount come before all others.
       index('exceptions_amount', ['(coalesce(abs("amount"), -1))', 'position']),
       index('exceptions_span', ['span_key'], 'span_key is not null'),
+      // The few that name a product the pharmacy need not stock.
+      index('exceptions_product', ['product_id'], 'product_id is not null'),
       // What someone did without the right is looked through whenever their rights turn out to be others.
       index('exceptions_after_removal', ['staff_member_id', 'position'], "kind = 'actionAfterRemoval'"),
     ],
@@ -58,10 +67,13 @@ export interface Raiser {
   readonly deviceId: string
 }
 
-const insertRow = prepared((db, row: Row<typeof exceptions>) =>
+const seenBy = (db: Db, id: string) =>
+  db.selectFrom('exceptions_seen').select('seen_by').where('exceptions_seen.entry_id', '=', id)
+
+const insertRow = prepared((db, row: Omit<Row<typeof exceptions>, 'seen_by'>) =>
   db
     .insertInto('exceptions')
-    .values(row)
+    .values({ ...row, seen_by: seenBy(db, row.entry_id) })
     .onConflict(conflict => conflict.column('entry_id').doNothing()),
 )
 
@@ -95,8 +107,20 @@ export const insertException = async (
     batch_number: facts.batchNumber ?? null,
     span_key: facts.spanKey ?? null,
     detail: facts.detail ?? null,
+    search: exceptionSearch(facts),
   })
 }
+
+export const exceptionSearch = ({ receiptNumber, subject, batchNumber, note }: Partial<ExceptionFacts>): string =>
+  [receiptNumber, subject, batchNumber, note].filter(Boolean).join(' ').toLowerCase()
+
+/** The row tells who has seen it: a mark has come. */
+export const noteSeen = prepared((db, p: { id: string }) =>
+  db
+    .updateTable('exceptions')
+    .set({ seen_by: seenBy(db, p.id) })
+    .where('entry_id', '=', p.id),
+)
 
 /** A derived flag stands right after the entry at its position, and before the next one. */
 export const flagPosition = (position: string, id: string): string => `${position}|${id}`

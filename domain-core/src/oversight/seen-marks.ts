@@ -13,6 +13,7 @@ import { entryType } from '../projections/entry-type.ts'
 import { fields, isText } from '../projections/payload-fields.ts'
 import { isWholeNumber, type Unchecked, unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
+import { noteSeen } from './exceptions.ts'
 
 export const exceptionsSeen = table(
   'exceptions_seen',
@@ -124,6 +125,7 @@ export const seenMarkEntries = {
         position,
         owner_app_marked_at: markedAtOf(ownerApp),
       })
+      await noteSeen(trx, { id: entryId })
     },
   }),
 }

@@ -17,7 +17,7 @@ import { END } from '../log/position.ts'
 import type { Step } from '../projections/engine.ts'
 import type { EntryType, SettingsOf, Subject } from '../projections/entry-type.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
-import { flagDerived, unflagDerived } from './exceptions.ts'
+import { exceptionSearch, flagDerived, unflagDerived } from './exceptions.ts'
 import { byPosition } from './made-order.ts'
 import {
   BEFORE_ALL,
@@ -327,10 +327,10 @@ const moveFrontier = async (trx: Transaction, key: Key, made: readonly SettledCh
   }
 }
 
-const nameFlags = prepared((db, p: { subject: string; name: string | null }) =>
+const nameFlags = prepared((db, p: { subject: string; name: string | null; search: string }) =>
   db
     .updateTable('exceptions')
-    .set({ subject: p.name })
+    .set({ subject: p.name, search: p.search })
     .where('entry_id', 'in', ({ selectFrom }) =>
       selectFrom('setting_changes')
         .select(sql<string>`'lost:' || entry_id || ':' || field`.as('id'))
@@ -341,6 +341,7 @@ const nameFlags = prepared((db, p: { subject: string; name: string | null }) =>
 )
 
 const renameFlags = async (trx: Transaction, { known }: SettingKind, subject: Subject): Promise<void> => {
-  if (known.by === 'name')
-    await nameFlags(trx, { subject: subjectOf(subject), name: await known.read(trx, subject.id) })
+  if (known.by !== 'name') return
+  const name = await known.read(trx, subject.id)
+  await nameFlags(trx, { subject: subjectOf(subject), name, search: exceptionSearch({ subject: name }) })
 }

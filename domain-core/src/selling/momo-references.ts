@@ -261,6 +261,26 @@ const missingIn = prepared((db, p: { till: string }) =>
 export const readMomoPaymentsMissingReference = (db: Db, tillSessionId: string): Promise<MomoPaymentMissing[]> =>
   missingIn(db, { till: tillSessionId })
 
+const lateReferences = preparedForTexts((db, _: object, ids) =>
+  db
+    .selectFrom('momo_reference_additions as added')
+    .innerJoin('momo_close_payments as listed', 'listed.payment_id', 'added.payment_id')
+    .innerJoin('exceptions', 'exceptions.entry_id', 'listed.exception_entry_id')
+    .select(({ fn }) => ['added.entry_id', fn.min('exceptions.entry_id').as('exception_id')])
+    .where('added.entry_id', 'in', ids)
+    .where(({ eb, or }) =>
+      or([
+        eb('added.exception_entry_id', '=', eb.ref('exceptions.entry_id')),
+        eb('added.position', '>', eb.ref('exceptions.position')),
+      ]),
+    )
+    .groupBy('added.entry_id'),
+)
+
+/** Of the references added, by their entries, those that a till was closed without: the exception of one such close. */
+export const readLateReferences = async (db: Db, entryIds: readonly string[]): Promise<Map<string, string>> =>
+  new Map((await lateReferences(db, {}, entryIds)).map(row => [row.entry_id, row.exception_id]))
+
 export interface ClosePayment {
   paymentId: string
   saleId: string

@@ -1,0 +1,296 @@
+/**
+ * The exceptions register as owners and managers read it, page by page, and what of it nobody has seen yet.
+ */
+import { type SqlBool, sql } from 'kysely'
+import { readGoodsNames, readNamesOfGoods } from '../catalogue/stock-item-names.ts'
+import { textsOf, unindexed } from '../database/dialect.ts'
+import { asOfOneMoment } from '../database/one-moment.ts'
+import { prepared } from '../database/prepared.ts'
+import { preparedForTexts } from '../database/prepared-for-texts.ts'
+import type { Row } from '../database/table.ts'
+import type { Db } from '../database/tables.ts'
+import { readSpans, type Span } from '../medicines/medicine-flags.ts'
+import type { RequireActor } from '../people/actor.ts'
+import { readStaffNames } from '../people/staff-members.ts'
+import { type ClosePayment, readCloseMomoPayments } from '../selling/momo-references.ts'
+import { idsNamed } from '../selling/sale-words.ts'
+import { dayRange, EXCEPTION_SORTS, type ListPage, optionalText, pageSize, readChoice } from '../vocabulary/lists.ts'
+import {
+  countRows,
+  type Keyset,
+  keysetPage,
+  keysetSelect,
+  likePattern,
+  numberKey,
+  readKeyset,
+  textKey,
+} from '../vocabulary/paging.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import type { Scope } from '../vocabulary/scope.ts'
+import { typedWords } from './activity-reads.ts'
+import {
+  EXCEPTION_CATEGORIES,
+  EXCEPTION_LIST,
+  type ExceptionCategory,
+  type ExceptionKind,
+  isExceptionCategory,
+  isExceptionKind,
+} from './exception-kinds.ts'
+import type { exceptions } from './exceptions.ts'
+import { readNamedGoods } from './named-goods.ts'
+import { RETIREMENT_KINDS, type RetiredRecords, readRetiredRecords } from './retired-records.ts'
+
+export interface ExceptionsQuestion {
+  category?: ExceptionCategory | null
+  kind?: ExceptionKind | null
+  exceptKind?: ExceptionKind | null
+  /** Left out, both. */
+  seen?: boolean | null
+  /** Calendar days. */
+  from?: string | null
+  to?: string | null
+  staffMemberId?: string | null
+  deviceId?: string | null
+  text?: string | null
+  sort?: (typeof EXCEPTION_SORTS)[number] | null
+  limit?: number
+  after?: string | null
+}
+
+export interface ExceptionView {
+  entryId: string
+  kind: string
+  category: string
+  at: number
+  deviceId: string
+  staffMemberId: string | null
+  staffName: string | null
+  by: string | null
+  byName: string | null
+  amount: number | null
+  percent: number | null
+  count: number | null
+  receiptNumber: string | null
+  subject: string | null
+  batchNumber: string | null
+  reason: string | null
+  note: string | null
+  detail: string | null
+  seen: { by: string; byName: string | null; at: number; fromOwnerApp: { markedAt: number } | null } | null
+  /** For a till's close without MoMo references. */
+  momoPayments: ClosePayment[] | null
+  /** For medicines sold without a pharmacist or a prescription. */
+  span: Span | null
+  /** For a PC that is retired. */
+  retirement: RetiredRecords | null
+}
+
+export interface ExceptionReadsDeps {
+  db: Db
+  scope: Scope
+  countryPack: { timeZone: string }
+  requireActor: RequireActor
+}
+
+/** Up to so many are looked up one by one; of more, the first in the list's own order soon fill the page. */
+const FEW = 5000
+
+export const openExceptionReads = ({ db, scope, countryPack, requireActor }: ExceptionReadsDeps) => {
+  const readPage = async (question: ExceptionsQuestion): Promise<ListPage<ExceptionView>> => {
+    const { seen } = question
+    const category = question.category ?? null
+    if (category !== null && !isExceptionCategory(category)) refuse('invalidFilter', 'No such group of Exceptions.')
+    const kind = readKind(question.kind)
+    const exceptKind = readKind(question.exceptKind)
+    const sort = readChoice(EXCEPTION_SORTS, question.sort, 'newest', 'order of Exceptions')
+    const { from, before } = dayRange(question, countryPack.timeZone)
+    const staffMemberId = optionalText(question.staffMemberId, 'A Staff Member')
+    const deviceId = optionalText(question.deviceId, 'A Device')
+    const words = typedWords(question.text)
+    const limit = pageSize(question.limit)
+    readKeyset(question.after, KEYSETS[sort])
+
+    return asOfOneMoment(db, async db => {
+      const staffNames = await readStaffNames(db, scope.businessId)
+      const names = { staff: staffNames, items: new Map<string, string>(), products: new Map<string, string>() }
+      if (words.length > 0) {
+        names.items = await readGoodsNames(db, scope)
+        names.products = await readNamedGoods(db, 'exceptions', scope.businessId)
+      }
+      const matching = (isFew: boolean) => {
+        const indexed = <T>(name: string) => {
+          const column = sql.ref<T>(`exceptions.${name}`)
+          return isFew ? column : unindexed(db, column)
+        }
+        let found = db.selectFrom('exceptions')
+        if (category !== null) found = found.where(indexed<string>('kind'), 'in', EXCEPTION_LIST[category])
+        if (kind !== null) found = found.where(indexed<string>('kind'), '=', kind)
+        if (exceptKind !== null) found = found.where('exceptions.kind', '!=', exceptKind)
+        if (seen === true) found = found.where(indexed<string | null>('seen_by'), 'is not', null)
+        if (seen === false) found = found.where('exceptions.seen_by', 'is', null)
+        if (from !== null) found = found.where('exceptions.at', '>=', from)
+        if (before !== null) found = found.where('exceptions.at', '<', before)
+        if (deviceId !== null) found = found.where('exceptions.device_id', '=', deviceId)
+        if (staffMemberId !== null) {
+          found = found.where(({ eb, or }) =>
+            or([eb('exceptions.staff_member_id', '=', staffMemberId), eb('exceptions.by', '=', staffMemberId)]),
+          )
+        }
+        return words.reduce((rows, word) => rows.where(holdsWord(db, word, names)), found)
+      }
+      const total = await countRows(matching(true))
+      const columns = matching(total <= FEW).selectAll('exceptions')
+      const rows = await keysetSelect(columns, KEYSETS[sort], question.after, limit).execute()
+      const viewOf = await exceptionViews(db, scope, countryPack.timeZone, rows.slice(0, limit), staffNames)
+      return keysetPage(
+        rows,
+        limit,
+        ({ amount, position }) =>
+          sort === 'amount' ? [amount === null ? -1 : Math.abs(amount), position] : [position],
+        viewOf,
+        total,
+      )
+    })
+  }
+
+  const exceptionSummary = async () => {
+    const counts = new Map((await unseenOf(db, {})).map(({ kind, unseen }) => [kind, Number(unseen)]))
+    const unseenIn = (category: ExceptionCategory) =>
+      EXCEPTION_LIST[category].reduce((sum, kind) => sum + (counts.get(kind) ?? 0), 0)
+    const byCategory = Object.fromEntries(
+      EXCEPTION_CATEGORIES.map(category => [category, unseenIn(category)]),
+    ) as Record<ExceptionCategory, number>
+    return { unseen: Object.values(byCategory).reduce((sum, unseen) => sum + unseen, 0), byCategory }
+  }
+
+  return {
+    queries: {
+      exceptions: async (question: ExceptionsQuestion) => {
+        await requireActor(db, 'exportData')
+        return readPage(question)
+      },
+      exceptionSummary: async () => {
+        await requireActor(db, 'exportData')
+        return exceptionSummary()
+      },
+    },
+    /** For an owner outside the desktop program. */
+    ownerReads: {
+      exceptions: readPage,
+      exceptionSummary,
+      /** Of those that are exceptions, whether each is seen. */
+      exceptionStates: async (ids: readonly string[]): Promise<Map<string, { seen: boolean }>> =>
+        new Map((await statesOf(db, {}, ids)).map(row => [row.entry_id, { seen: row.seen_by !== null }])),
+    },
+  }
+}
+
+const readKind = (kind: unknown): ExceptionKind | null => {
+  if (kind === undefined || kind === null) return null
+  return isExceptionKind(kind) ? kind : refuse('invalidFilter', 'No such kind of Exception.')
+}
+
+const position = textKey(sql.ref('exceptions.position'))
+
+const KEYSETS: Record<(typeof EXCEPTION_SORTS)[number], Keyset> = {
+  newest: { direction: 'desc', keys: [position] },
+  oldest: { direction: 'asc', keys: [position] },
+  // As written in the index by it.
+  amount: { direction: 'desc', keys: [numberKey(sql`(coalesce(abs("amount"), -1))`), position] },
+}
+
+const unseenOf = prepared((db, _: object) =>
+  db
+    .selectFrom('exceptions')
+    .select(({ fn }) => ['kind', fn.countAll<number>().as('unseen')])
+    .where('kind', 'in', Object.values(EXCEPTION_LIST).flat())
+    .where('seen_by', 'is', null)
+    .groupBy('kind'),
+)
+
+const statesOf = preparedForTexts((db, _: object, ids) =>
+  db.selectFrom('exceptions').select(['entry_id', 'seen_by']).where('entry_id', 'in', ids),
+)
+
+type Names = Readonly<Record<'staff' | 'items' | 'products', ReadonlyMap<string, string>>>
+
+const holdsWord = (db: Db, word: string, names: Names) => {
+  const staff = textsOf(db, idsNamed(names.staff, word))
+  return sql<SqlBool>`(exceptions.search like ${likePattern('%', word)}
+    or exceptions.staff_member_id in ${staff} or exceptions.by in ${staff} or exceptions.seen_by in ${staff}
+    or exceptions.stock_item_id in ${textsOf(db, idsNamed(names.items, word))}
+    or exceptions.product_id in ${textsOf(db, idsNamed(names.products, word))}
+    or (exceptions.sale_id is not null and exceptions.receipt_number is null and exists (select 1 from sales
+      where sales.id = exceptions.sale_id and lower(receipt_number) like ${likePattern('%', word)})))`
+}
+
+const besides = preparedForTexts((db, _: object, ids) =>
+  db
+    .selectFrom('exceptions')
+    .leftJoin('exceptions_seen as mark', 'mark.entry_id', 'exceptions.entry_id')
+    .leftJoin('sales', 'sales.id', 'exceptions.sale_id')
+    .select(['exceptions.entry_id', 'mark.seen_at', 'mark.owner_app_marked_at', 'sales.receipt_number as sold_as'])
+    .where('exceptions.entry_id', 'in', ids),
+)
+
+const carriesRetirement = (kind: string): boolean => RETIREMENT_KINDS.some(one => one === kind)
+
+const exceptionViews = async (
+  db: Db,
+  scope: Scope,
+  timeZone: string,
+  rows: readonly Row<typeof exceptions>[],
+  staffNames: ReadonlyMap<string, string>,
+) => {
+  const ids = rows.map(row => row.entry_id)
+  const others = new Map((await besides(db, {}, ids)).map(row => [row.entry_id, row]))
+  const goodsOf = (row: Row<typeof exceptions>) => row.stock_item_id ?? row.product_id
+  const goods = await readNamesOfGoods(db, scope, rows.map(goodsOf))
+  const missing = rows.filter(({ kind }) => kind === 'momoReferencesMissing').map(row => row.entry_id)
+  const momoPayments = await readCloseMomoPayments(db, missing)
+  const spans = await readSpans(
+    db,
+    timeZone,
+    rows.map(row => ({ entryId: row.entry_id, kind: row.kind, spanKey: row.span_key })),
+  )
+  const retired = rows.flatMap(({ kind, subject }) => (carriesRetirement(kind) && subject !== null ? [subject] : []))
+  const retirements = await readRetiredRecords(db, retired)
+  const nameOf = (id: string | null) => (id === null ? null : (staffNames.get(id) ?? null))
+
+  return (row: Row<typeof exceptions>): ExceptionView => {
+    const { entry_id: entryId, kind, seen_by } = row
+    const { seen_at, owner_app_marked_at: markedAt, sold_as } = others.get(entryId)!
+    return {
+      entryId,
+      kind,
+      category: row.category,
+      at: row.at,
+      deviceId: row.device_id,
+      staffMemberId: row.staff_member_id,
+      staffName: nameOf(row.staff_member_id),
+      by: row.by,
+      byName: nameOf(row.by),
+      amount: row.amount,
+      percent: row.percent,
+      count: row.count,
+      receiptNumber: row.receipt_number ?? sold_as,
+      subject: row.subject ?? goods.get(goodsOf(row) ?? '') ?? null,
+      batchNumber: row.batch_number,
+      reason: row.reason,
+      note: row.note,
+      detail: row.detail,
+      seen:
+        seen_by === null
+          ? null
+          : {
+              by: seen_by,
+              byName: nameOf(seen_by),
+              at: seen_at!,
+              fromOwnerApp: markedAt === null ? null : { markedAt },
+            },
+      momoPayments: kind === 'momoReferencesMissing' ? (momoPayments.get(entryId) ?? []) : null,
+      span: spans.get(entryId) ?? null,
+      retirement: carriesRetirement(kind) ? (retirements.get(row.subject ?? '') ?? null) : null,
+    }
+  }
+}
