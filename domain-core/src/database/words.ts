@@ -1,5 +1,6 @@
 import { type RawBuilder, sql } from 'kysely'
-import { type Dialect, dialectOf } from './dialect.ts'
+import { likePattern } from '../vocabulary/paging.ts'
+import { type Dialect, dialectOf, placeOf } from './dialect.ts'
 import { type Table, table, text } from './table.ts'
 import type { Db } from './tables.ts'
 
@@ -45,8 +46,16 @@ export const wordIndexDdl = ({ name, of, column }: WordIndex, dialect: Dialect):
           insert into "${name}" (rowid, "${column}") values (new.rowid, new."${column}"); end`,
       ]
 
+/** The places of the rows that hold the word, for tables that only gain rows: the index alone tells, and none is read. */
+export const rowsHolding = (db: Db, { name, of, column }: WordIndex, word: string): RawBuilder<unknown> =>
+  isIndexedWord(word) && dialectOf(db) === 'sqlite'
+    ? sql`select rowid from ${sql.table(name)} where ${matches(name, word)}`
+    : sql`select ${placeOf(db, of.name)} from ${sql.table(of.name)} where lower(${sql.ref(column)}) like ${likePattern('%', word)}`
+
+const matches = (index: string, word: string) => sql`${sql.ref(index)} match ${`"${word.replaceAll('"', '""')}"`}`
+
 /** Whether a row of the index's table may hold the word. */
 export const mayHoldWord = (db: Db, indexName: string, word: string): RawBuilder<boolean> =>
   dialectOf(db) === 'postgres'
     ? sql`true`
-    : sql`rowid in (select rowid from ${sql.table(indexName)} where ${sql.ref(indexName)} match ${`"${word.replaceAll('"', '""')}"`})`
+    : sql`rowid in (select rowid from ${sql.table(indexName)} where ${matches(indexName, word)})`

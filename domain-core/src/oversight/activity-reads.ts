@@ -2,20 +2,15 @@
  * The activity log as owners and managers read and search it. Names that may change are looked up when it is read, so
  * that old lines go by today's.
  */
-import { type Expression, type SqlBool, sql } from 'kysely'
+import { sql } from 'kysely'
 import { readNamesOfGoods } from '../catalogue/stock-item-names.ts'
-import { placeOf, textsOf, unindexed } from '../database/dialect.ts'
 import { asOfOneMoment } from '../database/one-moment.ts'
 import { prepared } from '../database/prepared.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Db } from '../database/tables.ts'
-import { isIndexedWord, mayHoldWord } from '../database/words.ts'
 import type { RequireActor } from '../people/actor.ts'
-import { readRoles } from '../people/roles.ts'
 import { readStaffNames } from '../people/staff-members.ts'
 import { readLateReferences } from '../selling/momo-references.ts'
-import { idsNamed } from '../selling/sale-words.ts'
-import { saleWords } from '../selling/sales.ts'
 import {
   ACTIVITY_TYPES,
   dayRange,
@@ -27,20 +22,11 @@ import {
   readChoice,
   wordsToFind,
 } from '../vocabulary/lists.ts'
-import {
-  countRows,
-  type Keyset,
-  keysetPage,
-  keysetSelect,
-  likePattern,
-  readKeyset,
-  textKey,
-} from '../vocabulary/paging.ts'
+import { type Keyset, keysetPage, keysetSelect, readKeyset, textKey } from '../vocabulary/paging.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
-import { activityWords } from './activity.ts'
 import type { ActivityLine } from './activity-line.ts'
-import { readNamedGoods } from './named-goods.ts'
+import { findLines } from './activity-search.ts'
 import { readPcNames } from './pc-names.ts'
 
 export interface ActivityQuestion {
@@ -88,9 +74,6 @@ export interface ActivityReadsDeps {
   requireActor: RequireActor
 }
 
-/** Up to so many lines are looked up one by one; of more, the first in the list's own order soon fill the page. */
-const FEW = 20_000
-
 export const openActivityReads = ({ db, scope, device, countryPack, requireActor }: ActivityReadsDeps) => {
   const activity = async (question: ActivityQuestion): Promise<ListPage<ActivityView>> => {
     const staffMemberId = optionalText(question.staffMemberId, 'A Staff Member')
@@ -107,39 +90,9 @@ export const openActivityReads = ({ db, scope, device, countryPack, requireActor
 
     return asOfOneMoment(db, async db => {
       const staffNames = await readStaffNames(db, scope.businessId)
-      const place = placeOf(db, 'activity')
-      const rowsWhere = (conditions: readonly Expression<SqlBool>[]) =>
-        sql.join(
-          conditions.map(condition => sql`select ${place} from activity where ${condition}`),
-          sql` union all `,
-        )
-      const names = words.length > 0 ? await readNames(db, scope, staffNames) : null
-      const holding = names ? words.map(word => ({ word, conditions: wordConditions(db, word, names) })) : []
-      const found = holding.filter(({ word }) => isIndexedWord(word)).map(({ conditions }) => rowsWhere(conditions))
-      if (staffMemberId !== null) {
-        found.push(rowsWhere([sql`staff_member_id = ${staffMemberId}`, sql`approved_by = ${staffMemberId}`]))
-      }
-
-      const matching = (isFew: boolean) => {
-        let lines = db.selectFrom('activity')
-        for (const [at, rows] of found.entries()) {
-          lines = lines.where(sql<boolean>`${isFew && at === 0 ? place : unindexed(db, place)} in (${rows})`)
-        }
-        const column = <T>(name: string) => {
-          const ref = sql.ref<T>(`activity.${name}`)
-          return found.length > 0 && isFew ? unindexed(db, ref) : ref
-        }
-        if (deviceId !== null) lines = lines.where(column<string>('device_id'), '=', deviceId)
-        if (activityType !== undefined) lines = lines.where(column<string>('activity_type'), '=', activityType)
-        if (from !== null) lines = lines.where(column<number>('at'), '>=', from)
-        if (before !== null) lines = lines.where(column<number>('at'), '<', before)
-        for (const { word, conditions } of holding) {
-          if (!isIndexedWord(word)) lines = lines.where(sql<boolean>`(${sql.join(conditions, sql` or `)})`)
-        }
-        return lines
-      }
-      const total = await countRows(matching(true))
-      const columns = matching(total <= FEW).select(['activity.entry_id', 'activity.position'])
+      const asked = { staffMemberId, deviceId, activityType: activityType ?? null, from, before, words }
+      const { lines, total } = await findLines(db, scope.businessId, staffNames, asked)
+      const columns = lines.select(['activity.entry_id', 'activity.position'])
       const rows = await keysetSelect(columns, BY_POSITION[order], question.after, limit).execute()
       const viewOf = await activityViews(
         db,
@@ -199,55 +152,6 @@ const byPosition = [textKey(sql.ref('activity.position'))]
 const BY_POSITION: Record<(typeof HISTORY_ORDERS)[number], Keyset> = {
   newest: { direction: 'desc', keys: byPosition },
   oldest: { direction: 'asc', keys: byPosition },
-}
-
-interface Names {
-  staff: ReadonlyMap<string, string>
-  /** Of products and stock items alike. */
-  goods: ReadonlyMap<string, string>
-  roles: ReadonlyMap<string, string>
-  creditAccounts: ReadonlyMap<string, string>
-}
-
-const accountNames = prepared((db, _: object) =>
-  db.selectFrom('credit_account_settings').select(['credit_account_id as id', 'value']).where('field', '=', 'name'),
-)
-
-const readNames = async (db: Db, { businessId }: Scope, staff: Names['staff']): Promise<Names> => ({
-  staff,
-  goods: await readNamedGoods(db, 'activity', businessId),
-  roles: new Map((await readRoles(db, businessId)).map(({ roleId, name }) => [roleId, name])),
-  creditAccounts: new Map((await accountNames(db, {})).map(row => [row.id, JSON.parse(row.value) as string])),
-})
-
-/** Where a line may hold a word: one condition for each index that finds such lines. */
-const wordConditions = (db: Db, word: string, names: Names): Expression<SqlBool>[] => {
-  const mayHold = (index: string) => (isIndexedWord(word) ? mayHoldWord(db, index, word) : sql`true`)
-  const staff = idsNamed(names.staff, word)
-  const named = ([column, ids]: readonly [string, readonly string[]]) =>
-    ids.length > 0 ? [sql<SqlBool>`${sql.ref(`activity.${column}`)} in ${textsOf(db, ids)}`] : []
-  const ofSale = sql`activity.sale_id is not null and activity.receipt_number is null`
-  return [
-    sql`${mayHold(activityWords.name)} and activity.search like ${likePattern('%', word)}`,
-    sql`${ofSale} and activity.sale_id in (select id from sales
-      where ${mayHold(saleWords.name)} and lower(receipt_number) like ${likePattern('%', word)})`,
-    ...(staff.length > 0
-      ? [
-          sql<SqlBool>`${ofSale} and exists (select 1 from sales
-            where sales.id = activity.sale_id and ${unindexed(db, sql.ref('sales.staff_member_id'))} in ${textsOf(db, staff)})`,
-        ]
-      : []),
-    ...(
-      [
-        ['staff_member_id', staff],
-        ['approved_by', staff],
-        ['about', staff],
-        ['product_id', idsNamed(names.goods, word)],
-        ['role_id', idsNamed(names.roles, word)],
-        ['credit_account_id', idsNamed(names.creditAccounts, word)],
-      ] as const
-    ).flatMap(named),
-  ]
 }
 
 const shown = preparedForTexts((db, _: object, ids) =>

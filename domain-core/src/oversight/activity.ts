@@ -38,10 +38,11 @@ export const activity = table(
   ['entry_id'],
   {
     indexes: [
-      index('activity_position', ['position']),
-      index('activity_type_position', ['activity_type', 'position']),
-      index('activity_device_position', ['device_id', 'position']),
-      index('activity_at', ['at']),
+      // Each holds all that days are told by: years of lines are counted without reading one.
+      index('activity_position', ['position', 'at']),
+      index('activity_type_position', ['activity_type', 'position', 'at']),
+      index('activity_device_position', ['device_id', 'position', 'at']),
+      index('activity_at', ['at', 'position']),
       ...['staff_member_id', 'approved_by', 'about', 'product_id', 'role_id', 'credit_account_id'].map(column =>
         index(`activity_${column}`, [column], `${column} is not null`),
       ),
