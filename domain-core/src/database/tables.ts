@@ -39,7 +39,7 @@ import { pharmacistRegistrations } from '../medicines/registrations.ts'
 import { activity, activityWords } from '../oversight/activity.ts'
 import { clockSetbacks, deviceClocks } from '../oversight/clock-skew.ts'
 import { creditBlocks, creditLimits } from '../oversight/credit-rules.ts'
-import { exceptions } from '../oversight/exceptions.ts'
+import { exceptions, exceptionWords } from '../oversight/exceptions.ts'
 import { pcNames } from '../oversight/pc-names.ts'
 import { staffActions } from '../oversight/removal-rules.ts'
 import { retiredDevices, retirementChecks } from '../oversight/retirements.ts'
@@ -145,6 +145,7 @@ export const projectionTables = [
   supplierBalances,
   purchaseOrders,
   exceptions,
+  exceptionWords,
   exceptionsSeen,
   retiredDevices,
   pcNames,

@@ -47,10 +47,12 @@ export const wordIndexDdl = ({ name, of, column }: WordIndex, dialect: Dialect):
       ]
 
 /** The places of the rows that hold the word, for tables that only gain rows: the index alone tells, and none is read. */
-export const rowsHolding = (db: Db, { name, of, column }: WordIndex, word: string): RawBuilder<unknown> =>
-  isIndexedWord(word) && dialectOf(db) === 'sqlite'
-    ? sql`select rowid from ${sql.table(name)} where ${matches(name, word)}`
-    : sql`select ${placeOf(db, of.name)} from ${sql.table(of.name)} where lower(${sql.ref(column)}) like ${likePattern('%', word)}`
+export const rowsHolding = (db: Db, { name, of, column }: WordIndex, word: string): RawBuilder<unknown> => {
+  const onPostgres = dialectOf(db) === 'postgres'
+  if (isIndexedWord(word) && !onPostgres) return sql`select rowid from ${sql.table(name)} where ${matches(name, word)}`
+  const held = onPostgres ? sql`lower(${sql.ref(column)})` : sql.ref(column)
+  return sql`select ${placeOf(db, of.name)} from ${sql.table(of.name)} where ${held} like ${likePattern('%', word)}`
+}
 
 const matches = (index: string, word: string) => sql`${sql.ref(index)} match ${`"${word.replaceAll('"', '""')}"`}`
 

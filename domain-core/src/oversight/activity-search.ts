@@ -1,7 +1,4 @@
-/**
- * Finds lines of the activity log among years of them. Lines are told apart by their places, which every index holds, so
- * that hundreds of thousands are counted without reading one of them.
- */
+/** Finds lines of the activity log among years of them. */
 import { type RawBuilder, sql } from 'kysely'
 import { placeOf, textsOf, unindexed } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
@@ -12,6 +9,7 @@ import { idsNamed } from '../selling/sale-words.ts'
 import { saleWords } from '../selling/sales.ts'
 import { countRows } from '../vocabulary/paging.ts'
 import { activityWords } from './activity.ts'
+import { findPlaces } from './found-places.ts'
 import { readNamedGoods } from './named-goods.ts'
 
 export interface LinesAsked {
@@ -24,9 +22,6 @@ export interface LinesAsked {
   /** Each stands in a text of the line, or in the name of whom or what it names. */
   words: readonly string[]
 }
-
-/** Up to so many lines are looked up one by one; of more, the first in the log's own order soon fill a page. */
-const FEW = 5000
 
 export const findLines = async (
   db: Db,
@@ -47,14 +42,8 @@ export const findLines = async (
     const lines = narrowed(false)
     return { lines, total: await countRows(lines) }
   }
-  const places = sql.join(
-    found.map(either => sql`select * from (${sql.join(either, sql` union all `)}) as found`),
-    sql` intersect `,
-  )
-  const count = await countRows(db.selectFrom(sql`(select distinct * from (${places}) as found)`.as('lines')))
-  const isFew = count <= FEW
-  const place = placeOf(db, 'activity')
-  const lines = narrowed(isFew).where(sql<boolean>`${isFew ? place : unindexed(db, place)} in (${places})`)
+  const { count, isFew, isFound } = await findPlaces(db, 'activity', found)
+  const lines = narrowed(isFew).where(isFound)
   const isNarrowed = activityType !== null || deviceId !== null || from !== null || before !== null
   return { lines, total: isNarrowed ? await countRows(lines) : count }
 

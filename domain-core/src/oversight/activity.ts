@@ -43,6 +43,8 @@ export const activity = table(
       index('activity_type_position', ['activity_type', 'position', 'at']),
       index('activity_device_position', ['device_id', 'position', 'at']),
       index('activity_at', ['at', 'position']),
+      // What is too short for the word index is looked for in every text: here they stand close together.
+      index('activity_search', ['search']),
       ...['staff_member_id', 'approved_by', 'about', 'product_id', 'role_id', 'credit_account_id'].map(column =>
         index(`activity_${column}`, [column], `${column} is not null`),
       ),

@@ -1,19 +1,21 @@
 /**
  * The exceptions register as owners and managers read it, page by page, and what of it nobody has seen yet.
  */
-import { type SqlBool, sql } from 'kysely'
+import { type RawBuilder, sql } from 'kysely'
 import { readGoodsNames, readNamesOfGoods } from '../catalogue/stock-item-names.ts'
-import { textsOf, unindexed } from '../database/dialect.ts'
+import { placeOf, textsOf, unindexed } from '../database/dialect.ts'
 import { asOfOneMoment } from '../database/one-moment.ts'
 import { prepared } from '../database/prepared.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Row } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
+import { isIndexedWord, mayHoldWord, rowsHolding } from '../database/words.ts'
 import { readSpans, type Span } from '../medicines/medicine-flags.ts'
 import type { RequireActor } from '../people/actor.ts'
 import { readStaffNames } from '../people/staff-members.ts'
 import { type ClosePayment, readCloseMomoPayments } from '../selling/momo-references.ts'
 import { idsNamed } from '../selling/sale-words.ts'
+import { saleWords } from '../selling/sales.ts'
 import { dayRange, EXCEPTION_SORTS, type ListPage, optionalText, pageSize, readChoice } from '../vocabulary/lists.ts'
 import {
   countRows,
@@ -36,7 +38,8 @@ import {
   isExceptionCategory,
   isExceptionKind,
 } from './exception-kinds.ts'
-import type { exceptions } from './exceptions.ts'
+import { type exceptions, exceptionWords } from './exceptions.ts'
+import { findPlaces } from './found-places.ts'
 import { readNamedGoods } from './named-goods.ts'
 import { RETIREMENT_KINDS, type RetiredRecords, readRetiredRecords } from './retired-records.ts'
 
@@ -112,34 +115,26 @@ export const openExceptionReads = ({ db, scope, countryPack, requireActor }: Exc
 
     return asOfOneMoment(db, async db => {
       const staffNames = await readStaffNames(db, scope.businessId)
-      const names = { staff: staffNames, items: new Map<string, string>(), products: new Map<string, string>() }
-      if (words.length > 0) {
-        names.items = await readGoodsNames(db, scope)
-        names.products = await readNamedGoods(db, 'exceptions', scope.businessId)
+      const found = words.length > 0 ? await holding(db, scope, staffNames, words) : []
+      if (staffMemberId !== null) {
+        found.push([where(db, sql`staff_member_id = ${staffMemberId}`), where(db, sql`"by" = ${staffMemberId}`)])
       }
+      const places = found.length > 0 ? await findPlaces(db, 'exceptions', found) : null
       const matching = (isFew: boolean) => {
-        const indexed = <T>(name: string) => {
-          const column = sql.ref<T>(`exceptions.${name}`)
-          return isFew ? column : unindexed(db, column)
-        }
-        let found = db.selectFrom('exceptions')
-        if (category !== null) found = found.where(indexed<string>('kind'), 'in', EXCEPTION_LIST[category])
-        if (kind !== null) found = found.where(indexed<string>('kind'), '=', kind)
-        if (exceptKind !== null) found = found.where('exceptions.kind', '!=', exceptKind)
-        if (seen === true) found = found.where(indexed<string | null>('seen_by'), 'is not', null)
-        if (seen === false) found = found.where('exceptions.seen_by', 'is', null)
-        if (from !== null) found = found.where('exceptions.at', '>=', from)
-        if (before !== null) found = found.where('exceptions.at', '<', before)
-        if (deviceId !== null) found = found.where('exceptions.device_id', '=', deviceId)
-        if (staffMemberId !== null) {
-          found = found.where(({ eb, or }) =>
-            or([eb('exceptions.staff_member_id', '=', staffMemberId), eb('exceptions.by', '=', staffMemberId)]),
-          )
-        }
-        return words.reduce((rows, word) => rows.where(holdsWord(db, word, names)), found)
+        const column = <T>(name: string) => (isFew ? unindexed(db, sql.ref<T>(name)) : sql.ref<T>(name))
+        let all = db.selectFrom('exceptions')
+        if (places) all = all.where(places.isFound)
+        if (category !== null) all = all.where(column<string>('kind'), 'in', EXCEPTION_LIST[category])
+        if (kind !== null) all = all.where(column<string>('kind'), '=', kind)
+        if (exceptKind !== null) all = all.where('kind', '!=', exceptKind)
+        if (seen === true) all = all.where(column<string | null>('seen_by'), 'is not', null)
+        if (seen === false) all = all.where(column<string | null>('seen_by'), 'is', null)
+        if (from !== null) all = all.where(column<number>('at'), '>=', from)
+        if (before !== null) all = all.where(column<number>('at'), '<', before)
+        return deviceId === null ? all : all.where('device_id', '=', deviceId)
       }
-      const total = await countRows(matching(true))
-      const columns = matching(total <= FEW).selectAll('exceptions')
+      const total = await countRows(matching(places?.isFew === true))
+      const columns = matching(places?.isFew === true || total > FEW).selectAll('exceptions')
       const rows = await keysetSelect(columns, KEYSETS[sort], question.after, limit).execute()
       const viewOf = await exceptionViews(db, scope, countryPack.timeZone, rows.slice(0, limit), staffNames)
       return keysetPage(
@@ -212,16 +207,31 @@ const statesOf = preparedForTexts((db, _: object, ids) =>
   db.selectFrom('exceptions').select(['entry_id', 'seen_by']).where('entry_id', 'in', ids),
 )
 
-type Names = Readonly<Record<'staff' | 'items' | 'products', ReadonlyMap<string, string>>>
+const where = (db: Db, condition: RawBuilder<unknown>) =>
+  sql`select ${placeOf(db, 'exceptions')} from exceptions where ${condition}`
 
-const holdsWord = (db: Db, word: string, names: Names) => {
-  const staff = textsOf(db, idsNamed(names.staff, word))
-  return sql<SqlBool>`(exceptions.search like ${likePattern('%', word)}
-    or exceptions.staff_member_id in ${staff} or exceptions.by in ${staff} or exceptions.seen_by in ${staff}
-    or exceptions.stock_item_id in ${textsOf(db, idsNamed(names.items, word))}
-    or exceptions.product_id in ${textsOf(db, idsNamed(names.products, word))}
-    or (exceptions.sale_id is not null and exceptions.receipt_number is null and exists (select 1 from sales
-      where sales.id = exceptions.sale_id and lower(receipt_number) like ${likePattern('%', word)})))`
+/** For each word a query for each index that finds exceptions which hold it. */
+const holding = async (db: Db, scope: Scope, staffNames: ReadonlyMap<string, string>, words: readonly string[]) => {
+  const items = await readGoodsNames(db, scope)
+  const products = await readNamedGoods(db, 'exceptions', scope.businessId)
+  return words.map(word => {
+    const staff = idsNamed(staffNames, word)
+    const naming = (column: string, ids: readonly string[]) =>
+      ids.length > 0 ? [where(db, sql`${sql.ref(column)} in ${textsOf(db, ids)}`)] : []
+    const held = sql`search like ${likePattern('%', word)}`
+    const sales = sql`select id from sales where ${placeOf(db, 'sales')} in (${rowsHolding(db, saleWords, word)})`
+    return [
+      // The index keeps rows that are gone, and lacks the new names of what a lost change was about.
+      where(db, isIndexedWord(word) ? sql`${mayHoldWord(db, exceptionWords.name, word)} and ${held}` : held),
+      where(db, sql`kind = 'lostChange' and ${held}`),
+      where(db, sql`sale_id is not null and receipt_number is null and sale_id in (${sales})`),
+      ...naming('staff_member_id', staff),
+      ...naming('by', staff),
+      ...naming('seen_by', staff),
+      ...naming('stock_item_id', idsNamed(items, word)),
+      ...naming('product_id', idsNamed(products, word)),
+    ]
+  })
 }
 
 const besides = preparedForTexts((db, _: object, ids) =>

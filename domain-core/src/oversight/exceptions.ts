@@ -4,6 +4,7 @@
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, integer, orNull, type Row, real, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
+import type { WordIndex } from '../database/words.ts'
 import type { Entry } from '../log/entry.ts'
 import type { EntryType } from '../projections/entry-type.ts'
 import { categoryOf, type ExceptionFacts } from './exception-kinds.ts'
@@ -53,13 +54,18 @@ export const exceptions = table(
       // By size, whichever way the money went; those without an amount come before all others.
       index('exceptions_amount', ['(coalesce(abs("amount"), -1))', 'position']),
       index('exceptions_span', ['span_key'], 'span_key is not null'),
-      // The few that name a product the pharmacy need not stock.
-      index('exceptions_product', ['product_id'], 'product_id is not null'),
+      ...['staff_member_id', 'by', 'stock_item_id', 'product_id'].map(column =>
+        index(`exceptions_${column}`, [column], `"${column}" is not null`),
+      ),
+      // All others hold the receipt number of their sale.
+      index('exceptions_sale_id', ['sale_id'], 'sale_id is not null and receipt_number is null'),
       // What someone did without the right is looked through whenever their rights turn out to be others.
       index('exceptions_after_removal', ['staff_member_id', 'position'], "kind = 'actionAfterRemoval'"),
     ],
   },
 )
+
+export const exceptionWords = { name: 'exception_words', of: exceptions, column: 'search' } as const satisfies WordIndex
 
 /** What an exception takes from the entry that raised it. */
 export interface Raiser {
