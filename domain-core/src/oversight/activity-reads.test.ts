@@ -1,0 +1,76 @@
+import { exchange, openStaffedPcs, openTill, sell, stockShelves } from '@corvessa/testing'
+import { expect, test } from 'vitest'
+import type { ActivityQuestion } from './activity-reads.ts'
+
+test('the log tells who did what, by the names of today, and finds it by any of them', async () => {
+  const [a, b] = await openStaffedPcs('a', 'b')
+  const { core, people } = a
+  const ask = (question: ActivityQuestion) => core.query({ type: 'activity', ...question })
+  const lines = async (question: ActivityQuestion) =>
+    (await ask({ order: 'oldest', ...question })).rows.map(({ entryType, staffName }) => `${entryType} ${staffName}`)
+  const only = async (question: ActivityQuestion) => (await ask(question)).rows[0]
+
+  const [soap] = await stockShelves(a, ['Ɔpoku Soap'])
+  const { productId } = (await core.query({ type: 'searchProducts', text: 'soap' }))[0]!
+  await core.execute({ type: 'linkBarcode', productId, packLevel: 'strip', gtin: '4006381333931' })
+  await core.execute({ type: 'setTaxRegistration', vatRegistered: false, from: '2026-09-01', tin: null })
+  const { creditAccountId } = await core.execute({ type: 'addCreditAccount', name: 'Clinic' })
+  await core.execute({ type: 'changeCreditAccount', creditAccountId, name: 'Ridge Clinic' })
+  await a.signIn('seller')
+  await openTill(a)
+  const action = { kind: 'priceChange', ...soap, unitPrice: 450 } as const
+  const approvalId = await a.approve(action)
+  await sell(a, [{ ...soap, quantity: 2, priceChange: { unitPrice: 450, approvalId } }])
+  const { saleId } = await sell(a, [{ ...soap, quantity: 1 }], { payments: [{ method: 'momo', reference: 'Ref "7"' }] })
+  await sell(a, [{ ...soap, quantity: 1 }], { payments: [{ method: 'momo' }] })
+  await core.execute({ type: 'closeTillSession', countedCash: 10_900 })
+  await a.signIn('owner')
+  const [close] = (await core.query({ type: 'exceptions', kind: 'momoReferencesMissing' })).rows
+  const { paymentId } = close!.momoPayments![0]!
+  await core.execute({ type: 'addMomoReference', paymentId, reference: 'Late 9' })
+  await core.noteClockChange({ change: 'drift', by: 60_000, source: 'cloud' })
+
+  // A payment goes by whoever sold, and by the receipt of its sale.
+  const paid = await only({ text: 'REF "7"' })
+  const { receiptNumber } = await core.query({ type: 'sale', saleId })
+  expect(paid).toMatchObject({ entryType: 'salePayment', staffName: 'Esi Owusu', receiptNumber, note: 'Ref "7"' })
+  expect(await lines({ text: receiptNumber })).toEqual(['sale Esi Owusu', 'salePayment Esi Owusu'])
+  expect(await lines({ staffMemberId: people.seller.staffMemberId, text: 'mo' })).toHaveLength(2)
+  // Whoever sold is found at what others add to their sale, too.
+  expect(await lines({ text: 'esi late' })).toEqual(['momoReferenceAdded Ama Mensah'])
+  expect(await only({ text: 'late' })).toMatchObject({ exceptionEntryId: close!.entryId, subject: 'Late 9' })
+
+  expect(await only({ text: '4006381333931' })).toMatchObject({
+    ...{ activityType: 'stock', subject: 'Ɔpoku Soap', note: '04006381333931 · strip' },
+  })
+  expect(await only({ text: 'notvat' })).toMatchObject({ subject: null, note: 'notVatRegistered 2026-09-01' })
+  expect(await only({ activityType: 'approval' })).toMatchObject({
+    ...{ subject: 'priceChange', amount: 450, staffName: 'Esi Owusu', approvedByName: 'Ama Mensah' },
+  })
+  expect(await lines({ text: 'ɔPOKU' })).toEqual(await lines({ text: 'Ɔp' }))
+  expect((await lines({ text: 'ɔpoku', activityType: 'approval' })).length).toBe(1)
+  expect(await lines({ text: 'ridge' })).toEqual(['creditAccountAdded Ama Mensah', 'creditAccountChanged Ama Mensah'])
+  expect(await lines({ text: 'ridge%' })).toEqual([])
+
+  const all = await ask({ limit: 1000 })
+  expect(all.rows).toHaveLength(all.total)
+  expect(all.rows.map(row => row.entryType)).not.toContain('clockChanged')
+  expect(await ask({ after: JSON.stringify(['0']) })).toEqual({ rows: [], next: null, total: all.total })
+
+  await b.signIn('owner')
+  await exchange(a, b)
+  expect(await b.core.query({ type: 'activityDevices' })).toEqual([
+    { deviceId: b.core.device.id, thisDevice: true, receiptPrefix: null, name: null },
+    { deviceId: core.device.id, thisDevice: false, receiptPrefix: receiptNumber.split('-')[0], name: null },
+  ])
+  for (const [question, message] of [
+    [{ activityType: null }, 'No such type of activity.'],
+    [{ staffMemberId: 7 }, 'A Staff Member is text.'],
+    [{ after: '[1]' }, "That isn't a page of this list."],
+  ]) {
+    await expect(ask(question as never)).rejects.toMatchObject({ code: 'invalidFilter', message })
+  }
+  await a.signIn('seller')
+  await expect(ask({})).rejects.toMatchObject({ code: 'notPermitted' })
+  for (const pc of [a, b]) await pc.close()
+})
