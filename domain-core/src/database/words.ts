@@ -1,5 +1,5 @@
 import { type RawBuilder, sql } from 'kysely'
-import { likePattern } from '../vocabulary/paging.ts'
+import { likePattern, PATTERN_TEXT_MAX } from '../vocabulary/paging.ts'
 import { type Dialect, dialectOf, placeOf } from './dialect.ts'
 import { type Table, table, text } from './table.ts'
 import type { Db } from './tables.ts'
@@ -54,7 +54,8 @@ export const rowsHolding = (db: Db, { name, of, column }: WordIndex, word: strin
   return sql`select ${placeOf(db, of.name)} from ${sql.table(of.name)} where ${held} like ${likePattern('%', word)}`
 }
 
-const matches = (index: string, word: string) => sql`${sql.ref(index)} match ${`"${word.replaceAll('"', '""')}"`}`
+const matches = (index: string, word: string) =>
+  sql`${sql.ref(index)} match ${`"${word.slice(0, PATTERN_TEXT_MAX).replaceAll('"', '""')}"`}`
 
 /** Whether a row of the index's table may hold the word. */
 export const mayHoldWord = (db: Db, indexName: string, word: string): RawBuilder<boolean> =>

@@ -50,7 +50,7 @@ test('the log tells who did what, by the names of today, and finds it by any of 
   expect(await lines({ text: 'ɔPOKU' })).toEqual(await lines({ text: 'Ɔp' }))
   expect((await lines({ text: 'ɔpoku', activityType: 'approval' })).length).toBe(1)
   expect(await lines({ text: 'ridge' })).toEqual(['creditAccountAdded Ama Mensah', 'creditAccountChanged Ama Mensah'])
-  expect(await lines({ text: 'ridge%' })).toEqual([])
+  for (const text of ['ridge%', 'ridge\0"', 'ridge'.repeat(100_000)]) expect(await lines({ text })).toEqual([])
 
   const all = await ask({ limit: 1000 })
   expect(all.rows).toHaveLength(all.total)

@@ -138,12 +138,12 @@ export const openActivityReads = ({ db, scope, device, countryPack, requireActor
   }
 }
 
-/** What someone typed, as it is looked for in texts of any kind: cut at blanks alone. */
+/** What someone typed, as it is looked for in texts of any kind: cut at blanks, and at what no record may hold. */
 export const typedWords = (text: unknown): string[] =>
   wordsToFind(
     (optionalText(text, 'Words to find') ?? '')
       .toLowerCase()
-      .split(/\s+/)
+      .split(/[\s\p{Cc}]+/u)
       .filter(word => word !== ''),
   )
 

@@ -110,7 +110,7 @@ export const countRows = async <DB, TB extends keyof DB, Row>(
 }
 
 /** Longer than any text that is searched; SQLite fails on a pattern of more than 50,000 bytes. */
-const PATTERN_TEXT_MAX = 5000
+export const PATTERN_TEXT_MAX = 5000
 
 /**
  * What stands to the right of `like`: `before`, then the text as it was typed, then anything. Before a word of
