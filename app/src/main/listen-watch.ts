@@ -63,7 +63,7 @@ export class ListenWatch {
   }
 
   start(): void {
-    this.network = this.deps.network()
+    this.hasMoved()
     setInterval(() => this.tick(), NETWORK_LOOK_EVERY_MS).unref()
     this.look()
   }
@@ -88,14 +88,18 @@ export class ListenWatch {
   }
 
   private tick(): void {
+    const moved = this.hasMoved()
+    if (this.answered && !this.deps.others()) return
+    if (moved) this.soonLeft = SOON_READS
+    if (moved || (!this.reading && performance.now() >= this.nextRead)) this.look()
+  }
+
+  private hasMoved(): boolean {
     const before = this.network
     try {
       this.network = this.deps.network()
     } catch {} // the system can't say just now
-    const moved = this.network !== before
-    if (this.answered && !this.deps.others()) return
-    if (moved) this.soonLeft = SOON_READS
-    if (moved || (!this.reading && performance.now() >= this.nextRead)) this.look()
+    return this.network !== before
   }
 
   /** One after the other. */
