@@ -90,7 +90,7 @@ export const BuyerDetails = ({ buyer, onBuyer, onBack }: BuyerDetailsProps) => {
 }
 
 const BoxHelp = ({ id, wrong, children }: { id: string; wrong: boolean; children: string }) => (
-  <span id={id} role={wrong ? 'alert' : undefined} className={wrong ? 'help help-wrong' : 'help'}>
+  <span id={id} role={wrong ? 'alert' : undefined} className={wrong ? 'help box-help help-wrong' : 'help box-help'}>
     {children}
   </span>
 )

@@ -1,22 +1,15 @@
-import { type ReactNode, type RefObject, useId, useRef } from 'react'
+import { type ReactNode, useId, useRef } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import { ModalDialog } from '../inputs/dialogs.tsx'
 import { PaymentStep } from './payment/payment-step.tsx'
 import { PrescriptionStep } from './prescription/prescription-step.tsx'
 import type { Sale } from './sale-state.ts'
+import type { StepProps } from './step-props.ts'
 
 interface SaleStepProps {
   sale: Sale
   /** A drawer over the screen, or the foot of the basket: there the payment stands before anybody pays, too. */
   layout: 'drawer' | 'inline'
-}
-
-export interface StepProps {
-  sale: Sale
-  /** In the foot of the basket. */
-  inline: boolean
-  /** The box that takes typing. */
-  box: RefObject<HTMLInputElement | null>
 }
 
 /** From the basket to a sale: for whom a prescription medicine is, where there is one, and then the payment. */

@@ -113,7 +113,9 @@ export const OpenTillScreen = ({ onOpened }: OpenTillScreenProps) => {
         autoFocus
         onChange={take}
       >
-        {problem ? <ErrorLine>{problem}</ErrorLine> : <p className="help">{t('till.floatHelp')}</p>}
+        <div className="till-word">
+          {problem ? <ErrorLine>{problem}</ErrorLine> : <p className="help">{t('till.floatHelp')}</p>}
+        </div>
       </AmountEntry>
       <p className="key-hint">
         <Icon name="keyboard" />

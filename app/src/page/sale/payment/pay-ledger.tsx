@@ -19,10 +19,11 @@ interface PayLedgerProps {
 export const PayLedger = ({ sale, payment, onBuyer }: PayLedgerProps) => {
   const { active, busy, free, draft, preview, accounts, submit, takeBack } = payment
   const { parts, method } = draft
-  const line = changeLineOf(preview)
+  // In the foot of the basket the sum is what people look for, until somebody pays.
+  const line = active ? changeLineOf(preview) : { label: t('cash.totalDue'), amount: sale.total }
   return (
-    <aside className="side-paper">
-      <div className="side-body">
+    <section className="side-paper">
+      <div className="side-body" hidden={!active}>
         <dl className="facts">
           <div className="pay-total">
             <dt>{t('cash.totalDue')}</dt>
@@ -49,7 +50,7 @@ export const PayLedger = ({ sale, payment, onBuyer }: PayLedgerProps) => {
             <dd>{handedOverOf(preview)}</dd>
           </div>
         </dl>
-        <BuyerLine sale={sale} disabled={!active || busy || free} onBuyer={onBuyer} />
+        <BuyerLine sale={sale} disabled={busy || free} onBuyer={onBuyer} />
       </div>
       <footer className="side-foot">
         <div className={line.over ? 'sum sum-over' : 'sum'}>
@@ -59,15 +60,15 @@ export const PayLedger = ({ sale, payment, onBuyer }: PayLedgerProps) => {
         <button
           type="button"
           className="button button-go"
-          disabled={!active || busy || (method === 'credit' && !accounts.picked)}
-          onClick={() => submit()}
+          disabled={busy || sale.basket.length === 0 || (method === 'credit' && !accounts.picked)}
+          onClick={() => (active ? submit() : sale.startPaying())}
         >
           {preview.kind === 'credit' && preview.overBy > 0 && !preview.account.blocked && !busy && <Icon name="lock" />}
           {completeLabel(preview, method, busy)}
           <KeyCap>Enter</KeyCap>
         </button>
       </footer>
-    </aside>
+    </section>
   )
 }
 

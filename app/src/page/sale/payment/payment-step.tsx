@@ -9,7 +9,7 @@ import { ErrorLine } from '../../inputs/notice.tsx'
 import { useRefusedScan } from '../../keys/use-refused-scan.ts'
 import { BuyerDetails } from '../buyer-details.tsx'
 import { RxSummaryLine } from '../prescription/rx-summary-line.tsx'
-import type { StepProps } from '../sale-step.tsx'
+import { type StepProps, stepClass } from '../step-props.ts'
 import { PayLedger } from './pay-ledger.tsx'
 import { type OverLimit, withOverLimitApproval } from './payment-decision.ts'
 import { CashEntry, CreditEntry, MomoEntry } from './payment-entry.tsx'
@@ -47,7 +47,7 @@ export const PaymentStep = ({ sale, inline, box }: StepProps) => {
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a press leaves the focus in the box that takes typing */}
-      <div className={inline ? 'step-place step-inline' : 'step-place'} onMouseDown={keepFocusInBox}>
+      <div className={stepClass(inline, active)} onMouseDown={keepFocusInBox}>
         <PaymentHead payment={payment} inline={inline} />
         <div className="sides">
           <section className="side-ground pay-entry">
@@ -117,10 +117,15 @@ const PaymentHead = ({ payment, inline }: { payment: Payment; inline: boolean })
         <KeyCap>{t('pay.splitKeys')}</KeyCap>
       </button>
       {(active || !inline) && (
-        <button type="button" className="button pay-back" disabled={busy} onClick={back}>
-          {inline ? <Icon name="close" /> : null}
-          <span>{t('cash.back')}</span>
-          <KeyCap>Esc</KeyCap>
+        <button type="button" className="button pay-back" aria-label={t('cash.back')} disabled={busy} onClick={back}>
+          {inline ? (
+            <Icon name="close" />
+          ) : (
+            <>
+              {t('cash.back')}
+              <KeyCap>Esc</KeyCap>
+            </>
+          )}
         </button>
       )}
     </header>

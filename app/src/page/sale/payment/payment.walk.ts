@@ -1,9 +1,10 @@
 import type { Walk } from '@corvessa/testing/walk'
 import type { Page } from 'playwright-core'
+import { pageCore } from '../../../../test/page-core.ts'
 
 const type = async (page: Page, ...keys: string[]) => {
   for (const key of keys) {
-    if (/^(Enter|Escape|Backspace|Arrow\w+|F\d|\w+\+.+)$/.test(key)) await page.keyboard.press(key)
+    if (/^(Enter|Escape|Backspace|Tab|Arrow\w+|F\d|\w+\+.+)$/.test(key)) await page.keyboard.press(key)
     else await page.keyboard.type(key, { delay: 60 })
   }
 }
@@ -43,9 +44,7 @@ export const walk: Walk = {
     for (const _ of 'Kwabena') await type(page, 'Backspace')
     await type(page, 'F8')
     await picture('pay-buyer')
-    await type(page, 'Abokobi Presbyterian Women’s Fellowship Clinic', 'Tab')
-    await page.keyboard.press('Tab')
-    await type(page, '/', 'Enter')
+    await type(page, 'Abokobi Presbyterian Women’s Fellowship Clinic', 'Tab', '/', 'Enter')
     await picture('pay-buyer-refused')
     await type(page, 'Backspace', 'c0004217789', 'Enter')
     await picture('pay-buyer-named')
@@ -59,5 +58,27 @@ export const walk: Walk = {
     await type(page, '1')
     await page.getByRole('heading', { name: 'Why?' }).waitFor()
     await picture('pay-over-limit-approval')
+    await type(page, 'Escape', 'Escape', 'Escape')
+
+    await pageCore(page).core.execute({ type: 'setPharmacySettings', paymentLayout: 'inline' })
+    await page.reload()
+    await page.getByRole('textbox', { name: 'Find a product' }).waitFor()
+    await picture('inline-empty')
+    await type(page, '5 parac 5', 'Enter', 'vitamin', 'Enter', 'oral', 'Enter')
+    await page.getByText('3 lines').waitFor()
+    await picture('inline-basket')
+    await type(page, 'F1', '100')
+    await picture('inline-change')
+    await type(page, 'Backspace', 'Backspace', 'Backspace', 'F5', '20', 'Enter')
+    await picture('inline-part')
+    await type(page, 'F3')
+    await page.getByText('Adom Transport Ltd').first().waitFor()
+    await picture('inline-credit')
+    await type(page, 'Escape', 'Escape', 'amox', 'Enter', 'F1')
+    await page.getByRole('heading', { name: 'Who is this medicine for?' }).waitFor()
+    await picture('inline-prescription')
+    await type(page, 'F6', '100', 'Enter')
+    await page.getByText('No printer is set up').waitFor()
+    await picture('inline-done')
   },
 }

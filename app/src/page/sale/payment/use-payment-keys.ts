@@ -2,7 +2,7 @@ import { cycleIndex } from '../../keys/cycle-index.ts'
 import { isWritten } from '../../keys/text-fields.ts'
 import { useHoldUntilReady, useKeyHold } from '../../keys/use-key-hold.ts'
 import { useWindowKeys } from '../../keys/use-window-keys.ts'
-import type { StepProps } from '../sale-step.tsx'
+import type { StepProps } from '../step-props.ts'
 import { PAYMENT_METHODS } from './payment-methods.ts'
 import type { Payment } from './use-payment.ts'
 

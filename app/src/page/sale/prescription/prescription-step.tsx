@@ -5,7 +5,7 @@ import { Icon } from '../../inputs/icon.tsx'
 import { KeyCap } from '../../inputs/key-cap.tsx'
 import { ErrorLine } from '../../inputs/notice.tsx'
 import { useRefusedScan } from '../../keys/use-refused-scan.ts'
-import type { StepProps } from '../sale-step.tsx'
+import { type StepProps, stepClass } from '../step-props.ts'
 import { RxFields } from './rx-fields.tsx'
 import { RxLedger } from './rx-ledger.tsx'
 import { RxPharmacistPin } from './rx-pharmacist-pin.tsx'
@@ -32,7 +32,7 @@ export const PrescriptionStep = ({ sale, inline, box }: StepProps) => {
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a press leaves the focus in the box that takes typing
-    <div className={inline ? 'step-place step-inline' : 'step-place'} onMouseDown={keepFocusInBox}>
+    <div className={stepClass(inline)} onMouseDown={keepFocusInBox}>
       <header className="drawer-head">
         <h1>
           <Icon name="prescription" size={22} />

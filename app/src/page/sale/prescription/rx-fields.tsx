@@ -4,7 +4,7 @@ import { t } from '../../../shared/texts/index.ts'
 import { TIME_ZONE } from '../../formats/country.ts'
 import { formatCount, formatDay } from '../../formats/days.ts'
 import { Icon } from '../../inputs/icon.tsx'
-import type { StepProps } from '../sale-step.tsx'
+import type { StepProps } from '../step-props.ts'
 import type { PrescriptionDraft } from './prescription-draft.ts'
 import { type Prescription, pickedFields } from './use-prescription.ts'
 

@@ -17,7 +17,7 @@ export const RxLedger = ({ sale: { basket, needs }, prescription }: RxLedgerProp
   const { rx, busy, next, withoutPrescription } = prescription
   const lines = basket.filter(line => basketDispensingNeeds([line], false).dispensing)
   return (
-    <aside className="side-paper">
+    <section className="side-paper">
       <div className="side-body rx-ledger">
         <h2>{t('rx.forLines')}</h2>
         <ul>
@@ -41,7 +41,7 @@ export const RxLedger = ({ sale: { basket, needs }, prescription }: RxLedgerProp
           </button>
         </footer>
       )}
-    </aside>
+    </section>
   )
 }
 

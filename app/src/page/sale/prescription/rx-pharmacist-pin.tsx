@@ -2,7 +2,7 @@ import { t } from '../../../shared/texts/index.ts'
 import { Icon } from '../../inputs/icon.tsx'
 import { PinPad } from '../../inputs/pin-pad.tsx'
 import { useKeyHoldUntil } from '../../keys/use-key-hold.ts'
-import type { StepProps } from '../sale-step.tsx'
+import type { StepProps } from '../step-props.ts'
 import type { Prescription } from './use-prescription.ts'
 
 interface RxPharmacistPinProps {

@@ -2,7 +2,7 @@ import { cycleIndex } from '../../keys/cycle-index.ts'
 import { isWritten } from '../../keys/text-fields.ts'
 import { useHoldUntilReady, useKeyHold } from '../../keys/use-key-hold.ts'
 import { useWindowKeys } from '../../keys/use-window-keys.ts'
-import type { StepProps } from '../sale-step.tsx'
+import type { StepProps } from '../step-props.ts'
 import type { Prescription } from './use-prescription.ts'
 
 /** The keys of the prescription. What is typed goes into the current box, wherever the focus is. */

@@ -1,0 +1,17 @@
+import type { RefObject } from 'react'
+import type { Sale } from './sale-state.ts'
+
+/** What every step between the basket and the sale works with. */
+export interface StepProps {
+  sale: Sale
+  /** In the foot of the basket. */
+  inline: boolean
+  /** The box that takes typing. */
+  box: RefObject<HTMLInputElement | null>
+}
+
+/** `active` once somebody pays: then the step may take the room of the lines. */
+export const stepClass = (inline: boolean, active = true): string => {
+  if (!inline) return 'step-place'
+  return active ? 'step-place step-inline step-active' : 'step-place step-inline'
+}
