@@ -6,7 +6,7 @@ import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
 import { openTill } from '@corvessa/testing'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { type Counter, expectUsable, holdDown, press, scan, startCounter } from './counter.ts'
+import { type Counter, expectUsableInEveryWindow, holdDown, press, scan, startCounter } from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
 
 let userData: string
@@ -72,11 +72,11 @@ test('products are scanned, searched for, counted and sold, and the next scan be
       'Cetirizine 10mg 3 GHS 21.00 strip, GHS 7.00',
       'Zinc sulphate dispersible 20mg 1 GHS 8.00 strip, GHS 8.00',
     ])
-  await expectUsable(page)
+  await expectUsableInEveryWindow(page)
   // The second press of a double one leaves the change where it is.
   await press(page, 'Enter', 'Enter', 'Enter')
   await page.getByText('No change').waitFor()
-  await expectUsable(page)
+  await expectUsableInEveryWindow(page)
   await page.getByText('Type or scan to start the next Sale').waitFor()
   expect((await sales())[0]).toMatchObject({ total: 3400 })
 
@@ -128,7 +128,7 @@ test('a price is changed by keyboard, with the PIN of who may approve it', async
   await expect.poll(lineTexts).toHaveLength(2)
   await press(page, 'F4', '%', '10', 'Enter', '1', 'Enter', 'Enter', '4071', 'Enter')
   await page.getByText('10% off').waitFor()
-  await expectUsable(page)
+  await expectUsableInEveryWindow(page)
   await press(page, 'Enter', 'Enter')
   await page.getByText('Type or scan to start the next Sale').waitFor()
   expect((await sales())[0]).toMatchObject({ total: 250 + 630 })

@@ -1,5 +1,6 @@
 /** A product to press: once for its usual pack, or by the pack that the customer wants. */
 import { countedUnit } from '@corvessa/domain-core/rules'
+import { useEffect, useRef } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import type { RowOf } from '../clients/writer-client.ts'
 import { formatCount } from '../formats/days.ts'
@@ -101,7 +102,7 @@ export const ProductTile = ({ tile, pinned, onPick }: ProductTileProps) => {
           </span>
         )}
         <span className="help tile-facts">
-          {product.form && <span className="tile-form">{product.form}</span>}
+          {product.form && <span>{product.form}</span>}
           <ProductTags product={product} />
         </span>
         <span className="help tile-foot">
@@ -125,6 +126,10 @@ interface MatchRowProps extends PickProps {
 }
 
 export const MatchRow = ({ product, marked, onMark, onPick }: MatchRowProps) => {
+  const row = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (marked) row.current?.scrollIntoView({ block: 'nearest' })
+  }, [marked])
   const name = nameAndStrength(product)
   const [usual] = packOptionsOf(product)
   return (
@@ -132,9 +137,7 @@ export const MatchRow = ({ product, marked, onMark, onPick }: MatchRowProps) => 
     <div
       className="match"
       data-marked={marked || undefined}
-      ref={row => {
-        if (marked) row?.scrollIntoView({ block: 'nearest' })
-      }}
+      ref={row}
       // A row that is drawn under a resting pointer was not pointed at.
       onMouseMove={({ movementX, movementY }) => {
         if (!marked && (movementX !== 0 || movementY !== 0)) onMark()
@@ -143,7 +146,7 @@ export const MatchRow = ({ product, marked, onMark, onPick }: MatchRowProps) => 
       <div className="match-face">
         <b>{name}</b>
         <span className="help tile-facts">
-          {product.form && <span className="tile-form">{product.form}</span>}
+          {product.form && <span>{product.form}</span>}
           {!product.stockItem && <span>{t('search.notStocked')}</span>}
           <ProductTags product={product} />
         </span>
