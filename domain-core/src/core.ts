@@ -170,7 +170,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
 
   const creditAccounts = openCreditAccounts({ ...deps, ...acting })
   const creditPayments = openCreditPayments({ ...deps, ...acting })
-  const taxRegistrations = openTaxRegistrations({ ...acting, timeZone: countryPack.timeZone })
+  const taxRegistrations = openTaxRegistrations({ ...acting, clock, timeZone: countryPack.timeZone })
   const receipts = openReceipts({ db, scope, countryPack, requireActor })
   const selling = openSaleRecording({
     ...{ ...deps, ...acting, ...stockItems, ...dispensing },

@@ -1,4 +1,4 @@
-import { bring, exchange, openStaffedPcs, type StaffedPc } from '@corvessa/testing'
+import { bring, exchange, openStaffedPcs, openTill, type StaffedPc, sell, stockShelves } from '@corvessa/testing'
 import { beforeEach, expect, test } from 'vitest'
 import { chargedAt, chargedWhere, readRegistrations } from './tax-registrations.ts'
 
@@ -67,6 +67,24 @@ test('a registration holds from its day on, and leaves the earlier one in force 
   expect(await chargedOn(a, ['2025-12-31', '2026-01-01', '2026-02-28', '2026-03-01'])).toEqual([null, 'C1', 'C1', null])
   const [first] = await readRegistrations(a.db, a.core.device.pharmacyId)
   expect(chargedAt([first!], first!.position, Date.parse('2026-02-01'), ZONE)).toBe(null)
+})
+
+test('a registration from a PC whose clock was a year ahead reaches the sales of now once an owner says it again', async () => {
+  b.clock.now += 365 * DAY_MS
+  await set(b, 'C2')
+  await exchange(a, b)
+  const [soap] = await stockShelves(a, ['Soap'])
+  await openTill(a)
+  const taxed = async () => {
+    const { saleId } = await sell(a, [{ ...soap, quantity: 1 }])
+    return (await a.core.query({ type: 'saleReceipt', saleId })).tax?.tin ?? null
+  }
+  expect(await taxed()).toBe(null)
+  await set(a, 'C2')
+  expect(await taxed()).toBe('C2')
+  const entries = (await a.core.query({ type: 'entries' })).length
+  await set(a, 'C2')
+  expect(await a.core.query({ type: 'entries' })).toHaveLength(entries)
 })
 
 test('what an owner sets stands, also over what came from a PC whose clock was a year ahead', async () => {

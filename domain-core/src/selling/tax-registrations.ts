@@ -14,7 +14,8 @@ import { unindexed } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import { bigint, integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
-import { deviceAt, END } from '../log/position.ts'
+import { CLOCK_TOLERANCE_MS } from '../log/append.ts'
+import { deviceAt, END, orderAt } from '../log/position.ts'
 import type { Add } from '../log/write-entries.ts'
 import type { RequireActor, WriteAs } from '../people/actor.ts'
 import { appliesNothing, entryType } from '../projections/entry-type.ts'
@@ -70,12 +71,13 @@ export interface TaxRegistration extends Registered {
 export interface TaxRegistrationsDeps {
   db: Db
   scope: Scope
+  clock: { correctedNow(): number }
   timeZone: string
   writeAs: WriteAs
   requireActor: RequireActor
 }
 
-export const openTaxRegistrations = ({ db, scope, timeZone, writeAs, requireActor }: TaxRegistrationsDeps) => {
+export const openTaxRegistrations = ({ db, scope, clock, timeZone, writeAs, requireActor }: TaxRegistrationsDeps) => {
   const { pharmacyId } = scope
   return {
     commands: {
@@ -85,7 +87,9 @@ export const openTaxRegistrations = ({ db, scope, timeZone, writeAs, requireActo
           const standing = (await readRegistrations(trx, pharmacyId)).at(-1)
           const isSame =
             standing?.tin === set.tin && standing.vatRegistered === set.vatRegistered && standing.from === set.from
-          if (!isSame) await add('taxRegistrationSet', { pharmacyId, ...set, by: staff.staffMemberId })
+          // From a PC whose clock was ahead, it would not reach a sale of today: said again, it does.
+          const isAhead = standing && orderAt(standing.position) > clock.correctedNow() + CLOCK_TOLERANCE_MS
+          if (!isSame || isAhead) await add('taxRegistrationSet', { pharmacyId, ...set, by: staff.staffMemberId })
         })
         return {}
       },
