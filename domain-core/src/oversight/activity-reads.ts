@@ -20,7 +20,7 @@ import {
   optionalText,
   pageSize,
   readChoice,
-  wordsToFind,
+  typedWords,
 } from '../vocabulary/lists.ts'
 import { type Keyset, keysetPage, keysetSelect, readKeyset, textKey } from '../vocabulary/paging.ts'
 import { refuse } from '../vocabulary/refusal.ts'
@@ -137,15 +137,6 @@ export const openActivityReads = ({ db, scope, device, countryPack, requireActor
     ownerReads: { activity, activityDevices },
   }
 }
-
-/** What someone typed, as it is looked for in texts of any kind: cut at blanks, and at what no record may hold. */
-export const typedWords = (text: unknown): string[] =>
-  wordsToFind(
-    (optionalText(text, 'Words to find') ?? '')
-      .toLowerCase()
-      .split(/[\s\p{Cc}]+/u)
-      .filter(word => word !== ''),
-  )
 
 const byPosition = [textKey(sql.ref('activity.position'))]
 

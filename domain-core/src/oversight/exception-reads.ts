@@ -9,14 +9,21 @@ import { prepared } from '../database/prepared.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Row } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
-import { isIndexedWord, mayHoldWord, rowsHolding } from '../database/words.ts'
+import { isIndexedWord, mayHoldWord } from '../database/words.ts'
 import { readSpans, type Span } from '../medicines/medicine-flags.ts'
 import type { RequireActor } from '../people/actor.ts'
 import { readStaffNames } from '../people/staff-members.ts'
 import { type ClosePayment, readCloseMomoPayments } from '../selling/momo-references.ts'
 import { idsNamed } from '../selling/sale-words.ts'
-import { saleWords } from '../selling/sales.ts'
-import { dayRange, EXCEPTION_SORTS, type ListPage, optionalText, pageSize, readChoice } from '../vocabulary/lists.ts'
+import {
+  dayRange,
+  EXCEPTION_SORTS,
+  type ListPage,
+  optionalText,
+  pageSize,
+  readChoice,
+  typedWords,
+} from '../vocabulary/lists.ts'
 import {
   countRows,
   type Keyset,
@@ -29,7 +36,6 @@ import {
 } from '../vocabulary/paging.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
-import { typedWords } from './activity-reads.ts'
 import {
   EXCEPTION_CATEGORIES,
   EXCEPTION_LIST,
@@ -120,21 +126,24 @@ export const openExceptionReads = ({ db, scope, countryPack, requireActor }: Exc
         found.push([where(db, sql`staff_member_id = ${staffMemberId}`), where(db, sql`"by" = ${staffMemberId}`)])
       }
       const places = found.length > 0 ? await findPlaces(db, 'exceptions', found) : null
-      const matching = (isFew: boolean) => {
-        const column = <T>(name: string) => (isFew ? unindexed(db, sql.ref<T>(name)) : sql.ref<T>(name))
+      const matching = (isMany: boolean) => {
+        // Where few are found, and of many in another order than the index has them, each row is looked at by itself.
+        const column = <T>(name: string, inOrder = false) =>
+          places?.isFew || (isMany && !inOrder) ? unindexed(db, sql.ref<T>(name)) : sql.ref<T>(name)
+        const unseenInOrder = seen === false && sort !== 'amount'
         let all = db.selectFrom('exceptions')
         if (places) all = all.where(places.isFound)
         if (category !== null) all = all.where(column<string>('kind'), 'in', EXCEPTION_LIST[category])
-        if (kind !== null) all = all.where(column<string>('kind'), '=', kind)
+        if (kind !== null) all = all.where(column<string>('kind', unseenInOrder), '=', kind)
         if (exceptKind !== null) all = all.where('kind', '!=', exceptKind)
         if (seen === true) all = all.where(column<string | null>('seen_by'), 'is not', null)
-        if (seen === false) all = all.where(column<string | null>('seen_by'), 'is', null)
+        if (seen === false) all = all.where(column<string | null>('seen_by', unseenInOrder), 'is', null)
         if (from !== null) all = all.where(column<number>('at'), '>=', from)
         if (before !== null) all = all.where(column<number>('at'), '<', before)
         return deviceId === null ? all : all.where('device_id', '=', deviceId)
       }
-      const total = await countRows(matching(places?.isFew === true))
-      const columns = matching(places?.isFew === true || total > FEW).selectAll('exceptions')
+      const total = await countRows(matching(false))
+      const columns = matching(total > FEW).selectAll('exceptions')
       const rows = await keysetSelect(columns, KEYSETS[sort], question.after, limit).execute()
       const viewOf = await exceptionViews(db, scope, countryPack.timeZone, rows.slice(0, limit), staffNames)
       return keysetPage(
@@ -219,12 +228,13 @@ const holding = async (db: Db, scope: Scope, staffNames: ReadonlyMap<string, str
     const naming = (column: string, ids: readonly string[]) =>
       ids.length > 0 ? [where(db, sql`${sql.ref(column)} in ${textsOf(db, ids)}`)] : []
     const held = sql`search like ${likePattern('%', word)}`
-    const sales = sql`select id from sales where ${placeOf(db, 'sales')} in (${rowsHolding(db, saleWords, word)})`
+    const soldAs = sql`(select lower(sales.receipt_number) from sales where sales.id = exceptions.sale_id)`
     return [
       // The index keeps rows that are gone, and lacks the new names of what a lost change was about.
       where(db, isIndexedWord(word) ? sql`${mayHoldWord(db, exceptionWords.name, word)} and ${held}` : held),
       where(db, sql`kind = 'lostChange' and ${held}`),
-      where(db, sql`sale_id is not null and receipt_number is null and sale_id in (${sales})`),
+      // Few name a sale without its number.
+      where(db, sql`sale_id is not null and receipt_number is null and ${soldAs} like ${likePattern('%', word)}`),
       ...naming('staff_member_id', staff),
       ...naming('by', staff),
       ...naming('seen_by', staff),

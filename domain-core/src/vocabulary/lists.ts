@@ -159,3 +159,12 @@ const WORDS_TO_FIND_MAX = 50
 
 /** Each of the words that a search goes by once. What is stored to be found keeps all of its words. */
 export const wordsToFind = (words: readonly string[]): string[] => [...new Set(words)].slice(0, WORDS_TO_FIND_MAX)
+
+/** What someone typed, as it is looked for in texts of any kind: cut at blanks, and at what no record may hold. */
+export const typedWords = (text: unknown): string[] =>
+  wordsToFind(
+    (optionalText(text, 'Words to find') ?? '')
+      .toLowerCase()
+      .split(/[\s\p{Cc}]+/u)
+      .filter(word => word !== ''),
+  )
