@@ -143,8 +143,8 @@ export const openWriterLan = (options: WriterLanOptions) => {
   waits.every(REPORT_EVERY_MS, () => void node.report())
   /** Without the LAN process there is nobody to sync with. */
   const end = (): void => {
-    waits.cancelAll()
     lan.stop()
+    waits.cancelAll()
     for (const { connection } of [...sessions.values()]) connection.close('stopped')
     dials.clear()
   }
