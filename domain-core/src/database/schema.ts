@@ -39,6 +39,22 @@ export const checkProvidedCatalogue = async (db: Db): Promise<void> => {
 
 export const createProjections = (db: Db): Promise<void> => create(db, projectionTables)
 
+/** For a replay: a word index filled row by row takes longer than the rows, and hardly any time once all are there. */
+export const createUnindexedProjections = (db: Db): Promise<void> =>
+  create(
+    db,
+    projectionTables.filter(made => !('of' in made)),
+  )
+
+export const createFilledWordIndexes = async (db: Db): Promise<void> => {
+  await createProjections(db)
+  if (dialectOf(db) === 'postgres') return
+  for (const made of projectionTables) {
+    if ('of' in made)
+      await sql`insert into ${sql.table(made.name)} (${sql.ref(made.name)}) values ('rebuild')`.execute(db)
+  }
+}
+
 export const dropProjections = async (db: Db): Promise<void> => {
   for (const { name } of projectionTables) await sql`drop table if exists ${sql.table(name)}`.execute(db)
 }

@@ -52,6 +52,8 @@ test('the log tells who did what, by the names of today, and finds it by any of 
   expect(await lines({ text: 'ridge' })).toEqual(['creditAccountAdded Ama Mensah', 'creditAccountChanged Ama Mensah'])
   for (const text of ['ridge%', 'ridge\0"', 'ridge'.repeat(100_000)]) expect(await lines({ text })).toEqual([])
 
+  await core.rebuildProjections()
+  expect(await lines({ text: receiptNumber })).toEqual(['sale Esi Owusu', 'salePayment Esi Owusu'])
   const all = await ask({ limit: 1000 })
   expect(all.rows).toHaveLength(all.total)
   expect(all.rows.map(row => row.entryType)).not.toContain('clockChanged')

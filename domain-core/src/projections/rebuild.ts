@@ -1,6 +1,11 @@
 import { ANALYTICS_TIME_ZONE_META } from '../analytics/analytics-day.ts'
 import { reapplyContributionPages } from '../catalogue/contribution-pages.ts'
-import { createProjections, dropProjections } from '../database/schema.ts'
+import {
+  createFilledWordIndexes,
+  createProjections,
+  createUnindexedProjections,
+  dropProjections,
+} from '../database/schema.ts'
 import { ddlOf } from '../database/table.ts'
 import { type Db, projectionTables, type Transaction } from '../database/tables.ts'
 import { readMeta, writeMeta } from '../log/core-meta.ts'
@@ -23,7 +28,7 @@ export const rebuildAtNextStart = (trx: Transaction): Promise<void> => writeMeta
 /** Drops every projection and fills it again, inside the caller's transaction. */
 export const replayLog = async (trx: Transaction, engine: ProjectionEngine): Promise<void> => {
   await dropProjections(trx)
-  await createProjections(trx)
+  await createUnindexedProjections(trx)
   // What a stock item's history comes to is worked out once, when all of it is there.
   const deferred: Deferred = new Map()
   let last: Entry | null = null
@@ -33,6 +38,7 @@ export const replayLog = async (trx: Transaction, engine: ProjectionEngine): Pro
   }
   if (last) await engine.recomputeDeferred(trx, deferred, last)
   await reapplyContributionPages(trx)
+  await createFilledWordIndexes(trx)
 }
 
 export const rebuildProjections = (db: Db, engine: ProjectionEngine): Promise<void> =>
