@@ -43,9 +43,8 @@ export class KeyHoldBuffer {
     this.#queue.unshift(key)
   }
 
-  /** The key that would come back next. */
-  peek(): HeldKey | undefined {
-    return this.#queue[0]
+  waiting(): readonly HeldKey[] {
+    return this.#queue
   }
 
   next(): HeldKey | undefined {

@@ -3,11 +3,12 @@
  * into an amount, on the button that signs somebody out. So what it types counts only in a box that takes scans, which
  * says so with `data-takes-scans`. Any other box is then as it was before the scan, and the Enter presses nothing.
  */
+import type { HeldKey } from './key-hold-buffer.ts'
 import { isWritten, type TextField, takesTyping, writeText } from './text-fields.ts'
 
 /** Nobody types so many keys, each so soon after the one before. */
 const SCAN_KEYS = 8
-export const SCAN_GAP_MS = 35
+const SCAN_GAP_MS = 35
 /** A scanner that presses Enter at all does so by then: a later one is somebody's own. */
 const SCAN_END_MS = 400
 
@@ -54,6 +55,17 @@ export const onRefusedScan = (hear: () => void): (() => void) => {
 
 /** For a box that takes scans: whether a scanner typed what the key handled now ends. */
 export const looksScanned = (): boolean => burst.written >= SCAN_KEYS
+
+/** Whether the key that was handled last is part of a scan, by those that were typed after it and still wait. */
+export const beginsScan = (later: readonly HeldKey[]): boolean => {
+  let { written, lastAt } = burst
+  for (const { key, at } of later) {
+    if (at - lastAt > SCAN_GAP_MS) break
+    if ([...key].length === 1) written++
+    lastAt = at
+  }
+  return written >= SCAN_KEYS
+}
 
 /**
  * Hears of every key when it is handled, with the time at which it was typed, and answers whether it is part of a scan

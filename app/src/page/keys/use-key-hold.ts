@@ -3,7 +3,10 @@ import { flushSync } from 'react-dom'
 import { KeyHoldBuffer, type Release } from './key-hold-buffer.ts'
 import { addKeyHolder } from './keyboard.ts'
 import { handOverHeldKeys, isHeldKey, replayDrawn, typedAt } from './replay.ts'
-import { SCAN_GAP_MS } from './scans.ts'
+import { beginsScan } from './scans.ts'
+
+/** A scanner's next key is there by then, also on a busy PC. */
+const QUIET_MS = 60
 
 interface KeyHoldOptions {
   /** The screen's key handlers get the keys back, not only the field that has the focus. */
@@ -26,7 +29,7 @@ export interface KeyHold {
    * For a digit that does something at once. It could be a scan's first, and whether it was shows a moment later: what is
    * typed until then waits.
    */
-  unlessScanned(event: KeyboardEvent, act: () => void): void
+  unlessScanned(act: () => void): void
   /** The list that the screen waited for is drawn. */
   listed(): void
   /** Does what closes this part of the screen, then gives its held keys to what has the focus after that. */
@@ -66,13 +69,16 @@ const openKeyHold = (options: KeyHoldOptions) => {
       return release
     },
     replay,
-    unlessScanned: (event, act) => {
+    unlessScanned: act => {
       const release = buffer.hold()
-      setTimeout(() => {
-        const next = buffer.peek()
-        if (!next || next.at - typedAt(event) > SCAN_GAP_MS) flushSync(act)
+      const decide = (seen: number) => {
+        const later = buffer.waiting()
+        const scanned = beginsScan(later)
+        if (!scanned && later.length > seen) return void setTimeout(decide, QUIET_MS, later.length)
+        if (!scanned) flushSync(act)
         replay(release)
-      }, SCAN_GAP_MS)
+      }
+      setTimeout(decide, QUIET_MS, 0)
     },
     listed: () => replay(openingHold),
     handOver: close => {

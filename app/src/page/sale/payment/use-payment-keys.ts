@@ -24,14 +24,13 @@ export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOp
   }
 
   /** Answers whether the key was one for the accounts. */
-  const accountKey = (event: KeyboardEvent): boolean => {
-    const { key } = event
+  const accountKey = (key: string): boolean => {
     const digit = /^\d$/.test(key)
     if (!digit && !/^(Enter|ArrowDown|ArrowUp)$/.test(key)) return false
     if (waitsForAccounts(key)) return true
     if (digit) {
       const account = accounts.rows[Number(key) - 1]
-      keyHold.unlessScanned(event, () => {
+      keyHold.unlessScanned(() => {
         if (!account) return
         edit({ accountId: account.creditAccountId })
         submit({ account })
@@ -66,7 +65,7 @@ export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOp
       if (event.ctrlKey || event.altKey || event.metaKey) return
       // Whoever has reached a button with Tab presses it.
       if (target instanceof HTMLButtonElement && (key === 'Enter' || key === ' ')) return
-      if (draft.method === 'credit' && accountKey(event)) event.preventDefault()
+      if (draft.method === 'credit' && accountKey(key)) event.preventDefault()
       else if (actions[key] || /^F\d+$/.test(key)) {
         event.preventDefault()
         actions[key]?.()

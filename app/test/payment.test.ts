@@ -1,0 +1,171 @@
+/** From the float to the receipt: taking money for a basket, by keyboard and scanner alone. */
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
+import { openReceiptPrinter, type ReceiptPrinter } from '@corvessa/testing/paper'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { HardwareRequest } from '../src/shared/hardware.ts'
+import { type Counter, expectUsable, press, scan, startCounter, WINDOWS } from './counter.ts'
+import { pageCore, setUpOwner } from './page-core.ts'
+
+let userData: string
+let counter: Counter
+let printer: ReceiptPrinter
+let page: Page
+let pc: ReturnType<typeof pageCore>
+
+/** Of class C, and of class A: that one needs its patient. */
+const [paracetamol, amoxicillin] = ['Paracetamol', 'Amoxicillin'].map(
+  name => ghanaCatalogueFixture.products.find(product => product.name === name)!,
+) as [(typeof ghanaCatalogueFixture.products)[0], (typeof ghanaCatalogueFixture.products)[0]]
+const strip = paracetamol.barcodes.find(({ packLevel }) => packLevel === 'strip')!.gtin
+
+const hears = (text: string | RegExp) => page.getByRole('alert').filter({ hasText: text }).waitFor()
+const done = () => page.getByRole('dialog', { name: 'After the Sale' })
+/** The tiles behind may cut a long word short. */
+const expectUsableHere = async () => {
+  for (const size of WINDOWS) {
+    await page.setViewportSize(size)
+    await expectUsable(page)
+    const tooWide = await page.evaluate(() =>
+      [...document.querySelectorAll('.step-place, .step-place .sides, .step-place section')]
+        .filter(part => part.scrollWidth > part.clientWidth + 1)
+        .map(part => part.className),
+    )
+    expect(tooWide).toEqual([])
+  }
+}
+const lastSale = async () => (await pc.core.query({ type: 'tillSales' })).rows[0]
+const kicks = () => printer.jobs.filter(job => Buffer.from(job).includes(Buffer.of(0x1b, 0x70))).length
+
+beforeAll(async () => {
+  userData = await mkdtemp(path.join(tmpdir(), 'payment-'))
+  printer = await openReceiptPrinter()
+  counter = await startCounter(userData)
+  page = counter.page
+  pc = pageCore(page)
+  await setUpOwner(page)
+  for (const [{ productId }, packLevel] of [
+    [paracetamol, 'strip'],
+    [amoxicillin, 'capsule'],
+  ] as const) {
+    await pc.core.execute({ type: 'addStockItem', productId, prices: [{ packLevel, price: 5000 }] })
+  }
+  const request: HardwareRequest = {
+    type: 'setHardware',
+    setup: { printer: { kind: 'network', host: '127.0.0.1', port: printer.port }, paper: '80mm', drawerPin: 2 },
+  }
+  await page.evaluate(asked => corvessaWriter.call({ kind: 'hardware', request: asked }), request)
+})
+afterAll(async () => {
+  await counter?.program.stop()
+  await printer?.switchOff()
+  await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+})
+
+test('the float opens the till and its drawer, and what was scanned meanwhile is in the basket', async () => {
+  await scan(page, strip)
+  await hears('That was a barcode, not an amount. Type the opening float.')
+  await press(page, '150.505', 'Enter')
+  await hears('Type the opening float')
+  await expectUsableHere()
+  await press(page, 'Backspace', 'Enter')
+  await scan(page, strip)
+  await page.getByText('1 line').waitFor()
+  expect(await pc.core.query({ type: 'tillSession' })).toMatchObject({ openingFloat: 15_050 })
+  expect(kicks()).toBe(1)
+})
+
+test('a sale is paid in parts; a scan is neither money nor a reference; F7 prints', async () => {
+  await press(page, 'F5')
+  await scan(page, strip)
+  await hears('That was a barcode, not an amount.')
+  await expectUsableHere()
+  await press(page, '20', 'Enter', '10', 'Enter')
+  await scan(page, strip)
+  await hears('That was a barcode, not a MoMo Reference.')
+  await press(page, '734', 'Enter')
+  await page.getByText('Ref 734').waitFor()
+  await expectUsableHere()
+  await press(page, 'F8', 'Osu  Clinic', 'Tab', 'c 0004', 'Enter', '50', 'Enter')
+
+  await done().getByText('GHS 30.00').first().waitFor()
+  await done().getByText('Buyer Details on the receipt: Osu Clinic, TIN C0004').waitFor()
+  await done().getByText('Drawer opened. No receipt printed.').waitFor()
+  await press(page, 'F7')
+  await done().getByRole('button', { name: 'Print a copy' }).waitFor()
+  await expectUsableHere()
+  expect(Buffer.from(printer.jobs.at(-1)!).toString('latin1')).toContain('Osu Clinic')
+  expect(kicks()).toBe(2)
+  expect(await lastSale()).toMatchObject({ cash: 4000, momo: 1000 })
+})
+
+test('a customer is added and buys on credit; over the limit a manager is asked; a scan picks nobody', async () => {
+  await pc.core.execute({ type: 'addCreditAccount', name: 'Adom Transport', creditLimit: 4999 })
+  await scan(page, strip)
+  await press(page, 'F3')
+  await page.getByText('Goes GHS 0.01 over the limit').waitFor()
+  await scan(page, `1${strip.slice(1)}`)
+  await hears('Pick an account')
+  await expectUsableHere()
+  await press(page, '1', '1', 'Enter', 'Enter', '4071', 'Enter')
+  await done().getByText('Adom Transport now owes GHS 50.00').waitFor()
+
+  await scan(page, strip)
+  await press(page, 'F3', 'Efua', 'Enter', 'Enter')
+  await done().getByText('Efua now owes GHS 50.00').waitFor()
+})
+
+test('a prescription medicine needs its patient, its prescriber, and a pharmacist where the pharmacy says so', async () => {
+  const owner = await pc.core.query({ type: 'session' })
+  const staffMemberId = owner?.staffMemberId ?? ''
+  await pc.core.execute({ type: 'setPharmacistRegistration', staffMemberId, number: 'PC 2417' })
+  await press(page, 'amox', 'Enter', 'F2', 'Enter')
+  await hears('Who is this medicine for? Pick a Patient, or add one.')
+  await expectUsableHere()
+  await press(page, 'Kwesi Boakye, 024 555 0190', 'Enter', 'Dr Owusu', 'Enter', 'Enter', 'Enter')
+  await done().getByText('Dispensed for Kwesi Boakye, No pharmacist').waitFor()
+  await done().getByText('No MoMo Reference yet').waitFor()
+
+  await pc.core.execute({ type: 'setPharmacySettings', requirePharmacistForClassA: true })
+  await page.reload()
+  await page.getByText('Tap a tile, type or scan').waitFor()
+  await press(page, 'amox', 'Enter', 'F1', 'F6')
+  await hears('Controlled medicines need a prescription')
+  await press(page, 'kwesi', 'Enter', 'ArrowDown', 'Enter', 'Enter', '4072', 'Enter')
+  await hears('That isn’t the right PIN. 4 tries left.')
+  await expectUsableHere()
+  await scan(page, strip)
+  await press(page, '4071', 'Enter')
+  await page.getByText('For Kwesi Boakye, Dr Owusu').waitFor()
+  await expectUsableHere()
+  await press(page, 'Enter')
+  await done().getByText('Dispensed for Kwesi Boakye, Pharmacist Ama Mensah').waitFor()
+})
+
+test('with the printer off the sale stands, and says what is missing', async () => {
+  await printer.switchOff()
+  await scan(page, strip)
+  await press(page, 'Enter', 'Enter')
+  await done().getByText('The printer didn’t answer.').waitFor()
+  await done().getByRole('button', { name: 'Try again' }).waitFor()
+  expect(await lastSale()).toMatchObject({ cash: 5000 })
+  printer = await openReceiptPrinter()
+})
+
+test('in the foot of the basket a note that is tapped pays at once', async () => {
+  await pc.core.execute({ type: 'setPharmacySettings', paymentLayout: 'inline' })
+  await page.reload()
+  await page.getByText('Tap a tile, type or scan').waitFor()
+  await scan(page, strip)
+  await page.getByText('1 line').waitFor()
+  await expectUsableHere()
+  await press(page, 'F1')
+  await expectUsableHere()
+  await press(page, 'Escape')
+  await page.getByRole('button', { name: /100.00/ }).click()
+  await done().getByText('GHS 50.00').first().waitFor()
+  await expectUsableHere()
+})
