@@ -5,7 +5,8 @@
  * 1. The approval waits until every other PC has told of all that it did before the count, or a manager goes without.
  * 2. A line counted while its PC's clock ran ahead may be compared with the wrong moment: it is left out, to be counted
  *    again.
- * 3. A count adjusts stock once. Of approvals made on PCs apart the first by position stands.
+ * 3. So is a line whose stock item was counted again since, in a count that is approved already.
+ * 4. A count adjusts stock once. Of approvals made on PCs apart the first by position stands.
  */
 import { sql } from 'kysely'
 import type { FindStockItem } from '../catalogue/stock-items.ts'
@@ -48,7 +49,7 @@ import {
 } from './count-settling.ts'
 import { linesCountedAhead } from './counted-ahead.ts'
 import { markCounted } from './counted-stock-items.ts'
-import { heldWhenCounted } from './counted-twice.ts'
+import { heldWhenCounted, isOutdated } from './counted-twice.ts'
 import { standingAmong } from './first-stands.ts'
 import { takeBackLateSync } from './late-sync.ts'
 import { pcsBehind } from './pcs-behind.ts'
@@ -112,12 +113,12 @@ export const openCountApprovals = (deps: CountApprovalsDeps) => {
     trx: Transaction,
     { stockItemId, counted, position }: CountedLine,
   ): Promise<ApprovedLine> => {
-    const { held, outdated } = await heldWhenCounted(trx, stockItemId, position)
+    const held = await heldWhenCounted(trx, stockItemId, position)
     const { batches, unbatched, total: expected } = await batchesHeld(trx, held)
     const expectedBatches: BatchMovement[] = batches.map(({ batchId, quantity }) => ({ batchId, baseUnits: quantity }))
     if (unbatched !== 0) expectedBatches.push({ batchId: null, baseUnits: unbatched })
     const line = { stockItemId, counted, expected, expectedBatches }
-    if (outdated || counted === expected) return { ...line, movements: [], newBatches: [] }
+    if (counted === expected) return { ...line, movements: [], newBatches: [] }
 
     const inBatches = batches.reduce((sum, { quantity }) => sum + Math.max(quantity, 0), 0)
     // Only what is too many may go onto a batch that was sold out: to look for those takes longer with the years.
@@ -146,7 +147,9 @@ export const openCountApprovals = (deps: CountApprovalsDeps) => {
             const leftOut = new Set(countAgain.map(({ stockItemId }) => stockItemId))
             const lines: ApprovedLine[] = []
             for (const line of await countedLines(trx, { countId })) {
-              if (!leftOut.has(line.stockItemId)) lines.push(await compareLine(trx, line))
+              const { stockItemId, position } = line
+              if (leftOut.has(stockItemId) || (await isOutdated(trx, stockItemId, position))) continue
+              lines.push(await compareLine(trx, line))
             }
             await add('stockCountApproved', {
               countId,
@@ -183,7 +186,7 @@ const addItem = prepared((db, row: Row<typeof approvalItems>) =>
 )
 
 const forgetCompared = prepared((db, p: { countId: string }) =>
-  db.deleteFrom('stock_count_compared').where('count_id', '=', p.countId),
+  db.deleteFrom('stock_count_compared').where('count_id', '=', p.countId).returning('stock_item_id'),
 )
 
 const setCompared = put(stockCountCompared)
@@ -219,14 +222,12 @@ const firstCountOf = prepared((db, p: { stockItemId: string }) =>
 )
 
 /** An approval that no longer stands: what it counted is counted since its next count, or never was. */
-const takeBackMarks = async (trx: Transaction, approval: { position: string; at: number }): Promise<string[]> => {
-  const marked = await markedBy(trx, approval)
-  for (const { stock_item_id } of marked) {
+const takeBackMarks = async (trx: Transaction, approval: { position: string; at: number }): Promise<void> => {
+  for (const { stock_item_id } of await markedBy(trx, approval)) {
     await unmark(trx, { stockItemId: stock_item_id })
     const first = await firstCountOf.first(trx, { stockItemId: stock_item_id })
     if (first) await markCounted(trx, { stock_item_id, ...first })
   }
-  return marked.map(({ stock_item_id }) => stock_item_id)
 }
 
 export const countApprovalEntries = {
@@ -270,12 +271,11 @@ export const countApprovalEntries = {
       if (!stands) return { stockItemIds }
 
       if (replaced !== null) {
-        stockItemIds.push(
-          ...(await takeBackMovements(trx, replaced)),
-          ...(await takeBackLateSync(trx, replaced)),
-          ...(await takeBackMarks(trx, recorded[1]!)),
-        )
-        await forgetCompared(trx, { countId })
+        await takeBackMovements(trx, replaced)
+        await takeBackLateSync(trx, replaced)
+        await takeBackMarks(trx, recorded[1]!)
+        // Also where it moved nothing, it may have outdated the line of another count.
+        for (const { stock_item_id } of await forgetCompared(trx, { countId })) stockItemIds.push(stock_item_id)
       }
       let part = 0
       for (const { stockItemId, expected, movements } of lines) {

@@ -23,6 +23,7 @@ import type { Scope } from '../vocabulary/scope.ts'
 import { readCount } from './count-records.ts'
 import { countedAgainAt, leftOutLines } from './counted-ahead.ts'
 import type { CountPart } from './counted-parts.ts'
+import { putsRight } from './counted-twice.ts'
 import { inItemOrder, itemsFound, type NamedItem, withProducts } from './named-items.ts'
 
 export interface CountLinesQuestion {
@@ -119,8 +120,8 @@ export const openCountLines = ({ db, scope, requireActor }: CountLinesDeps) => (
 const comparedWith = sql<number | null>`(select compared.expected from stock_count_compared as compared
   where compared.count_id = line.count_id and compared.stock_item_id = line.stock_item_id)`
 
-/** What there was when the line was counted: what is there now, less what moved since. */
+/** What the approval would compare the line with: what is there now, less what moved since and was not put right. */
 const onRecordBefore = sql<number | null>`(
   coalesce((select quantity from stock_item_quantities as held where held.stock_item_id = line.stock_item_id), 0)
   - coalesce((select cast(sum(base_units) as bigint) from stock_movements as moved
-      where moved.stock_item_id = line.stock_item_id and moved.position >= line.position), 0))`
+      where moved.stock_item_id = line.stock_item_id and moved.position >= line.position and not ${putsRight}), 0))`

@@ -12,8 +12,15 @@ import { flagDerived } from '../oversight/exceptions.ts'
 import { fields, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
 import { type Approval, isApproval } from '../selling/approval.ts'
 import { isChange } from '../vocabulary/ceilings.ts'
-import { heldWhenCounted, movedByCount } from './counted-twice.ts'
-import { addHeld, type Held, type Movement, recordMovement, takeBackMovements } from './stock-movements.ts'
+import { heldWhenCounted, isOutdated } from './counted-twice.ts'
+import {
+  addHeld,
+  type Held,
+  type Movement,
+  type MovementRow,
+  recordMovement,
+  takeBackMovements,
+} from './stock-movements.ts'
 
 export const lateSyncId = (approvalEntryId: string): string => `latesync:${approvalEntryId}`
 
@@ -48,13 +55,14 @@ export interface ApprovalLine {
 export const PARTS = 1_000_000
 
 /**
- * Corrects one line of an approval by the difference between what was expected and what is known now to have been there,
- * batch by batch. Answers what it moved.
+ * Corrects one line of an approval, which moved this much, by the difference between what was expected and what is known now
+ * to have been there, batch by batch. Answers what it moved.
  */
 export const correctApproval = async (
   trx: Transaction,
   stockItemId: string,
   { countId, line }: ApprovalLine,
+  moved: readonly MovementRow[],
   entry: Entry,
   position: string,
 ): Promise<Movement[]> => {
@@ -66,13 +74,11 @@ export const correctApproval = async (
   const counted = await lastCounted.first(trx, { countId, stockItemId, position })
   if (!counted) return []
 
-  const { held, outdated } = await heldWhenCounted(trx, stockItemId, counted.position, position)
   const changes: Held = new Map()
-  if (outdated) {
-    for (const { batch_id, base_units } of await movedByCount(trx, { stockItemId, position })) {
-      addHeld(changes, batch_id, -base_units)
-    }
+  if (await isOutdated(trx, stockItemId, counted.position, position)) {
+    for (const { batch_id, base_units } of moved) addHeld(changes, batch_id, -base_units)
   } else {
+    const held = await heldWhenCounted(trx, stockItemId, counted.position, position)
     for (const { batchId, baseUnits } of approved.expectedBatches) addHeld(changes, batchId, baseUnits)
     for (const [batchId, baseUnits] of held) addHeld(changes, batchId, -baseUnits)
   }

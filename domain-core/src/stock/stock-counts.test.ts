@@ -173,15 +173,19 @@ test('a sale from before the count that is heard of after its approval takes not
 })
 
 test.each([
-  ['in their order', [0, 1]],
-  ['the later one first', [1, 0]],
-])('of a stock item in two counts, approved %s, the latest counting holds', async (_, order) => {
-  const first = await count(pc, [[soap, 990]])
+  ['in their order', [0, 1], { leftOut: false, difference: -10 }],
+  ['the later one first', [1, 0], { leftOut: true, countedAgainAt: expect.any(Number) }],
+])('of a stock item in two counts, approved %s, the latest counting holds', async (_, order, line) => {
+  const { stockItemId } = soap
+  await pc.core.execute({ type: 'recordDelivery', supplierInvoiceNumber: '1', lines: [delivered(soap)] })
+  const counts = [await count(pc, [[soap, 1000]])]
   await sell(pc, [{ ...soap, quantity: 1 }])
-  const second = await count(pc, [[soap, 970]])
+  counts.push(await count(pc, [[soap, 980]]))
   await sell(pc, [{ ...soap, quantity: 1 }])
-  for (const at of order) await approve(pc, [first, second][at]!, true)
-  expect(await held(pc, soap)).toBe(960)
+  for (const at of order) await approve(pc, counts[at]!, true)
+  expect((await pc.core.query({ type: 'stockCountLines', countId: counts[0]! })).rows).toMatchObject([line])
+  const { batches } = await pc.core.query({ type: 'stockItemBatches', stockItemId })
+  expect(batches).toMatchObject([{ batchNumber: 'B1', quantity: 970 }])
 })
 
 test.each([
@@ -197,6 +201,17 @@ test.each([
   await approve(other, counts[late]!, true)
   await meet()
   for (const at of [pc, other]) expect(await held(at, soap)).toBe(980)
+})
+
+test('what an expiry check put right since the counting is not put right twice', async () => {
+  const countId = await count(pc, [[soap, 990]])
+  await sell(pc, [{ ...soap, quantity: 1 }])
+  const { batches } = await pc.core.query({ type: 'stockItemBatches', stockItemId: soap.stockItemId })
+  await pc.core.execute({ type: 'recordExpiryCheck', batchId: batches[0]!.batchId, parts: [{ quantity: 980 }] })
+  const { rows } = await pc.core.query({ type: 'stockCountLines', countId })
+  expect(rows).toMatchObject([{ expected: 990, difference: 0 }])
+  expect(await approve(pc, countId, true)).toMatchObject({ adjusted: 0 })
+  expect(await held(pc, soap)).toBe(980)
 })
 
 test('of approvals made apart the first by position stands alone, whichever was heard of first', async () => {

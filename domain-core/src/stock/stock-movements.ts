@@ -106,18 +106,6 @@ export const readHeld = async (db: Db, stockItemId: string): Promise<Held> => {
   return held
 }
 
-/**
- * What a stock item held just before a position. Counted back from what is held now: what moved since is
- * less than all that ever moved.
- */
-export const stockBefore = async (db: Db, stockItemId: string, position: string): Promise<Held> => {
-  const held = await readHeld(db, stockItemId)
-  for (const { batch_id, base_units } of await movementsFrom(db, { stockItemId, position })) {
-    addHeld(held, batch_id, -base_units)
-  }
-  return held
-}
-
 export const readStockQuantity = async (db: Db, stockItemId: string): Promise<number> =>
   (await quantityOf.first(db, { stockItemId }))?.quantity ?? 0
 

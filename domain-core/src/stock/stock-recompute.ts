@@ -73,7 +73,7 @@ export const recomputeStockItem = async (trx: Transaction, stockItemId: string, 
     if (approved) {
       // The correction reads from the tables how things stood before the count.
       await reallocations.write(position)
-      const corrections = await correctApproval(trx, stockItemId, approved, entry, position)
+      const corrections = await correctApproval(trx, stockItemId, approved, movements, entry, position)
       for (const { batchId, baseUnits } of corrections) move(batchId, baseUnits)
     }
     if (movements.length === 0) return
