@@ -20,7 +20,11 @@ const startLanProcess = ({ on }: PcOnSwitch, deviceId: string) => {
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
     serialization: 'advanced',
   })
-  closing.push(() => new Promise(resolve => lan.once('exit', resolve).kill('SIGKILL')))
+  const ended = new Promise(resolve => lan.once('exit', resolve))
+  closing.push(() => {
+    lan.kill('SIGKILL')
+    return ended
+  })
   const heard: LanToWriter[] = []
   const toMain: FromLan[] = []
   const say = (message: WriterToLan) => lan.send({ kind: 'port', port: 2, text: JSON.stringify(message) })

@@ -4,10 +4,17 @@
  */
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { existsSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 
 /** Debian's package "iproute2". */
 const ip = (...args: string[]) => void execFileSync('/usr/sbin/ip', args, { stdio: ['ignore', 'ignore', 'pipe'] })
+
+/** A test run that was killed leaves its PCs behind. */
+const clearLeftovers = (): void => {
+  const names = execFileSync('/usr/sbin/ip', ['netns', 'list'], { encoding: 'utf8' }).match(/^shop-\S+/gm) ?? []
+  for (const name of names) if (!existsSync(`/proc/${name.split('-')[1]}`)) ip('netns', 'delete', name)
+}
 
 export const canHaveSwitch = (): boolean => {
   const name = `probe-${process.pid}`
@@ -36,6 +43,7 @@ export interface PcOnSwitch {
 let switches = 0
 
 export const openSwitch = () => {
+  clearLeftovers()
   const name = `shop-${process.pid}-${++switches}`
   const namespaces = [name]
   ip('netns', 'add', name)
