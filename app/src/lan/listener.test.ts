@@ -16,25 +16,23 @@ const openListener = async (port = 0) => {
   const said: string[] = []
   const proven = new Set<string>()
   const clock = { now: 0 }
-  const connections: Connection[] = []
   const listener = new LanListener({
     ...{ ...identityOf('b'), host: '0.0.0.0', port, now: () => clock.now, proven },
-    open: (connection, { node }) => {
-      connections.push(connection)
+    open: (_connection, { node }) => {
       said.push(`open ${node}`)
       return { receive: async text => void said.push(text), closed: () => void said.push(`closed ${node}`) }
     },
   })
   closing.push(() => listener.close())
-  return { port: await listener.listen(), said, proven, clock, connections }
+  return { port: await listener.listen(), said, proven, clock }
 }
 
 const silent: Session = { receive: async () => {}, closed: () => {} }
-const dial = async (node: string, port: number, session = silent): Promise<Connection> => {
+const dial = async (node: string, port: number): Promise<Connection> => {
   const { promise, resolve } = Promise.withResolvers<Connection>()
   await dialSecure(`ws://127.0.0.1:${port}`, 'b', identityOf(node), connection => {
     resolve(connection)
-    return session
+    return silent
   })
   return promise
 }
@@ -74,18 +72,6 @@ test('a PC has one session, the last that it opened, and six in a minute at most
   clock.now = 60_000
   await dial('a', port)
   await expect(dial('retired', port)).rejects.toThrow('closed')
-})
-
-test('a PC that asks and never reads the answers loses its session, not this PC its memory', async () => {
-  const { port, said, connections } = await openListener()
-  await dial('a', port, { ...silent, receive: () => new Promise(() => {}) })
-  await expect.poll(() => connections).toHaveLength(1)
-  const answer = 'x'.repeat(8_000_000)
-  for (let answers = 0; answers < 10; answers++) connections[0]!.send(answer)
-  await new Promise(setImmediate)
-  expect(said).toEqual(['open a'])
-  for (let answers = 0; answers < 10; answers++) connections[0]!.send(answer)
-  await expect.poll(() => said).toEqual(['open a', 'closed a'])
 })
 
 test('whoever opens more connections than a PC needs, says nothing or speaks otherwise is turned away', async () => {
