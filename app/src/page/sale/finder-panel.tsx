@@ -21,11 +21,13 @@ interface FinderPanelProps {
   tiles: Tiles
   search: RefObject<HTMLInputElement | null>
   onPickGroup: (groupId: string | null) => void
+  /** The menu with the rest of the groups opens. */
+  onGroups: () => void
   onGoTo: (screen: ScreenId) => void
 }
 
 /** What there is to pick from. */
-export const FinderPanel = ({ sale, finder, tiles, search, onPickGroup, onGoTo }: FinderPanelProps) => {
+export const FinderPanel = ({ sale, finder, tiles, search, onPickGroup, onGroups, onGoTo }: FinderPanelProps) => {
   const { input, matches, landed } = finder
   const searching = input.kind === 'search' && (matches.length > 0 || !isAllDigits(input.text))
   const elsewhere = (['dispensing', 'receipts', 'returns'] as const).filter(id => mayOpenScreen(id, sale.session))
@@ -60,7 +62,7 @@ export const FinderPanel = ({ sale, finder, tiles, search, onPickGroup, onGoTo }
         ))}
       </div>
       {tiles.groups.length > 0 && (
-        <GroupPills tiles={tiles} onPick={onPickGroup} active={sale.stage.kind !== 'paying'} />
+        <GroupPills tiles={tiles} onPick={onPickGroup} onMenu={onGroups} active={sale.stage.kind !== 'paying'} />
       )}
       <FinderStatus finder={finder} tiles={tiles} searching={searching} />
       {searching ? (

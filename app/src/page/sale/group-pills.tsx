@@ -13,6 +13,8 @@ interface GroupPillsProps {
   tiles: Tiles
   /** Null is the favourites. */
   onPick: (groupId: string | null) => void
+  /** The menu is about to open. */
+  onMenu: () => void
   /** Whether Alt keys are for the pills now. */
   active: boolean
 }
@@ -23,7 +25,7 @@ const MORE_DIGIT = 9
 const digitOf = ({ code }: KeyboardEvent): number => Number(/^(?:Digit|Numpad)(\d)$/.exec(code)?.[1] ?? 0)
 
 /** The pharmacy's groups of products, the favourites first. Those that the row has no room for stand in a menu. */
-export const GroupPills = ({ tiles: { groups, group }, onPick, active }: GroupPillsProps) => {
+export const GroupPills = ({ tiles: { groups, group }, onPick, onMenu, active }: GroupPillsProps) => {
   const row = useRef<HTMLDivElement>(null)
   const ruler = useRef<HTMLDivElement>(null)
   const altHeld = useAltHeld()
@@ -41,7 +43,11 @@ export const GroupPills = ({ tiles: { groups, group }, onPick, active }: GroupPi
     mark(null)
     onPick(groupId)
   }
-  const toggleMenu = () => mark(marked === null && rest.length > 0 ? Math.max(0, current - fitting) : null)
+  const toggleMenu = () => {
+    if (rest.length === 0) return
+    if (!open) onMenu()
+    mark(open ? null : Math.max(0, current - fitting))
+  }
 
   useWindowKeys(
     event => {

@@ -80,11 +80,14 @@ export const SaleScreen = (props: SaleScreenProps) => {
     if (total > 0 || (method === 'cash' && !options?.split)) sale.startPaying(newPaymentDraft(method, options))
   }
 
-  const changePrice = (key: string | undefined) => {
+  /** Without a key, of the last line. */
+  const changePrice = (key?: string) => {
     settleLines()
-    if (key !== undefined && !sale.recording) setRepricing(key)
+    if (sale.recording) return
+    const lines = kept.now().basket // a quantity of 0 has just taken one away
+    const line = key === undefined ? lines.at(-1) : lines.find(one => lineKey(one) === key)
+    if (line) setRepricing(lineKey(line))
   }
-  const lastLine = basket.at(-1)
 
   /** A press leaves the focus in the box that takes typing; a quantity that was being typed is taken then. */
   const pressed = (event: MouseEvent) => {
@@ -102,7 +105,7 @@ export const SaleScreen = (props: SaleScreenProps) => {
     F1: () => pay('cash'),
     F2: () => pay('momo'),
     F3: () => pay('credit'),
-    F4: () => changePrice(lastLine && lineKey(lastLine)),
+    F4: () => changePrice(),
     F5: () => pay('cash', { split: true }),
     F9: () => {
       if (!waitsForMatches('F9')) finder.noteAsked()
@@ -176,7 +179,11 @@ export const SaleScreen = (props: SaleScreenProps) => {
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it only minds where the focus is */}
       <div className="sides sale" inert={!inline && stage.kind === 'done'} onMouseDown={pressed}>
-        <FinderPanel {...{ sale, finder, tiles, search, onGoTo }} onPickGroup={pickGroup} />
+        <FinderPanel
+          {...{ sale, finder, tiles, search, onGoTo }}
+          onPickGroup={pickGroup}
+          onGroups={() => stage.kind === 'done' && leaveDone()}
+        />
         <BasketPanel
           {...{ sale, edit, choosing }}
           onEdit={next => {

@@ -1,6 +1,7 @@
 import { type ComponentType, useState } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import { modalDialogOpen } from '../inputs/dialogs.tsx'
+import { useKeyHoldUntil } from '../keys/use-key-hold.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
 import { ScreenMemory } from '../reads/screen-memory.ts'
 import { SaleScreen } from '../sale/sale-screen.tsx'
@@ -169,7 +170,9 @@ interface SalePlaceProps extends ScreenProps {
 
 /** Selling, once there is a till for the money to go into. */
 const SalePlace = ({ counter: { till, settings, duty }, sale, onSwitch, ...props }: SalePlaceProps) => {
-  if (!till.landed || !settings.landed) return null
+  const ready = till.landed && settings.landed
+  useKeyHoldUntil(ready)
+  if (!ready) return null
   if (!till.value) return <OpenTillScreen onOpened={till.refresh} />
   if (till.value.handoverDue) return <TillHandoverScreen till={till.value} onCount={() => {}} onSwitch={onSwitch} />
   return (
