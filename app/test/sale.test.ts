@@ -97,6 +97,15 @@ test('a key held down is one press, and a press on a button that Tab has reached
   await expect.poll(lineTexts).toHaveLength(1)
 })
 
+test('a pointer that rests where the matches appear picks none of them', async () => {
+  await press(page, 'parac')
+  const second = await page.getByRole('button', { name: 'Paracetamol 120mg/5ml, add one bottle' }).boundingBox()
+  await press(page, 'Escape')
+  await page.mouse.move(second!.x + 20, second!.y + 20)
+  await press(page, 'parac', 'Enter')
+  await expect.poll(lineTexts).toEqual(['Paracetamol 500mg 1 GHS 2.50 strip, GHS 2.50'])
+})
+
 test('a quantity is typed over; a scan into its box is another product', async () => {
   await scan(page, paracetamol)
   const quantity = page.getByRole('button', { name: /^Type a new quantity of strip of Paracetamol/ })
