@@ -6,6 +6,7 @@ import { LocalMoney } from '../formats/local-money.tsx'
 import { parseMoney } from '../formats/money.ts'
 import { DrawerOutcomeLine, type DrawerProblem, openDrawerForCash } from '../hardware/cash-drawer.tsx'
 import { AmountEntry } from '../inputs/amount-entry.tsx'
+import { preventDefaultHandler } from '../inputs/focus.ts'
 import { Icon } from '../inputs/icon.tsx'
 import { KeyCap } from '../inputs/key-cap.tsx'
 import { ErrorLine } from '../inputs/notice.tsx'
@@ -97,7 +98,13 @@ export const OpenTillScreen = ({ onOpened }: OpenTillScreenProps) => {
             </button>
           </>
         ) : (
-          <button type="button" className="button button-go" disabled={busy} onClick={open}>
+          <button
+            type="button"
+            className="button button-go"
+            disabled={busy}
+            onMouseDown={preventDefaultHandler}
+            onClick={open}
+          >
             {busy ? t('till.opening') : t('till.open')}
             <KeyCap>Enter</KeyCap>
           </button>

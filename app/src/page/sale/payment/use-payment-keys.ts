@@ -26,7 +26,7 @@ export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOp
   /** Answers whether the key was one for the accounts. */
   const accountKey = (key: string): boolean => {
     const digit = /^\d$/.test(key)
-    if (!digit && !/^(Enter|ArrowDown|ArrowUp)$/.test(key)) return false
+    if (!digit && !/^(Enter|ArrowDown|ArrowUp|F3)$/.test(key)) return false
     if (waitsForAccounts(key)) return true
     if (digit) {
       const account = accounts.rows[Number(key) - 1]
@@ -35,8 +35,8 @@ export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOp
         edit({ accountId: account.creditAccountId })
         submit({ account })
       })
-    } else if (key !== 'Enter') step(key === 'ArrowDown')
-    else if (accounts.rows.length === 0 && accounts.text !== '') accounts.add()
+    } else if (key.startsWith('Arrow')) step(key === 'ArrowDown')
+    else if (key === 'Enter' && accounts.rows.length === 0 && accounts.text !== '') accounts.add()
     else submit()
     return true
   }
