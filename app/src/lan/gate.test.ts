@@ -74,6 +74,7 @@ test('PCs find each other, and each session’s texts come at the pace of the wr
   await hears(b, { t: 'closed', conn: 1 })
 
   b.say({ t: 'dial', dial: 8, node: 'a' })
+  await hears(b, { t: 'open', conn: 2, node: 'a', dial: 8 })
   await hears(a, { t: 'open', conn: 2, node: 'b', dial: null })
   for (const text of ['first', 'second']) b.say({ t: 'send', conn: 2, text })
   await hears(a, { t: 'message', conn: 2, text: 'first' })

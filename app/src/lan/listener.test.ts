@@ -77,8 +77,9 @@ test('a PC has one session, the last that it opened, and six in a minute at most
 test('whoever opens more connections than a PC needs, says nothing or speaks otherwise is turned away', async () => {
   const { port } = await openListener()
   const knocks = Array.from({ length: 5 }, () => knock(port, '127.0.0.2'))
-  await expect.poll(() => knocks.filter(({ heard }) => heard.startsWith('HTTP/1.1 503 '))).toHaveLength(1)
-  expect(knocks.filter(({ ended }) => ended)).toHaveLength(1)
+  await expect
+    .poll(() => knocks.filter(({ ended }) => ended).map(({ heard }) => heard.slice(0, 13)))
+    .toEqual(['HTTP/1.1 503 '])
   const plain = knock(port, '127.0.0.3')
   plain.socket.write('GET / HTTP/1.1\r\nHost: x\r\n\r\n')
   await expect.poll(() => plain.ended).toBe(true)
