@@ -1,3 +1,4 @@
+import { openReceiptPrinter } from '@corvessa/testing/paper'
 import type { Walk } from '@corvessa/testing/walk'
 import type { Page } from 'playwright-core'
 import { pageCore } from '../../../../test/page-core.ts'
@@ -52,6 +53,23 @@ export const walk: Walk = {
     await page.getByText('No printer is set up').waitFor()
     await picture('pay-done')
 
+    const printer = await openReceiptPrinter()
+    const request = {
+      type: 'setHardware',
+      setup: { printer: { kind: 'network', host: '127.0.0.1', port: printer.port }, paper: '80mm', drawerPin: 2 },
+    } as const
+    await page.evaluate(asked => corvessaWriter.call({ kind: 'hardware', request: asked }), request)
+    await type(page, 'parac', 'Enter', 'Enter', 'Enter')
+    await page.getByText('Drawer opened.').waitFor()
+    await picture('pay-done-drawer')
+    await type(page, 'F7')
+    await page.getByText('Print a copy').waitFor()
+    await picture('pay-done-printed')
+    await printer.switchOff()
+    await type(page, 'parac', 'Enter', 'Enter', 'Enter')
+    await page.getByText('The printer didn’t answer').waitFor()
+    await picture('pay-done-printer-off')
+
     await type(page, '40 vitamin', 'Enter', 'F3')
     await page.getByText('over the limit').first().waitFor()
     await picture('pay-over-limit')
@@ -78,7 +96,16 @@ export const walk: Walk = {
     await page.getByRole('heading', { name: 'Who is this medicine for?' }).waitFor()
     await picture('inline-prescription')
     await type(page, 'F6', '100', 'Enter')
-    await page.getByText('No printer is set up').waitFor()
+    await page.getByText('The printer didn’t answer').waitFor()
     await picture('inline-done')
+
+    await pageCore(page).core.execute({ type: 'setPharmacySettings', splitTillAtHandover: true })
+    await page.getByRole('button', { name: 'Switch staff' }).click()
+    await page.getByRole('button', { name: 'Kofi Boateng' }).waitFor()
+    await type(page, 'kofi', 'Enter', '5192', 'Enter')
+    await page.getByRole('heading', { name: 'Choose your own PIN' }).waitFor()
+    await type(page, '8264', 'Enter', '8264', 'Enter')
+    await page.getByText('till is still open').waitFor()
+    await picture('till-handover')
   },
 }
