@@ -1,6 +1,7 @@
 import {
   ANY_SIGNATURE,
   bring,
+  chanceOf,
   exchange,
   type Goods,
   openStaffedPcs,
@@ -202,6 +203,41 @@ test.each([
   await meet()
   for (const at of [pc, other]) expect(await held(at, soap)).toBe(980)
 })
+
+test.each(Array.from({ length: 8 }, (_, seed) => seed))(
+  'however counts, approvals and sales on PCs apart lie among each other, the latest counting holds (%i)',
+  async seed => {
+    const chance = chanceOf(seed)
+    const counts = new Map<string, { place: number; counted: number; sold: number }>()
+    const approved = new Set<string>()
+    let sold = 0
+    const deeds = [
+      async (at: StaffedPc) => {
+        await sell(at, [{ ...soap, quantity: 1 }])
+        sold += 10
+      },
+      async (at: StaffedPc) => {
+        const counted = 900 + chance.below(100)
+        counts.set(await count(at, [[soap, counted]]), { place: counts.size, counted, sold })
+      },
+      async (at: StaffedPc) => {
+        const { rows } = await at.core.query({ type: 'stockCounts', filter: 'finished' })
+        if (rows.length === 0) return
+        const { countId } = chance.pick(rows)
+        await approve(at, countId, true)
+        approved.add(countId)
+      },
+    ]
+    for (let step = 0; step < 20; step++) {
+      later()
+      await chance.pick([...deeds, ...deeds, meet])(chance.pick([pc, other]))
+    }
+    await meet()
+    const latest = [...approved].map(countId => counts.get(countId)!).sort((a, b) => b.place - a.place)[0]
+    const left = latest ? latest.counted + latest.sold - sold : 1000 - sold
+    expect([await held(pc, soap), await held(other, soap)]).toEqual([left, left])
+  },
+)
 
 test('what an expiry check put right since the counting is not put right twice', async () => {
   const countId = await count(pc, [[soap, 990]])
