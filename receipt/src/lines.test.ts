@@ -10,7 +10,7 @@ test.each([
   ['Ɔpoku, Ɛdwɔ\u0301a, Aŋlɔ, ƒo, Ɖeɖe, ɣe, Ʋuʋu', 'Opoku, Edwoa, Anlo, fo, Dede, ge, Vuvu'],
   ['“Kofi’s”… 2 × 5 – ß\u00a0Æ', '"Kofi\'s"... 2 x 5 - ss AE'],
   ['50 µg', '50 mcg'],
-  ['one\ntwo\tthree', 'onetwothree'],
+  ['Amoxicillin 500\r\n2 boxes\tsoon\u0007', 'Amoxicillin 500 2 boxes soon'],
 ])('%j prints as %j', (text, printed) => expect(printable(text)).toBe(printed))
 
 test.each([

@@ -39,11 +39,13 @@ const SPELLED: Readonly<Record<string, string>> = {
   Ʋ: 'V',
 }
 
-/** Accents, once a text is decomposed, and control characters, line breaks among them. */
+/** Accents, once a text is decomposed, and control characters. */
 const isDropped = (code: number): boolean => code < 32 || code === 127 || (code >= 0x300 && code <= 0x36f)
 
+/** What was typed on two lines stays apart: "500" above "2 boxes" must not print as 5002 boxes. */
 export const printable = (text: string): string =>
   text
+    .replaceAll(/[\t\r\n]+/g, ' ')
     .normalize('NFD')
     .replaceAll(/[^ -~]/gu, character => (isDropped(character.codePointAt(0) ?? 0) ? '' : (SPELLED[character] ?? '?')))
 
