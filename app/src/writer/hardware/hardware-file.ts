@@ -12,7 +12,7 @@ export interface HardwareStore {
 /** Of a PC that was never set up. */
 export const DEFAULT_SETUP: HardwareSetup = { printer: null, paper: '80mm', drawerPin: 2 }
 
-/** What can't be read is no setup. A new one counts from the next print on. */
+/** What can't be read is no setup. A new one counts from the next print on, and outlives a power cut. */
 export const fileStore = (file: string): HardwareStore => ({
   read: () => {
     try {
@@ -22,7 +22,7 @@ export const fileStore = (file: string): HardwareStore => ({
     }
   },
   write: setup => {
-    writeFileSync(`${file}.new`, JSON.stringify(setup, null, '\t'))
+    writeFileSync(`${file}.new`, JSON.stringify(setup, null, '\t'), { flush: true })
     renameSync(`${file}.new`, file)
   },
 })
