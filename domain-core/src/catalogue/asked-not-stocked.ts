@@ -186,6 +186,7 @@ const addNote = prepared((db, row: Row<typeof askedNotStocked>) =>
 )
 
 const isAskedNotStocked = ({ word, count, productId, by }: Unchecked<AskedNotStocked>): boolean =>
+  typeof word === 'string' &&
   askedWordOf(word) === word &&
   isAskedCount(count) &&
   (productId === undefined || productId === null || isPlainId(productId)) &&
