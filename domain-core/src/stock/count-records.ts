@@ -102,6 +102,11 @@ export const isStandingApproval = sql<boolean>`not exists (
   select 1 from stock_count_approvals as earlier
   where earlier.count_id = approval.count_id and earlier.position < approval.position)`
 
+/** Of a row of the opening counts, called `opening` in its query. */
+export const isStandingOpening = sql<boolean>`not exists (
+  select 1 from opening_counts as earlier
+  where earlier.stock_item_id = opening.stock_item_id and earlier.position < opening.position)`
+
 export type CountStatus = 'counting' | 'finished' | 'approved' | 'discarded'
 
 /** The pharmacy's counts whose start has been heard of, each with the approval that stands. */

@@ -12,7 +12,7 @@ import type { Db } from '../database/tables.ts'
 import { CLOCK_TOLERANCE_MS, MAX_REPORT_CARRY_MS, reportedUpToOf } from '../log/append.ts'
 import { deviceAt, orderAt, replayPosition, sequenceAt } from '../log/position.ts'
 import { topOf } from '../log/reads.ts'
-import { countedLines, isStandingApproval } from './count-records.ts'
+import { countedLines, isStandingApproval, isStandingOpening } from './count-records.ts'
 
 export interface LineToCountAgain {
   stockItemId: string
@@ -74,7 +74,7 @@ export const linesLeftOut = async (
   return again
 }
 
-/** When other counts counted the lines' stock items again, by stock item: the first that was approved. */
+/** When other counts counted the lines' stock items again, by stock item: the first that stood. */
 export const countedAgainAt = async (
   db: Db,
   countId: string,
@@ -223,9 +223,16 @@ const countedElsewhere = preparedForTexts((db, p: { countId: string }, stockItem
     .innerJoin('stock_count_lines as line', join =>
       join.onRef('line.count_id', '=', 'item.count_id').onRef('line.stock_item_id', '=', 'item.stock_item_id'),
     )
-    .select(['item.stock_item_id', 'line.position', 'approval.at'])
+    .select(['item.stock_item_id', 'line.position', 'approval.at', 'approval.position as approved'])
     .where('item.stock_item_id', 'in', stockItemIds)
     .where('item.count_id', '<>', p.countId)
     .where(isStandingApproval)
-    .orderBy('approval.position'),
+    .unionAll(
+      db
+        .selectFrom('opening_counts as opening')
+        .select(['opening.stock_item_id', 'opening.position', 'opening.at', 'opening.position as approved'])
+        .where('opening.stock_item_id', 'in', stockItemIds)
+        .where(isStandingOpening),
+    )
+    .orderBy('approved'),
 )

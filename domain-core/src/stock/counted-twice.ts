@@ -9,7 +9,7 @@ import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import type { Db } from '../database/tables.ts'
 import { END } from '../log/position.ts'
-import { isStandingApproval } from './count-records.ts'
+import { isStandingApproval, isStandingOpening } from './count-records.ts'
 import { addHeld, type Held, readHeld } from './stock-movements.ts'
 
 /** Of a row of the movements, called `moved` in its query. Only what stands has moved anything. */
@@ -75,9 +75,6 @@ const laterCount = prepared((db, p: Counting) =>
         .where('opening.stock_item_id', '=', p.stockItemId)
         .where('opening.position', '>', p.countedAt)
         .where('opening.position', '<', p.approvedAt)
-        .where(
-          sql<boolean>`not exists (select 1 from opening_counts as earlier
-            where earlier.stock_item_id = opening.stock_item_id and earlier.position < opening.position)`,
-        ),
+        .where(isStandingOpening),
     ),
 )

@@ -239,6 +239,15 @@ test.each(Array.from({ length: 8 }, (_, seed) => seed))(
   },
 )
 
+test('an opening count made while a count waits for its approval is the latest counting too', async () => {
+  const countId = await count(pc, [[soap, 990]])
+  const { stockItemId } = soap
+  await pc.core.execute({ type: 'recordOpeningCount', stockItemId, batches: [{ parts: [{ quantity: 980 }] }] })
+  expect(await approve(pc, countId, true)).toEqual({ adjusted: 0, countAgain: [] })
+  expect(await held(pc, soap)).toBe(980)
+  expect(await pc.core.query({ type: 'stockCount', countId })).toMatchObject({ leftOut: 1, countAgain: [] })
+})
+
 test('what an expiry check put right since the counting is not put right twice', async () => {
   const countId = await count(pc, [[soap, 990]])
   await sell(pc, [{ ...soap, quantity: 1 }])
