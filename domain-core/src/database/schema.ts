@@ -3,7 +3,7 @@ import { catalogueProducts } from '../catalogue/master-catalogue/master-catalogu
 import { dialectOf, tableColumns } from './dialect.ts'
 import { ddlOf, type Table } from './table.ts'
 import { catalogueRelations, type Db, keptTables, logTables, projectionTables } from './tables.ts'
-import { type WordIndex, wordIndexDdl } from './words.ts'
+import { fillWordIndex, type WordIndex, wordIndexDdl } from './words.ts'
 
 /**
  * Makes what is missing of the database, and changes nothing that is there: a projection table of another shape is
@@ -48,11 +48,7 @@ export const createUnindexedProjections = (db: Db): Promise<void> =>
 
 export const createFilledWordIndexes = async (db: Db): Promise<void> => {
   await createProjections(db)
-  if (dialectOf(db) === 'postgres') return
-  for (const made of projectionTables) {
-    if ('of' in made)
-      await sql`insert into ${sql.table(made.name)} (${sql.ref(made.name)}) values ('rebuild')`.execute(db)
-  }
+  for (const made of projectionTables) if ('of' in made) await fillWordIndex(db, made)
 }
 
 export const dropProjections = async (db: Db): Promise<void> => {

@@ -24,8 +24,9 @@ export const matchingIds = (db: Db, words: 'catalogue_words' | 'product_words', 
 }
 
 /**
- * A word index finds rows by any three letters of one column. It exists on SQLite only and merely narrows a search:
- * whoever uses it applies the plain condition too, so rows that were changed or removed since do no harm.
+ * A word index finds rows by any three letters of one column. It exists on SQLite only. A row joins it together with the
+ * others of its batch, once that is full: one by one, each would cost the sale that adds it several pages. So a search
+ * also looks through the few rows that came since. It tells of rows as they were when they came.
  */
 export interface WordIndex {
   readonly name: string
@@ -37,28 +38,46 @@ export const SHORTEST_INDEXED = 3
 
 export const isIndexedWord = (word: string): boolean => [...word].length >= SHORTEST_INDEXED
 
+const BATCH = 64
+
 export const wordIndexDdl = ({ name, of, column }: WordIndex, dialect: Dialect): string[] =>
   dialect === 'postgres'
     ? []
     : [
         `create virtual table if not exists "${name}" using fts5 ("${column}", content='${of.name}', columnsize=0, tokenize='trigram')`,
-        `create trigger if not exists "${name}_add" after insert on "${of.name}" begin
-          insert into "${name}" (rowid, "${column}") values (new.rowid, new."${column}"); end`,
+        `create trigger if not exists "${name}_add" after insert on "${of.name}" when new.rowid % ${BATCH} = 0 begin
+          insert into "${name}" (rowid, "${column}") select rowid, "${column}" from "${of.name}"
+            where rowid > new.rowid - ${BATCH} and rowid <= new.rowid; end`,
       ]
 
-/** The places of the rows that hold the word, for tables that only gain rows: the index alone tells, and none is read. */
-export const rowsHolding = (db: Db, { name, of, column }: WordIndex, word: string): RawBuilder<unknown> => {
-  const onPostgres = dialectOf(db) === 'postgres'
-  if (isIndexedWord(word) && !onPostgres) return sql`select rowid from ${sql.table(name)} where ${matches(name, word)}`
-  const held = onPostgres ? sql`lower(${sql.ref(column)})` : sql.ref(column)
-  return sql`select ${placeOf(db, of.name)} from ${sql.table(of.name)} where ${held} like ${likePattern('%', word)}`
+/** All full batches at once, into an index that is empty. */
+export const fillWordIndex = async (db: Db, { name, of, column }: WordIndex): Promise<void> => {
+  if (dialectOf(db) === 'postgres') return
+  await sql`insert into ${sql.table(name)} (rowid, ${sql.ref(column)})
+    select rowid, ${sql.ref(column)} from ${sql.table(of.name)} where rowid <= ${lastIndexed(of)}`.execute(db)
 }
 
-const matches = (index: string, word: string) =>
-  sql`${sql.ref(index)} match ${`"${word.slice(0, PATTERN_TEXT_MAX).replaceAll('"', '""')}"`}`
+const lastIndexed = (of: Table) =>
+  sql`(select max(rowid) / ${sql.lit(BATCH)} * ${sql.lit(BATCH)} from ${sql.table(of.name)})`
 
-/** Whether a row of the index's table may hold the word. */
-export const mayHoldWord = (db: Db, indexName: string, word: string): RawBuilder<boolean> =>
+/** The places of the rows that hold the word, for tables that only gain rows: the index alone tells of all but the last few. */
+export const rowsHolding = (db: Db, index: WordIndex, word: string): RawBuilder<unknown> => {
+  const { of, column } = index
+  const onPostgres = dialectOf(db) === 'postgres'
+  const held = onPostgres ? sql`lower(${sql.ref(column)})` : sql.ref(column)
+  const holding = sql`select ${placeOf(db, of.name)} from ${sql.table(of.name)} where ${held} like ${likePattern('%', word)}`
+  return isIndexedWord(word) && !onPostgres
+    ? sql`${matching(index, word)} union all ${holding} and rowid > ${lastIndexed(of)}`
+    : holding
+}
+
+const matching = ({ name }: WordIndex, word: string) =>
+  sql`select rowid from ${sql.table(name)}
+    where ${sql.ref(name)} match ${`"${word.slice(0, PATTERN_TEXT_MAX).replaceAll('"', '""')}"`}`
+
+/** Whether a row of the index's table may hold the word: whoever asks applies the plain condition too. */
+export const mayHoldWord = (db: Db, index: WordIndex, word: string): RawBuilder<boolean> =>
   dialectOf(db) === 'postgres'
     ? sql`true`
-    : sql`rowid in (select rowid from ${sql.table(indexName)} where ${matches(indexName, word)})`
+    : sql`rowid in (${matching(index, word)}
+        union all select rowid from ${sql.table(index.of.name)} where rowid > ${lastIndexed(index.of)})`

@@ -231,7 +231,7 @@ const holding = async (db: Db, scope: Scope, staffNames: ReadonlyMap<string, str
     const soldAs = sql`(select lower(sales.receipt_number) from sales where sales.id = exceptions.sale_id)`
     return [
       // The index keeps rows that are gone, and lacks the new names of what a lost change was about.
-      where(db, isIndexedWord(word) ? sql`${mayHoldWord(db, exceptionWords.name, word)} and ${held}` : held),
+      where(db, isIndexedWord(word) ? sql`${mayHoldWord(db, exceptionWords, word)} and ${held}` : held),
       where(db, sql`kind = 'lostChange' and ${held}`),
       // Few name a sale without its number.
       where(db, sql`sale_id is not null and receipt_number is null and ${soldAs} like ${likePattern('%', word)}`),

@@ -35,7 +35,7 @@ export const saleHoldsWord = (db: Db, word: string, search: SaleSearch): Express
 /** The sales that a list of all of them starts from: found, word by word, by the index of each thing that may hold it. */
 export const salesToRead = (db: Db, words: readonly string[], search: SaleSearch) => {
   const holding = (word: string) => {
-    const mayHold = isIndexedWord(word) ? mayHoldWord(db, saleWords.name, word) : sql`true`
+    const mayHold = isIndexedWord(word) ? mayHoldWord(db, saleWords, word) : sql`true`
     const byNumber = sql`select id from sales where ${mayHold} and ${numberHolds(word)}`
     const bySeller = sql`select id from sales where ${sellerHolds(db, word, search)}`
     return sql<SqlBool>`sales.id in (${sql.join([byNumber, bySeller, ...salesBesides(db, word, search)], sql` union all `)})`
