@@ -70,13 +70,13 @@ export const expectUsable = async (page: Page): Promise<void> => {
   expect(faults).toEqual([])
 }
 
-/** The same in every window, with nothing cut off at its side. */
+/** The same in every window, with nothing cut off at its side but a `.cut` list of names, which may be of any length. */
 export const expectUsableInEveryWindow = async (page: Page): Promise<void> => {
   for (const size of WINDOWS) {
     await page.setViewportSize(size)
     await expectUsable(page)
     const cutOff = await page.evaluate(() =>
-      [...document.querySelectorAll('html, body *')]
+      [...document.querySelectorAll('html, body :not(.cut)')]
         .filter(part => part.scrollWidth > part.clientWidth + 1)
         .filter(part => part.matches('html') || getComputedStyle(part).overflowX !== 'visible')
         .map(part => part.className),

@@ -1,9 +1,10 @@
+import type { PrintResult } from '../../shared/hardware.ts'
 import { type PlainMessageKey, t } from '../../shared/texts/index.ts'
 import { preventDefaultHandler } from '../inputs/focus.ts'
 import { Icon, type IconName } from '../inputs/icon.tsx'
 import { KeyCap } from '../inputs/key-cap.tsx'
-import { useWindowKeys } from '../keys/use-window-keys.ts'
 import type { ReceiptPrintState } from './receipt-print.ts'
+import { useF7Print } from './use-f7-print.ts'
 import './receipt-status-line.css'
 
 interface ReceiptStatusLineProps {
@@ -20,6 +21,9 @@ interface PrintStatus {
   next: PlainMessageKey | null
 }
 
+export const printProblemText = ({ problem, detail }: Extract<PrintResult, { ok: false }>): string =>
+  problem === 'failed' ? t('receipt.status.failed', { detail }) : t(`receipt.status.${problem}`)
+
 const printStatusOf = ({ working, receipt, drawer, printed }: ReceiptPrintState): PrintStatus => {
   const next = printed ? 'receipt.printCopy' : 'receipt.print'
   if (working) return { text: t('receipt.status.working'), icon: 'receipt', next: null }
@@ -30,9 +34,7 @@ const printStatusOf = ({ working, receipt, drawer, printed }: ReceiptPrintState)
   }
   const failure = receipt ?? drawer
   if (failure?.ok === false) {
-    const { problem, detail } = failure
-    const text = problem === 'failed' ? t('receipt.status.failed', { detail }) : t(`receipt.status.${problem}`)
-    return { text, icon: 'alert', problem: true, next: 'receipt.printAgain' }
+    return { text: printProblemText(failure), icon: 'alert', problem: true, next: 'receipt.printAgain' }
   }
   return drawer
     ? { text: t('receipt.status.drawerOpened'), icon: 'drawer', next }
@@ -43,11 +45,7 @@ const printStatusOf = ({ working, receipt, drawer, printed }: ReceiptPrintState)
 export const ReceiptStatusLine = ({ state, onPrint }: ReceiptStatusLineProps) => {
   const { text, icon, problem, next } = printStatusOf(state)
 
-  useWindowKeys(event => {
-    if (event.key !== 'F7' || event.ctrlKey || event.altKey || event.metaKey) return
-    event.preventDefault()
-    onPrint()
-  })
+  useF7Print(onPrint)
 
   return (
     <div className={problem ? 'receipt-status receipt-problem' : 'receipt-status'}>

@@ -21,16 +21,19 @@ interface ListProps<Row> {
   /** With it, rows can be picked, by the arrow keys too. */
   onPick?: (id: string) => void
   picked?: string | null
+  /** What Enter does with a row: the one that has the focus, or the first one found for what stands in the search. */
+  onOpen?: (id: string) => void
 }
 
 /** The rows of a list and how much of it they are; or, in their place, why there are none. */
-export const List = <Row,>({ label, className, list, filter, empty, children, onPick, picked }: ListProps<Row>) => {
+export const List = <Row,>(props: ListProps<Row>) => {
+  const { label, className, list, filter, empty, children, onPick, picked, onOpen } = props
   const rows = useRef<HTMLDivElement>(null)
   const { idOf } = list
   const first = list.rows[0] && idOf(list.rows[0])
 
   const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
-  const holdUntilRead = useHoldUntilReady(keyHold, !list.loading)
+  const holdUntilRead = useHoldUntilReady(keyHold, list.settled)
 
   /** From elsewhere on the screen an arrow key leads to the row that is picked already. */
   const onKey = (event: KeyboardEvent) => {
@@ -48,6 +51,21 @@ export const List = <Row,>({ label, className, list, filter, empty, children, on
     rows.current?.querySelectorAll<HTMLElement>('.row')[ids.indexOf(next)]?.focus()
   }
   useWindowKeys(onKey, { active: onPick !== undefined })
+
+  useWindowKeys(
+    event => {
+      const { key, target } = event
+      if (key !== 'Enter' || event.defaultPrevented || !(target instanceof Element)) return
+      const row = rows.current?.contains(target) ? target.closest('.row') : null
+      if (!row && !target.matches('search [type="search"]')) return
+      event.preventDefault()
+      if (holdUntilRead(key)) return
+      const place = row ? [...(rows.current?.querySelectorAll('.row') ?? [])].indexOf(row) : 0
+      const found = list.rows[place]
+      if (found) onOpen?.(idOf(found))
+    },
+    { active: onOpen !== undefined },
+  )
 
   return (
     <div className={`list ${className}`} aria-busy={list.loading}>

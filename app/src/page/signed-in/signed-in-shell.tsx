@@ -4,6 +4,7 @@ import { modalDialogOpen } from '../inputs/dialogs.tsx'
 import { useKeyHoldUntil } from '../keys/use-key-hold.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
 import { ScreenMemory } from '../reads/screen-memory.ts'
+import { ReceiptsScreen } from '../receipts/receipts-screen.tsx'
 import { SaleScreen } from '../sale/sale-screen.tsx'
 import { type KeptSale, useKeptSale } from '../sale/sale-state.ts'
 import { initialsOf, roleLine } from '../signin/people.ts'
@@ -188,6 +189,7 @@ const SalePlace = ({ counter: { till, settings, duty }, sale, onSwitch, ...props
 
 /** The screens join here one by one. */
 const SCREENS: Partial<Record<ScreenId, ComponentType<ScreenProps>>> = {
+  receipts: ReceiptsScreen,
   till: TillScreen,
 }
 

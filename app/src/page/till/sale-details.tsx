@@ -17,7 +17,7 @@ export const SaleDetails = ({ sale, onVoid }: SaleDetailsProps) => {
   const { lines, total, cash, momo, credit, creditAccountName, voided } = sale
   return (
     <>
-      <header className="sale-head">
+      <header className="side-head">
         <h1>{sale.receiptNumber}</h1>
         <SaleTag sale={sale} />
         <p className="help">{saleMeta(sale)}</p>

@@ -31,7 +31,7 @@ export const TillPayouts = ({ session, head, views, onChanged }: TillViewProps) 
 
   return (
     <section className="side-ground till-view">
-      <header className="till-head">
+      <header className="place-head">
         {head}
         <button type="button" className="button button-go" onClick={() => setPaying(true)}>
           {t('tillScreen.addPayout')}

@@ -5,6 +5,7 @@ import { TIME_ZONE } from '../formats/country.ts'
 import { formatCount, formatTime } from '../formats/days.ts'
 import { formatLocalMoney } from '../formats/money.ts'
 import { Icon } from '../inputs/icon.tsx'
+import { ViewSwitch } from '../lists/view-switch.tsx'
 import { useFreshRead } from '../reads/fresh-read.ts'
 import { useScreenMemory } from '../reads/screen-memory.ts'
 import type { ScreenProps } from '../signed-in/screen-props.ts'
@@ -65,20 +66,13 @@ export const TillScreen = ({ session, onGoTo, onChanged }: ScreenProps) => {
       </div>
     ),
     views: (
-      // biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see
-      <div className="switch" role="group" aria-label={t('tillScreen.view')}>
-        {offered.map(view => (
-          <button
-            key={view}
-            type="button"
-            className="button"
-            aria-pressed={view === shown}
-            onClick={() => choose(view)}
-          >
-            {t(`tillScreen.${view}`, { count: formatCount(counts[view]) })}
-          </button>
-        ))}
-      </div>
+      <ViewSwitch
+        label={t('tillScreen.view')}
+        views={offered}
+        shown={shown}
+        labelOf={view => t(`tillScreen.${view}`, { count: formatCount(counts[view]) })}
+        onShow={choose}
+      />
     ),
     onChanged: () => {
       refresh()

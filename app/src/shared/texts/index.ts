@@ -42,7 +42,9 @@ import { po } from './po.ts'
 import { price } from './price.ts'
 import { reason } from './reason.ts'
 import { receipt } from './receipt.ts'
+import { receipts } from './receipts.ts'
 import { recovery } from './recovery.ts'
+import { returns } from './returns.ts'
 import { rx } from './rx.ts'
 import { scan } from './scan.ts'
 import { search } from './search.ts'
@@ -119,6 +121,8 @@ export const messages = {
   ...orders,
   ...po,
   ...receipt,
+  ...receipts,
+  ...returns,
   ...tax,
   ...csvExport,
   ...recovery,
