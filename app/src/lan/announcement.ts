@@ -49,18 +49,34 @@ export const recordsOf = (announcement: Announcement, tag: string, announceKey: 
   ]
 }
 
-/** The signed announcements among the records of a packet, whoever signed them. */
-export const heardIn = (records: readonly DnsRecord[]): Heard[] =>
-  records.flatMap(record => {
-    if (record.type !== 'PTR' || record.name !== SERVICE || !record.data.endsWith(`.${SERVICE}`)) return []
-    const deviceId = record.data.slice(0, -SERVICE.length - 1)
-    const srv = records.find(({ type, name }) => type === 'SRV' && name === record.data)
-    const txt = records.find(({ type, name }) => type === 'TXT' && name === record.data)
-    if (!DEVICE_ID.test(deviceId) || srv?.type !== 'SRV' || txt?.type !== 'TXT') return []
-    const texts = [txt.data].flat().map(String)
+interface Instance {
+  goodbye?: boolean
+  port?: number
+  texts?: string[]
+}
+
+/**
+ * The signed announcements among the records of a packet, whoever signed them. A stranger's may hold thousands: each record
+ * is looked at once.
+ */
+export const heardIn = (records: readonly DnsRecord[]): Heard[] => {
+  const instances = new Map<string, Instance>()
+  const named = (name: string): Instance => {
+    const instance = instances.get(name) ?? {}
+    instances.set(name, instance)
+    return instance
+  }
+  for (const record of records) {
+    if (record.type === 'PTR' && record.name === SERVICE) named(record.data).goodbye ??= record.ttl === 0
+    else if (record.type === 'SRV') named(record.name).port ??= record.data.port
+    else if (record.type === 'TXT') named(record.name).texts ??= [record.data].flat().map(String)
+  }
+  return [...instances].flatMap(([name, { goodbye, port, texts }]) => {
+    if (!name.endsWith(`.${SERVICE}`) || goodbye === undefined || !port || !texts) return []
+    const deviceId = name.slice(0, -SERVICE.length - 1)
     const value = (letter: string) => texts.find(text => text.startsWith(`${letter}=`))?.slice(2) ?? ''
-    const { port } = srv.data
     const [tag, at, mac] = [value('t'), value('s'), value('m')]
-    if (!tag || port < 1 || !/^\d{1,15}$/.test(at) || !/^[0-9a-f]{32}$/.test(mac)) return []
-    return [{ deviceId, port, tag, at: Number(at), mac, goodbye: record.ttl === 0 }]
+    if (!DEVICE_ID.test(deviceId) || !tag || !/^\d{1,15}$/.test(at) || !/^[0-9a-f]{32}$/.test(mac)) return []
+    return [{ deviceId, port, tag, at: Number(at), mac, goodbye }]
   })
+}

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { secrets } from '../../test/lan-pcs.ts'
-import { heardIn, recordsOf } from './announcement.ts'
+import { heardIn, recordsOf, SERVICE } from './announcement.ts'
 import { openHearing } from './mdns-discovery.ts'
 
 const announceKey = Buffer.from(secrets.announceKey, 'hex')
@@ -100,4 +100,11 @@ test('what is held of the PCs that were heard stays small', () => {
   const reachable = openPc({ proven: () => true })
   for (const host of [1, 2, 3, 4]) reachable.hear({ at: 1_000_000 + host }, `10.0.0.${host}`)
   expect(reachable.hear({ at: 1_000_005 }, '10.0.0.5')).toEqual([])
+})
+
+test('a packet full of records keeps the LAN process for a moment only', () => {
+  const named = { type: 'PTR', name: SERVICE, data: `x.${SERVICE}` } as const
+  const begun = performance.now()
+  expect(heardIn(Array(30_000).fill(named))).toEqual([])
+  expect(performance.now() - begun).toBeLessThan(1000)
 })
