@@ -1,3 +1,4 @@
+import { ANY_SIGNATURE } from '@corvessa/testing'
 import { expect, test } from 'vitest'
 import { type ClockChange, type LanRole, openDeviceClock } from './device-clock.ts'
 import { type KeptClock, keptClockFrom } from './kept-clock.ts'
@@ -5,7 +6,9 @@ import { type KeptClock, keptClockFrom } from './kept-clock.ts'
 const MINUTE = 60_000
 const START = Date.UTC(2026, 8, 1, 8)
 
-/** A PC whose clock somebody sets, and the true time. A proof is the time that it proves. */
+const proofOf = (time: number) => `cloud.${time}.${ANY_SIGNATURE}`
+
+/** A PC whose clock somebody sets, and the true time. */
 const openClockOf = (role: LanRole, kept: KeptClock | null = null) => {
   let passed = 0
   let wrong = 0
@@ -15,7 +18,7 @@ const openClockOf = (role: LanRole, kept: KeptClock | null = null) => {
     openDeviceClock({
       raw: () => START + passed + wrong,
       steady: () => passed,
-      provenTime: proof => Number(proof) || null,
+      provenTime: proof => Number(proof.split('.')[1]) || null,
       kept: keptClockFrom(JSON.parse(JSON.stringify(saved))),
       keep: state => {
         saved = state
@@ -42,7 +45,7 @@ const openClockOf = (role: LanRole, kept: KeptClock | null = null) => {
     role: (next: LanRole) => clock.setRole(next),
     cloud: (roundTrip = 0) => {
       const now = START + passed + wrong
-      clock.fromCloud({ proof: String(START + passed - roundTrip / 2), sentAt: now - roundTrip, receivedAt: now })
+      clock.fromCloud({ proof: proofOf(START + passed - roundTrip / 2), sentAt: now - roundTrip, receivedAt: now })
     },
     hub: (ahead = 0, hub = 'h', proof: string | null = null) =>
       clock.sessionTime.heard(hub, { at: START + passed + ahead * MINUTE, proof }, passed, passed),
@@ -63,6 +66,17 @@ test.each<[string, LanRole, (pc: Pc) => void, number, string[]]>([
       pc.set(-60)
       pc.pass(1)
       pc.set(60)
+    },
+    0,
+    ['setBack -60 own'],
+  ],
+  [
+    'set back before another PC comes',
+    'alone',
+    pc => {
+      pc.cloud()
+      pc.set(-60)
+      pc.role('hub')
     },
     0,
     ['setBack -60 own'],
@@ -159,6 +173,42 @@ test.each<[string, LanRole, (pc: Pc) => void, number, string[]]>([
     0,
     ['drift -10 hub'],
   ],
+  [
+    "a follower's own clock is set back as soon as the hub has told the time",
+    'follower',
+    pc => {
+      pc.hub()
+      pc.set(-60)
+    },
+    0,
+    ['setBack -60 own'],
+  ],
+  [
+    'a follower whose own clock was set forward loses its hub',
+    'follower',
+    pc => {
+      pc.cloud()
+      pc.hub()
+      pc.set(10)
+      pc.hub()
+      pc.role('alone')
+    },
+    0,
+    ['drift -10 hub'],
+  ],
+  [
+    'a follower that began with a wrong clock loses its hub',
+    'alone',
+    pc => {
+      pc.cloud()
+      pc.set(-60)
+      pc.restart('follower')
+      pc.hub()
+      pc.role('alone')
+    },
+    0,
+    ['setBack -60 own'],
+  ],
 ])("the pharmacy's time when %s", (_, role, happens, off, told) => {
   const pc = openClockOf(role)
   pc.pass(1)
@@ -171,6 +221,6 @@ test("a hub's proof is passed on only when a key of the cloud signed it", () => 
   const pc = openClockOf('follower')
   pc.hub(0, 'h', 'forged')
   expect(pc.proof()).toBeNull()
-  pc.hub(0, 'h', String(START))
-  expect(pc.proof()).toBe(String(START))
+  pc.hub(0, 'h', proofOf(START))
+  expect(pc.proof()).toBe(proofOf(START))
 })

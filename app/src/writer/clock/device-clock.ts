@@ -4,7 +4,8 @@
  *
  * 1. It never follows the PC's clock back: what somebody sets that back by is carried on top of the offset (`absorbed`)
  *    until the clock comes forward again, or a new offset is taken.
- * 2. A move of more than 5 minutes is reported, once, by the PC whose clock was wrong. Who only follows a hub whose time
+ * 2. What the cloud last said is kept for when this PC follows it again, until the PC's clock is set.
+ * 3. A move of more than 5 minutes is reported, once, by the PC whose clock was wrong. Who only follows a hub whose time
  *    moved says so.
  */
 import type { Core } from '@corvessa/domain-core'
@@ -50,8 +51,9 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
   let hubLine: number | null = null
   /** The cloud's time came while it wasn't followed, and was never compared. */
   let isCloudUnseen = false
-  /** Both clocks when they were last read. None after a new offset: it made good for whatever happened before. */
-  let mark: { raw: number; steady: number } | null = { raw: raw(), steady: steady() }
+  const read = () => ({ raw: raw(), steady: steady() })
+  /** Both clocks when they were last read, or a new offset made good for whatever had happened before. */
+  let mark = read()
   let keptAt = steady()
 
   const save = (): void => {
@@ -65,10 +67,17 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
 
   const takesCloud = (): boolean => role === 'hub' || role === 'alone'
 
+  /** It was the offset of a clock that has been set since. */
+  const forgetCloud = (): void => {
+    clock.cloud = null
+    isCloudUnseen = false
+  }
+
   const correctedNow = (): number => {
-    const now = { raw: raw(), steady: steady() }
-    const jump = mark ? Math.round(now.raw - mark.raw - (now.steady - mark.steady)) : 0
+    const now = read()
+    const jump = Math.round(now.raw - mark.raw - (now.steady - mark.steady))
     mark = now
+    if (Math.abs(jump) > SET_BACK_MS) forgetCloud()
     if (jump < -SET_BACK_MS) {
       clock.absorbed -= jump
       save()
@@ -76,7 +85,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
     } else if (jump > SET_BACK_MS) {
       const givenBack = Math.min(clock.absorbed, jump)
       clock.absorbed -= givenBack
-      if (givenBack > 0) save()
+      save()
       if (role === 'hub') report({ change: 'drift', by: jump - givenBack, source: 'own' })
     }
     const corrected = now.raw + clock.offset + clock.absorbed
@@ -87,7 +96,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
 
   const take = (offset: number, source: 'cloud' | 'hub', proof: string | null): void => {
     Object.assign(clock, { offset, source, proof, absorbed: 0, issued: raw() + offset })
-    mark = null
+    mark = read()
     save()
   }
 
@@ -104,6 +113,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
 
   const fromHub = ({ at, proof }: TimeAnswer, roundTrip: number, hub: string): void => {
     if (role !== 'follower' || !isQuick(roundTrip)) return
+    correctedNow() // the cloud's word may count no longer
     const now = raw()
     const steadyAt = steady()
     const offset = midpointOffset(at, now - roundTrip, now)
@@ -125,6 +135,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
     const setBack = behind(clock.absorbed)
     if (setBack <= SET_BACK_MS) return
     clock.absorbed += setBack
+    forgetCloud()
     save()
     report({ change: 'setBack', by: -setBack, source: 'own' })
   }
@@ -138,6 +149,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
 
     setRole: (next: LanRole): void => {
       if (next === role) return
+      correctedNow() // the cloud's word may count no longer
       role = next
       if (!takesCloud() || !clock.cloud) return
       const { offset, proof } = clock.cloud
@@ -152,13 +164,15 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
       const at = provenTime(proof)
       if (at === null || !isQuick(receivedAt - sentAt)) return
       const offset = midpointOffset(at, sentAt, receivedAt)
-      clock.cloud = { offset, proof }
       if (!takesCloud()) {
+        correctedNow() // what happened to the PC's clock before is no matter of this offset
+        clock.cloud = { offset, proof }
         isCloudUnseen = true
         save()
         return
       }
       const move = moveTo(offset)
+      clock.cloud = { offset, proof }
       take(offset, 'cloud', proof)
       report({ change: 'drift', by: move, source: 'cloud' })
     },
