@@ -120,6 +120,18 @@ test('a quantity is typed over; a scan into its box is another product', async (
   await quantity.click()
   await press(page, '0', 'Enter')
   await expect.poll(lineTexts).toHaveLength(1)
+  await page.getByRole('button', { name: /^Type a new quantity of strip of Cetirizine/ }).click()
+  await press(page, '4')
+  await scan(page, paracetamol) // without an Enter before it
+  await expect
+    .poll(lineTexts)
+    .toEqual(['Cetirizine 10mg 4 GHS 28.00 strip, GHS 7.00', 'Paracetamol 500mg 1 GHS 2.50 strip, GHS 2.50'])
+})
+
+test('a scan counts whatever was typed before it', async () => {
+  await press(page, 'cet')
+  await scan(page, paracetamol)
+  await expect.poll(lineTexts).toEqual(['Paracetamol 500mg 1 GHS 2.50 strip, GHS 2.50'])
 })
 
 test('what a scanner misread, and what nobody lists, is said; what is asked for in vain is noted', async () => {

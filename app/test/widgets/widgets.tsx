@@ -11,7 +11,7 @@ import { MoneyKeypad, useKeypadFocus } from '../../src/page/inputs/money-keypad.
 import { NumberSetting } from '../../src/page/inputs/number-setting.tsx'
 import { ChoicePicker } from '../../src/page/keys/choice-picker.tsx'
 import { openKeyboard } from '../../src/page/keys/keyboard.ts'
-import { looksScanned } from '../../src/page/keys/scans.ts'
+import { scannedText } from '../../src/page/keys/scans.ts'
 import { useHoldUntilReady, useKeyHold } from '../../src/page/keys/use-key-hold.ts'
 import { useWindowKeys } from '../../src/page/keys/use-window-keys.ts'
 import { useAreaNotice } from '../../src/page/reads/notices.ts'
@@ -75,7 +75,7 @@ const Search = () => {
         onChange={() => void later().then(() => setRows(['Paracetamol']))}
         onKeyDown={event => {
           if (event.key !== 'Enter') return
-          if (looksScanned()) setPicked(`scanned ${event.currentTarget.value}`)
+          if (scannedText() !== null) setPicked(`scanned ${event.currentTarget.value}`)
           else if (!holdUntilReady('Enter')) setPicked(rows?.[0] ?? '')
         }}
       />

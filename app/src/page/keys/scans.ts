@@ -17,7 +17,7 @@ type Content = Pick<TextField, 'value' | 'selectionStart' | 'selectionEnd'>
 
 /** Keys that came one right after the other. */
 interface Burst {
-  written: number
+  written: string
   lastAt: number
   ended: boolean
   /** What the boxes held when it began. */
@@ -27,7 +27,7 @@ interface Burst {
 /** A box that the scan itself has opened. */
 const NOT_THERE_YET: Content = { value: '', selectionStart: null, selectionEnd: null }
 
-let burst: Burst = { written: 0, lastAt: 0, ended: true, before: new Map() }
+let burst: Burst = { written: '', lastAt: 0, ended: true, before: new Map() }
 
 const contentsNow = () => {
   const boxes = [...document.querySelectorAll<TextField>('input, textarea')].filter(takesTyping)
@@ -53,12 +53,15 @@ export const onRefusedScan = (hear: () => void): (() => void) => {
   return () => hearers.delete(hear)
 }
 
-/** For a box that takes scans: whether a scanner typed what the key handled now ends. */
-export const looksScanned = (): boolean => burst.written >= SCAN_KEYS
+const looksScanned = (): boolean => burst.written.length >= SCAN_KEYS
+
+/** For a box that takes scans: what a scanner typed before the key handled now, or null when a person did. */
+export const scannedText = (): string | null => (looksScanned() ? burst.written : null)
 
 /** Whether the key that was handled last is part of a scan, by those that were typed after it and still wait. */
 export const beginsScan = (later: readonly HeldKey[]): boolean => {
-  let { written, lastAt } = burst
+  let written = burst.written.length
+  let { lastAt } = burst
   for (const { key, at } of later) {
     if (at - lastAt > SCAN_GAP_MS) break
     if ([...key].length === 1) written++
@@ -75,16 +78,16 @@ export const refuseScan = (event: KeyboardEvent, typedAt: number): boolean => {
   const ends = event.key === 'Enter' || event.key === 'Tab'
   const pause = typedAt - burst.lastAt
   if (burst.ended || (!ends && pause > SCAN_GAP_MS)) {
-    burst = { written: 0, lastAt: 0, ended: false, before: contentsNow() }
+    burst = { written: '', lastAt: 0, ended: false, before: contentsNow() }
   }
   burst.lastAt = typedAt
   burst.ended = ends
   // Shift, and the control characters between the parts of a code, are on their way among the others.
-  if (isWritten(event)) burst.written++
+  if (isWritten(event)) burst.written += event.key
 
   const box = document.activeElement
   if (!looksScanned() || pause > SCAN_END_MS || box?.closest('[data-takes-scans]')) return false
   if (takesTyping(box)) restore(box, burst.before.get(box) ?? NOT_THERE_YET)
-  if (burst.written === SCAN_KEYS && isWritten(event)) for (const hear of hearers) hear()
+  if (burst.written.length === SCAN_KEYS && isWritten(event)) for (const hear of hearers) hear()
   return true
 }

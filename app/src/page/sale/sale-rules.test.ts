@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { addBasketLine, type Basket, oversoldItems, type SaleStockRecord, type SoldItem } from './basket.ts'
 import { lineDiscountOf, newLinePrice, pricePreviewText } from './line-price.ts'
-import { askedCandidate, parseBasketInput } from './search-text.ts'
+import { askedCandidate, parseBasketInput, scanInto } from './search-text.ts'
 
 const barcode = '6031000000015'
 
@@ -15,6 +15,14 @@ test.each([
   [' ', { kind: 'blank' }],
 ])('"%s" in the search box', (text, read) => {
   expect(parseBasketInput(text)).toEqual(read)
+})
+
+test.each([
+  ['amo', null],
+  ['3', 3],
+  ['12 ', 12],
+])('a scan behind "%s" is that scan', (before, count) => {
+  expect(scanInto(before + barcode, barcode)).toEqual({ count, gtin: barcode })
 })
 
 test.each([

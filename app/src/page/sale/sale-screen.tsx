@@ -2,7 +2,7 @@ import { type MouseEvent, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../shared/texts/index.ts'
 import { typedAt } from '../keys/replay.ts'
-import { looksScanned } from '../keys/scans.ts'
+import { scannedText } from '../keys/scans.ts'
 import { isWritten } from '../keys/text-fields.ts'
 import { useHoldUntilReady, useKeyHold } from '../keys/use-key-hold.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
@@ -16,6 +16,7 @@ import { newPaymentDraft } from './payment/payment-draft.ts'
 import { PriceChangeDrawer } from './price-change.tsx'
 import type { KeptSale } from './sale-state.ts'
 import { SaleStep } from './sale-step.tsx'
+import { scanInto } from './search-text.ts'
 import { useFinder } from './use-finder.ts'
 import { useSale } from './use-sale.ts'
 import { useTiles } from './use-tiles.ts'
@@ -61,10 +62,12 @@ export const SaleScreen = (props: SaleScreenProps) => {
     if (!edit) return
     setEdit(null)
     const typed = edit.text.trim()
-    if (isBarcode(typed)) finder.lookUp(typed, 1)
-    else if (/^\d{1,4}$/.test(typed)) {
-      sale.change(now => ({ basket: setLineQuantity(now.basket, edit.key, Number(typed)) }))
-    } else if (looksScanned()) finder.say(t('scan.misread'))
+    const scanned = scannedText()
+    const scan = scanInto(typed, scanned) ?? (isBarcode(typed) ? { count: null, gtin: typed } : null)
+    const quantity = scan ? scan.count : /^\d{1,4}$/.test(typed) ? Number(typed) : null
+    if (quantity !== null) sale.change(now => ({ basket: setLineQuantity(now.basket, edit.key, quantity) }))
+    if (scan) finder.lookUp(scan.gtin, 1)
+    else if (quantity === null && scanned !== null) finder.say(t('scan.misread'))
   }
 
   /** Whatever begins next closes what is open on a line. */

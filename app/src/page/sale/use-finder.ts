@@ -5,10 +5,10 @@ import { errorCodeOf, writerClient } from '../clients/writer-client.ts'
 import { formatCount } from '../formats/days.ts'
 import { errorMessage, nameAndStrength } from '../formats/labels.ts'
 import { cycleIndex } from '../keys/cycle-index.ts'
-import { looksScanned } from '../keys/scans.ts'
+import { scannedText } from '../keys/scans.ts'
 import { type PickedPack, type Product, priceOf } from './basket.ts'
 import type { Sale } from './sale-state.ts'
-import { askedCandidate, isAllDigits, parseBasketInput, sizeClashText } from './search-text.ts'
+import { askedCandidate, isAllDigits, parseBasketInput, scanInto, sizeClashText } from './search-text.ts'
 
 const { query, execute } = writerClient
 
@@ -99,9 +99,12 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
 
   /** Enter in the search box. Answers false while it has to wait for what the text finds. */
   const submit = (): boolean => {
-    if (input.kind === 'blank') sale.startPaying()
+    const scanned = scannedText()
+    const scan = scanInto(text, scanned)
+    if (scan) lookUp(scan.gtin, scan.count || 1)
+    else if (input.kind === 'blank') sale.startPaying()
     else if (input.kind === 'scan') lookUp(input.gtin, input.quantity)
-    else if (isAllDigits(input.text) && looksScanned()) finish(t('scan.misread'))
+    else if (isAllDigits(input.text) && scanned !== null) finish(t('scan.misread'))
     else if (!landed) return false
     else if (found.matches[marked]) pick(found.matches[marked], null, input.quantity, 'typed')
     return true
