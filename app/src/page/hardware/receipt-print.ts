@@ -27,11 +27,18 @@ export const startReceiptAndDrawer = async (receipt: ReceiptRef): Promise<Receip
 const drawerFailed = ({ drawer }: ReceiptPrintState): boolean =>
   drawer?.ok === false && (drawer.problem === 'unreachable' || drawer.problem === 'failed')
 
-/** Prints the receipt, as a copy once one has printed, and tries a drawer again that didn't open. */
-export const printAgain = async (receipt: ReceiptRef, state: ReceiptPrintState): Promise<ReceiptPrintState> => {
+/**
+ * Prints the receipt, as a copy once one has printed, and tries a drawer again that didn't open. While nothing was to be
+ * printed, trying again means the drawer alone, unless somebody has asked for the receipt.
+ */
+export const printAgain = async (
+  receipt: ReceiptRef,
+  state: ReceiptPrintState,
+  receiptWanted = false,
+): Promise<ReceiptPrintState> => {
   const { hardware } = writerClient
   const openDrawer = drawerFailed(state)
-  if (openDrawer && state.receipt === null) {
+  if (openDrawer && state.receipt === null && !receiptWanted) {
     const drawer = await hardware<'openDrawer'>({ type: 'openDrawer', receipt }).catch(hardwareFailure)
     return { ...state, working: false, drawer }
   }

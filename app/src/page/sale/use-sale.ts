@@ -180,16 +180,19 @@ const followReceipt = async (kept: KeptSale, saleId: string): Promise<void> => {
   const receipt = await startReceiptAndDrawer({ kind: 'sale', saleId })
   changeDone(kept, saleId, () => ({ receipt }))
   const { stage } = kept.now()
-  if (stage.kind === 'done' && stage.receiptWanted && !receipt.printed) printReceipt(kept)
+  const isShown = stage.kind === 'done' && stage.saleId === saleId
+  if (isShown && stage.receiptWanted && !receipt.printed) printReceipt(kept, true)
 }
 
-const printReceipt = (kept: KeptSale): void => {
+const printReceipt = (kept: KeptSale, receiptWanted = false): void => {
   const { stage } = kept.now()
   if (stage.kind !== 'done') return
   const { saleId, receipt: state } = stage
   changeDone(kept, saleId, () => ({ receiptWanted: true, receipt: { ...state, working: true } }))
   if (state.working) return
-  void printAgain({ kind: 'sale', saleId }, state).then(receipt => changeDone(kept, saleId, () => ({ receipt })))
+  void printAgain({ kind: 'sale', saleId }, state, receiptWanted).then(receipt =>
+    changeDone(kept, saleId, () => ({ receipt })),
+  )
 }
 
 const openedAgain = (rx: PrescriptionDraft): PrescriptionDraft => ({
