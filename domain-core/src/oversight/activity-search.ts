@@ -7,6 +7,7 @@ import { rowsHolding } from '../database/words.ts'
 import { readRoles } from '../people/roles.ts'
 import { idsNamed } from '../selling/sale-words.ts'
 import { saleWords } from '../selling/sales.ts'
+import { ACTIVITY_TYPES } from '../vocabulary/lists.ts'
 import { countRows } from '../vocabulary/paging.ts'
 import { activityWords } from './activity.ts'
 import { findPlaces } from './found-places.ts'
@@ -35,23 +36,29 @@ export const findLines = async (
     found.push([where(db, sql`staff_member_id = ${staffMemberId}`), where(db, sql`approved_by = ${staffMemberId}`)])
   }
   // There is an index by each of the two, and none by both.
-  if (deviceId !== null && activityType !== null) found.push([where(db, sql`device_id = ${deviceId}`)])
+  const device = activityType === null ? deviceId : null
+  if (deviceId !== device) found.push([where(db, sql`device_id = ${deviceId}`)])
 
   const all = db.selectFrom('activity')
-  if (found.length === 0) {
-    const lines = narrowed(false)
-    return { lines, total: await countRows(lines) }
-  }
-  const { count, isFew, isFound } = await findPlaces(db, 'activity', found)
-  const lines = narrowed(isFew).where(isFound)
-  const isNarrowed = activityType !== null || deviceId !== null || from !== null || before !== null
-  return { lines, total: isNarrowed ? await countRows(lines) : count }
+  const places = found.length > 0 ? await findPlaces(db, 'activity', found) : null
+  const types = activityType === null ? null : [activityType]
+  const total = activityType === 'sale' ? (await countOf(null)) - (await countOf(BESIDES_SALES)) : await countOf(types)
+  return { lines: narrowed(types), total }
 
-  function narrowed(isFew: boolean) {
-    const column = <T>(name: string) => (isFew ? unindexed(db, sql.ref<T>(name)) : sql.ref<T>(name))
-    let lines = all
-    if (activityType !== null) lines = lines.where(column<string>('activity_type'), '=', activityType)
-    else if (deviceId !== null) lines = lines.where(column<string>('device_id'), '=', deviceId)
+  function countOf(types: readonly string[] | null) {
+    const isNarrowed = types !== null || device !== null || from !== null || before !== null
+    return places && !isNarrowed ? places.count : countRows(narrowed(types))
+  }
+
+  function narrowed(types: readonly string[] | null) {
+    const column = <T>(name: string) => (places?.isFew ? unindexed(db, sql.ref<T>(name)) : sql.ref<T>(name))
+    let lines = places ? all.where(places.isFound) : all
+    if (types !== null) {
+      lines = lines.where(column<string>('activity_type'), 'in', types)
+      // As written in the index of just these.
+      if (!types.includes('sale')) lines = lines.where(sql<boolean>`activity_type <> 'sale'`)
+    }
+    if (device !== null) lines = lines.where(column<string>('device_id'), '=', device)
     if (from === null && before === null) return lines
     let days = all
     if (from !== null) days = days.where('at', '>=', from)
@@ -65,6 +72,9 @@ export const findLines = async (
     return before === null ? lines : lines.where(unindexed(db, sql.ref<number>('at')), '<', before)
   }
 }
+
+/** Sales are most of the log, so they are counted as what these leave of it. */
+const BESIDES_SALES = ACTIVITY_TYPES.filter(type => type !== 'sale')
 
 interface Names {
   staff: ReadonlyMap<string, string>

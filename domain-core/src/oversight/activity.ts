@@ -40,7 +40,8 @@ export const activity = table(
     indexes: [
       // Each holds all that days are told by: years of lines are counted without reading one.
       index('activity_position', ['position', 'at']),
-      index('activity_type_position', ['activity_type', 'position', 'at']),
+      // Without sales: they are most of the log, and so fill a page soon without an index.
+      index('activity_type_position', ['activity_type', 'position', 'at'], "activity_type <> 'sale'"),
       index('activity_device_position', ['device_id', 'position', 'at']),
       index('activity_at', ['at', 'position']),
       // What is too short for the word index is looked for in every text: here they stand close together.
