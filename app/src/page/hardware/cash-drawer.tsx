@@ -5,6 +5,7 @@ import { t } from '../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../clients/writer-client.ts'
 import { errorMessage } from '../formats/labels.ts'
 import { Icon } from '../inputs/icon.tsx'
+import './cash-drawer.css'
 
 type Failure = Extract<PrintResult, { ok: false }>
 
@@ -20,10 +21,16 @@ export const hardwareFailure = (error: unknown): Failure => ({
   detail: errorMessage(errorCodeOf(error)),
 })
 
-/** Null when there is no drawer to open. */
-export const openDrawerForCash = async (movement: CashMovement): Promise<'opened' | DrawerProblem | null> => {
-  const outcome = await writerClient.hardware<'cashMoved'>({ type: 'cashMoved', movement }).catch(hardwareFailure)
-  if (outcome === null) return null
+/** Null when there is no drawer to open. A till's drawer opens to be counted once, however often it is asked. */
+export const openDrawerForCash = async (
+  movement: CashMovement,
+): Promise<'opened' | 'openedAlready' | DrawerProblem | null> => {
+  const outcome = await writerClient
+    .hardware<'cashMoved'>({ type: 'cashMoved', movement })
+    .catch((error: unknown) =>
+      errorCodeOf(error) === 'drawerOpenedAlready' ? ('openedAlready' as const) : hardwareFailure(error),
+    )
+  if (outcome === null || outcome === 'openedAlready') return outcome
   if (outcome.ok) return 'opened'
   return outcome.problem === 'notSetUp' ? null : { movement, outcome }
 }
@@ -42,16 +49,24 @@ export const DrawerNotice = ({ opening }: { opening: ReturnType<typeof openDrawe
 
 const DrawerProblemNotice = ({ opening }: { opening: ReturnType<typeof openDrawerForCash> }) => {
   const outcome = use(opening)
-  return outcome !== null && outcome !== 'opened' && <DrawerOutcomeLine problem={outcome} />
+  return typeof outcome === 'object' && outcome && <DrawerOutcomeLine problem={outcome} />
+}
+
+interface DrawerOutcomeLineProps {
+  problem: DrawerProblem
+  /** Another try has opened it. */
+  onOpened?: () => void
 }
 
 /** Why the drawer did not open, and another try. */
-export const DrawerOutcomeLine = ({ problem: { movement, outcome: first } }: { problem: DrawerProblem }) => {
+export const DrawerOutcomeLine = ({ problem: { movement, outcome: first }, onOpened }: DrawerOutcomeLineProps) => {
   const [outcome, setOutcome] = useState<PrintResult | 'opening'>(first)
 
   const retry = async () => {
     setOutcome('opening')
-    setOutcome(await writerClient.hardware<'reopenDrawer'>({ type: 'reopenDrawer', movement }).catch(hardwareFailure))
+    const again = await writerClient.hardware<'reopenDrawer'>({ type: 'reopenDrawer', movement }).catch(hardwareFailure)
+    setOutcome(again)
+    if (again.ok) onOpened?.()
   }
 
   if (outcome === 'opening') return <p role="status">{t('drawer.opening')}</p>

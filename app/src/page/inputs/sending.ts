@@ -36,9 +36,11 @@ interface SendingOptions {
   boxOf?: (code: string) => string
   /** Puts the form in order for another try, before it gets a key. */
   onRefused?: () => void
+  /** What comes of it is to be read first: no key typed too early may close it. */
+  dropsKeys?: boolean
 }
 
-export const useSending = ({ otherProblem, boxOf, onRefused }: SendingOptions) => {
+export const useSending = ({ otherProblem, boxOf, onRefused, dropsKeys }: SendingOptions) => {
   const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
   const sending = useRef(false)
   const form = useRef<HTMLElement | null>(null)
@@ -66,6 +68,7 @@ export const useSending = ({ otherProblem, boxOf, onRefused }: SendingOptions) =
     )
     sending.current = false
     release()
+    if (dropsKeys) keyHold.drop()
     keyHold.handOver(() => {
       setBusy(false)
       next()

@@ -6,6 +6,7 @@ import { KeyCap } from './key-cap.tsx'
 interface SideDrawerProps {
   icon: IconName
   title: string
+  subtitle?: string
   backLabel: string
   busy: boolean
   onBack: () => void
@@ -20,6 +21,7 @@ interface SideDrawerProps {
 export const SideDrawer = ({
   icon,
   title,
+  subtitle,
   backLabel,
   busy,
   onBack,
@@ -35,6 +37,7 @@ export const SideDrawer = ({
           <Icon name={icon} size={22} />
           {title}
         </h1>
+        {subtitle && <p className="help">{subtitle}</p>}
         <button type="button" className="button" disabled={busy} onClick={onBack}>
           {backLabel}
           <KeyCap>Esc</KeyCap>

@@ -32,6 +32,8 @@ export interface KeyHold {
   unlessScanned(act: () => void): void
   /** The list that the screen waited for is drawn. */
   listed(): void
+  /** Forgets what was typed. */
+  drop(): void
   /** Does what closes this part of the screen, then gives its held keys to what has the focus after that. */
   handOver(close: () => void): void
 }
@@ -81,6 +83,7 @@ const openKeyHold = (options: KeyHoldOptions) => {
       setTimeout(decide, QUIET_MS, 0)
     },
     listed: () => replay(openingHold),
+    drop: () => void buffer.takeAll(),
     handOver: close => {
       flushSync(close)
       handOverHeldKeys(buffer.takeAll())

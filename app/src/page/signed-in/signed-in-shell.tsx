@@ -8,6 +8,9 @@ import { ReceiptsScreen } from '../receipts/receipts-screen.tsx'
 import { SaleScreen } from '../sale/sale-screen.tsx'
 import { type KeptSale, useKeptSale } from '../sale/sale-state.ts'
 import { initialsOf, roleLine } from '../signin/people.ts'
+import { CloseTillFlow } from '../till/closing/close-till-flow.tsx'
+import { TillCloseResult } from '../till/closing/till-close-result.tsx'
+import type { TillClose } from '../till/closing/till-count-drawer.tsx'
 import { OpenTillScreen } from '../till/open-till-screen.tsx'
 import { TillHandoverScreen } from '../till/till-handover-screen.tsx'
 import { TillScreen } from '../till/till-screen.tsx'
@@ -52,7 +55,9 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   const { counts } = badges
   const counter = useCounter()
   const sale = useKeptSale()
-  const [leaving, askToLeave] = useState(false)
+  const [leaving, askToLeave] = useState<'switch' | 'count' | null>(null)
+  const [closing, setClosing] = useState(false)
+  const [closed, setClosed] = useState<TillClose | null>(null)
   const [memory] = useState(() => new Map<string, unknown>())
 
   const refresh = () => {
@@ -73,6 +78,14 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   const pickTab = (tab: TabId) => {
     const screen = screenForTab(tab, remembered[tab], session)
     if (screen) goTo(screen)
+  }
+
+  /** What would clear the basket asks first. */
+  const leave = (reason: 'switch' | 'count', go: () => void) =>
+    sale.now().basket.length > 0 ? askToLeave(reason) : go()
+  const countTill = () => {
+    askToLeave(null)
+    setClosing(true)
   }
 
   useWindowKeys(
@@ -115,7 +128,10 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
         {shownTab && <TabBar tabs={tabItems} current={shownTab.id} onPick={pickTab} />}
         <section className="session" aria-label={t('session.label')}>
           {sells && counter.till.landed && (
-            <TillStatus till={counter.till.value} onPress={counter.till.value ? undefined : () => goTo('sale')} />
+            <TillStatus
+              till={counter.till.value}
+              onPress={() => (counter.till.value ? leave('count', countTill) : goTo('sale'))}
+            />
           )}
           {sells && counter.duty.value && <DutyStatus duty={counter.duty.value.pharmacist} />}
           <div className="session-person" title={role ? `${session.name}, ${role}` : session.name}>
@@ -131,7 +147,7 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
             type="button"
             className="bar-button"
             title={t('session.switch')}
-            onClick={() => (sale.now().basket.length > 0 ? askToLeave(true) : onSwitch())}
+            onClick={() => leave('switch', onSwitch)}
           >
             {t('session.switch')}
           </button>
@@ -149,7 +165,12 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
         <div className="screen" {...(marked && withSubTabs && screenPanel(marked))}>
           <ScreenMemory value={memory}>
             {shown === 'sale' ? (
-              <SalePlace {...{ session, counter, sale, onSwitch }} onGoTo={goTo} onChanged={refresh} />
+              <SalePlace
+                {...{ session, counter, sale, onSwitch }}
+                onCount={countTill}
+                onGoTo={goTo}
+                onChanged={refresh}
+              />
             ) : (
               shown && <ShownScreen screen={shown} session={session} onGoTo={goTo} onChanged={refresh} />
             )}
@@ -157,8 +178,25 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
         </div>
       </main>
       {leaving && (
-        <LeaveQuestion reason="switch" basket={sale.now().basket} onLeave={onSwitch} onKeep={() => askToLeave(false)} />
+        <LeaveQuestion
+          reason={leaving}
+          basket={sale.now().basket}
+          onLeave={leaving === 'count' ? countTill : onSwitch}
+          onKeep={() => askToLeave(null)}
+        />
       )}
+      {closing && counter.till.value && (
+        <CloseTillFlow
+          till={counter.till.value}
+          onBack={() => setClosing(false)}
+          onClosed={close => {
+            setClosing(false)
+            setClosed(close)
+            void counter.till.refresh()
+          }}
+        />
+      )}
+      {closed && <TillCloseResult close={closed} onDone={onSwitch} />}
     </div>
   )
 }
@@ -167,15 +205,16 @@ interface SalePlaceProps extends ScreenProps {
   counter: Counter
   sale: KeptSale
   onSwitch: () => void
+  onCount: () => void
 }
 
 /** Selling, once there is a till for the money to go into. */
-const SalePlace = ({ counter: { till, settings, duty }, sale, onSwitch, ...props }: SalePlaceProps) => {
+const SalePlace = ({ counter: { till, settings, duty }, sale, onSwitch, onCount, ...props }: SalePlaceProps) => {
   const ready = till.landed && settings.landed
   useKeyHoldUntil(ready)
   if (!ready) return null
   if (!till.value) return <OpenTillScreen onOpened={till.refresh} />
-  if (till.value.handoverDue) return <TillHandoverScreen till={till.value} onCount={() => {}} onSwitch={onSwitch} />
+  if (till.value.handoverDue) return <TillHandoverScreen till={till.value} onCount={onCount} onSwitch={onSwitch} />
   return (
     <SaleScreen
       {...props}

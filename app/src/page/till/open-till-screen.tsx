@@ -42,7 +42,7 @@ export const OpenTillScreen = ({ onOpened }: OpenTillScreenProps) => {
     try {
       const { tillSessionId } = await execute({ type: 'openTillSession', openingFloat: float })
       const opened = await openDrawerForCash({ kind: 'float', tillSessionId })
-      if (opened !== null && opened !== 'opened') return opened
+      if (typeof opened === 'object' && opened) return opened
     } catch (error) {
       // Somebody left before they could carry on, or the till couldn't be read: there it is.
       if (errorCodeOf(error) !== 'tillSessionAlreadyOpen') throw error

@@ -196,7 +196,10 @@ test('a movement whose drawer did not open is tried again', async () => {
   await expect(ask({ type: 'reopenDrawer', movement })).rejects.toThrow('only after its kick failed')
   off()
   expect(await ask({ type: 'cashMoved', movement })).toEqual(unreachable)
+  off()
+  expect(await ask({ type: 'cashMoved', movement })).toEqual(unreachable)
   expect(await ask({ type: 'reopenDrawer', movement })).toEqual(OK)
+  await expect(ask({ type: 'cashMoved', movement })).rejects.toMatchObject({ code: 'drawerOpenedAlready' })
   await expect(ask({ type: 'reopenDrawer', movement })).rejects.toThrow('only after its kick failed')
 })
 

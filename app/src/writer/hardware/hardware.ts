@@ -103,8 +103,8 @@ export const openHardware = (core: Core, { spooler, network, driver, store, shar
     return kickWith(key, store.read())
   }
 
-  const markDone = (key: string, otherwise: string): void => {
-    if (done.has(key)) refuse(otherwise)
+  const markDone = (key: string, otherwise: string, code?: string): void => {
+    if (done.has(key)) refuse(otherwise, code)
     done.add(key)
   }
 
@@ -227,9 +227,12 @@ export const openHardware = (core: Core, { spooler, network, driver, store, shar
     cashMoved: async ({ movement }) => {
       const moved = await cashMovedIn(movement)
       const key = movementKey(movement)
-      markDone(key, "That movement's drawer was done already.")
       const setup = store.read()
-      return moved && setup.drawerPin !== null ? kickWith(key, setup) : null
+      if (setup.drawerPin === null) return null
+      // Who comes back to a count asks again, and is told what is true: the drawer did or didn't open.
+      if (printsThroughDriver(setup) || failedKicks.has(key)) return kickWith(key, setup)
+      markDone(key, "That movement's drawer was done already.", 'drawerOpenedAlready')
+      return moved ? kickWith(key, setup) : null
     },
 
     reopenDrawer: async ({ movement }) => {
@@ -263,8 +266,8 @@ export const openHardware = (core: Core, { spooler, network, driver, store, shar
   }
 }
 
-const refuse = (message: string): never => {
-  throw new DomainError('notPermitted', message)
+const refuse = (message: string, code = 'notPermitted'): never => {
+  throw new DomainError(code, message)
 }
 
 const paidBy = (method: 'cash' | 'credit', { payments }: ReceiptDocument): number =>

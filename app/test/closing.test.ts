@@ -1,0 +1,90 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { openTill, sell, stockShelves } from '@corvessa/testing'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Counter, expectUsableInEveryWindow, press, scan, startCounter } from './counter.ts'
+import { pageCore, setUpOwner } from './page-core.ts'
+
+let userData: string
+let counter: Counter
+
+beforeAll(async () => {
+  userData = await mkdtemp(path.join(tmpdir(), 'counter-'))
+  counter = await startCounter(userData)
+  const pc = pageCore(counter.page)
+  await setUpOwner(counter.page)
+  const [soap] = await stockShelves(pc, ['Soap'])
+  await openTill(pc)
+  await sell(pc, [{ ...soap, quantity: 1 }])
+  for (let sale = 0; sale < 2; sale++) await sell(pc, [{ ...soap, quantity: 1 }], { payments: [{ method: 'momo' }] })
+  await counter.page.reload()
+  await counter.page.getByRole('textbox', { name: 'Find a product' }).waitFor()
+})
+afterAll(async () => {
+  await counter?.program.stop()
+  await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+})
+
+test('a till is closed by keyboard: it is counted blind, and then says what is missing', async () => {
+  const { page } = counter
+  const heading = (name: string) => page.getByRole('heading', { name }).waitFor()
+  const alert = (text: string) => page.getByRole('alert').filter({ hasText: text }).waitFor()
+  const says = (text: string) => page.getByText(text).waitFor()
+
+  await press(page, 'soap', 'Enter')
+  await says('1 line')
+  await page.getByRole('button', { name: /^Till Session: Till open/ }).focus()
+  await press(page, 'Enter')
+  await heading('There is an ongoing sale')
+  await press(page, 'Enter')
+
+  await heading('MoMo payments with no MoMo Reference')
+  await expectUsableInEveryWindow(page)
+  await scan(page, '5603101500000')
+  await alert('That was a barcode, not a MoMo Reference.')
+  // Nobody waits until the first is saved.
+  await press(page, '73492155081', 'Enter', '7349', 'Escape')
+  await says('1 line')
+  await page.getByRole('button', { name: /^Till Session: Till open/ }).focus()
+  await press(page, 'Enter', 'Enter')
+  await heading('MoMo payments with no MoMo Reference')
+  await says('1 MoMo payment still without one')
+  await press(page, 'Enter', 'Enter')
+
+  await heading('Count the till')
+  expect(await page.getByRole('dialog').innerText()).not.toContain('105')
+  await press(page, ...Array(9).fill('Enter'))
+  await alert('Count the cash in the drawer first.')
+  await press(
+    page,
+    'ArrowDown',
+    '+',
+    'ArrowDown',
+    'ArrowDown',
+    'ArrowDown',
+    'ArrowDown',
+    'ArrowDown',
+    '2',
+    '-',
+    'Enter',
+  )
+  await press(page, '1', 'Enter', '1.505', 'Enter')
+  await alert('The coins aren’t an amount')
+  await press(page, '1.50', 'Enter')
+  await says('The count can’t be changed once the till is closed.')
+  await expectUsableInEveryWindow(page)
+  await press(page, 'Escape')
+  await heading('Count the till')
+  // The second Enter closes the till; what is pressed too often doesn't take the result away.
+  await press(page, 'Enter', 'Enter', 'Enter')
+
+  await heading('Short by GHS 0.50')
+  await says('1 MoMo payment (GHS 5.00) has no MoMo Reference.')
+  await expectUsableInEveryWindow(page)
+  await press(page, 'Enter')
+  await heading('Who’s at the counter?')
+  await press(page, 'ama', 'Enter', '4071', 'Enter')
+  await heading('Open the till')
+  await says('GHS 104.50')
+})
