@@ -6,12 +6,11 @@ import { Icon } from '../inputs/icon.tsx'
 import { PinPad } from '../inputs/pin-pad.tsx'
 import { refuseForm, useSending } from '../inputs/sending.ts'
 import { SideDrawer } from '../inputs/side-drawer.tsx'
-import { cycleIndex } from '../keys/cycle-index.ts'
 import { isWritten } from '../keys/text-fields.ts'
-import { findPersonByTyping } from '../signin/people.ts'
 import { approvalPinProblemText, reasonWithNote } from './approval-words.ts'
 import { type Approver, ApproverStep } from './approver-step.tsx'
 import { useApprovers } from './approvers.ts'
+import { personKey } from './person-key.ts'
 import { ReasonStep } from './reason-step.tsx'
 import { StepHead } from './step-head.tsx'
 import './approval.css'
@@ -118,17 +117,8 @@ export const ApprovalDrawer = <Done,>({
     return true
   }
 
-  const approverKey = (event: KeyboardEvent): boolean => {
-    if (!selected) return false
-    if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
-      const to = cycleIndex(available.indexOf(selected), available.length, event.key === 'ArrowDown')
-      pick(available[to]?.staffMemberId ?? null)
-    } else if (event.key === 'Enter') choose(selected)
-    else if (!isWritten(event) || event.key === ' ') return false
-    else if (/^\d$/.test(event.key)) choose(selected, event.key)
-    else pick((findPersonByTyping(available, event.key) ?? selected).staffMemberId)
-    return true
-  }
+  const approverKey = (event: KeyboardEvent): boolean =>
+    personKey(event, available, selected, ({ staffMemberId }) => pick(staffMemberId), choose)
 
   const onKey = (event: KeyboardEvent) => {
     // The PIN pad has its own keys.

@@ -1,5 +1,6 @@
 import { type ComponentType, useState } from 'react'
 import { t } from '../../shared/texts/index.ts'
+import { DutyDialogWithClock } from '../duty/duty-drawer.tsx'
 import { modalDialogOpen } from '../inputs/dialogs.tsx'
 import { useKeyHoldUntil } from '../keys/use-key-hold.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
@@ -57,6 +58,7 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   const sale = useKeptSale()
   const [leaving, askToLeave] = useState<'switch' | 'count' | null>(null)
   const [closing, setClosing] = useState(false)
+  const [dutyOpen, openDuty] = useState(false)
   const [closed, setClosed] = useState<TillClose | null>(null)
   const [memory] = useState(() => new Map<string, unknown>())
 
@@ -133,7 +135,9 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
               onPress={() => (counter.till.value ? leave('count', countTill) : goTo('sale'))}
             />
           )}
-          {sells && counter.duty.value && <DutyStatus duty={counter.duty.value.pharmacist} />}
+          {sells && counter.duty.value && (
+            <DutyStatus duty={counter.duty.value.pharmacist} onPress={() => openDuty(true)} />
+          )}
           <div className="session-person" title={role ? `${session.name}, ${role}` : session.name}>
             <span className="avatar" aria-hidden="true">
               {initialsOf(session.name)}
@@ -194,6 +198,15 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
             setClosed(close)
             void counter.till.refresh()
           }}
+        />
+      )}
+      {dutyOpen && counter.duty.value && (
+        <DutyDialogWithClock
+          duty={counter.duty.value.pharmacist}
+          tillOpen={counter.till.value !== null}
+          signedInId={session.staffMemberId}
+          onChanged={() => void counter.duty.refresh()}
+          onClose={() => openDuty(false)}
         />
       )}
       {closed && <TillCloseResult close={closed} onDone={onSwitch} />}

@@ -1,0 +1,63 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { openTill } from '@corvessa/testing'
+import { afterAll, beforeAll, test } from 'vitest'
+import { type Counter, expectUsableInEveryWindow, press, scan, startCounter } from './counter.ts'
+import { pageCore, setUpOwner } from './page-core.ts'
+
+let userData: string
+let counter: Counter
+
+beforeAll(async () => {
+  userData = await mkdtemp(path.join(tmpdir(), 'counter-'))
+  counter = await startCounter(userData)
+  const { page } = counter
+  const pc = pageCore(page)
+  const { core } = pc
+  await setUpOwner(page)
+  const owner = (await core.query({ type: 'session' }))?.staffMemberId ?? ''
+  const person = { name: 'Kofi Addo', roleIds: ['counterStaff'], oneTimePin: '5839' }
+  const { staffMemberId: kofi } = await core.execute({ type: 'addStaffMember', ...person })
+  await core.execute({ type: 'signIn', staffMemberId: kofi, pin: '5839' })
+  await core.execute({ type: 'changePin', newPin: '6204' })
+  await core.execute({ type: 'signIn', staffMemberId: owner, pin: '4071' })
+  await core.execute({ type: 'setPharmacistRegistration', staffMemberId: owner, number: 'PC-1' })
+  await core.execute({ type: 'setPharmacistRegistration', staffMemberId: kofi, number: 'PC-2' })
+  await openTill(pc)
+  await page.reload()
+  await page.getByRole('textbox', { name: 'Find a product' }).waitFor()
+})
+afterAll(async () => {
+  await counter?.program.stop()
+  await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+})
+
+test('a pharmacist goes on duty, says that they are still there, hands over, and is marked off', async () => {
+  const { page } = counter
+  const heading = (name: string) => page.getByRole('heading', { name }).waitFor()
+  const openDuty = async (stands: string) => {
+    await page.getByRole('button', { name: `Pharmacist on Duty: ${stands}` }).focus()
+    await press(page, 'Enter')
+  }
+
+  await openDuty('No pharmacist on duty')
+  // Whoever types ahead of the list is not lost: the first digit already is the PIN's.
+  await press(page, '4072', 'Enter', '4071', 'Enter')
+  await openDuty('Ama Mensah')
+  await heading('Pharmacist on Duty')
+  await expectUsableInEveryWindow(page)
+  await scan(page, '3603101500000')
+  await press(page, '1')
+  await heading('Ama Mensah, type your PIN to stay on duty')
+  await press(page, '4071', 'Enter')
+  await openDuty('Ama Mensah')
+  await page.getByText('Last said still on duty').waitFor()
+  await press(page, '2')
+  await heading('Who is taking over?')
+  await expectUsableInEveryWindow(page)
+  await press(page, 'k', 'Enter', '6204', 'Enter')
+  await openDuty('Kofi Addo')
+  await press(page, '3')
+  await page.getByRole('button', { name: 'Pharmacist on Duty: No pharmacist on duty' }).waitFor()
+})
