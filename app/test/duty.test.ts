@@ -37,6 +37,7 @@ test('a pharmacist goes on duty, says that they are still there, hands over, and
   const { page } = counter
   const heading = (name: string) => page.getByRole('heading', { name }).waitFor()
   const openDuty = async (stands: string) => {
+    await page.getByRole('dialog').waitFor({ state: 'hidden' })
     await page.getByRole('button', { name: `Pharmacist on Duty: ${stands}` }).focus()
     await press(page, 'Enter')
   }
@@ -60,4 +61,11 @@ test('a pharmacist goes on duty, says that they are still there, hands over, and
   await openDuty('Kofi Addo')
   await press(page, '3')
   await page.getByRole('button', { name: 'Pharmacist on Duty: No pharmacist on duty' }).waitFor()
+
+  await page.getByRole('button', { name: 'Dispensing' }).click()
+  await page.getByText('Marked off, Ama Mensah').waitFor()
+  await page.getByText('Handed over, Ama Mensah').waitFor()
+  await expectUsableInEveryWindow(page)
+  await press(page, 'pc-2')
+  await page.getByText('1–1 of 1').waitFor()
 })

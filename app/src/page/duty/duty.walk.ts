@@ -51,5 +51,14 @@ export const walk: Walk = {
     await openDuty()
     await page.getByText('Mark Ama Mensah off duty').waitFor()
     await picture('duty-actions')
+    await press(page, '3')
+    await page.getByRole('button', { name: /No pharmacist on duty/ }).waitFor()
+    await pc.core.execute({ type: 'goOnDuty', staffMemberId: owner?.staffMemberId ?? '', pin: '4071' })
+    await page.getByRole('button', { name: 'Dispensing' }).click()
+    await page.getByText('Marked off, Ama Mensah').waitFor()
+    await picture('duty-periods')
+    await press(page, 'nobody')
+    await page.getByText('Nothing matches').waitFor()
+    await picture('duty-periods-none')
   },
 }

@@ -16,6 +16,8 @@ interface ListProps<Row> {
   filter: ListFilter
   /** What is said in place of the rows when there are none at all. */
   empty: { icon: IconName; text: string }
+  /** The names of its columns, where the cells don't speak for themselves. */
+  columns?: readonly string[]
   /** The cells of a row. */
   children: (row: Row) => ReactNode
   /** With it, rows can be picked, by the arrow keys too. */
@@ -27,7 +29,7 @@ interface ListProps<Row> {
 
 /** The rows of a list and how much of it they are; or, in their place, why there are none. */
 export const List = <Row,>(props: ListProps<Row>) => {
-  const { label, className, list, filter, empty, children, onPick, picked, onOpen } = props
+  const { label, className, list, filter, empty, columns, children, onPick, picked, onOpen } = props
   const rows = useRef<HTMLDivElement>(null)
   const { idOf } = list
   const first = list.rows[0] && idOf(list.rows[0])
@@ -69,6 +71,13 @@ export const List = <Row,>(props: ListProps<Row>) => {
 
   return (
     <div className={`list ${className}`} aria-busy={list.loading}>
+      {columns && list.rows.length > 0 && (
+        <div className="row list-columns">
+          {columns.map(column => (
+            <span key={column}>{column}</span>
+          ))}
+        </div>
+      )}
       {list.rows.length > 0 && (
         // biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see
         <div ref={rows} className="rows" role="group" aria-label={label}>

@@ -69,8 +69,7 @@ export const DutyStatus = ({ duty, onPress }: { duty: Duty; onPress?: (() => voi
       <Icon name={duty ? 'pharmacist' : 'pharmacistOff'} />
       {alert && <Icon name="alert" size={14} />}
       <span className="session-name">
-        <b>{main}</b>
-        <span>{hint}</span>
+        <b>{main}</b> <span>{hint}</span>
       </span>
     </BarStatus>
   )

@@ -1,5 +1,6 @@
 import { type ComponentType, useState } from 'react'
 import { t } from '../../shared/texts/index.ts'
+import { DispensingScreen } from '../dispensing/dispensing-screen.tsx'
 import { DutyDialogWithClock } from '../duty/duty-drawer.tsx'
 import { modalDialogOpen } from '../inputs/dialogs.tsx'
 import { useKeyHoldUntil } from '../keys/use-key-hold.ts'
@@ -241,6 +242,7 @@ const SalePlace = ({ counter: { till, settings, duty }, sale, onSwitch, onCount,
 
 /** The screens join here one by one. */
 const SCREENS: Partial<Record<ScreenId, ComponentType<ScreenProps>>> = {
+  dispensing: DispensingScreen,
   receipts: ReceiptsScreen,
   till: TillScreen,
 }

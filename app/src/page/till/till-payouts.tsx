@@ -30,7 +30,7 @@ export const TillPayouts = ({ session, head, views, onChanged }: TillViewProps) 
   const [paying, setPaying] = useState(false)
 
   return (
-    <section className="side-ground till-view">
+    <section className="side-ground one-side">
       <header className="place-head">
         {head}
         <button type="button" className="button button-go" onClick={() => setPaying(true)}>

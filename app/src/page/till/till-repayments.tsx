@@ -21,7 +21,7 @@ export const TillRepayments = ({ head, views }: TillViewProps) => {
   )
 
   return (
-    <section className="side-ground till-view">
+    <section className="side-ground one-side">
       {head}
       <ListToolbar
         label={t('tillScreen.repaymentsList')}

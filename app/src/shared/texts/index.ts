@@ -17,6 +17,7 @@ import { change } from './change.ts'
 import { credit } from './credit.ts'
 import { csvExport } from './csvExport.ts'
 import { date } from './date.ts'
+import { dispensing } from './dispensing.ts'
 import { done } from './done.ts'
 import { drawer } from './drawer.ts'
 import { duty } from './duty.ts'
@@ -106,6 +107,7 @@ export const messages = {
   ...asked,
   ...done,
   ...duty,
+  ...dispensing,
   ...leave,
   ...keys,
   ...stock,
