@@ -106,7 +106,7 @@ export const List = <Row,>(props: ListProps<Row>) => {
           })}
         </div>
       )}
-      {list.rows.length > 0 || list.failed ? (
+      {list.rows.length > 0 || list.failed || ('previous' in list && list.previous) ? (
         <Foot label={label} list={list} />
       ) : (
         <NoRows loading={list.loading} filter={filter} empty={empty} />

@@ -19,6 +19,8 @@ export type Pay = (...how: Parameters<typeof newPaymentDraft>) => void
 
 interface BasketPanelProps {
   sale: Sale
+  /** Enter is for what is being typed, and doesn't pay. */
+  typing: boolean
   /** The quantity being typed. */
   edit: LineEdit | null
   onEdit: (edit: LineEdit) => void
@@ -59,7 +61,7 @@ export const BasketPanel = (props: BasketPanelProps) => {
         )}
       </header>
       {done ?? (basket.length > 0 ? <Lines {...props} /> : <EmptyBasket />)}
-      {!done && (payment ?? <WaysToPay sale={sale} onPay={props.onPay} />)}
+      {!done && (payment ?? <WaysToPay {...props} />)}
     </aside>
   )
 }
@@ -138,7 +140,7 @@ const useShownWhenChanged = (list: React.RefObject<HTMLElement | null>, basket: 
   }, [list, basket])
 }
 
-const WaysToPay = ({ sale: { basket, total }, onPay }: { sale: Sale; onPay: Pay }) => {
+const WaysToPay = ({ sale: { basket, total }, typing, onPay }: BasketPanelProps) => {
   const empty = basket.length === 0
   const onlyCash = total === 0
   return (
@@ -150,7 +152,7 @@ const WaysToPay = ({ sale: { basket, total }, onPay }: { sale: Sale; onPay: Pay 
       <div className="ways">
         <button type="button" className="button button-go" disabled={empty} onClick={() => onPay('cash')}>
           {t('cash.title')}
-          <KeyCap>{t('cash.completeKeys')}</KeyCap>
+          <KeyCap>{t(typing ? 'cash.methodKey' : 'cash.completeKeys')}</KeyCap>
         </button>
         {(['momo', 'credit'] as const).map(method => (
           <button key={method} type="button" className="button" disabled={onlyCash} onClick={() => onPay(method)}>

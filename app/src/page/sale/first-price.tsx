@@ -9,6 +9,7 @@ import { parseMoney } from '../formats/money.ts'
 import { FormDrawer } from '../inputs/dialogs.tsx'
 import { preventDefaultHandler } from '../inputs/focus.ts'
 import { useSending } from '../inputs/sending.ts'
+import { useRefusedScan } from '../keys/use-refused-scan.ts'
 import { ProductTags } from '../products/product-tags.tsx'
 import { isBarcode, type PickedPack, priceOf } from './basket.ts'
 import './price-change.css'
@@ -42,6 +43,7 @@ export const FirstPrice = ({ pack, onPack, onPriced, onCancel }: FirstPriceProps
   const [text, setText] = useState('')
   const { busy, problem, say, send } = useSending({ otherProblem: 'error.other' })
   const { product, packLevel, quantity } = pack
+  useRefusedScan(() => say(t('start.scannedIntoPrice')))
   const unpriced = product.packLevels.filter(({ name }) => priceOf(product, name) === undefined)
 
   const save = () => {

@@ -1,4 +1,4 @@
-import { type RefObject, useId, useRef, useState } from 'react'
+import { type RefObject, useEffect, useId, useRef, useState } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import { ApprovalDrawer } from '../approval/approval-drawer.tsx'
 import { CURRENCY } from '../formats/country.ts'
@@ -11,6 +11,7 @@ import { MoneyKeypad, useKeypadFocus } from '../inputs/money-keypad.tsx'
 import { ErrorLine } from '../inputs/notice.tsx'
 import { SideDrawer } from '../inputs/side-drawer.tsx'
 import { cycleIndex } from '../keys/cycle-index.ts'
+import { useRefusedScan } from '../keys/use-refused-scan.ts'
 import type { Session } from '../signed-in/session.ts'
 import { type Basket, type BasketItem, lineKey, type PriceChange } from './basket.ts'
 import {
@@ -39,9 +40,17 @@ const withLevel = ({ name, packLevel }: BasketItem): string => `${name} (${packL
 export const PriceChangeDrawer = ({ basket, startOn, session, onChange, onCancel }: PriceChangeDrawerProps) => {
   const [key, setKey] = useState(startOn)
   const [input, setInput] = useState<PriceChangeInput>({ by: 'price', text: '' })
-  const [refused, setRefused] = useState(false)
+  const [problem, say] = useState<string | null>(null)
   const [asking, setAsking] = useState(false)
   const box = useRef<HTMLInputElement>(null)
+  useRefusedScan(() => say(t('start.scannedIntoPrice')))
+  const chosen = useRef<HTMLButtonElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the line that is chosen now comes into sight
+  useEffect(() => {
+    // Only within the lines: the box that takes typing stays where it is.
+    const lines = chosen.current?.parentElement
+    if (lines && chosen.current) lines.scrollTop = chosen.current.offsetTop - lines.offsetTop - lines.clientHeight / 2
+  }, [key, asking])
   const line = basket.find(one => lineKey(one) === key)
   if (!line) return null
 
@@ -71,7 +80,7 @@ export const PriceChangeDrawer = ({ basket, startOn, session, onChange, onCancel
 
   const enter = (next: PriceChangeInput) => {
     setInput(next)
-    setRefused(false)
+    say(null)
     box.current?.focus()
   }
 
@@ -82,7 +91,7 @@ export const PriceChangeDrawer = ({ basket, startOn, session, onChange, onCancel
 
   const next = () => {
     if (price === null) {
-      setRefused(true)
+      say(t('price.unreadable'))
       box.current?.focus()
     } else setAsking(true)
   }
@@ -111,8 +120,8 @@ export const PriceChangeDrawer = ({ basket, startOn, session, onChange, onCancel
     >
       <section className="side-ground price-entry">
         <p className="intro">{t('price.intro')}</p>
-        <PriceBox {...{ box, input, listPrice, packLevel, refused }} onInput={enter} />
-        <ErrorLine>{refused ? t('price.unreadable') : null}</ErrorLine>
+        <PriceBox {...{ box, input, listPrice, packLevel }} refused={problem !== null} onInput={enter} />
+        <ErrorLine>{problem}</ErrorLine>
         {basket.length > 1 ? (
           <fieldset className="price-lines">
             <legend>{t('price.line')}</legend>
@@ -120,6 +129,7 @@ export const PriceChangeDrawer = ({ basket, startOn, session, onChange, onCancel
               {basket.map(one => (
                 <button
                   key={lineKey(one)}
+                  ref={one === line ? chosen : undefined}
                   type="button"
                   className="row"
                   aria-pressed={one === line}

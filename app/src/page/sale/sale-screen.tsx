@@ -189,6 +189,7 @@ export const SaleScreen = (props: SaleScreenProps) => {
         />
         <BasketPanel
           {...{ sale, edit, choosing }}
+          typing={edit !== null || finder.input.kind !== 'blank'}
           onEdit={next => {
             choose(null)
             setEdit(next)
