@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useId, useState } from 'react'
 import { preventDefaultHandler } from '../inputs/focus.ts'
 import { Icon } from '../inputs/icon.tsx'
+import { intoSight } from '../inputs/into-sight.ts'
 import { cycleIndex } from './cycle-index.ts'
 import './choice-picker.css'
 
@@ -14,8 +15,6 @@ interface ChoicePickerProps<Value extends string> {
   above?: boolean
   placeholder?: string
 }
-
-const scrollIntoList = (option: HTMLElement | null): void => option?.scrollIntoView({ block: 'nearest' })
 
 /** A field with a list of choices, worked by the keyboard: the first letter of a choice picks it without opening. */
 export const ChoicePicker = <Value extends string>({
@@ -95,7 +94,7 @@ export const ChoicePicker = <Value extends string>({
             // biome-ignore lint/a11y/useKeyWithClickEvents: the field has the keys
             <div
               key={choice.value}
-              ref={index === marked ? scrollIntoList : undefined}
+              ref={index === marked ? intoSight : undefined}
               id={`${id}-${index}`}
               role="option"
               tabIndex={-1}

@@ -5,6 +5,7 @@ import { formatCount, formatDay } from '../formats/days.ts'
 import { LocalMoney } from '../formats/local-money.tsx'
 import { formatLocalMoney } from '../formats/money.ts'
 import { Icon } from '../inputs/icon.tsx'
+import { intoSight } from '../inputs/into-sight.ts'
 import { type BasketItem, basketLinePrice, basketLineTotal, type SaleStockRecord } from './basket.ts'
 import { lineDiscountOf, shareText } from './line-price.ts'
 
@@ -135,8 +136,6 @@ const LineBatch = ({ line, record, open, onPress }: LineBatchProps) => {
     </button>
   )
 }
-
-const intoSight = (place: HTMLElement | null) => place?.scrollIntoView({ block: 'nearest' })
 
 interface BatchChooserProps {
   line: BasketItem

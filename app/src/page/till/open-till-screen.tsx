@@ -36,7 +36,9 @@ export const OpenTillScreen = ({ onOpened }: OpenTillScreenProps) => {
     setText(typed)
     say(null)
   }
-  useRefusedScan(() => say(t('till.scannedIntoFloat')))
+  useRefusedScan(() => {
+    if (!drawer) say(t('till.scannedIntoFloat'))
+  })
 
   const openTill = async (float: number): Promise<DrawerProblem | null> => {
     try {
@@ -52,8 +54,8 @@ export const OpenTillScreen = ({ onOpened }: OpenTillScreenProps) => {
   }
 
   const open = () => {
-    if (drawer) return
-    if (isBarcode(text)) {
+    if (drawer) void onOpened()
+    else if (isBarcode(text)) {
       setText('')
       say(t('till.scannedIntoFloat'))
     } else if (openingFloat === null) say(t('till.floatNeeded'))

@@ -5,6 +5,7 @@ import { formatCount } from '../../formats/days.ts'
 import { LocalMoney } from '../../formats/local-money.tsx'
 import { formatLocalMoney } from '../../formats/money.ts'
 import { Icon } from '../../inputs/icon.tsx'
+import { intoSight } from '../../inputs/into-sight.ts'
 import { KeyCap } from '../../inputs/key-cap.tsx'
 import type { StepProps } from '../step-props.ts'
 import { type CreditAccount, creditAfter } from './payment-decision.ts'
@@ -145,6 +146,7 @@ export const CreditEntry = ({ payment, box }: EntryProps) => {
             {rows.map((account, place) => (
               <button
                 key={account.creditAccountId}
+                ref={account === picked ? intoSight : undefined}
                 type="button"
                 className="row row-tall"
                 aria-pressed={account === picked}
@@ -189,7 +191,8 @@ const AccountTag = ({ account, due }: { account: CreditAccount; due: number }) =
 }
 
 const AccountsFoot = ({ accounts, busy }: { accounts: CreditAccounts; busy: boolean }) => {
-  const { text, rows, more, landed, adding, add } = accounts
+  const { text, rows, more, landed, adding, add, permitted } = accounts
+  if (!permitted) return <p className="list-foot">{t('error.notPermitted')}</p>
   if (rows.length > 0) {
     return more > 0 && <p className="list-foot">{t('credit.more', { count: formatCount(more) })}</p>
   }

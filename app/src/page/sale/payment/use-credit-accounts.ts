@@ -21,7 +21,8 @@ export const useCreditAccounts = (sale: Sale, { method, accountText, accountId }
   const { latest, landed } = useAsyncLoad(
     async () => (wanted ? query({ type: 'creditAccounts', text, limit: SHOWN }) : NONE),
     NONE,
-    [wanted, sale.saleNumber, added, text].join(),
+    // Read again after a refusal, too: what an account owes may have grown on another PC.
+    [wanted, sale.saleNumber, sale.recording, added, text].join(),
   )
   const { rows, total } = latest
 
@@ -54,6 +55,7 @@ export const useCreditAccounts = (sale: Sale, { method, accountText, accountId }
     picked: rows.find(account => account.creditAccountId === accountId) ?? rows[0] ?? null,
     adding,
     add,
+    permitted: sale.session.permissions.includes('sellOnCredit'),
   }
 }
 

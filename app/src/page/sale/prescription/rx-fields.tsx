@@ -4,6 +4,7 @@ import { t } from '../../../shared/texts/index.ts'
 import { TIME_ZONE } from '../../formats/country.ts'
 import { formatCount, formatDay } from '../../formats/days.ts'
 import { Icon } from '../../inputs/icon.tsx'
+import { intoSight } from '../../inputs/into-sight.ts'
 import type { StepProps } from '../step-props.ts'
 import type { PrescriptionDraft } from './prescription-draft.ts'
 import { type Prescription, pickedFields } from './use-prescription.ts'
@@ -86,6 +87,7 @@ const PatientBox = (props: RxFieldProps) => {
           {rows.map((patient, place) => (
             <button
               key={patient.patientId}
+              ref={place === rx.highlight ? intoSight : undefined}
               type="button"
               className="row row-tall"
               aria-pressed={place === rx.highlight}
@@ -97,6 +99,7 @@ const PatientBox = (props: RxFieldProps) => {
           ))}
           {toAdd && (
             <button
+              ref={rx.highlight === rows.length ? intoSight : undefined}
               type="button"
               className="row row-tall"
               aria-pressed={rx.highlight === rows.length}
@@ -169,6 +172,7 @@ const PrescriberBox = (props: RxFieldProps) => {
           {names.map((name, place) => (
             <button
               key={name}
+              ref={place + 1 === rx.highlight ? intoSight : undefined}
               type="button"
               className="row"
               aria-pressed={place + 1 === rx.highlight}

@@ -1,0 +1,2 @@
+/** As the `ref` of what is marked in a list: the list scrolls no further than it must. */
+export const intoSight = (marked: HTMLElement | null): void => marked?.scrollIntoView({ block: 'nearest' })
