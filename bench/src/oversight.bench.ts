@@ -96,6 +96,8 @@ for (const [size, entries] of [
     }
     await ask(`${type}-somebody`, { type, staffMemberId })
     await ask(`${type}-week`, { type, ...lastWeek })
+    await ask(`${type}-since-a-week`, { type, from: lastWeek.from })
+    await ask(`${type}-first-half`, { type, to: day((copied * APART_MS) / 86_400_000 / 2) })
   }
   await ask('activity-sales', { type: 'activity', activityType: 'sale' })
   await ask('activity-sales-week', { type: 'activity', activityType: 'sale', ...lastWeek })

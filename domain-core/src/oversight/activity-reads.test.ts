@@ -76,3 +76,23 @@ test('the log tells who did what, by the names of today, and finds it by any of 
   await expect(ask({})).rejects.toMatchObject({ code: 'notPermitted' })
   for (const pc of [a, b]) await pc.close()
 })
+
+test('a day is found whole, also what a PC did after its clock was put back to it', async () => {
+  const [{ core, clock, ...pc }] = await openStaffedPcs('a')
+  const now = clock.now
+  const dayAt = (days: number) => new Date(now + days * 86_400_000).toISOString().slice(0, 10)
+  for (const [days, name] of [
+    [0, 'Clinic'],
+    [2, 'School'],
+    [-3, 'Hotel'],
+  ] as const) {
+    clock.now = now + days * 86_400_000
+    await core.execute({ type: 'addCreditAccount', name })
+  }
+  const names = async (question: ActivityQuestion) =>
+    (await core.query({ type: 'activity', activityType: 'credit', ...question })).rows.map(row => row.creditAccountName)
+  expect(await names({ from: dayAt(0) })).toEqual(['School', 'Clinic'])
+  expect(await names({ to: dayAt(0) })).toEqual(['Hotel', 'Clinic'])
+  expect(await names({ from: dayAt(-3), to: dayAt(-3) })).toEqual(['Hotel'])
+  await pc.close()
+})

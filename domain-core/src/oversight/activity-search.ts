@@ -4,12 +4,13 @@ import { placeOf, textsOf, unindexed } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import type { Db } from '../database/tables.ts'
 import { rowsHolding } from '../database/words.ts'
+import { byCodeUnits, END, replayPosition } from '../log/position.ts'
 import { readRoles } from '../people/roles.ts'
 import { idsNamed } from '../selling/sale-words.ts'
 import { saleWords } from '../selling/sales.ts'
 import { ACTIVITY_TYPES } from '../vocabulary/lists.ts'
 import { countRows } from '../vocabulary/paging.ts'
-import { activityWords } from './activity.ts'
+import { activityWords, IN_STEP_MS, OUT_OF_STEP } from './activity.ts'
 import { findPlaces } from './found-places.ts'
 import { readNamedGoods } from './named-goods.ts'
 
@@ -41,6 +42,7 @@ export const findLines = async (
 
   const all = db.selectFrom('activity')
   const places = found.length > 0 ? await findPlaces(db, 'activity', found) : null
+  const span = from === null && before === null ? null : await spanOf(db, from, before)
   const types = activityType === null ? null : [activityType]
   const total = activityType === 'sale' ? (await countOf(null)) - (await countOf(BESIDES_SALES)) : await countOf(types)
   return { lines: narrowed(types), total }
@@ -59,19 +61,30 @@ export const findLines = async (
       if (!types.includes('sale')) lines = lines.where(sql<boolean>`activity_type <> 'sale'`)
     }
     if (device !== null) lines = lines.where(column<string>('device_id'), '=', device)
-    if (from === null && before === null) return lines
-    let days = all
-    if (from !== null) days = days.where('at', '>=', from)
-    if (before !== null) days = days.where('at', '<', before)
-    // The log is read by position, so days are looked for between their first and last: clocks differ, but not by much.
-    const end = (which: 'min' | 'max') => days.select(({ fn }) => fn[which]('position').as('end'))
-    lines = lines
-      .where(column<string>('position'), '>=', end('min'))
-      .where(column<string>('position'), '<=', end('max'))
+    if (span === null) return lines
+    lines = lines.where(column<string>('position'), '>=', span.first).where(column<string>('position'), '<=', span.last)
     if (from !== null) lines = lines.where(unindexed(db, sql.ref<number>('at')), '>=', from)
     return before === null ? lines : lines.where(unindexed(db, sql.ref<number>('at')), '<', before)
   }
 }
+
+/** Between which positions all lines of these days stand, and few others. */
+const spanOf = async (db: Db, from: number | null, before: number | null) => {
+  const first = from === null ? '' : positionAt(from - 1)
+  const last = before === null ? END : positionAt(before + IN_STEP_MS)
+  let strays = db.selectFrom('activity').where(sql<boolean>`${sql.raw(OUT_OF_STEP)}`)
+  if (from !== null) strays = strays.where('at', '>=', from)
+  if (before !== null) strays = strays.where('at', '<', before)
+  const ends = await strays
+    .select(({ fn }) => [fn.min('position').as('first'), fn.max('position').as('last')])
+    .execute()
+  const positions = [first, last, ...ends.flatMap(end => [end.first, end.last])].filter(end => end !== null)
+  positions.sort(byCodeUnits)
+  return { first: positions[0]!, last: positions.at(-1)! }
+}
+
+/** After whatever has this order, and before all that comes later. */
+const positionAt = (order: number) => replayPosition({ order, deviceId: END, sequence: 0 })
 
 /** Sales are most of the log, so they are counted as what these leave of it. */
 const BESIDES_SALES = ACTIVITY_TYPES.filter(type => type !== 'sale')

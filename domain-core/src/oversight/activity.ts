@@ -4,8 +4,15 @@
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
 import type { WordIndex } from '../database/words.ts'
+import { ORDER_SHIFT } from '../log/position.ts'
 import type { Step } from '../projections/engine.ts'
 import type { EntryType } from '../projections/entry-type.ts'
+
+/** So long after its time at most an entry has its place in the order of all, unless a clock was put back. */
+export const IN_STEP_MS = 3_600_000
+
+/** Of the few lines that days can't be found by, since they stand elsewhere in the order. */
+export const OUT_OF_STEP = `cast(substr(position, 1, 17) as bigint) - ${ORDER_SHIFT} - "at" not between 0 and ${IN_STEP_MS}`
 
 /** Rows are only ever added: the word index keeps no track of changes. */
 export const activity = table(
@@ -43,7 +50,7 @@ export const activity = table(
       // Without sales: they are most of the log, and so fill a page soon without an index.
       index('activity_type_position', ['activity_type', 'position', 'at'], "activity_type <> 'sale'"),
       index('activity_device_position', ['device_id', 'position', 'at']),
-      index('activity_at', ['at', 'position']),
+      index('activity_out_of_step', ['position', 'at'], OUT_OF_STEP),
       // What is too short for the word index is looked for in every text: here they stand close together.
       index('activity_search', ['search']),
       ...['staff_member_id', 'approved_by', 'about', 'product_id', 'role_id', 'credit_account_id'].map(column =>
