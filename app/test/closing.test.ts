@@ -2,18 +2,24 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { openTill, sell, stockShelves } from '@corvessa/testing'
+import { openReceiptPrinter, type ReceiptPrinter } from '@corvessa/testing/paper'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Counter, expectUsableInEveryWindow, press, scan, startCounter } from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
 
 let userData: string
 let counter: Counter
+let printer: ReceiptPrinter
 
 beforeAll(async () => {
   userData = await mkdtemp(path.join(tmpdir(), 'counter-'))
   counter = await startCounter(userData)
   const pc = pageCore(counter.page)
   await setUpOwner(counter.page)
+  printer = await openReceiptPrinter()
+  const network = { kind: 'network', host: '127.0.0.1', port: printer.port } as const
+  const request = { type: 'setHardware', setup: { printer: network, paper: '80mm', drawerPin: 2 } } as const
+  await counter.page.evaluate(asked => corvessaWriter.call({ kind: 'hardware', request: asked }), request)
   const [soap] = await stockShelves(pc, ['Soap'])
   await openTill(pc)
   await sell(pc, [{ ...soap, quantity: 1 }])
@@ -23,6 +29,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await counter?.program.stop()
+  await printer?.switchOff()
   await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 })
 
@@ -54,6 +61,20 @@ test('a till is closed by keyboard: it is counted blind, and then says what is m
 
   await heading('Count the till')
   expect(await page.getByRole('dialog').innerText()).not.toContain('105')
+  const openDrawer = async () => {
+    await page.getByRole('button', { name: 'Open the drawer to count' }).focus()
+    await press(page, 'Enter')
+  }
+  await openDrawer()
+  await says('Drawer opened.')
+  // A customer comes in between.
+  await press(page, 'Escape', 'Escape')
+  await page.getByRole('button', { name: /^Till Session: Till open/ }).focus()
+  await press(page, 'Enter', 'Enter', 'Enter', 'Enter')
+  await openDrawer()
+  await says('The drawer was opened already.')
+  expect(printer.jobs).toHaveLength(1)
+  await page.getByRole('textbox', { name: 'Number of GHS 200 notes' }).focus()
   await press(page, ...Array(9).fill('Enter'))
   await alert('Count the cash in the drawer first.')
   await press(
