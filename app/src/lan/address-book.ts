@@ -70,10 +70,20 @@ export class AddressBook {
     return [...(this.book.get(node)?.keys() ?? [])]
   }
 
-  /** In the order in which they are tried. */
-  candidates(node: string): Candidate[] {
-    const provenAt = (candidate: Candidate) => candidate.provenAt ?? -1
-    return [...(this.book.get(node)?.values() ?? [])].sort((a, b) => provenAt(b) - provenAt(a) || b.heardAt - a.heardAt)
+  /**
+   * Where to try next: where the PC was reached since this start, then where it is heard, and only then where it was reached
+   * before. A router that was off for a moment gives new addresses, and at each of the old ones nobody answers for seconds.
+   */
+  next(node: string, tried: ReadonlySet<Candidate>): Candidate | undefined {
+    const wasReached = ({ provenAt }: Candidate) => Number(provenAt !== null)
+    const untried = [...(this.book.get(node)?.values() ?? [])].filter(candidate => !tried.has(candidate))
+    return untried.sort(
+      (a, b) =>
+        (b.provenAt ?? 0) - (a.provenAt ?? 0) ||
+        Number(b.heard) - Number(a.heard) ||
+        wasReached(b) - wasReached(a) ||
+        b.heardAt - a.heardAt,
+    )[0]
   }
 
   reached(candidate: Candidate, now: number): void {

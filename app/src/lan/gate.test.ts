@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { mkdtemp, rm } from 'node:fs/promises'
+import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -160,4 +162,18 @@ test('nobody gets a session whose writer signs nothing, or whom the key list doe
   await hears(stranger, { t: 'dialFailed', dial: 1 })
   expect(a.heard.filter(({ t }) => t === 'open')).toEqual([])
   expect(a.kept.keysWanted).toBe(1)
+})
+
+test('a PC that was given a new address is reached there, however many it had before', async () => {
+  const silent = createServer().listen(0, '0.0.0.0')
+  await once(silent, 'listening')
+  const { port } = silent.address() as AddressInfo
+  const before = Array.from({ length: 5 }, (_, at) => ({ node: 'a', address: `ws://127.0.0.${at + 2}:${port}` }))
+  const b = await openPc('b', { proven: { hosts: [], dials: before } })
+  b.say({ t: 'dial', dial: 1, node: 'a' })
+  const begun = performance.now()
+  await openPc('a')
+  await hears(b, { t: 'open', conn: 1, node: 'a', dial: 1 })
+  expect(performance.now() - begun).toBeLessThan(9000) // each of the old ones takes three seconds
+  silent.close()
 })

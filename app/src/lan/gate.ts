@@ -8,7 +8,7 @@ import { ed25519Verifier, PharmacyKeys } from '@corvessa/sync'
 import { KEYS_WANTED_EVERY_MS, type LanOpenMessage } from '../shared/lan-messages.ts'
 import type { LanToWriter, WriterToLan } from '../shared/lan-port.ts'
 import { isDial, type LanDial, type LanProven, withProvenDial, withProvenHost } from '../shared/lan-proven.ts'
-import { AddressBook } from './address-book.ts'
+import { AddressBook, type Candidate } from './address-book.ts'
 import type { Connection, Session } from './channel.ts'
 import { dialSecure } from './dialler.ts'
 import { startFolderDiscovery } from './folder-discovery.ts'
@@ -112,8 +112,10 @@ export const openGate = async (options: GateOptions): Promise<Gate> => {
   }
 
   const dial = async (node: string, number: number): Promise<void> => {
-    for (const candidate of book.candidates(node)) {
+    const tried = new Set<Candidate>()
+    for (let candidate = book.next(node, tried); candidate; candidate = book.next(node, tried)) {
       if (!keys.mayProve(node)) break
+      tried.add(candidate)
       const { address } = candidate
       try {
         await dialSecure(address, node, { identity, check }, connection => openSession(node, connection, number))

@@ -112,8 +112,11 @@ export const startMdnsDiscovery = (options: MdnsOptions, events: DiscoveryEvents
     mdns.query(SERVICE, 'PTR')
   }
 
+  let addresses = new Set<string>()
   const announce = (): void => {
-    const addresses = ownAddresses()
+    try {
+      addresses = ownAddresses()
+    } catch {} // the system can't say just now
     for (const [address, { mdns, works }] of responders) {
       if (works && addresses.has(address)) continue
       responders.delete(address)
