@@ -50,7 +50,7 @@ test('Windows’ answer decides at once, and is asked again soon after a change'
 })
 
 test.each<[string, () => Promise<FirewallLook>, number[]]>([
-  ['fails', () => Promise.reject(new Error('no PowerShell')), [10, 70, 130, 190, 250, 310, 2110]],
+  ['fails', () => new Promise((_, reject) => void setTimeout(reject, 500)), [10, 70, 130, 190, 250, 310, 2110]],
   ['never answers', () => new Promise(() => {}), []],
 ])('a PC whose Windows %s can be reached all the same', async (_what, says, reads) => {
   const { watch, readsIn, pc } = await openWatch(says)

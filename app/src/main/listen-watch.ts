@@ -11,6 +11,8 @@ import type { NetworkInterfaceInfo } from 'node:os'
 import type { FirewallLook } from './windows-firewall.ts'
 
 const NETWORK_LOOK_EVERY_MS = 10_000
+/** A read that is due so soon after a look at the network is made then, and not 10 seconds later. */
+const ALMOST_DUE_MS = 3000
 const READ_EVERY_LISTENING_MS = 30 * 60_000
 const READ_EVERY_NOT_LISTENING_MS = 10 * 60_000
 const READ_WITHIN_MS = 45_000
@@ -91,7 +93,7 @@ export class ListenWatch {
     const moved = this.hasMoved()
     if (this.answered && !this.deps.others()) return
     if (moved) this.soonLeft = SOON_READS
-    if (moved || (!this.reading && performance.now() >= this.nextRead)) this.look()
+    if (moved || (!this.reading && performance.now() + ALMOST_DUE_MS >= this.nextRead)) this.look()
   }
 
   private hasMoved(): boolean {

@@ -122,7 +122,7 @@ const openDevice = async (secrets: DeviceSecrets): Promise<void> => {
     registered: registered !== undefined,
     ownerToSetUp: owner ? { name: owner.name, signInFirst: true } : null,
   }
-  if (registered) lan.start(secrets)
+  if (registered && !ending) lan.start(secrets)
 }
 
 const openCounterWindow = async (): Promise<void> => {
