@@ -11,8 +11,8 @@ import { canHaveSwitch, openSwitch, type PcOnSwitch } from '@corvessa/testing/la
 import { childPid, type RunningProgram, startProgram } from '@corvessa/testing/program'
 import { canHaveScreen, openScreen, type Screen } from '@corvessa/testing/screen'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import type { OwnChainView } from '../src/shared/writer-requests.ts'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import type { OwnChainView, PcList } from '../src/shared/writer-requests.ts'
 import { program as file, registerPcs } from '../src/testing.ts'
 import { pageCore } from './page-core.ts'
 
@@ -55,7 +55,7 @@ describe.skipIf(!canHaveSwitch() || !canHaveScreen())('a shop', () => {
 
   const open = async (id: Id) => {
     const counter = counters.get(id)!
-    await expect.poll(() => counter.core.query({ type: 'staff' })).toHaveLength(1)
+    await vi.waitFor(async () => expect(await counter.core.query({ type: 'staff' })).toHaveLength(1), 30_000)
     await counter.core.execute({ type: 'signIn', staffMemberId: 'ama', pin: PIN })
     if (!(await counter.core.query({ type: 'tillSession' }))) await openTill(counter)
   }
@@ -98,11 +98,15 @@ describe.skipIf(!canHaveSwitch() || !canHaveScreen())('a shop', () => {
       .poll(() => [...counters.keys()].map(hubOf), { timeout: 120_000 })
       .toEqual([...counters.keys()].map(id => (id === hub ? 'this PC' : hub)))
 
-  const ownChain = (id: Id) =>
-    counters.get(id)!.page.evaluate(async () => {
-      const answer = await corvessaWriter.call<OwnChainView>({ kind: 'ownChain' })
-      return answer.ok ? answer.result.state : answer.error.code
-    })
+  const ask = <Result>(id: Id, kind: 'ownChain' | 'pcs' | 'time') =>
+    counters.get(id)!.page.evaluate(async asked => {
+      const answer = await corvessaWriter.call<Result>({ kind: asked })
+      if (answer.ok) return answer.result
+      throw new Error(answer.error.message)
+    }, kind)
+  /** The other PCs with which this one is connected. */
+  const connectedTo = async (id: Id) =>
+    (await ask<PcList>(id, 'pcs')).pcs.filter(pc => pc.on && !pc.thisPc).map(pc => pc.deviceId)
 
   beforeAll(async () => {
     folder = await mkdtemp(path.join(tmpdir(), 'shop-'))
@@ -138,7 +142,7 @@ describe.skipIf(!canHaveSwitch() || !canHaveScreen())('a shop', () => {
   test('a PC whose cable is pulled sells on, and then all hold what all sold', async () => {
     await whileSelling(IDS, async () => {
       pcs.get('b')?.unplug()
-      await wait(40_000)
+      await expect.poll(() => Promise.all(IDS.map(connectedTo)), { timeout: 60_000 }).toEqual([['c'], [], ['a']])
       pcs.get('b')?.plug()
     })
     await allHoldAll()
@@ -162,49 +166,52 @@ describe.skipIf(!canHaveSwitch() || !canHaveScreen())('a shop', () => {
     await writeFile(shifted, 'const now = Date.now; Date.now = () => now() + 3 * 3_600_000\n')
     await start('c', `--import=${shifted}`)
     await hubIs('a')
-    await wait(5_000)
+    const timeOff = async () => Math.abs((await ask<{ now: number }>('c', 'time')).now - Date.now())
+    await expect.poll(timeOff).toBeLessThan(60_000)
     await open('c')
     const receiptNumber = await sellAt('c')
     await allHoldAll()
     const { rows } = await counters.get('b')!.core.query({ type: 'pharmacySales' })
     const completedAt = rows.find(sale => sale.receiptNumber === receiptNumber)?.completedAt ?? 0
     expect(Math.abs(Date.now() - completedAt)).toBeLessThan(60_000)
-    await stop('c')
-    await start('c')
   })
 
-  const files = ['pharmacy.db', 'pharmacy.db-wal']
-  const [database, lastWritten] = files.map(name => () => path.join(dataOf('c'), name)) as [() => string, () => string]
+  describe('a PC gets its records back before it makes new ones, when they', () => {
+    const older = () => path.join(folder, 'older')
+    const database = () => path.join(dataOf('c'), 'pharmacy.db')
+    const lastWritten = () => `${database()}-wal`
 
-  test.each<[string, () => Promise<unknown>]>([
-    [
-      'are put back to an older copy',
-      async () => {
-        await rm(lastWritten())
-        await cp(path.join(folder, 'older'), dataOf('c'), { recursive: true })
-      },
-    ],
-    ['are empty', () => Promise.all([truncate(database()), rm(lastWritten())])],
-    ['lack what was written last', () => rm(lastWritten())],
-    ['are garbled where they were written last', () => writeFile(lastWritten(), 'x'.repeat(50_000), { flag: 'r+' })],
-  ])('a PC whose records %s gets them back before it makes new ones', async (_what, spoil) => {
-    await stop('c')
-    const older = path.join(folder, 'older')
-    await rm(older, { recursive: true, force: true })
-    await cp(dataOf('c'), older, { recursive: true, filter: source => !source.includes('window') })
-    const { program } = await start('c')
-    await open('c')
-    await whileSelling(IDS, () => wait(5_000))
-    await allHoldAll()
-    process.kill(await childPid(program, 'Corvessa writer'), 'SIGKILL')
-    await stop('c')
-    await spoil()
-    await whileSelling(['a', 'b'], async () => {
-      await (await start('c')).program.said('own chain is behind')
-      await expect.poll(() => ownChain('c'), { timeout: 120_000 }).toBe('ok')
+    beforeAll(async () => {
+      await stop('c')
+      await cp(dataOf('c'), older(), { recursive: true, filter: source => !source.includes('window') })
+      await start('c')
+      await open('c')
     })
-    await open('c')
-    await sellAt('c')
-    await allHoldAll()
+
+    test.each<[string, () => Promise<unknown>]>([
+      [
+        'are put back to an older copy',
+        async () => {
+          await rm(lastWritten())
+          await cp(older(), dataOf('c'), { recursive: true })
+        },
+      ],
+      ['are empty', () => Promise.all([truncate(database()), rm(lastWritten())])],
+      ['lack what was written last', () => rm(lastWritten())],
+      ['are garbled where they were written last', () => writeFile(lastWritten(), 'x'.repeat(50_000), { flag: 'r+' })],
+    ])('%s', async (_what, spoil) => {
+      await whileSelling(IDS, () => wait(1_000))
+      await allHoldAll()
+      process.kill(await childPid(counters.get('c')!.program, 'Corvessa writer'), 'SIGKILL')
+      await stop('c')
+      await spoil()
+      await whileSelling(['a', 'b'], async () => {
+        await (await start('c')).program.said('own chain is behind')
+        await expect.poll(async () => (await ask<OwnChainView>('c', 'ownChain')).state, { timeout: 120_000 }).toBe('ok')
+      })
+      await open('c')
+      await sellAt('c')
+      await allHoldAll()
+    })
   })
 })
