@@ -24,6 +24,10 @@ export const walk: Walk = {
     await search.waitFor()
     await page.waitForTimeout(500)
     await picture('sale-empty')
+    await type(page, 'Alt+2')
+    await page.getByText('4 Products').waitFor()
+    await picture('sale-group')
+    await type(page, 'Alt+1')
 
     await type(page, 'para')
     await page.getByText('↑ ↓ pick').waitFor()
