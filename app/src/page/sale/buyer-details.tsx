@@ -1,7 +1,8 @@
 import { buyerNameOf, isBlank, tinOf } from '@corvessa/domain-core/rules'
-import { useId, useRef, useState } from 'react'
+import { type ChangeEvent, useId, useRef, useState } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import { FormDrawer } from '../inputs/dialogs.tsx'
+import { useRefusedScan } from '../keys/use-refused-scan.ts'
 import type { Buyer } from './sale-state.ts'
 
 interface BuyerDetailsProps {
@@ -18,10 +19,17 @@ export const BuyerDetails = ({ buyer, onBuyer, onBack }: BuyerDetailsProps) => {
   const [name, setName] = useState(buyer?.name ?? '')
   const [tin, setTin] = useState(buyer?.tin ?? '')
   const [tried, setTried] = useState(false)
+  const [scannedInto, setScannedInto] = useState<string | null>(null)
   const named = buyerNameOf(name)
   const numbered = isBlank(tin) ? null : tinOf(tin)
   const nameWrong = tried && named === null
   const tinWrong = !isBlank(tin) && numbered === null
+
+  useRefusedScan(() => setScannedInto(document.activeElement?.id ?? null))
+  const take = (setText: (text: string) => void) => (event: ChangeEvent<HTMLInputElement>) => {
+    setText(event.target.value)
+    setScannedInto(null)
+  }
 
   const save = () => {
     setTried(true)
@@ -55,10 +63,10 @@ export const BuyerDetails = ({ buyer, onBuyer, onBack }: BuyerDetailsProps) => {
           aria-invalid={nameWrong}
           aria-describedby={`${id}-name-help`}
           value={name}
-          onChange={event => setName(event.target.value)}
+          onChange={take(setName)}
         />
-        <BoxHelp id={`${id}-name-help`} wrong={nameWrong}>
-          {nameWrong ? t('buyer.nameProblem') : t('buyer.nameHelp')}
+        <BoxHelp box={`${id}-name`} scannedInto={scannedInto} problem={nameWrong && t('buyer.nameProblem')}>
+          {t('buyer.nameHelp')}
         </BoxHelp>
       </div>
       <div className="labelled">
@@ -74,10 +82,10 @@ export const BuyerDetails = ({ buyer, onBuyer, onBack }: BuyerDetailsProps) => {
           aria-invalid={tinWrong}
           aria-describedby={`${id}-tin-help`}
           value={tin}
-          onChange={event => setTin(event.target.value)}
+          onChange={take(setTin)}
         />
-        <BoxHelp id={`${id}-tin-help`} wrong={tinWrong}>
-          {tinWrong ? t('buyer.tinProblem') : t('buyer.tinHelp')}
+        <BoxHelp box={`${id}-tin`} scannedInto={scannedInto} problem={tinWrong && t('buyer.tinProblem')}>
+          {t('buyer.tinHelp')}
         </BoxHelp>
       </div>
       {buyer && (
@@ -89,8 +97,24 @@ export const BuyerDetails = ({ buyer, onBuyer, onBack }: BuyerDetailsProps) => {
   )
 }
 
-const BoxHelp = ({ id, wrong, children }: { id: string; wrong: boolean; children: string }) => (
-  <span id={id} role={wrong ? 'alert' : undefined} className={wrong ? 'help box-help help-wrong' : 'help box-help'}>
-    {children}
-  </span>
-)
+interface BoxHelpProps {
+  /** Its id. */
+  box: string
+  /** The box that a scan was just kept out of. */
+  scannedInto: string | null
+  problem: string | false
+  children: string
+}
+
+const BoxHelp = ({ box, scannedInto, problem, children }: BoxHelpProps) => {
+  const wrong = scannedInto === box ? t('rx.scanned') : problem
+  return (
+    <span
+      id={`${box}-help`}
+      role={wrong ? 'alert' : undefined}
+      className={wrong ? 'help box-help help-wrong' : 'help box-help'}
+    >
+      {wrong || children}
+    </span>
+  )
+}
