@@ -18,7 +18,7 @@ type Happening =
   | { type: 'sale'; units: number; batch: number }
   | { type: 'saleVoided'; sale: number }
   | { type: 'saleReturned'; sale: number; units: number; restock: boolean }
-  | { type: 'stockAdjusted'; units: number; batch: number }
+  | { type: 'stockAdjusted' | 'openingCount'; units: number; batch: number }
   | { type: 'batchCorrected'; batch: number; expiry: string | null }
 
 const ITEM = 'item'
@@ -98,7 +98,7 @@ const openHistory = async (history: readonly Placed[]) => {
       await recordReturnFacts(trx, entry as Entry<ReturnedGoods>, position)
       const sale = history[does.sale]!.does
       if (does.restock && sale.type === 'sale') await move(does.units, sale.batch)
-    } else if (does.type === 'stockAdjusted') await move(does.units, does.batch)
+    } else if (does.type === 'stockAdjusted' || does.type === 'openingCount') await move(does.units, does.batch)
     else {
       const standing = expiryOf(does.batch)
       if (standing?.type === 'batchCorrected') {
@@ -146,6 +146,7 @@ test('costs and days are the same in whatever order and in however many batches 
         { type: 'sale', units, batch: other },
         { type: 'saleReturned', sale: other, units, restock: chance.below(2) === 0 },
         { type: 'stockAdjusted', units: units - 75, batch: other },
+        { type: 'openingCount', units: units - 75, batch: other },
         { type: 'batchCorrected', batch: other, expiry },
       ]
       if (!voided.has(other)) kinds.push({ type: 'saleVoided', sale: other })
@@ -207,6 +208,25 @@ test('stock is valued at the average of what it cost, and what was sold comes ba
   expect(returned).toMatchObject([
     { part: 0, cost_rate: 245_000_000, cost_back: 2450 },
     { part: null, cost_rate: 245_000_000, cost_back: 0 },
+  ])
+  await db.destroy()
+})
+
+test.each([
+  ['in order', [0, 1, 2]],
+  ['the delivery first', [2, 0, 1]],
+])('a count that stands before the delivery of its batch knows nothing of what that cost (%s)', async (_, heard) => {
+  const { db, hear } = await openHistory([
+    { at: START, does: { type: 'delivery', packs: 1, costPerPack: 2000, expiry: null } },
+    { at: START + DAY, does: { type: 'openingCount', units: 100, batch: 2 } },
+    { at: START + 2 * DAY, does: { type: 'delivery', packs: 2, costPerPack: 4000, expiry: null } },
+  ])
+  for (const n of heard) await hear(n)
+  const { movements } = await factsIn(db)
+  expect(movements.map(({ cost_value, rate_after }) => [cost_value, rate_after])).toEqual([
+    [2000, AT_20],
+    [2000, AT_20],
+    [8000, 1.5 * AT_20],
   ])
   await db.destroy()
 })

@@ -114,7 +114,7 @@ const eventOf = async (
   returnLine: ReturnLine | undefined,
 ): Promise<CostEvent> => {
   if (units > 0 && batch_id !== null && (reason === 'delivery' || reason === 'openingCount')) {
-    const batch = await costOfBatch.first(trx, { batchId: batch_id })
+    const batch = await costOfBatch.first(trx, { batchId: batch_id, stockItemId: stock_item_id, position })
     if (batch && batch.cost_per_pack !== null && batch.base_units_per_pack > 0) {
       const { cost_per_pack: costPerPack, base_units_per_pack: baseUnitsPerPack } = batch
       return { kind: 'receipt', units, costPerPack, baseUnitsPerPack }
@@ -276,8 +276,15 @@ const lineSoldBefore = prepared((db, p: { stockItemId: string; saleId: string; l
     .where('position', '<', p.position),
 )
 
-const costOfBatch = prepared((db, p: { batchId: string }) =>
-  db.selectFrom('batches').select(['cost_per_pack', 'base_units_per_pack']).where('id', '=', p.batchId),
+/** Where a clock was off, a count may stand before the delivery of its batch, and must not depend on having heard of it. */
+const costOfBatch = prepared((db, p: { batchId: string; stockItemId: string; position: string }) =>
+  db
+    .selectFrom('batch_origins as origin')
+    .innerJoin('batches as batch', 'batch.id', 'origin.batch_id')
+    .select(['batch.cost_per_pack', 'batch.base_units_per_pack'])
+    .where('origin.batch_id', '=', p.batchId)
+    .where('origin.stock_item_id', '=', p.stockItemId)
+    .where('origin.position', '<=', p.position),
 )
 
 const putFact = put(factStockMovements)
