@@ -21,8 +21,8 @@ const returnSome = async (pc: Counter, saleId: string, quantities: number[], res
 }
 
 /**
- * An open till with every kind of sale and return behind it: 42 sales, of which the last three are one in cash, one on
- * credit that is repaid, and one partly on credit that is owed.
+ * An open till with every kind of sale and return behind it: 42 sales. The last is partly on credit, and of that half has
+ * been repaid.
  */
 export const tradeWithReturns = async (pc: Counter): Promise<{ goods: readonly Goods[]; creditAccountId: string }> => {
   const { core } = pc
@@ -62,7 +62,6 @@ export const tradeWithReturns = async (pc: Counter): Promise<{ goods: readonly G
   const { creditAccountId } = await core.execute({ type: 'addCreditAccount', name })
   const onCredit = { method: 'credit', creditAccountId } as const
   await sell(pc, [{ ...goods[0], quantity: 4 }], { payments: [onCredit] })
-  await core.execute({ type: 'recordRepayment', creditAccountId, amount: 2000, method: 'cash' })
   await sell(
     pc,
     goods.slice(0, 3).map(item => ({ ...item, quantity: 4 })),
@@ -73,5 +72,6 @@ export const tradeWithReturns = async (pc: Counter): Promise<{ goods: readonly G
       ],
     },
   )
+  await core.execute({ type: 'recordRepayment', creditAccountId, amount: 3000, method: 'cash' })
   return { goods, creditAccountId }
 }

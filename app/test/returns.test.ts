@@ -4,7 +4,7 @@ import path from 'node:path'
 import { readEscPos } from '@corvessa/receipt'
 import { openReceiptPrinter, type ReceiptPrinter } from '@corvessa/testing/paper'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Counter, expectUsableInEveryWindow, press, startCounter } from './counter.ts'
+import { type Counter, expectUsableInEveryWindow, press, scan, startCounter } from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
 import { tradeWithReturns } from './returned-goods.ts'
 
@@ -20,17 +20,19 @@ beforeAll(async () => {
   await setUpOwner(page)
   await press(page, '100', 'Enter')
   await tradeWithReturns(pageCore(page))
-  const request = {
-    type: 'setHardware',
-    setup: { printer: { kind: 'network', host: '127.0.0.1', port: printer.port }, paper: '58mm', drawerPin: 2 },
-  } as const
-  await page.evaluate(asked => corvessaWriter.call({ kind: 'hardware', request: asked }), request)
+  await setPrinter(printer.port)
 })
 afterAll(async () => {
   await counter?.program.stop()
   await printer?.switchOff()
   await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 })
+
+const setPrinter = async (port: number): Promise<void> => {
+  const setup = { printer: { kind: 'network', host: '127.0.0.1', port }, paper: '58mm', drawerPin: 2 } as const
+  const request = { type: 'setHardware', setup } as const
+  await counter.page.evaluate(asked => corvessaWriter.call({ kind: 'hardware', request: asked }), request)
+}
 
 const printed = (job: number): string =>
   readEscPos(printer.jobs[job] ?? new Uint8Array())
@@ -59,4 +61,87 @@ test('a receipt is found by its number and printed again, as a copy that opens n
   await page.getByRole('figure', { name: /R000004/ }).waitFor()
   await expect.poll(() => page.getByText('Copy printed').count()).toBe(0)
   await expectUsableInEveryWindow(page)
+})
+
+test('a sale is found, and part of it taken back, by somebody who never waits', async () => {
+  const { page } = counter
+  const approve = ['3', 'Enter', 'Enter', '4071', 'Enter']
+  await press(page, 'Control+1')
+  await page.getByRole('button', { name: 'Returns' }).click()
+  await page.getByText('30 of 42').waitFor()
+  await expectUsableInEveryWindow(page)
+
+  // Nothing listens there, so the drawer stays shut.
+  await setPrinter(9)
+  await press(page, '000040', 'Enter', '2', 'Enter', ...approve)
+  await page.getByText(/R000005 recorded. Hand back GHS 10.00./).waitFor()
+  await page.getByText('The printer didn’t answer.').waitFor()
+  await page.getByRole('button', { name: /000040.*Part returned/ }).waitFor()
+  await page.getByText('2 Paracetamol 500mg').waitFor()
+  await expectUsableInEveryWindow(page)
+
+  await setPrinter(printer.port)
+  const job = printer.jobs.length
+  await press(page, 'F7')
+  await page.getByText('Drawer opened. No receipt printed.').waitFor()
+  expect(printed(job)).toBe('drawer')
+  await press(page, 'F7')
+  await page.getByText('Receipt printed', { exact: true }).waitFor()
+  await expect.poll(() => printed(job + 1)).toMatch(/^RETURN\n/)
+
+  // The search has the focus again, and what stands in it gives way.
+  await press(page, '000040', 'Enter', '4', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'Only 3 of Paracetamol 500mg can still be returned.' }).waitFor()
+  await press(page, 'ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'Choose how many of a line come back.' }).waitFor()
+  await press(page, 'Escape')
+  await expect.poll(() => page.getByRole('searchbox').evaluate(box => box.matches(':focus'))).toBe(true)
+})
+
+test('repaid credit is paid in cash only for what it was approved for', async () => {
+  const { page } = counter
+  const rowOf = (label: string) => page.locator('footer div').filter({ hasText: label })
+  await press(page, '000042', 'Enter')
+  await page.getByRole('heading', { name: /000042/ }).waitFor()
+  await page.getByRole('button', { name: 'Return everything' }).click()
+  await page.getByRole('button', { name: 'Pay GHS 10.00 in cash' }).click()
+  await press(page, '1', 'Enter', 'Enter', '4071', 'Enter')
+  await rowOf('Cash to hand back').getByText('50.00').waitFor()
+  await expectUsableInEveryWindow(page)
+
+  await page.getByLabel('strips of Paracetamol 500mg to return').focus()
+  await press(page, 'ArrowDown')
+  await rowOf('Cash to hand back').getByText('35.00').waitFor()
+  await page.getByRole('button', { name: 'Pay GHS 10.00 in cash' }).focus()
+  await press(page, 'Enter', '1', 'Enter', 'Enter', '4071', 'Enter')
+  await rowOf('Cash to hand back').getByText('45.00').waitFor()
+  await press(page, 'Enter', '3', 'Enter', 'Enter', '4071', 'Enter')
+  await page.getByText(/Hand back GHS 45.00; GHS 10.00 taken off .* which now owes GHS 0.00. GHS 10.00 of it/).waitFor()
+
+  await page.getByRole('button', { name: 'Returns made' }).click()
+  await page.getByText('Of it, repaid credit paid in cash').waitFor()
+  await expectUsableInEveryWindow(page)
+})
+
+test('a sale that this PC has not seen comes back by its receipt, unless it has arrived meanwhile', async () => {
+  const { page } = counter
+  await page.getByRole('button', { name: 'New Return' }).click()
+  await press(page, 'qx-000051')
+  await page.getByRole('button', { name: 'Return QX-000051 by its Receipt Number' }).focus()
+  await press(page, 'Enter', 'vita', 'Enter', '3', 'Tab', '4.505', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'Line 1: give how many' }).waitFor()
+  await scan(page, '5603101500000')
+  await page.getByRole('alert').filter({ hasText: 'That was a barcode.' }).waitFor()
+  await expectUsableInEveryWindow(page)
+  await press(page, 'Backspace', 'ArrowDown', 'Enter', '2', 'Enter', 'Enter', '4071', 'Enter')
+  await page.getByText(/recorded. Hand back GHS 13.50. It waits to match Sale QX-000051./).waitFor()
+
+  // Every PC's receipts begin with letters of its own.
+  const [known] = (await pageCore(page).core.query({ type: 'pharmacySales', text: '000041' })).rows
+  await page.getByRole('button', { name: 'Return QX-000051 by its Receipt Number' }).click()
+  await page.getByLabel('Receipt Number', { exact: true }).fill(known?.receiptNumber.toLowerCase() ?? '')
+  await page.getByLabel('What came back').focus()
+  await press(page, 'zzz', 'Backspace', 'Backspace', 'Backspace', 'vita', 'Enter', 'Enter')
+  await press(page, '2', 'Enter', 'Enter', '4071', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'That Sale is on this PC' }).waitFor()
 })

@@ -1,4 +1,4 @@
-import { type ReactNode, useRef } from 'react'
+import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import { Icon } from '../inputs/icon.tsx'
 import type { ListFilter } from './list-filter.ts'
@@ -59,6 +59,10 @@ interface ListSearchProps {
 
 export const ListSearch = ({ label, placeholder, value, onChange, autoFocus = false }: ListSearchProps) => {
   const field = useRef<HTMLInputElement>(null)
+  // What was searched for before gives way to what is typed now.
+  useLayoutEffect(() => {
+    if (autoFocus) field.current?.select()
+  }, [autoFocus])
   return (
     <div className="search">
       <Icon name="search" />

@@ -7,6 +7,7 @@ import { useKeyHoldUntil } from '../keys/use-key-hold.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
 import { ScreenMemory } from '../reads/screen-memory.ts'
 import { ReceiptsScreen } from '../receipts/receipts-screen.tsx'
+import { ReturnsScreen } from '../returns/returns-screen.tsx'
 import { SaleScreen } from '../sale/sale-screen.tsx'
 import { type KeptSale, useKeptSale } from '../sale/sale-state.ts'
 import { initialsOf, roleLine } from '../signin/people.ts'
@@ -243,6 +244,7 @@ const SalePlace = ({ counter: { till, settings, duty }, sale, onSwitch, onCount,
 /** The screens join here one by one. */
 const SCREENS: Partial<Record<ScreenId, ComponentType<ScreenProps>>> = {
   dispensing: DispensingScreen,
+  returns: ReturnsScreen,
   receipts: ReceiptsScreen,
   till: TillScreen,
 }

@@ -45,6 +45,7 @@ import { reason } from './reason.ts'
 import { receipt } from './receipt.ts'
 import { receipts } from './receipts.ts'
 import { recovery } from './recovery.ts'
+import { returnMismatch } from './returnMismatch.ts'
 import { returns } from './returns.ts'
 import { rx } from './rx.ts'
 import { scan } from './scan.ts'
@@ -63,6 +64,7 @@ import { tax } from './tax.ts'
 import { tiles } from './tiles.ts'
 import { till } from './till.ts'
 import { tillScreen } from './tillScreen.ts'
+import { unseenReturn } from './unseenReturn.ts'
 import { voiding } from './void.ts'
 import { waiting } from './waiting.ts'
 import { welcome } from './welcome.ts'
@@ -125,6 +127,8 @@ export const messages = {
   ...receipt,
   ...receipts,
   ...returns,
+  ...returnMismatch,
+  ...unseenReturn,
   ...tax,
   ...csvExport,
   ...recovery,

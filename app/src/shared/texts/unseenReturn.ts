@@ -1,0 +1,32 @@
+import type { Family } from './family.ts'
+
+export const unseenReturn = {
+  'unseenReturn.offer': "Sale made on a PC that is off? Return it by the Receipt Number on the customer's receipt.",
+  'unseenReturn.start': 'Return {receiptNumber} by its Receipt Number',
+  'unseenReturn.startBlank': 'Return by Receipt Number',
+  'unseenReturn.title': 'Return without the Sale',
+  'unseenReturn.cancel': 'Back to the Sales',
+  'unseenReturn.lead':
+    "This PC hasn't seen the Sale. Copy what came back from the receipt: it is refunded in cash and matched to the Sale when the PC that made it syncs. A Product or price that doesn't match is flagged to the manager then.",
+  'unseenReturn.receipt': 'Receipt Number',
+  'unseenReturn.find': 'What came back',
+  'unseenReturn.findPlaceholder': "Type a Product's name",
+  'unseenReturn.confirm': 'Ask for approval',
+  'unseenReturn.col.pack': 'Pack',
+  'unseenReturn.col.quantity': 'How many',
+  'unseenReturn.col.price': 'Price each',
+  'unseenReturn.col.back': 'Back on shelf',
+  'unseenReturn.label.pack': 'Pack of line {line}',
+  'unseenReturn.label.quantity': 'How many of line {line}',
+  'unseenReturn.label.price': 'Price each of line {line}',
+  'unseenReturn.toShelf': 'Restock',
+  'unseenReturn.remove': 'Take line {line} off',
+  'unseenReturn.needReceipt': 'Type the Receipt Number from the receipt.',
+  'unseenReturn.needLine': 'Add what came back.',
+  'unseenReturn.scanned': 'That was a barcode. Type what is on the receipt.',
+  'unseenReturn.badLine': 'Line {line}: give how many (a whole number) and the price on the receipt.',
+  'unseenReturn.approveTitle': 'Return of {receiptNumber}, not on this PC',
+  'unseenReturn.notMatched': 'Not yet matched to a Sale',
+  'unseenReturn.confirmCash': 'Return it, hand back {amount}',
+  'unseenReturn.done': 'Return {returnNumber} recorded. Hand back {cash}. It waits to match Sale {receiptNumber}.',
+} as const satisfies Family<'unseenReturn'>
