@@ -75,10 +75,12 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     contributions: contributionsRelay(core.contributionPages, { ...believed, business: businessId }),
   })
 
-  const role = withAloneCap((next: LanRole) => clock.setRole(next))
   let lan: WriterLan | null = null
   let mainPc: string | null = null
   let isStopped = false
+  const role = withAloneCap((next: LanRole) => {
+    if (!isStopped) clock.setRole(next) // a PC that is closed takes no other time for it
+  })
 
   const keysChanged = (list: readonly DeviceKey[], version: number): void => {
     if (sync.keysChanged(list, version)) lan?.keysChanged()
