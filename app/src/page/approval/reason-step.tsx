@@ -32,7 +32,12 @@ export const ReasonStep = ({
   onNote,
   onNext,
 }: ReasonStepProps) => {
-  useLayoutEffect(() => current.current?.focus(), [current])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the focus goes to the reason that is chosen now
+  useLayoutEffect(() => {
+    if (!noteField.current?.matches(':focus')) current.current?.focus()
+    // On a small screen it may stand below what is shown.
+    current.current?.closest('label')?.scrollIntoView({ block: 'nearest' })
+  }, [current, noteField, reason])
   const other = reason === OTHER_REASON
 
   return (
