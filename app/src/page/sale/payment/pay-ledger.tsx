@@ -53,7 +53,7 @@ export const PayLedger = ({ sale, payment, onBuyer }: PayLedgerProps) => {
         <BuyerLine sale={sale} disabled={busy || free} onBuyer={onBuyer} />
       </div>
       <footer className="side-foot">
-        <div className={line.over ? 'sum sum-over' : 'sum'}>
+        <div className={`sum ${line.look ?? ''}`}>
           <span>{line.label}</span>
           {typeof line.amount === 'number' ? <LocalMoney>{line.amount}</LocalMoney> : <b>{line.amount}</b>}
         </div>
@@ -96,7 +96,7 @@ const handedOverOf = (preview: PaymentPreview): ReactNode => {
 }
 
 /** The one number that is read across the counter. */
-const changeLineOf = (preview: PaymentPreview): { label: string; amount: number | string; over?: boolean } => {
+const changeLineOf = (preview: PaymentPreview): { label: string; amount: number | string; look?: string } => {
   switch (preview.kind) {
     case 'exact':
       return { label: t('cash.changeLabel'), amount: 0 }
@@ -107,16 +107,16 @@ const changeLineOf = (preview: PaymentPreview): { label: string; amount: number 
     case 'part':
       return { label: t('pay.leavesLabel'), amount: preview.leaves }
     case 'momo':
-      return { label: t('momo.checkLabel'), amount: preview.due }
+      return { label: t('momo.checkLabel'), amount: preview.due, look: 'sum-worded' }
     case 'tooMuch':
-      return { label: t('pay.tooMuchLabel'), amount: preview.amount - preview.due, over: true }
+      return { label: t('pay.tooMuchLabel'), amount: preview.amount - preview.due, look: 'sum-over' }
     case 'unreadable':
       return { label: t('cash.changeLabel'), amount: t('cash.unreadable') }
     case 'noAccount':
       return { label: t('credit.oweAfterLabel'), amount: '–' }
     case 'credit':
       return preview.overBy > 0
-        ? { label: t('credit.overByLabel'), amount: preview.overBy, over: true }
+        ? { label: t('credit.overByLabel'), amount: preview.overBy, look: 'sum-over' }
         : { label: t('credit.oweAfterLabel'), amount: preview.owesAfter }
   }
 }
