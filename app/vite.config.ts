@@ -22,6 +22,7 @@ export default defineConfig({
     // The window is always as new as the program; what older browsers need would only be read and run at each start.
     target: 'esnext',
     assetsInlineLimit: 8192, // the logo comes with the page's code, not after it
+    chunkSizeWarningLimit: 2000, // it comes from this PC's disk, over no network
     modulePreload: { polyfill: false },
   },
 })

@@ -40,7 +40,7 @@ export const ReceiptCopyPanel = ({ receipt, paper, outcome, printButton, onPrint
     <>
       <header className="side-head">
         <h1>{document?.number}</h1>
-        <p className="help">{t(document?.voided ? 'receipts.voided' : 'receipts.copyNote')}</p>
+        <p className="help whole-line">{t(document?.voided ? 'receipts.voided' : 'receipts.copyNote')}</p>
       </header>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long receipt scrolls, by keyboard too */}
       <section className="side-body copy-paper" tabIndex={0} aria-label={t('receipts.copyNote')}>

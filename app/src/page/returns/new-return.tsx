@@ -127,7 +127,7 @@ export const NewReturn = ({ head, views, session, tillOpen, onChanged }: NewRetu
         <PharmacySalesList
           sales={sales}
           views={views}
-          picked={sale.saleId}
+          picked={unseen === null ? sale.saleId : null}
           onPick={pick}
           onOpen={saleId => {
             if (notice && saleId !== sale.saleId) say(null)

@@ -52,7 +52,7 @@ export const ReturnForm = (props: ReturnFormProps) => {
   const before = sale.returned > 0 && <EarlierReturns list={earlier} />
 
   return (
-    <>
+    <div className="return-form">
       <header className="side-head">
         <h1>{sale.receiptNumber}</h1>
         {sale.voided && <span className="tag tag-bad">{t('returns.voidedTag')}</span>}
@@ -66,7 +66,7 @@ export const ReturnForm = (props: ReturnFormProps) => {
           {before}
         </div>
       )}
-    </>
+    </div>
   )
 }
 
@@ -152,7 +152,7 @@ const LinesToReturn = ({
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: its boxes and buttons are what has the focus */}
-      <div className="return-form" onKeyDown={onKeyDown}>
+      <div className="return-keys" onKeyDown={onKeyDown}>
         <div className="side-body return-body">
           {!tillOpen && <TillClosed />}
           <div className="return-lines-head">

@@ -33,7 +33,7 @@ const MadeReturnDetails = ({ made }: { made: MadeReturn }) => {
     <>
       <header className="side-head">
         <h1>{made.returnNumber}</h1>
-        <p className="help">{t('returns.madeMeta', { receiptNumber, when: returnWhen(made.at) })}</p>
+        <p className="help whole-line">{t('returns.madeMeta', { receiptNumber, when: returnWhen(made.at) })}</p>
       </header>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long return scrolls, by keyboard too */}
       <section className="side-body return-body" tabIndex={0} aria-label={t('returns.cameBack')}>

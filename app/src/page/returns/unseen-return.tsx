@@ -142,7 +142,7 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
           ))}
         </ol>
       </div>
-      <footer className="side-foot">
+      <footer className="side-foot return-foot">
         <ErrorLine>{problem}</ErrorLine>
         <p className="sum">
           {t('returns.refundedCash')}
