@@ -40,6 +40,14 @@ const expectUsableHere = async () => {
 const lastSale = async () => (await pc.core.query({ type: 'tillSales' })).rows[0]
 const kicks = () => printer.jobs.filter(job => Buffer.from(job).includes(Buffer.of(0x1b, 0x70))).length
 
+const setUpPrinter = async () => {
+  const request: HardwareRequest = {
+    type: 'setHardware',
+    setup: { printer: { kind: 'network', host: '127.0.0.1', port: printer.port }, paper: '80mm', drawerPin: 2 },
+  }
+  await page.evaluate(asked => corvessaWriter.call({ kind: 'hardware', request: asked }), request)
+}
+
 beforeAll(async () => {
   userData = await mkdtemp(path.join(tmpdir(), 'payment-'))
   printer = await openReceiptPrinter()
@@ -53,11 +61,7 @@ beforeAll(async () => {
   ] as const) {
     await pc.core.execute({ type: 'addStockItem', productId, prices: [{ packLevel, price: 5000 }] })
   }
-  const request: HardwareRequest = {
-    type: 'setHardware',
-    setup: { printer: { kind: 'network', host: '127.0.0.1', port: printer.port }, paper: '80mm', drawerPin: 2 },
-  }
-  await page.evaluate(asked => corvessaWriter.call({ kind: 'hardware', request: asked }), request)
+  await setUpPrinter()
 })
 afterAll(async () => {
   await counter?.program.stop()
@@ -118,6 +122,20 @@ test('a customer is added and buys on credit; over the limit a manager is asked;
   await done().getByText('Efua now owes GHS 50.00').waitFor()
 })
 
+test('the account that the keys have picked is in sight, however many there are', async () => {
+  for (const place of '1234567') await pc.core.execute({ type: 'addCreditAccount', name: `Zongo ${place}` })
+  await scan(page, strip)
+  await press(page, 'F3')
+  await page.getByText('Zongo 7').waitFor()
+  await press(page, 'ArrowUp')
+  const last = page.getByRole('button', { name: 'Zongo 7', pressed: true })
+  const hidden = await last.evaluate(
+    row => row.getBoundingClientRect().bottom - row.parentElement!.getBoundingClientRect().bottom,
+  )
+  expect(hidden).toBeLessThan(1)
+  await press(page, 'Escape', 'Escape')
+})
+
 test('a prescription medicine needs its patient, its prescriber, and a pharmacist where the pharmacy says so', async () => {
   const owner = await pc.core.query({ type: 'session' })
   const staffMemberId = owner?.staffMemberId ?? ''
@@ -152,7 +170,22 @@ test('with the printer off the sale stands, and says what is missing', async () 
   await done().getByText('The printer didn’t answer.').waitFor()
   await done().getByRole('button', { name: 'Try again' }).waitFor()
   expect(await lastSale()).toMatchObject({ cash: 5000 })
+})
+
+test('a till whose drawer opens at the second try goes on with Enter', async () => {
+  await pc.core.execute({ type: 'closeTillSession', countedCash: 0 })
+  await page.reload()
+  await page.getByRole('button', { name: 'Ama Mensah' }).waitFor()
+  await press(page, 'Enter', '4071', 'Enter')
+  await page.getByRole('heading', { name: 'Open the till' }).waitFor()
+  await press(page, '200', 'Enter')
+  await page.getByRole('button', { name: 'Carry on' }).waitFor()
   printer = await openReceiptPrinter()
+  await setUpPrinter()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByText('Drawer opened.').waitFor()
+  await press(page, 'Enter')
+  await page.getByText('Tap a tile, type or scan').waitFor()
 })
 
 test('in the foot of the basket a note that is tapped pays at once', async () => {
