@@ -217,7 +217,9 @@ const batchHere = prepared((db, p: { batchId: string; pharmacyId: string }) =>
   db
     .selectFrom('batches as batch')
     .innerJoin('stock_items as item', 'item.id', 'batch.stock_item_id')
-    .leftJoin('batch_quantities as held', 'held.batch_id', 'batch.id')
+    .leftJoin('batch_quantities as held', join =>
+      join.onRef('held.batch_id', '=', 'batch.id').onRef('held.stock_item_id', '=', 'batch.stock_item_id'),
+    )
     .select(['batch.id', 'batch.stock_item_id', 'batch.batch_number', 'batch.expiry', 'held.quantity'])
     .where('batch.id', '=', p.batchId)
     .where('item.pharmacy_id', '=', p.pharmacyId),

@@ -133,7 +133,9 @@ const insertOrigin = prepared((db, p: NewBatch & { position: string }) =>
 const batchesWithQuantity = (db: Db) =>
   db
     .selectFrom('batch_quantities as held')
-    .innerJoin('batches as batch', 'batch.id', 'held.batch_id')
+    .innerJoin('batches as batch', join =>
+      join.onRef('batch.id', '=', 'held.batch_id').onRef('batch.stock_item_id', '=', 'held.stock_item_id'),
+    )
     .select(['batch.id', 'batch.batch_number', 'batch.expiry', 'batch.pack_level'])
     .select(['batch.base_units_per_pack', 'batch.cost_per_pack', 'held.quantity'])
 

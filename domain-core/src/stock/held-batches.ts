@@ -33,6 +33,7 @@ export const heldBatches = (db: Db, { pharmacyId, businessId }: Scope, text: unk
     .where('held.holds', '=', sql.lit(1))
     .where('held.quantity', '>', 0)
     .whereRef('batch.id', '=', 'held.batch_id')
+    .whereRef('batch.stock_item_id', '=', 'held.stock_item_id')
     .whereRef('item.id', '=', 'batch.stock_item_id')
     .where('item.pharmacy_id', '=', pharmacyId)
   const words = wordsToFind(searchWords(text))

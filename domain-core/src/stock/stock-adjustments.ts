@@ -79,7 +79,9 @@ const batchOf = prepared((db, p: { pharmacyId: string; stockItemId: string; batc
   db
     .selectFrom('batches as batch')
     .innerJoin('stock_items as item', 'item.id', 'batch.stock_item_id')
-    .leftJoin('batch_quantities as held', 'held.batch_id', 'batch.id')
+    .leftJoin('batch_quantities as held', join =>
+      join.onRef('held.batch_id', '=', 'batch.id').onRef('held.stock_item_id', '=', 'batch.stock_item_id'),
+    )
     .select(['batch.id', 'batch.stock_item_id', 'held.quantity'])
     .where('batch.id', '=', p.batchId)
     .where('batch.stock_item_id', '=', p.stockItemId)

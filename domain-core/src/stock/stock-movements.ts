@@ -30,7 +30,10 @@ export const stockItemQuantities = table('stock_item_quantities', { stock_item_i
   'stock_item_id',
 ])
 
-/** Always the sum of the batch's movements, also below zero. Few of a stock item's batches still hold something. */
+/**
+ * Always the sum of the stock item's movements of the batch, also below zero. Few of its batches still hold something. What
+ * a broken PC moves of another stock item's batch changes nothing there.
+ */
 export const batchQuantities = table(
   'batch_quantities',
   {
@@ -40,7 +43,7 @@ export const batchQuantities = table(
     /** 1 while the quantity is not 0. An index by the quantity itself would be written with every sale. */
     holds: integer,
   },
-  ['batch_id'],
+  ['batch_id', 'stock_item_id'],
   { indexes: [index('batch_quantities_held', ['stock_item_id'], 'holds = 1')] },
 )
 
@@ -138,6 +141,7 @@ const markHolding = prepared((db, p: BatchMoved) =>
     .updateTable('batch_quantities')
     .set({ holds: sql`1 - holds` })
     .where('batch_id', '=', p.batchId)
+    .where('stock_item_id', '=', p.stockItemId)
     .where(sql<boolean>`(holds = 1) <> (quantity <> 0)`),
 )
 
@@ -146,7 +150,7 @@ const addToBatch = prepared((db, p: BatchMoved) =>
     .insertInto('batch_quantities')
     .values({ batch_id: p.batchId, stock_item_id: p.stockItemId, quantity: p.baseUnits, holds: 0 })
     .onConflict(conflict =>
-      conflict.column('batch_id').doUpdateSet(({ eb, ref }) => ({
+      conflict.columns(['batch_id', 'stock_item_id']).doUpdateSet(({ eb, ref }) => ({
         quantity: eb('batch_quantities.quantity', '+', ref('excluded.quantity')),
       })),
     ),

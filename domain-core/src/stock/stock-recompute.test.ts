@@ -39,11 +39,11 @@ const brings = (batchId: string, expiry: string | null, baseUnits: number): Happ
   },
 })
 
-const moves = (units: [batchId: string | null, baseUnits: number][], type = 'sale'): Happening => ({
+const moves = (units: [batchId: string | null, baseUnits: number][], type = 'sale', stockItemId = 'i'): Happening => ({
   type,
   project: async (trx, { id: entryId }, position) => {
     for (const [part, [batchId, baseUnits]] of units.entries()) {
-      await recordMovement(trx, { entryId, part, position }, { stockItemId: 'i', batchId, baseUnits })
+      await recordMovement(trx, { entryId, part, position }, { stockItemId, batchId, baseUnits })
     }
   },
 })
@@ -134,7 +134,8 @@ const everyOrder = (places: readonly number[]): number[][] =>
     : places.flatMap(first => everyOrder(places.filter(place => place !== first)).map(rest => [first, ...rest]))
 
 const held = async () => {
-  const rows = await pc.db.selectFrom('batch_quantities').selectAll().orderBy('batch_id').execute()
+  const quantities = pc.db.selectFrom('batch_quantities').selectAll().where('stock_item_id', '=', 'i')
+  const rows = await quantities.orderBy('batch_id').execute()
   return Object.fromEntries(rows.map(({ batch_id, quantity }) => [batch_id, quantity]))
 }
 const flags = async () =>
@@ -158,6 +159,16 @@ test('a batch sold below zero is covered by the next, and by expired ones last, 
   ])
   expect(await held()).toEqual({ a: 0, b: 2, old: 2 })
   expect(await flags()).toEqual([])
+})
+
+test('what a broken PC moves of the batch as if it were of another stock item changes nothing of it', async () => {
+  await inEveryOrder([
+    brings('a', '2027-01-31', 30),
+    brings('b', '2027-02-28', 40),
+    moves([['a', -25]], 'expiryChecked', 'another'),
+    moves([['a', -10]]),
+  ])
+  expect(await held()).toEqual({ a: 20, b: 40 })
 })
 
 test('a correction of a batch counts for what came after it alone', async () => {

@@ -219,7 +219,9 @@ export const readSetupProgress = (db: Db, { pharmacyId }: Scope) =>
     const counted = items.innerJoin('counted_stock_items as counted', 'counted.stock_item_id', 'item.id')
     const unknownExpiry = items
       .innerJoin('batches as batch', 'batch.stock_item_id', 'item.id')
-      .innerJoin('batch_quantities as held', 'held.batch_id', 'batch.id')
+      .innerJoin('batch_quantities as held', join =>
+        join.onRef('held.batch_id', '=', 'batch.id').onRef('held.stock_item_id', '=', 'batch.stock_item_id'),
+      )
       .where('held.quantity', '>', 0)
       .where('batch.expiry', 'is', null)
     return {
