@@ -10,7 +10,7 @@ import { makeBatch } from '../stock/batches.ts'
 import { recordMovement } from '../stock/stock-movements.ts'
 import { foldStockItem } from './cost-fold.ts'
 import { markSaleVoided, type ReturnedGoods, recordReturnFacts, recordSaleFacts } from './sale-facts.ts'
-import { refreshCorrectedBatch } from './stock-days.ts'
+import { refreshExpiries } from './stock-days.ts'
 
 /** What happens to the one stock item, each at its place in the order of all PCs. */
 type Happening =
@@ -109,7 +109,7 @@ const openHistory = async (history: readonly Placed[]) => {
           .execute()
       }
     }
-    await refreshCorrectedBatch(trx, entry, ITEM)
+    await refreshExpiries(trx, entry, ITEM)
     return position
   }
 
@@ -259,6 +259,21 @@ test('a day tells the least that was held, and what is in date at its end', asyn
     [60, '2026-12-31', 1200],
     [105, '2026-12-31', 2100],
     [5, '2026-12-31', 0],
+  ])
+  await db.destroy()
+})
+
+test('a day tells the expiry of a batch also where the delivery is heard of later, and is of a later day', async () => {
+  const { db, hear } = await openHistory([
+    { at: START + DAY, does: { type: 'delivery', packs: 1, costPerPack: null, expiry: '2026-10-31' } },
+    { at: START, does: { type: 'stockAdjusted', units: 5, batch: 0 } },
+  ])
+  await hear(1)
+  await hear(0)
+  const { days } = await factsIn(db)
+  expect(days.map(({ day, next_expiry }) => [day, next_expiry])).toEqual([
+    ['2026-09-01', '2026-10-31'],
+    ['2026-09-02', '2026-10-31'],
   ])
   await db.destroy()
 })

@@ -11,7 +11,7 @@ import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Row } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
-import { byCodeUnits, END } from '../log/position.ts'
+import { byCodeUnits, END, replayPosition } from '../log/position.ts'
 import { isExpired } from '../vocabulary/calendar.ts'
 import { stockValueOf } from './cost-rate.ts'
 import { compareMovements } from './movement-order.ts'
@@ -48,16 +48,21 @@ export const extendDays = async (trx: Transaction, stockItemId: string, added: r
   await writeDays(trx, goesOn ? [last] : [], await judged(trx, stockItemId, daysAfter(last, added)))
 }
 
-/** Judges anew what was in date, where the entry gave the stock item's batch another expiry. */
-export const refreshCorrectedBatch = async (
-  trx: Transaction,
-  { type, payload }: Entry,
-  stockItemId: string,
-): Promise<void> => {
-  if (type !== 'batchCorrected' && type !== 'batchExpiryAdded') return
-  const { batchId } = payload as { batchId: string }
-  const stored = await daysSinceBatch(trx, { stockItemId, batchId })
-  await writeDays(trx, stored, await judged(trx, stockItemId, stored))
+/** These may be heard of after what moved their batches, also on days before their own where a clock was off. */
+const MAKE_BATCHES = ['delivery', 'openingCount', 'stockCountApproved']
+
+/** Judges anew what was in date, where the entry tells the expiry of a batch that the stock item had by then. */
+export const refreshExpiries = async (trx: Transaction, entry: Entry, stockItemId: string): Promise<void> => {
+  const { type, payload } = entry
+  let stored: Day[] = []
+  if (type === 'batchCorrected' || type === 'batchExpiryAdded') {
+    const { batchId } = payload as { batchId: string }
+    stored = await daysSinceBatch(trx, { stockItemId, batchId })
+  } else if (MAKE_BATCHES.includes(type)) {
+    const since = { stockItemId, position: replayPosition(entry) }
+    if (await movedSince.first(trx, since)) stored = await daysSince(trx, since)
+  }
+  if (stored.length > 0) await writeDays(trx, stored, await judged(trx, stockItemId, stored))
 }
 
 const least = (texts: readonly string[]): string => texts.toSorted(byCodeUnits)[0] ?? ''
@@ -192,6 +197,24 @@ const daysSinceBatch = prepared((db, p: { stockItemId: string; batchId: string }
     .where('last_position', '>=', ({ selectFrom }) =>
       selectFrom('batch_origins').select('position').where('batch_id', '=', p.batchId),
     ),
+)
+
+/** Nothing, for what has just happened: then no days are gone through. */
+const movedSince = prepared((db, p: { stockItemId: string; position: string }) =>
+  db
+    .selectFrom('fact_stock_movements')
+    .select('position')
+    .where('stock_item_id', '=', p.stockItemId)
+    .where('position', '>=', p.position)
+    .limit(sql.lit(1)),
+)
+
+const daysSince = prepared((db, p: { stockItemId: string; position: string }) =>
+  db
+    .selectFrom('fact_stock_item_days')
+    .selectAll()
+    .where('stock_item_id', '=', p.stockItemId)
+    .where('last_position', '>=', p.position),
 )
 
 const movementsFrom = prepared((db, p: { stockItemId: string; day: string; from: string }) =>

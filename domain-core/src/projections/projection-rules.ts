@@ -1,5 +1,5 @@
 import { foldStockItem } from '../analytics/cost-fold.ts'
-import { refreshCorrectedBatch } from '../analytics/stock-days.ts'
+import { refreshExpiries } from '../analytics/stock-days.ts'
 import { settleFirstPricesBy } from '../catalogue/prices/price-settlement.ts'
 import { keepFirstOfSpan } from '../medicines/medicine-flags.ts'
 import { activityStep } from '../oversight/activity.ts'
@@ -48,7 +48,7 @@ export const projectionRules: ProjectionRules = {
   receipts: matchReceiptOf,
   stock: {
     touched: stockItemsTouched,
-    refreshDays: refreshCorrectedBatch,
+    refreshDays: refreshExpiries,
     recompute: async (trx, stockItemId, from) => {
       await recomputeStockItem(trx, stockItemId, from)
       await foldStockItem(trx, stockItemId, from)
