@@ -38,10 +38,12 @@ interface SendingOptions {
   onRefused?: () => void
   /** What comes of it is to be read first: no key typed too early may close it. */
   dropsKeys?: boolean
+  /** Escape too waits for the answer, where what was typed before it would else go elsewhere. */
+  holdsEscape?: boolean
 }
 
-export const useSending = ({ otherProblem, boxOf, onRefused, dropsKeys }: SendingOptions) => {
-  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
+export const useSending = ({ otherProblem, boxOf, onRefused, dropsKeys, holdsEscape }: SendingOptions) => {
+  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: !holdsEscape })
   const sending = useRef(false)
   const form = useRef<HTMLElement | null>(null)
   const [busy, setBusy] = useState(false)

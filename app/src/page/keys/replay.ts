@@ -30,8 +30,11 @@ export const replayHeldKey = (
   replays.set(event, { buffer, at })
   if (toHandlers) {
     const goesOn = (target ?? document.body).dispatchEvent(event)
+    if (!goesOn) return
     const field = document.activeElement
-    if (goesOn && takesTyping(field)) applyKeyEdit(field, key)
+    if (takesTyping(field)) applyKeyEdit(field, key)
+    // Browsers press a button for a key that a person types, not for one given back.
+    else if (key === 'Enter' && target instanceof HTMLButtonElement && target === field) target.click()
   } else if (isTextField(target)) {
     if (key === 'Enter' || key === 'Escape') target.dispatchEvent(event)
     else if (takesTyping(target) && !refuseScan(event, at)) applyKeyEdit(target, key)
