@@ -113,9 +113,9 @@ const raw = async (): Promise<number> => {
 }
 const [ofYoung, ofOld] = [median(times.get(young.id)!), median(times.get(old.id)!)]
 const rawSale = await raw()
-measure('sale-part-3-weeks', { value: ofYoung, unit: 'us', raw: rawSale })
-measure('sale-part-3-years', { value: ofOld, unit: 'us', raw: rawSale })
-measure('sale-part-3-years-beside-3-weeks', { value: ofOld, unit: 'us', raw: ofYoung })
+measure('stock-of-a-sale-3-weeks', { value: ofYoung, unit: 'us', raw: rawSale })
+measure('stock-of-a-sale-3-years', { value: ofOld, unit: 'us', raw: rawSale })
+measure('stock-of-a-sale-3-years-beside-3-weeks', { value: ofOld, unit: 'us', raw: ofYoung })
 
 const late: number[] = []
 for (let run = 0; run < LATE; run++) {
