@@ -31,7 +31,7 @@ export const openDrafts = (file: string | null, signedIn: () => Promise<{ staffM
   const store = (kind: DraftKind, draft: HeldDraft | undefined) => {
     held = { ...held, [kind]: draft }
     if (file === null) return
-    writeFileSync(`${file}.new`, JSON.stringify(held))
+    writeFileSync(`${file}.new`, JSON.stringify(held), { flush: true })
     renameSync(`${file}.new`, file)
   }
 
