@@ -1,7 +1,7 @@
 /** Amounts are whole numbers of the currency's minor units (pesewas). */
 import type { Currency } from '@corvessa/country-pack-ghana'
-import { normalizeGtin } from '@corvessa/domain-core/rules'
 import { amount } from '@corvessa/receipt'
+import { isBarcode } from './barcode.ts'
 import { CURRENCY } from './country.ts'
 
 export { percent } from '@corvessa/receipt'
@@ -24,4 +24,4 @@ export const parseMoney = (text: string, currency: Currency): number | null => {
 
 /** The amount above nothing that a person typed in the pharmacy's money, or null: a barcode is none, however it came. */
 export const typedAmount = (text: string): number | null =>
-  normalizeGtin(text.trim()) === null ? parseMoney(text, CURRENCY) || null : null
+  isBarcode(text) ? null : parseMoney(text, CURRENCY) || null

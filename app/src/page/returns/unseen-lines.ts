@@ -1,8 +1,8 @@
 /** What came back of a sale that this PC has not seen, as it is copied from the customer's receipt. */
 import type { RowOf } from '../clients/writer-client.ts'
+import { isBarcode } from '../formats/barcode.ts'
 import { CURRENCY } from '../formats/country.ts'
 import { decimalsOf, parseMoney } from '../formats/money.ts'
-import { isBarcode } from '../sale/basket.ts'
 
 export type StockItemMatch = RowOf<'searchStockItems'>
 

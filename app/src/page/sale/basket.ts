@@ -1,5 +1,5 @@
 /** The lines of a sale in the making: what they hold, what they cost, and what they would take out of stock. */
-import { type LineEntered, type MedicineAttributes, normalizeGtin } from '@corvessa/domain-core/rules'
+import type { LineEntered, MedicineAttributes } from '@corvessa/domain-core/rules'
 import type { AnswerOf, RowOf } from '../clients/writer-client.ts'
 import { productMedicineAttributes } from '../formats/country.ts'
 import { nameAndStrength } from '../formats/labels.ts'
@@ -47,8 +47,6 @@ export type Basket = readonly BasketItem[]
 
 /** A stock item's batches, as they were when it came into the basket. */
 export type SaleStockRecord = AnswerOf<'stockItemBatches'> & { baseUnit: string }
-
-export const isBarcode = (text: string): boolean => normalizeGtin(text.trim()) !== null
 
 export const priceOf = ({ stockItem }: Pick<Product, 'stockItem'>, packLevel: string): number | undefined =>
   stockItem?.prices.find(price => price.packLevel === packLevel)?.price

@@ -2,8 +2,9 @@
 import { ASKED_COUNT_MAX, ASKED_WORD_MAX, askedWordOf } from '@corvessa/domain-core/rules'
 import { t } from '../../shared/texts/index.ts'
 import type { AnswerOf } from '../clients/writer-client.ts'
+import { isBarcode } from '../formats/barcode.ts'
 import { nameAndStrength } from '../formats/labels.ts'
-import { isBarcode, type Product } from './basket.ts'
+import type { Product } from './basket.ts'
 
 export type BasketInput =
   | { kind: 'blank' }

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../clients/writer-client.ts'
+import { isBarcode } from '../formats/barcode.ts'
 import { CURRENCY } from '../formats/country.ts'
 import { LocalMoney } from '../formats/local-money.tsx'
 import { parseMoney } from '../formats/money.ts'
@@ -14,7 +15,6 @@ import { useSending } from '../inputs/sending.ts'
 import { useRefusedScan } from '../keys/use-refused-scan.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
 import { useAsyncLoad } from '../reads/async-load.ts'
-import { isBarcode } from '../sale/basket.ts'
 import { TillPlace, tillMoment } from './till-place.tsx'
 
 const { execute, query } = writerClient

@@ -1,9 +1,9 @@
 /** What a payment comes to as it stands, and what confirming it does. */
 import { MOMO_REFERENCE_MAX } from '@corvessa/domain-core/rules'
 import type { RowOf } from '../../clients/writer-client.ts'
+import { isBarcode } from '../../formats/barcode.ts'
 import { CURRENCY } from '../../formats/country.ts'
 import { parseMoney } from '../../formats/money.ts'
-import { isBarcode } from '../basket.ts'
 import type { SalePayments } from '../sale-state.ts'
 import { type PaymentDraft, type SplitPart, stillDue, withPart } from './payment-draft.ts'
 

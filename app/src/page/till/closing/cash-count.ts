@@ -1,8 +1,8 @@
 /** The cash in a drawer as it is counted: by its notes and the coins together, or as one total. */
 import type { Currency } from '@corvessa/country-pack-ghana'
 import { t } from '../../../shared/texts/index.ts'
+import { isBarcode } from '../../formats/barcode.ts'
 import { formatMoney, parseMoney } from '../../formats/money.ts'
-import { isBarcode } from '../../sale/basket.ts'
 
 /** As it is typed. */
 export interface CashCountForm {

@@ -1,0 +1,3 @@
+import { normalizeGtin } from '@corvessa/domain-core/rules'
+
+export const isBarcode = (text: string): boolean => normalizeGtin(text.trim()) !== null
