@@ -27,6 +27,11 @@ const BADGE_READS: readonly BadgeRead[] = [
     read: async () => (await query({ type: 'expiringSoon', check: 'due', limit: 1 })).total,
   },
   {
+    badge: 'unseen',
+    screen: 'exceptions',
+    read: async () => (await query({ type: 'exceptionSummary' })).unseen,
+  },
+  {
     badge: 'registrations',
     screen: 'staff',
     ownerOnly: true,
