@@ -11,11 +11,10 @@ import { bigint, index, orNull, type Row, table, text } from '../database/table.
 import type { Db, Transaction } from '../database/tables.ts'
 import { asAdded } from '../log/position.ts'
 import type { WriteAs } from '../people/actor.ts'
-import { cleanName } from '../people/names.ts'
+import { cleanName, nameColumns } from '../people/names.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isText, maybe, orNone } from '../projections/payload-fields.ts'
 import type { SettingKind, Standing } from '../projections/setting-kind.ts'
-import { textWords } from '../vocabulary/lists.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { PATIENT_NAME_MAX, PATIENT_PHONE_MAX } from './medicine-rules.ts'
@@ -149,12 +148,6 @@ export const findPatient = async (
 }
 
 export const digitsOf = (phone: string | null): string => phone?.replace(/\D/g, '') ?? ''
-
-const nameColumns = (name: string) => ({
-  name,
-  sort_name: name.toLocaleLowerCase('en'),
-  search: ` ${textWords(name).join(' ')}`,
-})
 
 const phoneColumns = (phone: string | null) => ({ phone, phone_digits: digitsOf(phone) })
 

@@ -9,7 +9,17 @@ export const cleanName = (value: unknown, code: string, what: string, maxLength:
   return name
 }
 
-export const isSameName = (a: string, b: string): boolean => a.toLocaleLowerCase('en') === b.toLocaleLowerCase('en')
+/** By English rules: a database folds the letters from A to Z alone. */
+export const foldedName = (name: string): string => name.toLocaleLowerCase('en')
+
+export const isSameName = (a: string, b: string): boolean => foldedName(a) === foldedName(b)
+
+/** What a row keeps of a name: as it is shown, as it is put in order, and the words it is found by. */
+export const nameColumns = (name: string) => ({
+  name,
+  sort_name: foldedName(name),
+  search: ` ${textWords(name).join(' ')}`,
+})
 
 /** The name is cut into words as what is typed is, so that Osei-Bonsu is found by both its parts. */
 export const hasWordFrom = (name: string, start: string): boolean =>

@@ -13,12 +13,12 @@ import type { Db, Transaction } from '../database/tables.ts'
 import { asAdded, END } from '../log/position.ts'
 import { keepLimit } from '../oversight/credit-rules.ts'
 import type { Actor, RequireActor, WriteAs } from '../people/actor.ts'
+import { foldedName, nameColumns } from '../people/names.ts'
 import type { Permission } from '../people/permissions.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isText, maybe, orNone } from '../projections/payload-fields.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
 import { isSum } from '../vocabulary/ceilings.ts'
-import { textWords } from '../vocabulary/lists.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { isBlank, optionalTin, TIN_MAX } from './sale-texts.ts'
@@ -175,9 +175,6 @@ const requireLimitSetter = ({ permissions }: Actor): void => {
   if (!permissions.has(CREDIT_LIMIT_PERMISSION)) refuse('notPermitted', 'Only a manager can set a credit limit.')
 }
 
-/** By English rules: a database folds the letters from A to Z alone. */
-const folded = (name: string): string => name.toLocaleLowerCase('en')
-
 const namesakeOf = prepared((db, p: { pharmacy: string; id: string; name: string }) =>
   db
     .selectFrom('credit_accounts')
@@ -189,7 +186,7 @@ const namesakeOf = prepared((db, p: { pharmacy: string; id: string; name: string
 )
 
 const refuseTakenName = async (trx: Transaction, pharmacy: string, id: string, name: string): Promise<void> => {
-  if (await namesakeOf.first(trx, { pharmacy, id, name: folded(name) })) {
+  if (await namesakeOf.first(trx, { pharmacy, id, name: foldedName(name) })) {
     refuse('creditAccountNameTaken', `There is already a Credit Account called ${name}.`)
   }
 }
@@ -243,8 +240,6 @@ export const readCreditAccount = async (db: Db, pharmacyId: string, id: unknown)
 
 export const findCreditAccount = async (db: Db, pharmacyId: string, id: unknown): Promise<CreditAccountView> =>
   (await readCreditAccount(db, pharmacyId, id)) ?? refuse('unknownCreditAccount', `No Credit Account ${id} here.`)
-
-const nameColumns = (name: string) => ({ name, sort_name: folded(name), search: ` ${textWords(name).join(' ')}` })
 
 export const creditAccountEntries = {
   creditAccountAdded: entryType<CreditAccountAdded>({

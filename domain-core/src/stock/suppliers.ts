@@ -11,10 +11,10 @@ import { index, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import { asAdded } from '../log/position.ts'
 import type { WriteAs } from '../people/actor.ts'
+import { foldedName, nameColumns } from '../people/names.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isText, maybe, orNone } from '../projections/payload-fields.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
-import { textWords } from '../vocabulary/lists.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { SUPPLIER_NAME_MAX, SUPPLIER_NOTES_MAX, SUPPLIER_PHONE_MAX } from './supplier-rules.ts'
@@ -159,9 +159,6 @@ export const writtenOrNone = (
   return text || null
 }
 
-/** By English rules: a database folds the letters from A to Z alone. */
-const folded = (name: string): string => name.toLocaleLowerCase('en')
-
 const namesakeOf = prepared((db, p: { pharmacy: string; id: string; name: string }) =>
   db
     .selectFrom('suppliers')
@@ -173,7 +170,7 @@ const namesakeOf = prepared((db, p: { pharmacy: string; id: string; name: string
 )
 
 const refuseTakenName = async (trx: Transaction, pharmacy: string, id: string, name: string): Promise<void> => {
-  if (await namesakeOf.first(trx, { pharmacy, id, name: folded(name) })) {
+  if (await namesakeOf.first(trx, { pharmacy, id, name: foldedName(name) })) {
     refuse('supplierNameTaken', `There is already a Supplier called ${name}.`)
   }
 }
@@ -206,8 +203,6 @@ export const findSupplier = async (db: Db, pharmacyId: string, supplierId: unkno
   const found = typeof supplierId === 'string' && (await supplierOf.first(db, { pharmacy: pharmacyId, id: supplierId }))
   return found || refuse('unknownSupplier', `No Supplier ${supplierId} here.`)
 }
-
-const nameColumns = (name: string) => ({ name, sort_name: folded(name), search: ` ${textWords(name).join(' ')}` })
 
 export const supplierEntries = {
   supplierAdded: entryType<SupplierAdded>({
