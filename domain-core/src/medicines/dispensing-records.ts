@@ -6,7 +6,7 @@ import { textsIn, textsOf } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import type { Db, Schema } from '../database/tables.ts'
 import type { Actor, RequireActor } from '../people/actor.ts'
-import { hasWordFrom } from '../people/names.ts'
+import { hasWordFrom, idsWithWordFrom } from '../people/names.ts'
 import { readStaffNames } from '../people/staff-members.ts'
 import {
   DISPENSING_FILTERS,
@@ -94,12 +94,11 @@ export const openDispensingRecords = (deps: DispensingRecordsDeps) => {
         if (from !== null) found = found.where('at', '>=', from)
         if (before !== null) found = found.where('at', '<', before)
         for (const word of wordsToFind(textWords(question.text))) {
-          const pharmacists = [...names].flatMap(([id, name]) => (hasWordFrom(name, word) ? [id] : []))
           const startsWord = likePattern('% ', word)
           found = found.where(({ eb, or, selectFrom }) =>
             or([
               eb('search', 'like', startsWord),
-              eb('pharmacist_id', 'in', textsOf(db, pharmacists)),
+              eb('pharmacist_id', 'in', textsOf(db, idsWithWordFrom(names, word))),
               // Their names of today, whatever they were called at the sale.
               eb(
                 'patient_id',

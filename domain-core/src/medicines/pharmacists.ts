@@ -5,7 +5,7 @@ import { expressionBuilder, sql } from 'kysely'
 import { textsOf } from '../database/dialect.ts'
 import type { Db, Schema } from '../database/tables.ts'
 import type { Actor, RequireActor } from '../people/actor.ts'
-import { hasWordFrom } from '../people/names.ts'
+import { idsWithWordFrom } from '../people/names.ts'
 import { readPharmacySettings } from '../people/pharmacy-settings.ts'
 import type { StaffView } from '../people/staff-lists.ts'
 import { readStaffNames } from '../people/staff-members.ts'
@@ -134,10 +134,9 @@ export const openPharmacists = (deps: PharmacistsDeps) => {
         if (from !== null) found = found.where('started_at', '>=', from)
         if (before !== null) found = found.where('started_at', '<', before)
         for (const word of wordsToFind(textWords(question.text))) {
-          const named = [...names].flatMap(([id, name]) => (hasWordFrom(name, word) ? [id] : []))
           found = found.where(({ eb, or }) =>
             or([
-              eb('staff_member_id', 'in', textsOf(db, named)),
+              eb('staff_member_id', 'in', textsOf(db, idsWithWordFrom(names, word))),
               eb(sql`lower(registration_number)`, 'like', likePattern('%', word)),
             ]),
           )

@@ -25,6 +25,10 @@ export const nameColumns = (name: string) => ({
 export const hasWordFrom = (name: string, start: string): boolean =>
   textWords(name).some(word => word.startsWith(start))
 
+/** Whose names have such a word. */
+export const idsWithWordFrom = (names: ReadonlyMap<string, string>, start: string): string[] =>
+  [...names].flatMap(([id, name]) => (hasWordFrom(name, start) ? [id] : []))
+
 const english = new Intl.Collator('en')
 
 /** As people expect a short list of names: by English rules, and those that are alike by their ids. */
