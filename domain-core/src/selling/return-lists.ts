@@ -2,7 +2,7 @@
  * The returns made, on whichever PC, with how each was refunded and whether it fits its sale.
  */
 import { type Expression, type SqlBool, sql } from 'kysely'
-import { readGoodsNames, readStockItemNames } from '../catalogue/stock-item-names.ts'
+import { readGoodsNames } from '../catalogue/stock-item-names.ts'
 import { textsOf } from '../database/dialect.ts'
 import { asOfOneMoment } from '../database/one-moment.ts'
 import type { Db } from '../database/tables.ts'
@@ -29,6 +29,7 @@ import {
 } from '../vocabulary/paging.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { type ApprovalView, approvalView } from './approval.ts'
+import { readNamedLines } from './named-lines.ts'
 import type { Mismatch } from './return-matching.ts'
 import type { ReturnLine } from './returns.ts'
 import { idsNamed, saleWordsToFind } from './sale-words.ts'
@@ -105,9 +106,7 @@ export const openReturnLists = ({ db, scope, countryPack, requireActor }: Return
           .selectAll('made')
           .select('account.name as account_name')
         const rows = await keysetSelect(columns, keyset, question.after, limit).execute()
-        const lines = new Map(rows.map(row => [row.id, JSON.parse(row.lines) as ReturnLine[]]))
-        const goods = [...lines.values()].flat().map(({ stockItemId }) => stockItemId)
-        const names = await readStockItemNames(db, scope, goods)
+        const linesOf = await readNamedLines<ReturnLine>(db, scope, rows)
         return keysetPage(
           rows,
           limit,
@@ -122,7 +121,7 @@ export const openReturnLists = ({ db, scope, countryPack, requireActor }: Return
             cash: row.cash_refund,
             credit: row.credit_refund,
             creditAccountName: row.account_name,
-            lines: lines.get(row.id)!.map(line => ({ ...line, name: names.get(line.stockItemId) ?? line.stockItemId })),
+            lines: linesOf(row.id),
             writtenOff: row.written_off,
             approval: approvalView(JSON.parse(row.approval), staffNames),
             repaidInCash: row.repaid_in_cash,

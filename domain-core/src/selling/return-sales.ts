@@ -30,6 +30,7 @@ import {
 } from '../vocabulary/paging.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { readCreditAccount } from './credit-accounts.ts'
+import { readNamedLines } from './named-lines.ts'
 import type { PaymentMethod } from './payments.ts'
 import type { OwedAndRepaid } from './refund.ts'
 import { readReturnedLines } from './return-checks.ts'
@@ -221,18 +222,16 @@ const saleViews = async (
   staffNames: ReadonlyMap<string, string>,
 ): Promise<(row: SaleRow) => PharmacySaleView> => {
   const ids = rows.map(({ id }) => id)
-  const lines = new Map(rows.map(row => [row.id, JSON.parse(row.lines) as SaleLine[]]))
+  const linesOf = await readNamedLines<SaleLine>(db, scope, rows)
   const moneyOf = await readSaleMoney(db, ids)
   const returnedOf = await readReturnedLines(db, ids)
   const voided = new Set((await voidedOf(db, {}, ids)).map(({ sale_id }) => sale_id))
-  const goods = [...lines.values()].flat().map(({ stockItemId }) => stockItemId)
-  const names = await readStockItemNames(db, scope, goods)
   return row => {
-    const sold = lines.get(row.id)!
+    const sold = linesOf(row.id)
     const money = moneyOf(row.id)
     return {
       ...summaryOf(row, money, staffNames),
-      lineNames: sold.map(({ stockItemId }) => names.get(stockItemId) ?? stockItemId),
+      lineNames: sold.map(({ name }) => name),
       creditAccountName: money.creditAccountName,
       fullyReturned: sold.length > 0 && sold.every(({ quantity }, line) => returnedOf(row.id, line) >= quantity),
       voided: voided.has(row.id),

@@ -2,13 +2,13 @@
  * The sales of the till that is open at this PC, as its screen lists them.
  */
 import { sql } from 'kysely'
-import { readStockItemNames } from '../catalogue/stock-item-names.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Db } from '../database/tables.ts'
 import { readStaffNames } from '../people/staff-members.ts'
 import { type ListPage, pageSize, readChoice, TILL_SALE_FILTERS, TILL_SALE_SORTS } from '../vocabulary/lists.ts'
 import { countRows, type Keyset, keysetPage, keysetSelect, numberKey, readKeyset } from '../vocabulary/paging.ts'
 import type { Scope } from '../vocabulary/scope.ts'
+import { readNamedLines } from './named-lines.ts'
 import type { PaymentMethod } from './payments.ts'
 import { saleHoldsWord, saleWordsToFind } from './sale-words.ts'
 import type { SaleLine } from './sales.ts'
@@ -111,14 +111,9 @@ const saleViews = async (
   staffNames: ReadonlyMap<string, string>,
 ): Promise<(row: SaleRow) => TillSaleView> => {
   const ids = rows.map(({ id }) => id)
-  const lines = new Map(rows.map(row => [row.id, JSON.parse(row.lines) as SaleLine[]]))
+  const linesOf = await readNamedLines<SaleLine>(db, scope, rows)
   const payments = Map.groupBy(await paymentsOf(db, {}, ids), payment => payment.sale_id)
   const voids = await readVoids(db, ids, staffNames)
-  const names = await readStockItemNames(
-    db,
-    scope,
-    [...lines.values()].flat().map(line => line.stockItemId),
-  )
   return row => {
     const paid = payments.get(row.id) ?? []
     const paidBy = (method: PaymentMethod) =>
@@ -130,8 +125,8 @@ const saleViews = async (
       total: row.total,
       staffMemberId: row.staff_member_id,
       staffName: staffNames.get(row.staff_member_id ?? '') ?? null,
-      lines: lines.get(row.id)!.map(({ stockItemId, packLevel, quantity, lineTotal, priceChange }) => ({
-        name: names.get(stockItemId) ?? stockItemId,
+      lines: linesOf(row.id).map(({ name, packLevel, quantity, lineTotal, priceChange }) => ({
+        name,
         packLevel,
         quantity,
         lineTotal,
