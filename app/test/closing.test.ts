@@ -95,6 +95,10 @@ test('a till is closed by keyboard: it is counted blind, and then says what is m
   await press(page, '1.50', 'Enter')
   await says('The count can’t be changed once the till is closed.')
   await expectUsableInEveryWindow(page)
+  await press(page, 'ArrowUp')
+  await page.locator('[aria-label="Number of GHS 1 notes"]:focus').waitFor()
+  await press(page, 'Enter', 'Enter')
+  await says('The count can’t be changed once the till is closed.')
   await press(page, 'Escape')
   await heading('Count the till')
   // The second Enter closes the till; what is pressed too often doesn't take the result away.

@@ -70,8 +70,8 @@ const DutyDrawer = ({ duty, tillOpen, now, signedInId, onChanged, onClose }: Dut
   const leaves = stage.kind === 'actions' || (stage.kind === 'pick' && !duty)
   const back = () => {
     if (busy) return
-    if (leaves) onClose()
-    else if (stage.kind === 'pin' && !stage.confirms) goTo({ kind: 'pick' })
+    if (stage.kind === 'pin' && !stage.confirms) goTo({ kind: 'pick' })
+    else if (leaves || !duty) onClose()
     else goTo({ kind: 'actions' })
   }
 

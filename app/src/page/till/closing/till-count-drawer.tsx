@@ -68,8 +68,9 @@ export const TillCountDrawer = ({
   const counted = countedOf(count, CURRENCY)
 
   const goTo = (box: CountBox) => {
-    setActive(box)
+    // The focus makes the field that has been counted the active one again.
     activeField.current?.focus()
+    setActive(box)
   }
   const keepCounting = () => {
     setConfirming(false)
