@@ -49,13 +49,7 @@ export const inNameOrder = <DB, TB extends keyof DB, Row>(
 ) =>
   ['folded', 'name', 'strength_text', 'id'].reduce((inOrder, key) => inOrder.orderBy(sql.ref(key), direction), products)
 
-/** What this pharmacy stocks of a listed `product`, also where the catalogue held here lacks what it was merged onto. */
-export const stockItemHere = ({ pharmacyId }: Scope) => sql<string | null>`coalesce(
-  (select id from stock_items where pharmacy_id = ${pharmacyId} and product_id = product.id),
-  (select id from stock_items
-    where pharmacy_id = ${pharmacyId} and stocked_for = product.id and product_id <> stocked_for))`
-
-/** Whether it stocks it at all, which takes half the time to say. */
+/** Whether this pharmacy stocks a listed `product`, also where the catalogue held here lacks what it was merged onto. */
 export const isStocked = ({ pharmacyId }: Scope) => sql<boolean>`(
   exists (select 1 from stock_items where pharmacy_id = ${pharmacyId} and product_id = product.id)
   or product.id in (select stocked_for from stock_items

@@ -67,21 +67,6 @@ export const RETURN_SORTS = ['newest', 'oldest', 'total'] as const
 export const CREDIT_ACCOUNT_FILTERS = ['all', 'owing', 'overLimit'] as const
 export const CREDIT_ACCOUNT_SORTS = ['name', 'balance', 'lastUsed'] as const
 export const CREDIT_MOVEMENT_KINDS = ['sale', 'void', 'return', 'repayment', 'adjustment'] as const
-export const CREDIT_OWED_FILTERS = ['owing', 'overLimit', 'quiet'] as const
-export const CREDIT_OWED_SORTS = ['oldest', 'balance', 'name'] as const
-
-export const DEMAND_HISTORY_FILTERS = ['all', 'enough', 'notEnough'] as const
-export const DEMAND_SORTS = ['name', 'demand', 'cover'] as const
-export const STOCK_OUT_SORTS = ['daysOut', 'name'] as const
-export const REORDER_SORTS = ['cover', 'name'] as const
-export const ABC_BASES = ['sales', 'margin'] as const
-export const ABC_CLASSES = ['A', 'B', 'C'] as const
-export const ABC_SORTS = ['rank', 'name'] as const
-export const EXPIRY_RISK_STOCK = ['expiring', 'expired'] as const
-export const EXPIRY_RISK_FILTERS = ['atRisk', 'all'] as const
-export const EXPIRY_RISK_SORTS = ['expiry', 'atRisk', 'name'] as const
-export const MOVER_KINDS = ['fast', 'slow', 'notEnoughHistory'] as const
-export const DEAD_STOCK_SORTS = ['name', 'onHand', 'value'] as const
 
 /** The settings that lists go by, all in whole days or whole Base Units from 1 up. */
 export const EXPIRING_SOON_DEFAULT_DAYS = 90
