@@ -2,15 +2,24 @@
  * The cloud's signed word on the time. Entries and time answers carry it as a text, the time proof:
  * the id of the cloud's key, the time in milliseconds and the signature, with a "." between them.
  */
-import { isTimeProof, NO_TIME_PROOF } from '@corvessa/domain-core/signed'
+import { fields, isTimeProof, NO_TIME_PROOF } from '@corvessa/domain-core/signed'
 import { ed25519Verifier, type Verifier } from './ed25519.ts'
-import type { TimeKey } from './statements.ts'
+import { isTime, signed, type TimeKey } from './statements.ts'
 
 export interface CloudTime {
   t: number
   kid: string
   sig: string
 }
+
+/** An answer of the cloud with its proof of the time, and when it was asked and came, by the PC's clock. */
+export interface CloudTimeSample {
+  proof: string
+  sentAt: number
+  receivedAt: number
+}
+
+export const isCloudTime = fields<CloudTime>({ t: isTime, ...signed })
 
 export const cloudTimeText = ({ kid, t }: Omit<CloudTime, 'sig'>): string => `corvessa-cloud-time/1\n${kid}\n${t}`
 

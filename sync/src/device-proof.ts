@@ -22,6 +22,20 @@ export interface DeviceProof extends DeviceClaim {
 export const hubAudience = (deviceId: string): string => `hub:${deviceId}`
 /** The PC that dialled, to which the dialled one answers. */
 export const pcAudience = (deviceId: string): string => `pc:${deviceId}`
+/** The cloud, asked for one thing: a proof for one purpose opens no other. */
+export const cloudAudience = (purpose: CloudPurpose): string => `cloud:${purpose}`
+
+export type CloudPurpose =
+  | 'register'
+  | 'bundle'
+  | 'pairing'
+  | 'pairingPickup'
+  | 'pairingCancel'
+  | 'keys'
+  | 'setupApplied'
+  | 'update'
+  | 'replace'
+  | 'sync'
 
 /** What the signature covers. */
 export const deviceProofText = ({ audience, pharmacyId, deviceId, challenge }: DeviceClaim): string =>

@@ -105,7 +105,7 @@ export const isTime = wholeFrom(1)
 export const isEpoch = textLike(/^[A-Za-z0-9_-]{1,64}$/)
 const isKeyId = textLike(/^[A-Za-z0-9_-]{1,32}$/)
 const isHash = isTextOf(1, 1000)
-const signed = { kid: isKeyId, sig: isSignature }
+export const signed = { kid: isKeyId, sig: isSignature }
 
 const isHead = (value: unknown): value is CloudHeld['heads'][number] =>
   Array.isArray(value) && value.length === 3 && isId(value[0]) && isWholeNumber(value[1], 1) && isHash(value[2])

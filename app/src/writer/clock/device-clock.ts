@@ -9,20 +9,13 @@
  *    moved says so.
  */
 import type { Core } from '@corvessa/domain-core'
-import type { SyncNodeOptions, TimeAnswer } from '@corvessa/sync'
+import type { CloudTimeSample, SyncNodeOptions, TimeAnswer } from '@corvessa/sync'
 import { FRESH_CLOCK, type KeptClock } from './kept-clock.ts'
 
 export type ClockChange = Parameters<Core['noteClockChange']>[0]
 
 /** What this PC is to the others on the LAN. Until that is known, no new time is taken. */
 export type LanRole = 'undecided' | 'alone' | 'hub' | 'follower'
-
-/** An answer of the cloud with its proof of the time, and when it was asked and came, by the PC's clock. */
-export interface CloudTimeSample {
-  proof: string
-  sentAt: number
-  receivedAt: number
-}
 
 export interface DeviceClockOptions {
   /** The PC's clock. */
