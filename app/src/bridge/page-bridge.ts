@@ -1,6 +1,6 @@
 import type { PageShell } from '@corvessa/shell/page'
 import type { DEVICE_SETUP, WRITER_PORT } from '../shared/channels.ts'
-import type { DeviceAnswer, DeviceBridge } from '../shared/device-setup.ts'
+import type { DeviceBridge } from '../shared/device-setup.ts'
 import type { NumberedAnswer, WriterAnswer, WriterBridge, WriterRequest } from '../shared/writer-requests.ts'
 
 /**
@@ -58,7 +58,8 @@ export const pageBridge = (shell: PageShell): void => {
         send({ ...request, id })
       }),
   }
-  const device: DeviceBridge = { call: call => shell.call(deviceSetup, call) as Promise<DeviceAnswer> }
+  // Main answers what the call asks for.
+  const device: DeviceBridge = { call: call => shell.call(deviceSetup, call) as Promise<never> }
 
   for (const [name, value] of Object.entries({ corvessaWriter: writer, corvessaDevice: device }))
     Object.defineProperty(window, name, { value: Object.freeze(value) })

@@ -1,29 +1,170 @@
 /** What the page asks of the main process about setting this PC up. It is answered with or without a writer. */
 export interface DeviceBridge {
   /** `corvessaDevice`, the other of the page's two objects. Rejects only when the main process itself failed. */
-  call(call: DeviceCall): Promise<DeviceAnswer>
+  call<Call extends DeviceCall>(call: Call): Promise<DeviceAnswer<Call>>
 }
 
+/**
+ * All but "status" and "verifyOwner" are steps of a PC that is not set up yet. One step runs at a time: another that comes
+ * meanwhile is refused.
+ */
 export type DeviceCall =
   | { kind: 'status' }
   /** Whoever is about to choose the Owner's PIN proves that they are the Owner. */
   | { kind: 'verifyOwner'; email: string; password: string }
+  /** A new owner with their business and its first pharmacy, in which this PC is then registered. */
+  | { kind: 'signUp'; form: SignupForm }
+  /** An owner who has several pharmacies is asked to choose one. */
+  | { kind: 'signIn'; email: string; password: string }
+  | { kind: 'choosePharmacy'; pharmacyId: string }
+  | { kind: 'addPharmacy'; businessId: string; form: AddPharmacyForm }
+  /** Sets this PC up in the place of a listed one, or with null beside them, called by the name typed. */
+  | { kind: 'replaceOrAdd'; replaces: string | null; name?: string }
+  /** Gives up the sign-in. */
+  | { kind: 'leaveReplace' }
+  /** Shows a code that the Owner approves elsewhere; asked again, a new one. */
+  | { kind: 'askCode' }
+  | { kind: 'checkCode' }
+  | { kind: 'leaveCode' }
 
-export type DeviceAnswer = { ok: true; status: DeviceStatus } | { ok: false; failure: { code: string } }
+/**
+ * Any step may find that this PC is set up already, because an earlier one reached the cloud and only its answer was lost:
+ * it is then answered "ready". After "ready" the main process loads the page again.
+ */
+export type DeviceAnswer<Call extends DeviceCall = DeviceCall> =
+  | { ok: true; status: DeviceStatus }
+  | (Call extends { kind: 'signIn' } ? ChoosePharmacy : never)
+  | (Call extends { kind: 'addPharmacy' } ? PharmacyAdded : never)
+  | { ok: false; failure: SetupFailure }
+
+/** What this PC is stays as it was: the next call is "choosePharmacy" or "addPharmacy". */
+export interface ChoosePharmacy {
+  ok: true
+  status: { kind: 'choosePharmacy' }
+  pharmacies: OwnerPharmacy[]
+}
+
+/** The next call may be "choosePharmacy" with the new pharmacy. */
+export interface PharmacyAdded {
+  ok: true
+  status: { kind: 'pharmacyAdded' }
+  added: AddedPharmacy
+}
+
+export interface AddedPharmacy {
+  pharmacyId: string
+  businessName: string
+  name: string
+  town: string
+  region: string
+  area: string | null
+}
+
+export interface SetupFailure {
+  code: SetupFailureCode
+  /** Only with "invalidForm": from a field of the form to what is wrong with it. */
+  problems?: Record<string, string>
+}
+
+export type SetupFailureCode =
+  /** The cloud is out of reach. */
+  | 'offline'
+  /** Not allowed now, or not to this person: a sign-in that ended is refused too, and the owner signs in again. */
+  | 'refused'
+  | 'tooManyRequests'
+  | 'invalidForm'
+  | 'emailTaken'
+  | 'wrongPassword'
+  /** This owner has no pharmacy. */
+  | 'noPharmacy'
+  | 'codeGone'
+  /** The cloud has retired this PC. */
+  | 'retired'
+  /** The PC to be replaced was retired or replaced meanwhile. */
+  | 'notReplaceable'
+  /** The cloud can't add a pharmacy just now. */
+  | 'clockAhead'
+  | 'pharmacyLimit'
+  | 'internal'
 
 /** What this PC is: not set up yet, on its way, or ready with a writer behind it. */
 export type DeviceStatus =
   /** `codes`: whether this run offers pairing codes. */
   | { kind: 'unregistered'; codes: boolean }
-  | { kind: 'pairing' }
-  | { kind: 'replaceOrAdd' }
+  /** `code` is null once the one shown has gone. */
+  | { kind: 'pairing'; code: ShownCode | null }
+  | ReplaceOrAdd
   | { kind: 'ready'; registered: boolean; ownerToSetUp: OwnerToSetUp | null }
+
+export interface ShownCode {
+  /** 8 characters. */
+  code: string
+  /** In milliseconds, by this PC's clock. */
+  expiresAt: number
+}
+
+/** The signed-in owner's pharmacy has PCs: this one takes the place of one of them, or is added. */
+export interface ReplaceOrAdd {
+  kind: 'replaceOrAdd'
+  pcs: ListedPc[]
+  /** The device id of the PC that is offered first for replacement. */
+  suggested: string | null
+  /** When the cloud looked, in milliseconds: `lastSeenAt` is told against it. */
+  checkedAt: number
+  /** Where the owner may add a pharmacy instead. */
+  businesses: OwnerBusiness[]
+}
+
+export interface ListedPc {
+  deviceId: string
+  receiptPrefix: string
+  name: string | null
+  /** Null for never. */
+  lastSeenAt: number | null
+}
+
+export interface OwnerBusiness {
+  businessId: string
+  name: string
+  /** Of its first pharmacy. */
+  pharmacyName: string
+}
 
 /** The Owner from signing up, who still has to choose a PIN on this PC. */
 export interface OwnerToSetUp {
   name: string
   /** First they prove with their password that they are the Owner. */
   signInFirst: boolean
+}
+
+/** The forms go to the cloud as they were typed. */
+export interface SignupForm extends AddPharmacyForm {
+  businessName: string
+  ownerName: string
+  email: string
+  password: string
+  pin: string
+  country: 'GH'
+}
+
+export interface AddPharmacyForm {
+  pharmacyName: string
+  town: string
+  region: string
+  area: string
+  phone: string
+  vat: { tin: string; registeredOn: string } | null
+  pharmacist: { registrationNumber: string } | null
+}
+
+export interface OwnerPharmacy {
+  pharmacyId: string
+  businessId: string
+  businessName: string
+  name: string
+  town: string
+  region: string | null
+  area: string | null
 }
 
 /** What the page asks about the other PCs; answered at any time. */

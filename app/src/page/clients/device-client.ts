@@ -2,7 +2,7 @@ import type { DeviceAnswer, DeviceCall } from '../../shared/device-setup.ts'
 import './bridges.ts'
 
 /** Asks the main process about setting this PC up. Never throws: a failed bridge is a failure as any other. */
-export const callDevice = async (call: DeviceCall): Promise<DeviceAnswer> => {
+export const callDevice = async <Call extends DeviceCall>(call: Call): Promise<DeviceAnswer<Call>> => {
   try {
     return await globalThis.corvessaDevice.call(call)
   } catch {
