@@ -1,6 +1,7 @@
 /** What the main process and the writer say to each other. Both are of one build. */
 import type { DeviceKey, HeldKeys, TimeKey } from '@corvessa/sync'
 import type { DeviceSecrets } from './device-secrets.ts'
+import type { UpdateCloseAnswer, UpdateMoment, UpdateState } from './updates.ts'
 
 export type DemoMode =
   'none' | 'plain' | 'busy' | 'conflicts' | 'fast-clock' | 'catalogue-change' | 'product-merge' | 'history'
@@ -31,6 +32,9 @@ export type ToWriter =
   /** The pharmacy's key list is another, or the cloud has said again that it is the same. */
   | { type: 'keys'; keys: DeviceKey[]; version: number; timeKeys: TimeKey[] }
   | { type: 'ownerVerified' }
+  | { type: 'updateState'; update: UpdateState }
+  /** An update may be installed once the writer has closed. It leaves a checked backup in the folder before. */
+  | { type: 'closeForUpdate'; moment: UpdateMoment; backupDir: string }
   | { type: 'close' }
   /** The answers to what the writer asked; `error` is null when it was done. */
   | { type: 'pagePrinted'; id: number; error: string | null }
@@ -57,3 +61,7 @@ export type FromWriter =
   | PickFileRequest
   /** The Owner has chosen their PIN on this PC. */
   | { type: 'firstSetupDone' }
+  /** Somebody asked for the update that is ready. */
+  | { type: 'updateNow' }
+  /** The writer exits after it where `apply` is true, and when the program quits. */
+  | ({ type: 'closedForUpdate' } & UpdateCloseAnswer)

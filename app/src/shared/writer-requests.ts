@@ -3,7 +3,9 @@
  * number: answers come in any order, and every load of the page counts from 1 again.
  */
 import type { DraftRequest } from '../writer/drafts.ts'
+import type { BackupExported, BackupStatus, RecoverySource, RecoveryStatus } from './backups.ts'
 import type { HardwareRequest } from './hardware.ts'
+import type { UpdateView } from './updates.ts'
 
 /** For each kind of request, what it carries and what it gives. */
 interface WriterOperations {
@@ -14,6 +16,16 @@ interface WriterOperations {
   /** The receipt printer and the cash drawer. */
   hardware: { asks: { request: HardwareRequest }; gives: unknown }
   draft: { asks: { request: DraftRequest }; gives: unknown }
+  backup: { asks: object; gives: BackupStatus }
+  /** Tries to reach the cloud now. */
+  backupConnect: { asks: object; gives: { reached: boolean } }
+  /** Writes a backup to where the user chooses. */
+  backupExport: { asks: object; gives: BackupExported }
+  /** Begins to bring records back from what the user chooses. */
+  recover: { asks: { source: RecoverySource }; gives: { started: boolean } }
+  recovery: { asks: object; gives: RecoveryStatus }
+  update: { asks: object; gives: UpdateView }
+  updateNow: { asks: object; gives: null }
   /** Before the first line of a sale: refused while this PC may record nothing. */
   saleStart: { asks: object; gives: null }
   pcs: { asks: object; gives: PcList }

@@ -1,0 +1,70 @@
+/** What the page is told of this PC's backups, and of records that are brought back. */
+
+/** A backup file that was read again after it was written, and found whole. */
+export interface LastBackup {
+  at: number
+  entries: number
+  sales: number
+}
+
+/** How far this PC's records are held online. */
+export interface BackupStatus {
+  registered: boolean
+  /** This PC's own that the cloud doesn't hold yet, and how many of them are sales. */
+  entries: number
+  sales: number
+  oldestAt: number | null
+  /** The oldest has waited for too long. */
+  overdue: boolean
+  /** When the cloud last said what it holds; null while it holds nothing of this PC and something waits. */
+  backedUpAt: number | null
+  checkedAt: number
+  lastBackup: LastBackup | null
+}
+
+export const NOT_REGISTERED: BackupStatus = {
+  registered: false,
+  entries: 0,
+  sales: 0,
+  oldestAt: null,
+  overdue: false,
+  backedUpAt: null,
+  checkedAt: 0,
+  lastBackup: null,
+}
+
+export type BackupExported =
+  | { saved: true; entries: number; sales: number }
+  /** Nobody chose a file, or what was written there could not be proved and was removed. */
+  | { saved: false; unchecked?: true }
+
+/** A backup file, or the database of another PC. */
+export type RecoverySource = 'backup' | 'disk'
+
+export type RecoveryRefusal = 'notBackup' | 'otherPharmacy' | 'unreadable' | 'notData' | 'ownDisk' | 'incomplete'
+
+/** What became of the entries that were read. */
+export interface RecoveryTally {
+  read: number
+  added: number
+  /** This PC held them already. */
+  held: number
+  /** Of PCs whose key this PC doesn't hold. */
+  unknown: number
+  refused: number
+}
+
+export type RecoveryStatus =
+  | { state: 'idle' }
+  | { state: 'reading'; source: RecoverySource; read: number; total: number | null }
+  | ({
+      state: 'done'
+      source: RecoverySource
+      /** The PC whose records they were: its receipt prefix, or how its id begins. */
+      pc: string | null
+      /** Some of the source could not be read. */
+      partly: boolean
+    } & RecoveryTally)
+  | { state: 'refused'; source: RecoverySource; reason: RecoveryRefusal }
+
+export const RECOVERY_IDLE: RecoveryStatus = { state: 'idle' }

@@ -1,0 +1,19 @@
+/** What main, the writer and the page say to each other of a new version of the program. */
+
+export type UpdateState = { state: 'none' } | { state: 'ready' | 'restarting'; version: string }
+
+/** When main asks whether it may install: soon after the start, when somebody asked for it, or when the program quits. */
+export type UpdateMoment = 'start' | 'asked' | 'quit'
+
+/** Why the writer doesn't close for an update now. */
+export type NotNow = 'tillOpen' | 'writing' | 'recovering' | 'importing' | 'merging' | 'signedIn' | 'backup'
+
+export type UpdateCloseAnswer =
+  /** With the file of the backup that was made before. */
+  { apply: true; backup: string } | { apply: false; because: NotNow }
+
+export type UpdateView =
+  | { state: 'none' }
+  | { state: 'restarting'; version: string }
+  /** `notNow` says why it wasn't installed when somebody last asked for it. */
+  | { state: 'ready'; version: string; tillOpen: boolean; notNow: NotNow | null }
