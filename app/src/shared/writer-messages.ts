@@ -1,5 +1,5 @@
 /** What the main process and the writer say to each other. Both are of one build. */
-import type { DeviceKey, HeldKeys, TimeKey } from '@corvessa/sync'
+import type { CloudTimeSample, DeviceKey, HeldKeys, TimeKey } from '@corvessa/sync'
 import type { DeviceSecrets } from './device-secrets.ts'
 import type { UpdateCloseAnswer, UpdateMoment, UpdateState } from './updates.ts'
 
@@ -31,6 +31,11 @@ export type ToWriter =
   | { type: 'lanPort' }
   /** The pharmacy's key list is another, or the cloud has said again that it is the same. */
   | { type: 'keys'; keys: DeviceKey[]; version: number; timeKeys: TimeKey[] }
+  /** What the cloud says that it holds of the pharmacy, as it came, and where it found a PC's chain split. */
+  | { type: 'cloudHeld'; held: unknown; splits: SplitReport[] }
+  /** As the cloud gave them, at least one: the writer checks who signed them. */
+  | { type: 'retirements'; retirements: unknown[] }
+  | { type: 'cloudTime'; sample: CloudTimeSample }
   | { type: 'ownerVerified' }
   | { type: 'updateState'; update: UpdateState }
   /** An update may be installed once the writer has closed. It leaves a checked backup in the folder before. */
@@ -40,6 +45,14 @@ export type ToWriter =
   | { type: 'pagePrinted'; id: number; error: string | null }
   | { type: 'shared'; id: number; error: string | null }
   | { type: 'filePicked'; id: number; path: string | null }
+
+/** The cloud's word, unchecked but for the id. */
+export interface SplitReport {
+  deviceId: string
+  sequence: unknown
+  how: unknown
+  at: unknown
+}
 
 /** Whether the Owner from signing up is set up here, still chooses a PIN here, or never was to be. */
 export type FirstSetupState = 'none' | 'ownerPin' | 'done'
@@ -59,6 +72,8 @@ export type FromWriter =
   | PrintPageRequest
   | ShareRequest
   | PickFileRequest
+  /** The writer wants the newest that the cloud has of keys, time and what it holds. Main paces it. */
+  | { type: 'cloudWanted' }
   /** The Owner has chosen their PIN on this PC. */
   | { type: 'firstSetupDone' }
   /** Somebody asked for the update that is ready. */

@@ -121,6 +121,8 @@ export const openWriter = async (deps: WriterDeps) => {
         sync?.keysChanged(keys, version)
       },
 
+      cloudTime: clock.fromCloud,
+
       /** What is being recorded at this moment is recorded to its end. */
       close: async (): Promise<void> => {
         await sync?.close()

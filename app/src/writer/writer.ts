@@ -96,6 +96,9 @@ const main = joinMain<FromWriter, ToWriter>({
       case 'keys':
         writer?.keysChanged(message.keys, message.version, message.timeKeys)
         break
+      case 'cloudTime':
+        writer?.cloudTime(message.sample)
+        break
       case 'ownerVerified':
         writer?.ownerVerified()
         break
