@@ -18,7 +18,7 @@ const rooms: Record<string, Room> = {
   'country-pack-ghana': { uses: [] },
   'domain-core': { uses: [], typesOf: ['country-pack-ghana'] },
   sync: { uses: ['domain-core'] },
-  cloud: { uses: ['sync'] },
+  cloud: { uses: ['country-pack-ghana', 'domain-core', 'sync'] },
   receipt: { uses: [], typesOf: ['domain-core'] },
   shell: { uses: [] },
   app: { uses: ['country-pack-ghana', 'domain-core', 'sync', 'cloud', 'receipt', 'shell'] },

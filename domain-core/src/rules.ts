@@ -11,6 +11,8 @@ export {
   PRESCRIBER_MAX,
   PRESCRIPTION_REFERENCE_MAX,
 } from './medicines/medicine-rules.ts'
+export type { ExceptionCategory } from './oversight/exception-kinds.ts'
+export { unsafeInName } from './oversight/pc-name.ts'
 export { isLockedOut } from './people/lockout.ts'
 export { PERMISSIONS, type Permission } from './people/permissions.ts'
 export { isWeakPin } from './people/pins.ts'

@@ -2,6 +2,7 @@
  * What the command line and the environment may change in a run. Both are for development: an installed build reads
  * neither, so that nobody at a counter can start it on made-up data or against another cloud.
  */
+import { CORVESSA_CLOUD_URL } from '@corvessa/cloud'
 import type { LanDiscovery } from '../shared/lan-messages.ts'
 import type { DemoMode } from '../shared/writer-messages.ts'
 
@@ -34,13 +35,12 @@ export const lanDiscoveryFrom = (argv: readonly string[]): LanDiscovery | null =
   return windowMode(argv) === 'hidden' ? null : { kind: 'mdns' }
 }
 
-const DEFAULT_CLOUD_URL = 'https://cloud.corvessa.com'
 const LOCAL_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 
 /** The origin with which a new PC registers. An empty value was given too, and is no address. */
 export const cloudUrlFrom = ({ argv, cloudUrl }: RunFlags): string => {
   const { protocol, hostname, username, password, origin } = new URL(
-    switchValue(argv, 'cloud-url') ?? cloudUrl ?? DEFAULT_CLOUD_URL,
+    switchValue(argv, 'cloud-url') ?? cloudUrl ?? CORVESSA_CLOUD_URL,
   )
   const safe = protocol === 'https:' || (protocol === 'http:' && LOCAL_HOSTS.includes(hostname))
   if (!safe || username || password) throw new Error(`The cloud must be reached over HTTPS: ${origin}`)

@@ -1,3 +1,7 @@
+import type { AddedPharmacy, AddPharmacyForm, OwnerPharmacy, SetupFailure, SignupForm } from '@corvessa/cloud'
+
+export type { AddedPharmacy, AddPharmacyForm, OwnerPharmacy, SetupFailure, SignupForm }
+
 /** What the page asks of the main process about setting this PC up. It is answered with or without a writer. */
 export interface DeviceBridge {
   /** `corvessaDevice`, the other of the page's two objects. Rejects only when the main process itself failed. */
@@ -51,42 +55,6 @@ export interface PharmacyAdded {
   added: AddedPharmacy
 }
 
-export interface AddedPharmacy {
-  pharmacyId: string
-  businessName: string
-  name: string
-  town: string
-  region: string
-  area: string | null
-}
-
-export interface SetupFailure {
-  code: SetupFailureCode
-  /** Only with "invalidForm": from a field of the form to what is wrong with it. */
-  problems?: Record<string, string>
-}
-
-export type SetupFailureCode =
-  /** The cloud is out of reach. */
-  | 'offline'
-  /** Not allowed now, or not to this person: a sign-in that ended is refused too, and the owner signs in again. */
-  | 'refused'
-  | 'tooManyRequests'
-  | 'invalidForm'
-  | 'emailTaken'
-  | 'wrongPassword'
-  /** This owner has no pharmacy. */
-  | 'noPharmacy'
-  | 'codeGone'
-  /** The cloud has retired this PC. */
-  | 'retired'
-  /** The PC to be replaced was retired or replaced meanwhile. */
-  | 'notReplaceable'
-  /** The cloud can't add a pharmacy just now. */
-  | 'clockAhead'
-  | 'pharmacyLimit'
-  | 'internal'
-
 /** What this PC is: not set up yet, on its way, or ready with a writer behind it. */
 export type DeviceStatus =
   /** `codes`: whether this run offers pairing codes. */
@@ -135,36 +103,6 @@ export interface OwnerToSetUp {
   name: string
   /** First they prove with their password that they are the Owner. */
   signInFirst: boolean
-}
-
-/** The forms go to the cloud as they were typed. */
-export interface SignupForm extends AddPharmacyForm {
-  businessName: string
-  ownerName: string
-  email: string
-  password: string
-  pin: string
-  country: 'GH'
-}
-
-export interface AddPharmacyForm {
-  pharmacyName: string
-  town: string
-  region: string
-  area: string
-  phone: string
-  vat: { tin: string; registeredOn: string } | null
-  pharmacist: { registrationNumber: string } | null
-}
-
-export interface OwnerPharmacy {
-  pharmacyId: string
-  businessId: string
-  businessName: string
-  name: string
-  town: string
-  region: string | null
-  area: string | null
 }
 
 /** What the page asks about the other PCs; answered at any time. */

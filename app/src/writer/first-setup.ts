@@ -3,6 +3,7 @@
  * this PC, after they have proved with their password that they are the Owner. On a PC that was set up without the cloud
  * the first Owner is whoever sets it up.
  */
+import { localPhone } from '@corvessa/cloud/signup-form'
 import { type Core, DomainError } from '@corvessa/domain-core'
 import type { FirstSetup, Registration } from '../shared/device-secrets.ts'
 import type { FirstSetupState } from '../shared/writer-messages.ts'
@@ -69,6 +70,3 @@ const signupDetails = ({ owner, pharmacy, taxRegistration }: FirstSetup) => ({
   pharmacistRegistration: owner.pharmacistRegistration,
   ...(taxRegistration ? { taxRegistration } : {}),
 })
-
-/** "+233241234567" as people in Ghana write it: "024 123 4567". */
-const localPhone = (international: string): string => international.replace(/^\+233(\d{2})(\d{3})(\d{4})$/, '0$1 $2 $3')
