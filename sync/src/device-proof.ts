@@ -58,11 +58,14 @@ const textLike =
 
 const isName = textLike(/^[A-Za-z0-9:_-]{1,128}$/)
 
+/** A fresh text that nobody can have foreseen. */
+export const isChallenge = textLike(/^[A-Za-z0-9_-]{22,128}$/)
+
 export const isDeviceProof = fields<DeviceProof>({
   audience: isName,
   pharmacyId: isName,
   deviceId: isName,
-  challenge: textLike(/^[A-Za-z0-9_-]{22,128}$/),
+  challenge: isChallenge,
   signature: textLike(/^[A-Za-z0-9+/]{1,256}={0,2}$/),
 })
 
