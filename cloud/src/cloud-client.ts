@@ -194,7 +194,7 @@ const unusable = (): never => {
   throw new SetupError({ code: 'internal' })
 }
 
-/** Nothing for what is no JSON, breaks off, or never ends. */
+/** Nothing for what is no JSON, breaks off, or is too long to be an answer. */
 const jsonOf = async ({ headers, body }: Response): Promise<unknown> => {
   try {
     if (!headers.get('content-type')?.includes('application/json')) return void (await body?.cancel())

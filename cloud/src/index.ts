@@ -1,6 +1,7 @@
 export * from './address.ts'
 export * from './cloud-client.ts'
 export * from './devices.ts'
+export * from './other-callers.ts'
 export * from './pairing.ts'
 export * from './pharmacies.ts'
 export * from './retirement.ts'
