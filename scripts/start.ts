@@ -1,4 +1,7 @@
-/** `npm start`: builds the page and starts the program from its sources, on a PC that needs no registration. */
+/**
+ * `npm start`: builds the page and starts the program from its sources, on a PC that needs no registration; with a cloud's
+ * address, on one that is still to be registered there.
+ */
 import path from 'node:path'
 import { ensureBrowser } from './browser.ts'
 import buildPage from './build-page.ts'
@@ -7,7 +10,7 @@ ensureBrowser()
 await buildPage()
 
 const args = process.argv.slice(2)
-if (!args.some(arg => arg.startsWith('--seed-demo'))) args.push('--seed-demo')
+if (!args.some(arg => /^--(seed-demo|cloud-url=)/.test(arg))) args.push('--seed-demo')
 const hasScreen = process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY
 if (!hasScreen) {
   args.push('--e2e-hidden')

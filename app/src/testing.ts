@@ -11,6 +11,7 @@ import { scryptPinHasher } from './writer/pin-hashing.ts'
 
 export { purchaseOrderTextWords, purchaseOrderWords, receiptWords } from './shared/paper-words.ts'
 export { openEncryptedDatabase } from './writer/encrypted-database.ts'
+export { scryptPinHasher }
 
 /** The file that starts the program. */
 export const program = path.join(import.meta.dirname, 'main/main.ts')

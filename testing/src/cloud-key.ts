@@ -1,5 +1,6 @@
 import { generateKeyPairSync, sign, verify } from 'node:crypto'
 import { type CoreDeps, type DeviceRetirement, retirementText } from '@corvessa/domain-core'
+import { type CloudHeld, type CloudTime, cloudHeldText, cloudTimeText, type TimeKey } from '@corvessa/sync'
 
 /** One of the keys with which the cloud signs its statements. A PC believes only those whose keys it holds. */
 export const openCloudKey = (kid = 'cloud-1') => {
@@ -8,7 +9,15 @@ export const openCloudKey = (kid = 'cloud-1') => {
   return {
     kid,
     publicKey,
+    /** As the cloud publishes it. */
+    timeKey: { kid, publicKey: publicKey.export({ format: 'der', type: 'spki' }).toString('base64') } satisfies TimeKey,
     signed,
+    time: (t: number): CloudTime => ({ t, kid, sig: signed(cloudTimeText({ t, kid })) }),
+    held: (statement: Omit<CloudHeld, 'kid' | 'sig'>): CloudHeld => ({
+      ...statement,
+      kid,
+      sig: signed(cloudHeldText({ ...statement, kid })),
+    }),
     retirement: (statement: Omit<DeviceRetirement, 'kid' | 'sig'>): DeviceRetirement => ({
       ...statement,
       kid,
