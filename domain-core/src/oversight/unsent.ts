@@ -2,7 +2,9 @@
  * Entries that so far stand on this PC alone: a stolen or broken PC would take them with it.
  */
 import { sql } from 'kysely'
+import { prepared } from '../database/prepared.ts'
 import type { Db } from '../database/tables.ts'
+import { topOf } from '../log/reads.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
 import { appliesNothing, entryType } from '../projections/entry-type.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
@@ -35,6 +37,40 @@ export const unsentEntries = {
   }),
 }
 
+const firstAfter = prepared((db, p: { device: string; after: number }) =>
+  db
+    .selectFrom('entries')
+    .select(['sequence', 'corrected_time as at'])
+    .where('device_id', '=', p.device)
+    .where('sequence', '>', p.after)
+    .orderBy('sequence')
+    .limit(sql.lit(1)),
+)
+
+const salesBetween = prepared((db, p: { device: string; after: number; upTo: number }) =>
+  db
+    .selectFrom('entries')
+    .select(({ fn }) => fn.countAll<number>().as('sales'))
+    .where('device_id', '=', p.device)
+    .where('type', '=', sql.lit('sale')) // as written in the index of just these
+    .where('sequence', '>', p.after)
+    .where('sequence', '<=', p.upTo),
+)
+
+/** How many sales a PC's chain has up to a sequence. It is asked every few seconds, and only what lies between is counted. */
+const countSales = (db: Db, device: string) => {
+  let counted = { upTo: 0, sales: 0 }
+  return async (upTo: number): Promise<number> => {
+    const from = counted
+    const [first, last] = [from.upTo, upTo].sort((a, b) => a - b) as [number, number]
+    const between =
+      first === last ? 0 : Number((await salesBetween.first(db, { device, after: first, upTo: last }))!.sales)
+    const sales = from.sales + (upTo < from.upTo ? -between : between)
+    counted = { upTo, sales }
+    return sales
+  }
+}
+
 export const openUnsent = ({
   db,
   deviceId,
@@ -43,42 +79,36 @@ export const openUnsent = ({
   db: Db
   deviceId: string
   writeEntries: WriteEntries
-}) => ({
-  /** What this PC recorded after the sequence up to which its chain is backed up. */
-  unsent: async (backedUpTo: unknown): Promise<Unsent> => {
-    const after = typeof backedUpTo === 'number' && Number.isSafeInteger(backedUpTo) ? backedUpTo : 0
-    const own = db.selectFrom('entries').where('device_id', '=', deviceId).where('sequence', '>', after)
-    const { entries, sales } = await own
-      .select(({ fn, eb }) => [
-        fn.countAll<number>().as('entries'),
-        fn.count<number>(eb.case().when('type', '=', 'sale').then(1).end()).as('sales'),
-      ])
-      .executeTakeFirstOrThrow()
-    const oldest = await own
-      .select(['sequence', 'corrected_time as at'])
-      .orderBy('sequence')
-      .limit(1)
-      .executeTakeFirst()
-    return { entries: Number(entries), sales: Number(sales), oldest: oldest ?? null }
-  },
+}) => {
+  const [salesUpToHead, salesBackedUp] = [countSales(db, deviceId), countSales(db, deviceId)]
+  return {
+    /** What this PC recorded after the sequence up to which its chain is backed up. */
+    unsent: async (backedUpTo: unknown): Promise<Unsent> => {
+      const head = (await topOf.first(db, { device: deviceId }))?.sequence ?? 0
+      const after = Math.min(Number.isSafeInteger(backedUpTo) ? (backedUpTo as number) : 0, head)
+      const oldest = await firstAfter.first(db, { device: deviceId, after })
+      const sales = (await salesUpToHead(head)) - (await salesBackedUp(after))
+      return { entries: head - after, sales, oldest: oldest ?? null }
+    },
 
-  /** Up to where a backlog was told already. */
-  unsentFlaggedAt: async (): Promise<number | null> => {
-    const newest = await db
-      .selectFrom('entries')
-      .select('sequence')
-      .where('device_id', '=', deviceId)
-      .where('type', '=', sql.lit('unsentOverdue')) // as written in the index of just these
-      .orderBy('sequence', 'desc')
-      .limit(1)
-      .executeTakeFirst()
-    return newest?.sequence ?? null
-  },
+    /** Up to where a backlog was told already. */
+    unsentFlaggedAt: async (): Promise<number | null> => {
+      const newest = await db
+        .selectFrom('entries')
+        .select('sequence')
+        .where('device_id', '=', deviceId)
+        .where('type', '=', sql.lit('unsentOverdue')) // as written in the index of just these
+        .orderBy('sequence', 'desc')
+        .limit(1)
+        .executeTakeFirst()
+      return newest?.sequence ?? null
+    },
 
-  noteUnsentOverdue: async ({ oldestSequence, oldestAt, entries, sales }: UnsentOverdue): Promise<void> => {
-    if (![oldestSequence, oldestAt, entries, sales].every(count => isWholeNumber(count, 0))) {
-      refuse('invalidSetting', 'Not Unsent Entries.')
-    }
-    await writeEntries((_, add) => add('unsentOverdue', { oldestSequence, oldestAt, entries, sales }))
-  },
-})
+    noteUnsentOverdue: async ({ oldestSequence, oldestAt, entries, sales }: UnsentOverdue): Promise<void> => {
+      if (![oldestSequence, oldestAt, entries, sales].every(count => isWholeNumber(count, 0))) {
+        refuse('invalidSetting', 'Not Unsent Entries.')
+      }
+      await writeEntries((_, add) => add('unsentOverdue', { oldestSequence, oldestAt, entries, sales }))
+    },
+  }
+}
