@@ -1,4 +1,4 @@
-export { type Core, type CoreDeps, openDomainCore } from './core.ts'
+export { type Core, type CoreDeps, DEVICE_ID_META, openDomainCore } from './core.ts'
 export type { SqliteConnection, SqliteStatement } from './database/sqlite.ts'
 export { reusingStatements, sqliteDialect } from './database/sqlite.ts'
 export type { Db, Transaction } from './database/tables.ts'

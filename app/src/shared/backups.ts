@@ -41,7 +41,15 @@ export type BackupExported =
 /** A backup file, or the database of another PC. */
 export type RecoverySource = 'backup' | 'disk'
 
-export type RecoveryRefusal = 'notBackup' | 'otherPharmacy' | 'unreadable' | 'notData' | 'ownDisk' | 'incomplete'
+export type RecoveryRefusal =
+  | 'notBackup'
+  | 'otherPharmacy'
+  | 'unreadable'
+  | 'notData'
+  | 'ownDisk'
+  | 'incomplete'
+  /** This PC's own disk is. What was brought back before stays. */
+  | 'diskFull'
 
 /** What became of the entries that were read. */
 export interface RecoveryTally {

@@ -6,13 +6,8 @@ import SqliteFile from 'better-sqlite3-multiple-ciphers'
  * with it.
  */
 export const openEncryptedDatabase = (path: string, hexKey: string): SqliteFile.Database => {
-  // Checked before anything else: the key becomes part of a statement, and a bad one must make no file.
-  if (!/^[0-9a-f]{64}$/.test(hexKey)) throw new Error('The database key must be 32 bytes of hex.')
-  const database = new SqliteFile(path)
+  const database = openWithKey(path, hexKey)
   try {
-    database.pragma(`hexkey = '${hexKey}'`)
-    // The first read under the key: a wrong one fails here.
-    database.prepare('select count(*) from sqlite_master').get()
     database.pragma('locking_mode = EXCLUSIVE')
     database.pragma('journal_mode = WAL')
     // The driver's default for WAL leaves a commit unflushed, and a power cut would take the last sale with it.
@@ -23,6 +18,28 @@ export const openEncryptedDatabase = (path: string, hexKey: string): SqliteFile.
     // In KiB. A sale touches a hundred pages: after years of trading they don't fit the driver's default, and each page
     // that is read again is deciphered again.
     database.pragma('cache_size = -65536')
+    return database
+  } catch (error) {
+    database.close()
+    throw error
+  }
+}
+
+/** Another PC's records, for reading. Nothing that a stranger may have put into them runs. */
+export const openStrangeDatabase = (path: string, hexKey: string): SqliteFile.Database => {
+  const database = openWithKey(path, hexKey, { readonly: true, fileMustExist: true })
+  database.pragma('trusted_schema = OFF')
+  return database
+}
+
+const openWithKey = (path: string, hexKey: string, options?: SqliteFile.Options): SqliteFile.Database => {
+  // Checked before anything else: the key becomes part of a statement, and a bad one must make no file.
+  if (!/^[0-9a-f]{64}$/.test(hexKey)) throw new Error('The database key must be 32 bytes of hex.')
+  const database = new SqliteFile(path, options)
+  try {
+    database.pragma(`hexkey = '${hexKey}'`)
+    // The first read under the key: a wrong one fails here.
+    database.prepare('select count(*) from sqlite_master').get()
     return database
   } catch (error) {
     database.close()

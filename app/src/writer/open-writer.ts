@@ -10,6 +10,8 @@ import { type Core, type CoreDeps, openDomainCore, reusingStatements, sqliteDial
 import type { DeviceKey, HeldKeys, TimeKey } from '@corvessa/sync'
 import { Kysely } from 'kysely'
 import type { DeviceSecrets } from '../shared/device-secrets.ts'
+import type { FileKind } from '../shared/writer-messages.ts'
+import { openBackups } from './backups/backups.ts'
 import type { ClockChange } from './clock/device-clock.ts'
 import { openPcClock } from './clock/pc-clock.ts'
 import { openDrafts } from './drafts.ts'
@@ -32,6 +34,8 @@ export interface WriterDeps {
   secrets: DeviceSecrets
   /** None where nobody stands at a counter. */
   hardware?: HardwarePorts
+  /** The file that the user chooses; null when they choose none. */
+  pickFile?(mode: 'open' | 'save', name: string, file: FileKind): Promise<string | null>
   /** The Owner has signed in with their cloud password on this PC in this run. */
   ownerVerified: boolean
   onFirstSetupDone(): void
@@ -47,6 +51,7 @@ export type Writer = Awaited<ReturnType<typeof openWriter>>
 
 export const openWriter = async (deps: WriterDeps) => {
   const { file, secrets, hardware = noHardware(), ownerVerified, onFirstSetupDone, lanSync } = deps
+  const { pickFile = async () => null } = deps
   const { identity, registered } = secrets
   const lanKeys = registered ? deps.lanKeys : null
   const beside = (name: string) => path.join(path.dirname(file), name)
@@ -90,7 +95,9 @@ export const openWriter = async (deps: WriterDeps) => {
     const firstSetup = await openFirstSetup({ core, registered, ownerVerified, onDone: onFirstSetupDone })
     if (ownChain && lanKeys) {
       const { countryCode: country } = ghanaCountryPack
-      sync = await openPharmacySync({ core, secrets, lanKeys, country, cloudKeys, clock, ownChain, lanSync })
+      const cloudHeldFile = beside('cloud-held.json')
+      const pc = { core, secrets, cloudKeys, clock, ownChain }
+      sync = await openPharmacySync({ ...pc, lanKeys, country, cloudHeldFile, lanSync })
     }
     opened.resolve(core)
 
@@ -101,13 +108,14 @@ export const openWriter = async (deps: WriterDeps) => {
       })
     }
     const pcList = openPcList({ core, registered: registered !== undefined, now: clock.correctedNow, sync })
+    const backups = openBackups({ core, secrets, sync, beside, now: clock.correctedNow, pickFile })
     const drafts = openDrafts(beside('drafts.json'), () => core.query({ type: 'session' }))
     return {
       core,
       firstSetupState: firstSetup.state,
       ownerVerified: firstSetup.ownerVerified,
       answer: openPageRequests({
-        ...{ core, drafts, firstSetup, pcList, ownChain, sync },
+        ...{ core, drafts, firstSetup, pcList, ownChain, sync, backups },
         now: clock.correctedNow,
         hardware: openHardware(core, hardware),
       }),
@@ -125,6 +133,7 @@ export const openWriter = async (deps: WriterDeps) => {
 
       /** What is being recorded at this moment is recorded to its end. */
       close: async (): Promise<void> => {
+        await backups.close()
         await sync?.close()
         await ownChain?.close()
         await clock.close()

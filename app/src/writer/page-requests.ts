@@ -4,11 +4,13 @@
  */
 import { type Core, DomainError } from '@corvessa/domain-core'
 import type { NumberedAnswer, PcList, RequestKind, RequestOf, WriterResult } from '../shared/writer-requests.ts'
+import type { Backups } from './backups/backups.ts'
 import type { openDrafts } from './drafts.ts'
 import type { openFirstSetup } from './first-setup.ts'
 import type { openHardware } from './hardware/hardware.ts'
 import type { OwnChain } from './own-chain/own-chain.ts'
 import type { PharmacySync } from './sync/pharmacy-sync.ts'
+import { requireManager } from './who-may.ts'
 
 export interface PageRequestsDeps {
   core: Core
@@ -19,15 +21,16 @@ export interface PageRequestsDeps {
   /** None on a PC that was set up without the cloud: nobody else holds its records, so its own are always all there are. */
   ownChain: OwnChain | null
   sync: PharmacySync | null
+  backups: Backups
   /** The corrected time. */
   now(): number
 }
 
 /** A kind that is not built yet is one that the writer does not understand. */
-type Operations = { [Kind in RequestKind]?: (request: RequestOf<Kind>) => Promise<WriterResult<Kind>> }
+export type Operations = { [Kind in RequestKind]?: (request: RequestOf<Kind>) => Promise<WriterResult<Kind>> }
 
 export const openPageRequests = (deps: PageRequestsDeps) => {
-  const { core, drafts, hardware, firstSetup, pcList, ownChain, sync, now } = deps
+  const { core, drafts, hardware, firstSetup, pcList, ownChain, sync, backups, now } = deps
 
   /** The core checks all that the page sends. What it can't know of this PC is checked before. */
   const execute = async (command: object): Promise<unknown> => {
@@ -47,6 +50,9 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
     return core.query(question as never)
   }
 
+  /** Until this PC has a link to the cloud, there is nothing to try. */
+  const connectNow = async () => ({ reached: false })
+
   const operations: Operations = {
     execute: ({ command }) => execute(command),
     query: request => query(request.query),
@@ -62,8 +68,12 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
       const view = ownChain?.view() ?? { state: 'ok' }
       return view.state === 'behind' ? { ...view, contact: (sync?.connectedPeers().length ?? 0) > 0 } : view
     },
-    // Until this PC has a link to the cloud, there is nothing to try.
-    ownChainConnect: async () => ({ reached: false }),
+    ownChainConnect: async () => (ownChain?.view().state === 'behind' ? connectNow() : { reached: false }),
+    ...backups.requests,
+    backupConnect: async () => {
+      await requireManager(core)
+      return connectNow()
+    },
     heldEntries: async () => ({ count: sync?.tooLarge.length ?? 0 }),
     time: async () => ({ now: now() }),
   }

@@ -29,6 +29,7 @@ const open = async ({ seedDemo: mode, hardwareFile, ...message }: OpenMessage): 
         store: fileStore(hardwareFile),
         share: { copy: services.copyText, openLink: services.openLink },
       },
+      pickFile: services.pickFile,
       onFirstSetupDone: () => main.post({ type: 'firstSetupDone' }),
     })
     // No page may see the made-up pharmacy half made, or the Owner signed in who makes it.

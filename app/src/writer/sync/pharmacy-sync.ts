@@ -10,13 +10,15 @@ import {
   type DeviceKey,
   ed25519Verifier,
   type HeldKeys,
+  heldOf,
   type TimeKey,
 } from '@corvessa/sync'
 import type { DeviceSecrets } from '../../shared/device-secrets.ts'
 import type { LanToWriter, WriterToLan } from '../../shared/lan-port.ts'
+import { openBackupWatch } from '../backups/backup-watch.ts'
 import type { DeviceClock, LanRole } from '../clock/device-clock.ts'
 import type { OwnChain } from '../own-chain/own-chain.ts'
-import { watchedLog } from '../own-chain/watched-log.ts'
+import { relayTellingChain, watchedLog } from '../own-chain/watched-log.ts'
 import { openDeviceSync } from './device-sync.ts'
 import { withAloneCap } from './lan-role.ts'
 import { openWaits, steadyClock } from './waits.ts'
@@ -30,6 +32,8 @@ export interface PharmacySyncDeps {
   cloudKeys: { timeKeys(): readonly TimeKey[] }
   clock: DeviceClock
   ownChain: OwnChain
+  /** Where the cloud's newest word of what it holds is kept. */
+  cloudHeldFile: string
   /** Whether a LAN process runs beside the writer. */
   lanSync: boolean
 }
@@ -39,25 +43,36 @@ const MAIN_PC_EVERY_MS = 15_000
 export type PharmacySync = Awaited<ReturnType<typeof openPharmacySync>>
 
 export const openPharmacySync = async (deps: PharmacySyncDeps) => {
-  const { core, secrets, lanKeys, country, cloudKeys, clock, ownChain, lanSync } = deps
+  const { core, secrets, lanKeys, country, cloudKeys, clock, ownChain, cloudHeldFile, lanSync } = deps
   const { id, pharmacyId, businessId } = secrets.identity
   const waits = openWaits(steadyClock)
   const believed = { timeKeys: cloudKeys.timeKeys, verifier: ed25519Verifier }
+
+  const cloudsWord = { pharmacyId, deviceId: id, timeKeys: cloudKeys.timeKeys, now: clock.correctedNow }
+  const backupWatch = openBackupWatch({ ...cloudsWord, core, file: cloudHeldFile })
+  /** What the cloud said to an earlier run may show that this PC's data was put back to an older copy since. */
+  const tellChainOfKept = async (): Promise<void> => {
+    const kept = backupWatch.relay.latest()
+    if (kept) await ownChain.cloudSaid(heldOf(kept, id), false)
+  }
+
+  const store = watchedLog(core.log, ownChain, {
+    received: () => void lookAtPcs(),
+    split: ({ deviceId, sequence }) => {
+      if (deviceId === null || deviceId === id) return
+      core
+        .noteChainSplit({ deviceId, sequence, how: 'conflict' })
+        .catch(error => console.error("writer: couldn't record a PC's split records", nameOf(error)))
+    },
+  })
 
   const sync = openDeviceSync({
     secrets,
     lanKeys,
     now: clock.correctedNow,
     time: clock.sessionTime,
-    store: watchedLog(core.log, ownChain, {
-      received: () => void lookAtPcs(),
-      split: ({ deviceId, sequence }) => {
-        if (deviceId === null || deviceId === id) return
-        core
-          .noteChainSplit({ deviceId, sequence, how: 'conflict' })
-          .catch(error => console.error("writer: couldn't record a PC's split records", nameOf(error)))
-      },
-    }),
+    store,
+    cloudHeld: relayTellingChain(backupWatch.relay, ownChain, cloudsWord),
     ownChain: {
       heard: (peer, sequence) => {
         ownChain
@@ -122,6 +137,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
   }
 
   if (!lanSync) role.set('alone')
+  await tellChainOfKept()
   await lookAtPcs()
   waits.every(MAIN_PC_EVERY_MS, () => void lookAtPcs())
   waits.after(ALONE_AFTER_MS, () => {
@@ -129,10 +145,19 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
   })
 
   return {
+    /** The log, for whatever comes from outside. */
+    store,
     keys: sync.keys,
+    isMerging: (): boolean => sync.node.merging,
     connectedPeers: sync.node.connectedPeers,
     tooLarge: sync.node.tooLarge,
-    keysChanged,
+    backupWatch,
+
+    keysChanged: (list: readonly DeviceKey[], version: number): void => {
+      keysChanged(list, version)
+      backupWatch.keysChanged()
+      tellChainOfKept().catch(error => console.error("writer: couldn't check this PC's chain", nameOf(error)))
+    },
 
     /** This PC has recorded something. */
     wrote: (): void => {
@@ -165,6 +190,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
       await lan?.close()
       await sync.node.idle()
       await looking
+      await backupWatch.close()
     },
   }
 }

@@ -1,0 +1,87 @@
+/** What the writer does so that nothing is lost with this PC, and what the page asks of it. */
+import type { Core } from '@corvessa/domain-core'
+import { ownKey, PharmacyKeys } from '@corvessa/sync'
+import { NOT_REGISTERED, RECOVERY_IDLE } from '../../shared/backups.ts'
+import type { DeviceSecrets } from '../../shared/device-secrets.ts'
+import type { FileKind } from '../../shared/writer-messages.ts'
+import type { Operations } from '../page-requests.ts'
+import type { PharmacySync } from '../sync/pharmacy-sync.ts'
+import { openWaits, steadyClock } from '../sync/waits.ts'
+import { requireManager, requireOwner } from '../who-may.ts'
+import { openOwnBackups } from './own-backups.ts'
+import { openRecoveries } from './recoveries.ts'
+
+export interface BackupsDeps {
+  core: Core
+  secrets: DeviceSecrets
+  sync: PharmacySync | null
+  /** The path of a file beside the database. */
+  beside(name: string): string
+  /** The corrected time. */
+  now(): number
+  pickFile(mode: 'open' | 'save', name: string, file: FileKind): Promise<string | null>
+}
+
+const STATUS_EVERY_MS = 60_000
+
+export type Backups = ReturnType<typeof openBackups>
+
+export const openBackups = ({ core, secrets, sync, beside, now, pickFile }: BackupsDeps) => {
+  const { identity, databaseKey: pharmacyKey, signingKey } = secrets
+  const { id: deviceId, pharmacyId, receiptPrefix } = identity
+  const pharmacy = { pharmacyId, pharmacyKey }
+  const { entries: keys } =
+    sync?.keys ?? new PharmacyKeys({ pharmacyId, now, own: ownKey(deviceId, pharmacyId, signingKey) }, [])
+
+  const own = openOwnBackups({
+    ...{ ...pharmacy, core, keys, now },
+    lastFile: beside('backup-checked.json'),
+    pickFile: name => pickFile('save', name, 'backup'),
+  })
+
+  const prefixOf = (pc: string): string | null =>
+    pc === deviceId ? receiptPrefix : (sync?.keys.held.keys.find(key => key.deviceId === pc)?.receiptPrefix ?? null)
+  const recoveries =
+    sync &&
+    openRecoveries({
+      ...{ ...pharmacy, deviceId, keys, now, prefixOf },
+      store: sync.store,
+      scratch: beside('recovering'),
+      record: core.recordRecovery,
+      changed: sync.wrote,
+    })
+
+  const status = async () => ({ ...((await sync?.backupWatch.status()) ?? NOT_REGISTERED), lastBackup: own.last() })
+  // What has waited for too long is told to the owners also when no page asks.
+  const waits = openWaits(steadyClock)
+  waits.every(STATUS_EVERY_MS, () => void status().catch(() => {}))
+
+  const isRecovering = () => recoveries?.status().state === 'reading'
+
+  const requests = {
+    backup: status,
+    backupExport: async () => {
+      await requireManager(core)
+      return own.exportTo()
+    },
+    recover: async ({ source }) => {
+      const by = await requireOwner(core, 'Only an Owner brings records back.')
+      if (source !== 'backup' && source !== 'disk') throw new Error('Not a source of records.')
+      if (!recoveries || isRecovering()) return { started: false }
+      const file = await pickFile('open', '', source)
+      return { started: file !== null && recoveries.start(source, file, by) }
+    },
+    recovery: async () => recoveries?.status() ?? RECOVERY_IDLE,
+  } satisfies Operations
+
+  return {
+    requests,
+    backupTo: own.backupTo,
+    isRecovering,
+    close: async (): Promise<void> => {
+      waits.cancelAll()
+      await recoveries?.stop()
+      await own.close()
+    },
+  }
+}

@@ -1,0 +1,141 @@
+/**
+ * The records of another PC, read from its disk: of one that broke, say, whose drive was plugged into this PC. Its database
+ * is copied and only the copy opened, so that the drive stays as it is, whatever state it is in.
+ */
+import { copyFile, mkdir, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { DEVICE_ID_META } from '@corvessa/domain-core'
+import type SqliteFile from 'better-sqlite3-multiple-ciphers'
+import { openStrangeDatabase } from '../encrypted-database.ts'
+import type { Pharmacy } from './backup-file.ts'
+import { type Reading, RecoveryRefused } from './reading.ts'
+
+const RECOVER_EVERY = 200
+
+const ENTRY_COLUMNS = [
+  ...['id', 'pharmacy_id', 'device_id', 'sequence', 'raw_time', 'corrected_time', 'order_key', 'type', 'version'],
+  ...['payload', 'previous_hash', 'hash', 'signature', 'time_proof'],
+]
+
+export const openDisk = async (
+  file: string,
+  { pharmacyKey, scratch }: Pick<Pharmacy, 'pharmacyKey'> & { scratch: string },
+): Promise<Reading> => {
+  const copy = path.join(scratch, 'pharmacy.db')
+  let database: SqliteFile.Database | null = null
+  const close = async () => {
+    database?.close()
+    await removeScratch(scratch)
+  }
+  try {
+    await removeScratch(scratch)
+    await mkdir(scratch, { recursive: true })
+    await copyFile(file, copy)
+    await copyFile(`${file}-wal`, `${copy}-wal`).catch(unlessMissing) // what it recorded last may stand only there
+    try {
+      database = openStrangeDatabase(copy, pharmacyKey)
+    } catch {
+      throw new RecoveryRefused('otherPharmacy')
+    }
+    if (!plainTable(database, 'entries', ENTRY_COLUMNS)) throw new RecoveryRefused('notData')
+    return { ...readingOf(database), close }
+  } catch (error) {
+    await close().catch(() => {})
+    throw error
+  }
+}
+
+export const removeScratch = (scratch: string): Promise<void> => rm(scratch, { recursive: true, force: true })
+
+const unlessMissing = (error: NodeJS.ErrnoException): void => {
+  if (error.code !== 'ENOENT') throw error
+}
+
+const readingOf = (database: SqliteFile.Database): Omit<Reading, 'close'> => {
+  const heads = headsIn(database)
+  const page = database.prepare<[unknown, number], Record<string, unknown>>(
+    `select ${ENTRY_COLUMNS.join(', ')} from entries where device_id = ? and sequence > ?
+    order by sequence limit ${RECOVER_EVERY}`,
+  )
+  let isPartly = false
+
+  /** A chain is read as far as the disk gives it. */
+  const pageAfter = (deviceId: unknown, after: number) => {
+    try {
+      const rows = page.all(deviceId, after)
+      const last = rows.at(-1)?.sequence ?? after + 1
+      if (Number.isSafeInteger(last) && (last as number) > after) return { rows, last: last as number }
+    } catch {
+      // Told below.
+    }
+    isPartly = true
+    return { rows: [], last: after }
+  }
+
+  async function* batches(): AsyncGenerator<unknown[]> {
+    for (const { deviceId } of heads) {
+      for (let read = pageAfter(deviceId, 0); read.rows.length > 0; read = pageAfter(deviceId, read.last)) {
+        yield read.rows.map(envelopeOf)
+      }
+    }
+  }
+
+  return {
+    total: heads.reduce((sum, { sequence }) => sum + sequence, 0),
+    deviceId: deviceIn(database),
+    batches: batches(),
+    partly: () => isPartly,
+  }
+}
+
+/** Whoever made the file may have put anything under the name of a table. */
+const plainTable = (database: SqliteFile.Database, name: string, columns: readonly string[]): boolean => {
+  const made = database
+    .prepare<[string], { sql: string }>("select sql from sqlite_master where type = 'table' and name = ?")
+    .get(name)
+  if (!made || !/^\s*create table /i.test(made.sql)) return false
+  const found = database
+    .prepare<[string], { name: string; hidden: number }>('select name, hidden from pragma_table_xinfo(?)')
+    .all(name)
+  return found.every(({ hidden }) => hidden === 0) && columns.every(column => found.some(one => one.name === column))
+}
+
+const deviceIn = (database: SqliteFile.Database): string | null => {
+  if (!plainTable(database, 'core_meta', ['key', 'value'])) return null
+  const value = database.prepare('select value from core_meta where key = ?').pluck().get(DEVICE_ID_META)
+  return typeof value === 'string' && value !== '' ? value : null
+}
+
+/** One step of the index for each PC, however many entries there are. */
+const headsIn = (database: SqliteFile.Database) => {
+  const next = database.prepare<[unknown], { deviceId: unknown; sequence: number }>(`
+    select device_id as deviceId, sequence from entries
+    where device_id = (select min(device_id) from entries where device_id > ?) order by sequence desc limit 1`)
+  const heads: { deviceId: unknown; sequence: number }[] = []
+  for (let head = next.get(''); head; head = next.get(head.deviceId)) heads.push(head)
+  return heads
+}
+
+/** What is no entry is handed on as it is: the checks refuse it. */
+const envelopeOf = (row: Record<string, unknown>): unknown => {
+  try {
+    return {
+      id: row.id,
+      pharmacyId: row.pharmacy_id,
+      deviceId: row.device_id,
+      sequence: row.sequence,
+      rawTime: row.raw_time,
+      correctedTime: row.corrected_time,
+      order: row.order_key,
+      timeProof: row.time_proof,
+      type: row.type,
+      version: row.version,
+      payload: JSON.parse(row.payload as string),
+      previousHash: row.previous_hash,
+      hash: row.hash,
+      signature: row.signature,
+    }
+  } catch {
+    return row
+  }
+}

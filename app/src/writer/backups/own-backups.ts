@@ -1,0 +1,90 @@
+/**
+ * The backups that this PC makes of all it holds. None is kept that was not read again and proved after it was written.
+ */
+import { readFileSync } from 'node:fs'
+import type { Core } from '@corvessa/domain-core'
+import { fields, isWholeNumber } from '@corvessa/domain-core/signed'
+import type { KeyList } from '@corvessa/sync'
+import type { BackupExported, LastBackup } from '../../shared/backups.ts'
+import { openKeptFile } from '../kept-file.ts'
+import { exportBackup, type Pharmacy } from './backup-file.ts'
+import { checkOwnBackup } from './own-backup-check.ts'
+import { RecoveryRefused } from './reading.ts'
+import { checkBackup } from './taking-entries.ts'
+
+export interface OwnBackupsDeps extends Pharmacy {
+  core: Pick<Core, 'device' | 'log'>
+  keys: KeyList
+  /** The corrected time. */
+  now(): number
+  /** Where it stands when the last one was saved. */
+  lastFile: string
+  /** Where the user wants it; null when they chose no place. */
+  pickFile(name: string): Promise<string | null>
+}
+
+export interface BackupCounts {
+  entries: number
+  sales: number
+}
+
+export const openOwnBackups = (deps: OwnBackupsDeps) => {
+  const { core, keys, now, pharmacyId, pharmacyKey, lastFile, pickFile } = deps
+  const kept = openKeptFile(lastFile, '.partial', error =>
+    console.error(
+      "writer: couldn't keep when the backup was checked",
+      error instanceof Error ? error.name : typeof error,
+    ),
+  )
+  let last = readLast(lastFile)
+
+  const hashAt = async (deviceId: string, sequence: number): Promise<string | null> => {
+    const [entry] = await core.log.read(deviceId, sequence - 1, 1)
+    return entry?.sequence === sequence ? entry.hash : null
+  }
+
+  /** Null when what was written could not be proved. A quick check leaves out the signatures, which the log has checked. */
+  const backupTo = async (file: string, { quick }: { quick: boolean }): Promise<BackupCounts | null> => {
+    const pharmacy = { pharmacyId, pharmacyKey }
+    let counts: BackupCounts | null = null
+    try {
+      await exportBackup(core.log, file, { ...pharmacy, deviceId: core.device.id, madeAt: now() }, async written => {
+        counts = quick ? await checkOwnBackup(written, pharmacy, hashAt) : await checkBackup(written, pharmacy, keys)
+      })
+    } catch (error) {
+      if (error instanceof RecoveryRefused) return null
+      throw error
+    }
+    return counts
+  }
+
+  return {
+    last: (): LastBackup | null => last,
+    backupTo,
+
+    exportTo: async (): Promise<BackupExported> => {
+      const day = new Date(now()).toISOString().slice(0, 10)
+      const file = await pickFile(`Corvessa backup ${core.device.receiptPrefix} ${day}.corvessa-backup`)
+      if (file === null) return { saved: false }
+      const counts = await backupTo(file, { quick: false })
+      if (!counts) return { saved: false, unchecked: true }
+      last = { at: now(), ...counts }
+      kept.keep(JSON.stringify(last))
+      return { saved: true, ...counts }
+    },
+
+    close: kept.written,
+  }
+}
+
+const isCount = (value: unknown): value is number => isWholeNumber(value, 0)
+const isLastBackup = fields<LastBackup>({ at: isCount, entries: isCount, sales: isCount })
+
+const readLast = (file: string): LastBackup | null => {
+  try {
+    const value: unknown = JSON.parse(readFileSync(file, 'utf8'))
+    return isLastBackup(value) ? value : null
+  } catch {
+    return null
+  }
+}

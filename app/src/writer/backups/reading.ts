@@ -1,0 +1,24 @@
+import type { RecoveryRefusal } from '../../shared/backups.ts'
+
+/** Entries from outside, of which none is believed yet. */
+export interface Reading {
+  /** How many there are said to be. */
+  total: number | null
+  /** The PC that they come from. */
+  deviceId: string | null
+  /** They are read once. */
+  batches: AsyncIterable<unknown[]>
+  /** Whether some of them could not be read. */
+  partly(): boolean
+  close(): Promise<void>
+}
+
+export class RecoveryRefused extends Error {
+  override readonly name = 'RecoveryRefused'
+  readonly reason: RecoveryRefusal
+
+  constructor(reason: RecoveryRefusal) {
+    super(`Not recovered: ${reason}`)
+    this.reason = reason
+  }
+}

@@ -1,0 +1,115 @@
+/**
+ * An Owner brings records back that this PC lacks, from a backup or from another PC's disk, while selling goes on. One
+ * recovery runs at a time, and what became of it stands until the next one begins.
+ */
+import { RECOVERY_IDLE, type RecoveryRefusal, type RecoverySource, type RecoveryStatus } from '../../shared/backups.ts'
+import { openBackupFile, type Pharmacy } from './backup-file.ts'
+import { openDisk, removeScratch } from './old-disk.ts'
+import { type Reading, RecoveryRefused } from './reading.ts'
+import { type TakingOptions, take } from './taking-entries.ts'
+
+export interface RecoveriesOptions extends Pharmacy, TakingOptions {
+  /** This PC's id. */
+  deviceId: string
+  /** A folder for the copy of a database, which nothing else uses. */
+  scratch: string
+  record(recovery: {
+    source: RecoverySource
+    deviceId: string | null
+    read: number
+    added: number
+    by: string
+  }): Promise<void>
+  /** The log has grown. */
+  changed(): void
+  prefixOf(deviceId: string): string | null
+}
+
+export type Recoveries = ReturnType<typeof openRecoveries>
+
+export const openRecoveries = (options: RecoveriesOptions) => {
+  const { deviceId, scratch, record, changed, prefixOf } = options
+  let status = RECOVERY_IDLE
+  let isStopped = false
+  let running: Promise<void> | null = null
+  // A program that was killed while it read a disk left its copy behind.
+  const cleared = removeScratch(scratch).catch(() => {})
+
+  const open = async (source: RecoverySource, file: string): Promise<Reading> => {
+    if (source === 'backup') return openBackupFile(file, options)
+    await cleared
+    return openDisk(file, options)
+  }
+
+  const takeFrom = async (reading: Reading, source: RecoverySource, by: string): Promise<RecoveryStatus> => {
+    if (source === 'disk' && reading.deviceId === deviceId) throw new RecoveryRefused('ownDisk')
+    const { total } = reading
+    const tell = (read: number) => {
+      status = { state: 'reading', source, read, total }
+    }
+    tell(0)
+    const { brokenBy, sales: _, ...tally } = await take(reading, options, () => isStopped, tell)
+    if (isStopped) return RECOVERY_IDLE
+    const { read, added } = tally
+    if (added > 0) {
+      changed()
+      await record({ source, deviceId: reading.deviceId, read, added, by }).catch(error =>
+        console.error("writer: couldn't note what was brought back", nameOf(error)),
+      )
+    }
+    const partly = brokenBy !== undefined || reading.partly()
+    if (isDiskFull(brokenBy)) throw new RecoveryRefused('diskFull')
+    if (partly && read === 0) throw new RecoveryRefused('unreadable')
+    const pc = reading.deviceId === null ? null : (prefixOf(reading.deviceId) ?? reading.deviceId.slice(0, 8))
+    return { state: 'done', source, pc, partly, ...tally }
+  }
+
+  const bringBack = async (source: RecoverySource, file: string, by: string): Promise<RecoveryStatus> => {
+    let reading: Reading | null = null
+    try {
+      reading = await open(source, file)
+      return await takeFrom(reading, source, by)
+    } catch (error) {
+      return { state: 'refused', source, reason: reasonOf(error) }
+    } finally {
+      await reading?.close().catch(error => console.error("writer: couldn't remove a copied disk", nameOf(error)))
+    }
+  }
+
+  return {
+    /** Answers whether it began. */
+    start: (source: RecoverySource, file: string, by: string): boolean => {
+      if (isStopped || running) return false
+      status = { state: 'reading', source, read: 0, total: null }
+      running = bringBack(source, file, by).then(outcome => {
+        status = outcome
+        running = null
+      })
+      return true
+    },
+
+    status: (): RecoveryStatus => status,
+
+    /** Settles once none runs. */
+    idle: async (): Promise<void> => {
+      await running
+    },
+
+    /** None begins any more. */
+    stop: async (): Promise<void> => {
+      isStopped = true
+      await running
+    },
+  }
+}
+
+const reasonOf = (error: unknown): RecoveryRefusal => {
+  if (error instanceof RecoveryRefused) return error.reason
+  console.error("writer: couldn't bring records back", nameOf(error))
+  return isDiskFull(error) ? 'diskFull' : 'unreadable'
+}
+
+const isDiskFull = (error: unknown): boolean =>
+  error instanceof Error && 'code' in error && ['ENOSPC', 'SQLITE_FULL'].includes(String(error.code))
+
+const nameOf = (error: unknown): string => (error instanceof Error ? error.name : typeof error)

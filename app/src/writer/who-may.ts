@@ -1,0 +1,16 @@
+import { type Core, DomainError } from '@corvessa/domain-core'
+
+/** For what the page asks of the writer itself: whoever may give a command, the records check. */
+export const requireManager = async (core: Pick<Core, 'query'>): Promise<void> => {
+  const person = await core.query({ type: 'session' })
+  if (!person?.owner && !person?.permissions.includes('receiveAlerts')) {
+    throw new DomainError('notPermitted', 'Only an Owner or a manager makes an online copy or a backup.')
+  }
+}
+
+/** Answers who the Owner is that is signed in. */
+export const requireOwner = async (core: Pick<Core, 'query'>, refusal: string): Promise<string> => {
+  const person = await core.query({ type: 'session' })
+  if (!person?.owner) throw new DomainError('notPermitted', refusal)
+  return person.staffMemberId
+}
