@@ -18,6 +18,7 @@ export {
   type Fields,
   fields,
   type Is,
+  isFlag,
   isOne,
   isText,
   isWhole,

@@ -6,6 +6,7 @@ import { type FileHandle, open, statfs } from 'node:fs/promises'
 const spooler =
   process.platform === 'win32' ? await import('./windows/spooler.ts') : await import('./linux/printing.ts')
 const windowsFolders = process.platform === 'win32' ? await import('./windows/system-folder.ts') : null
+const windowsSession = process.platform === 'win32' ? await import('./windows/session.ts') : null
 
 export interface InstalledPrinter {
   name: string
@@ -59,3 +60,6 @@ export const systemFolder = (): string => {
   if (!windowsFolders) throw new Error('Only Windows has a system folder')
   return windowsFolders.systemFolder()
 }
+
+/** Whether the user is logging off or the PC shuts down. */
+export const sessionEnds = (): boolean => windowsSession?.sessionEnds() ?? false

@@ -7,7 +7,16 @@ import path from 'node:path'
 import { becomeOnlyCopy } from '../src/only-copy.ts'
 import { findPaths } from '../src/paths.ts'
 import { openSealer } from '../src/sealer.ts'
-import { freeBytes, holdFile, NoSuchPrinter, printers, printRaw, startDetached, systemFolder } from '../src/system.ts'
+import {
+  freeBytes,
+  holdFile,
+  NoSuchPrinter,
+  printers,
+  printRaw,
+  sessionEnds,
+  startDetached,
+  systemFolder,
+} from '../src/system.ts'
 
 const results = process.argv[2] ?? ''
 const folder = mkdtempSync(path.join(tmpdir(), 'windows-'))
@@ -45,6 +54,7 @@ const cases: Record<string, () => unknown> = {
     assert.equal(await readFile(file, 'utf8'), 'installer')
   },
   'the disk has room': async () => assert(((await freeBytes(folder)) ?? 0) > 1_000_000),
+  'the session goes on': () => assert.equal(sessionEnds(), false),
   'a program is started on its own, and a missing one is told': async () => {
     assert((await startDetached(path.join(systemFolder(), 'cmd.exe'), { args: ['/c', 'exit'], hidden: true })) > 0)
     await assert.rejects(startDetached(path.join(folder, 'none.exe'), { args: [] }), { code: 'ENOENT' })

@@ -4,6 +4,7 @@
  */
 import path from 'node:path'
 import { type DesktopWindow, openDesktop } from '@corvessa/shell'
+import { sessionEnds } from '@corvessa/shell/system'
 import { pageBridge } from '../bridge/page-bridge.ts'
 import { DEVICE_SETUP, WRITER_PORT } from '../shared/channels.ts'
 import type { DeviceSecrets } from '../shared/device-secrets.ts'
@@ -11,17 +12,18 @@ import type { DeviceAnswer, DeviceStatus, LanAnswer } from '../shared/device-set
 import { t } from '../shared/texts/index.ts'
 import { refuseWatchedLaunch } from './guarded-launch.ts'
 import { openLanSide } from './lan-side.ts'
+import { openQuitOrder } from './quit-order.ts'
 import { cloudUrlFrom, demoModeOf, runFlags, switchValue, windowMode } from './run-flags.ts'
 import { loadOrCreateDeviceSecrets, readSealedDevice } from './sealed-device.ts'
 import { logUpdateConfig } from './update-config.ts'
+import type { Updates } from './updates/open-updates.ts'
+import { startUpdates } from './updates/start-updates.ts'
 import { chainMarkFile, startWriter, type WriterProcess } from './writer-process.ts'
 
 const APP_NAME = 'Corvessa'
 const APP_ID = 'com.corvessa.counter'
 const appFolder = path.join(import.meta.dirname, '../..')
 
-/** The writer's time to close the records. */
-const CLOSE_WITHIN_MS = 3_000
 /** The page of a full window on the screen that most counters have. */
 const HIDDEN_PAGE = { width: 1366, height: 696 }
 
@@ -43,29 +45,30 @@ let opened: Promise<void> = Promise.resolve()
 let writer: WriterProcess | null = null
 const lan = openLanSide(desktop, argv, (message, end) => writer?.post(message, end))
 let window: DesktopWindow | null = null
+let updates: Updates | null = null
+let failing = false
+const quitOrder = openQuitOrder({
+  desktop,
+  writer: () => writer,
+  updates: () => updates,
+  stopLan: lan.stop,
+  backupDir: path.join(desktop.paths.userData, 'update-backups'),
+  sessionEnds,
+})
 /** While it ends, nothing that ends with it is a failure. */
-let ending: 'quitting' | 'failing' | null = null
+const ending = () => failing || quitOrder.quitting()
 
 /** Says why the program can't go on, and ends it. Nothing that waits for this goes on either. */
 const fail = async (message: string): Promise<never> => {
-  if (ending) return new Promise(() => {})
-  ending = 'failing'
+  if (ending()) return new Promise(() => {})
+  failing = true
   const title = t('startup.title')
   if (hidden) console.error(`${title}: ${message}`)
   else await desktop.errorBox(title, message)
   return desktop.exit(1)
 }
 
-/** The writer closes the records itself: the program waits for that, but not for ever. */
-desktop.onQuit(() => {
-  if (ending === 'failing') return 'hold'
-  if (ending || !writer) return 'go on'
-  ending = 'quitting'
-  lan.stop()
-  setTimeout(() => desktop.exit(0), CLOSE_WITHIN_MS)
-  writer.post({ type: 'close' })
-  return 'hold'
-})
+desktop.onQuit(() => (failing ? 'hold' : quitOrder.quit()))
 
 const start = async (): Promise<void> => {
   if (desktop.packaged) refuseWatchedLaunch([...process.execArgv, ...desktop.args], process.env)
@@ -109,9 +112,10 @@ const openDevice = async (secrets: DeviceSecrets): Promise<void> => {
     firstSetupDone: () => {
       if (status.kind === 'ready') status = { ...status, ownerToSetUp: null }
     },
+    updateNow: quitOrder.updateNow,
+    closedForUpdate: quitOrder.closedForUpdate,
     exited: code => {
-      if (ending === 'quitting') desktop.exit(0)
-      else void fail(t('startup.writerStopped', { code }))
+      if (!quitOrder.writerExited()) void fail(t('startup.writerStopped', { code }))
     },
   })
   const answer = await writer.firstAnswer
@@ -122,7 +126,17 @@ const openDevice = async (secrets: DeviceSecrets): Promise<void> => {
     registered: registered !== undefined,
     ownerToSetUp: owner ? { name: owner.name, signInFirst: true } : null,
   }
-  if (registered && !ending) lan.start(secrets)
+  if (ending()) return
+  if (registered) lan.start(secrets)
+  updates = startUpdates({
+    desktop,
+    argv,
+    secrets,
+    changed: update => {
+      writer?.post({ type: 'updateState', update })
+      quitOrder.considerStartRestart()
+    },
+  })
 }
 
 const openCounterWindow = async (): Promise<void> => {
@@ -137,6 +151,7 @@ const openCounterWindow = async (): Promise<void> => {
     hidden: hidden ? HIDDEN_PAGE : undefined,
     debugPort: argv.includes('--debug-port'),
     onLoad: loaded => {
+      quitOrder.pageLoaded()
       if (!writer) return
       const [writerEnd, pageEnd] = desktop.channel()
       writer.post({ type: 'connect' }, writerEnd)

@@ -35,7 +35,7 @@ export const lanDiscoveryFrom = (argv: readonly string[]): LanDiscovery | null =
   return windowMode(argv) === 'hidden' ? null : { kind: 'mdns' }
 }
 
-const LOCAL_HOSTS = ['localhost', '127.0.0.1', '[::1]']
+export const LOCAL_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 
 /** The origin with which a new PC registers. An empty value was given too, and is no address. */
 export const cloudUrlFrom = ({ argv, cloudUrl }: RunFlags): string => {

@@ -1,4 +1,4 @@
-/** What the installer wrote for the updater. Main only tells the log, where a PC that gets no updates is looked into. */
+/** What the installer wrote for the updater. The log tells of it, where a PC that gets no updates is looked into. */
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 
@@ -9,7 +9,7 @@ interface UpdateConfig {
 }
 
 export const logUpdateConfig = (resources: string): void => {
-  const config = readConfig(path.join(resources, 'app-update.yml'))
+  const config = installedUpdateConfig(resources)
   if (!config) {
     console.log("main: no update config: updates can't download")
     return
@@ -18,9 +18,9 @@ export const logUpdateConfig = (resources: string): void => {
   console.log(`main: update config read: ${config.updaterCacheDirName}, signature ${checked}`)
 }
 
-const readConfig = (file: string): UpdateConfig | null => {
+export const installedUpdateConfig = (resources: string): UpdateConfig | null => {
   try {
-    return installedUpdateConfigFrom(readFileSync(file, 'utf8'))
+    return installedUpdateConfigFrom(readFileSync(path.join(resources, 'app-update.yml'), 'utf8'))
   } catch {
     return null
   }

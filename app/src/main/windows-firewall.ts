@@ -1,13 +1,7 @@
-/**
- * What Windows' firewall says about other PCs reaching this program, and the rule that lets them in. Windows is asked
- * through its own PowerShell, started by its full path with nothing in its environment that another program could have
- * put there.
- */
-import { execFile } from 'node:child_process'
-import path from 'node:path'
+/** What Windows' firewall says about other PCs reaching this program, and the rule that lets them in. */
 import { fields, isText } from '@corvessa/domain-core/signed'
-import { systemFolder } from '@corvessa/shell/system'
 import type { FirewallAsked, LanFirewall } from '../shared/device-setup.ts'
+import { type PowerShell, runPowerShell } from './powershell.ts'
 import { switchValue } from './run-flags.ts'
 
 /** What Windows was found to say; null when it says nothing of use. */
@@ -51,41 +45,11 @@ export const lookOf = (read: FirewallRead): FirewallLook => {
   return { firewall, mayListen: firewallOff(read) || (firewall === 'allowed' && read.networks.includes('Private')) }
 }
 
-export interface Ran {
-  /** Null when it could not be run. */
-  code: number | null
-  stdout: string
-  timedOut: boolean
-}
-
-export type PowerShell = (script: string, environment: Record<string, string>, withinMs: number) => Promise<Ran>
-
-export const runPowerShell: PowerShell = async (script, environment, withinMs) => {
-  const system = systemFolder()
-  const root = path.dirname(system)
-  const inherited = ['USERPROFILE', 'TEMP', 'TMP'].flatMap(name => {
-    const value = process.env[name]
-    return value ? [[name, value]] : []
-  })
-  const env = { SystemRoot: root, windir: root, PATH: system, ...Object.fromEntries(inherited), ...environment }
-  const file = path.join(system, 'WindowsPowerShell', 'v1.0', 'powershell.exe')
-  const options = { env, timeout: withinMs, windowsHide: true, encoding: 'utf8' } as const
-  return new Promise(resolve => {
-    execFile(file, ['-NoProfile', '-NonInteractive', '-Command', script], options, (error, stdout) => {
-      const code = error ? error.code : 0
-      resolve({ code: typeof code === 'number' ? code : null, stdout, timedOut: error?.killed === true })
-    })
-  })
-}
-
 const READ_WITHIN_MS = 30_000
 const ASK_WITHIN_MS = 10 * 60_000
 const DECLINED = 1223
 
-const ownModulesOnly = `$env:PSModulePath = Join-Path $env:PATH 'WindowsPowerShell\\v1.0\\Modules'
-$ErrorActionPreference = 'Stop'`
-
-const readScript = `${ownModulesOnly}
+const readScript = `$ErrorActionPreference = 'Stop'
 try { $filters = @(Get-NetFirewallApplicationFilter -Program $env:CORVESSA_EXE) }
 catch { if ($_.CategoryInfo.Category -ne 'ObjectNotFound') { throw }; $filters = @() }
 $rules = @($filters | ForEach-Object { Get-NetFirewallRule -AssociatedNetFirewallApplicationFilter $_ } |
@@ -96,7 +60,7 @@ $profiles = @(Get-NetFirewallProfile -PolicyStore ActiveStore | ForEach-Object {
   @{ name = [string]$_.Name; enabled = [string]$_.Enabled } })
 ConvertTo-Json -Compress -Depth 3 @{ rules = $rules; networks = $networks; profiles = $profiles }`
 
-const askScript = `${ownModulesOnly}
+const askScript = `$ErrorActionPreference = 'Stop'
 $netsh = @{ FilePath = Join-Path $env:PATH 'netsh.exe'; ArgumentList = $env:CORVESSA_NETSH_ARGS }
 try { $ran = Start-Process @netsh -Verb RunAs -WindowStyle Hidden -Wait -PassThru } catch { exit ${DECLINED} }
 exit $ran.ExitCode`

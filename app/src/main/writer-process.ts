@@ -4,6 +4,7 @@
  */
 import path from 'node:path'
 import type { ChannelEnd, Desktop } from '@corvessa/shell'
+import type { UpdateCloseAnswer } from '../shared/updates.ts'
 import type { FromWriter, OpenMessage, ToWriter } from '../shared/writer-messages.ts'
 import { openDeskServices } from './desk-services.ts'
 
@@ -14,6 +15,8 @@ export interface WriterProcess {
 
 export interface WriterEvents {
   firstSetupDone(): void
+  updateNow(): void
+  closedForUpdate(answer: UpdateCloseAnswer): void
   exited(code: number): void
 }
 
@@ -40,6 +43,12 @@ export const startWriter = (desktop: Desktop, open: OpenMessage, events: WriterE
           break
         case 'firstSetupDone':
           events.firstSetupDone()
+          break
+        case 'updateNow':
+          events.updateNow()
+          break
+        case 'closedForUpdate':
+          events.closedForUpdate(message)
       }
     },
     onExit: events.exited,

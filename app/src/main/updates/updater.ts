@@ -1,0 +1,141 @@
+/**
+ * Reads the update feed and downloads what it offers into a folder of its own. Nothing that comes from there is believed
+ * yet: it is only stored, under a plain name. What stands there already is not downloaded again.
+ *
+ * The feed is the document `latest.json` below its address: the release's `version` and its `files`.
+ */
+import { mkdir, open, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { fields, isFlag, isText, listOf, maybe } from '@corvessa/domain-core/signed'
+import { freeBytes } from '@corvessa/shell/system'
+import { digestOf, newer } from './release.ts'
+
+export interface UpdateFile {
+  /** Absolute, or relative to the feed. */
+  url: string
+  sha512: string
+  signature?: string
+  isAdminRightsRequired?: boolean
+}
+
+export interface Offer {
+  version: string
+  files: UpdateFile[]
+}
+
+export interface Updater {
+  /** Null when the feed offers nothing newer. */
+  check(headers: Record<string, string>): Promise<Offer | null>
+  /** The installer's path, or null when the offer has none. */
+  download(offer: Offer): Promise<string | null>
+}
+
+export interface UpdaterOptions {
+  feedUrl: string
+  folder: string
+  running: string
+  free?: typeof freeBytes
+}
+
+const FEED_WITHIN_MS = 30_000
+const isFile = fields<UpdateFile>({
+  url: isText,
+  sha512: isText,
+  signature: maybe(isText),
+  isAdminRightsRequired: maybe(isFlag),
+})
+const isOffer = fields<Offer>({ version: isText, files: listOf(isFile) })
+
+export const openUpdater = ({ feedUrl, folder, running, free = freeBytes }: UpdaterOptions): Updater => {
+  let tidied = false
+  /** Once in a run, before anything in the folder is about to be installed. */
+  const tidy = async (offer: Offer | null): Promise<void> => {
+    if (tidied) return
+    tidied = true
+    const kept = offer && installerOf(offer)?.name
+    const left = await readdir(folder).catch(() => [])
+    const old = left.filter(name => name !== kept && /\.exe(\.partial)?$/i.test(name))
+    await Promise.allSettled(old.map(name => rm(path.join(folder, name))))
+  }
+
+  return {
+    check: async headers => {
+      const response = await ask(new URL('latest.json', feedUrl), {
+        headers,
+        signal: AbortSignal.timeout(FEED_WITHIN_MS),
+      })
+      const offer: unknown = await response.json()
+      if (!isOffer(offer)) throw failure('BAD_FEED', 'The update feed describes no release')
+      const offered = newer(offer.version, running) ? offer : null
+      await tidy(offered)
+      return offered
+    },
+    download: async offer => {
+      const installer = installerOf(offer)
+      if (!installer) return null
+      const file = path.join(folder, installer.name)
+      if ((await sha512Of(file)) === installer.sha512) return file
+      const response = await ask(new URL(installer.url, feedUrl))
+      // A full disk would stop the counter: as much as is taken must stay free.
+      const size = Number(response.headers.get('content-length'))
+      await mkdir(folder, { recursive: true })
+      if (((await free(folder)) ?? Number.POSITIVE_INFINITY) < 2 * size) {
+        await response.body?.cancel()
+        throw failure('ENOSPC', 'The disk has no room for the update')
+      }
+      await save(response, file)
+      return file
+    },
+  }
+}
+
+/** Only in one piece does it get its name. */
+const save = async ({ body }: Response, file: string): Promise<void> => {
+  const partial = `${file}.partial`
+  try {
+    await writeFile(partial, body ?? '')
+    await rename(partial, file)
+  } catch (error) {
+    await rm(partial, { force: true })
+    throw error
+  }
+}
+
+const ask = async (url: URL, options?: RequestInit): Promise<Response> => {
+  const response = await fetch(url, options)
+  if (response.ok) return response
+  await response.body?.cancel()
+  throw failure(`HTTP_${response.status}`, `${url.origin} answered ${response.status}`)
+}
+
+const failure = (code: string, message: string) => Object.assign(new Error(message), { code })
+
+const sha512Of = async (file: string): Promise<string | null> => {
+  const handle = await open(file).catch(() => null)
+  if (!handle) return null
+  try {
+    return (await digestOf(handle)).sha512
+  } finally {
+    await handle.close()
+  }
+}
+
+/** No folder, no drive and no stream of another file. */
+const PLAIN_NAME = /^[A-Za-z0-9][\w .()-]{0,99}\.exe$/i
+
+const installerOf = ({ files }: Offer): (UpdateFile & { name: string }) | null => {
+  for (const file of files) {
+    const name = nameIn(file.url)
+    if (name !== null && PLAIN_NAME.test(name)) return { ...file, name }
+  }
+  return null
+}
+
+/** The last part of a file's address, as it reads; null when it can't be read. */
+export const nameIn = (url: string): string | null => {
+  try {
+    return path.posix.basename(decodeURIComponent(new URL(url, 'file:///').pathname))
+  } catch {
+    return null
+  }
+}
