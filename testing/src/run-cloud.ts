@@ -22,8 +22,10 @@ for await (const line of createInterface({ input: process.stdin })) {
   const [, code = '', name = ''] = /^\s*(\w{4}[-\s]?\w{4})\b(.*)$/.exec(line) ?? []
   if (line.trim() === '') continue
   try {
-    const { receiptPrefix } = cloud.approve(code, name.trim() || null)
-    console.log(`It joins ${SIGNUP.pharmacyName} as ${receiptPrefix}.`)
+    // Whoever signed up here by themselves wants the next PC in their own pharmacy.
+    const pharmacy = cloud.accounts.pharmacies.findLast(({ pcs }) => pcs.length > 0)
+    const { receiptPrefix } = cloud.approve(code, name.trim() || null, pharmacy)
+    console.log(`It joins ${pharmacy?.name ?? SIGNUP.pharmacyName} as ${receiptPrefix}.`)
   } catch {
     console.log('No PC shows this code, or not any more.')
   }

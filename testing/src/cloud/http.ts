@@ -80,8 +80,9 @@ export const openHttp = async (port: number, work: (call: Call) => Promise<Answe
     http.calls.push(call)
     const given = await (troubleOf(call) ?? (work => work()))(() => work(call), call)
     if (!given || http.isAway) return void request.socket.destroy()
-    const { status, value, text = JSON.stringify(value) } = given
-    response.writeHead(status, { ...(value !== undefined && { 'content-type': 'application/json' }), ...given.headers })
+    const { status, value, text = value === undefined ? '' : JSON.stringify(value), headers: more } = given
+    const type = value !== undefined && { 'content-type': 'application/json' }
+    response.writeHead(status, { ...type, 'content-length': Buffer.byteLength(text), ...more })
     response.end(text)
   }
 
@@ -131,7 +132,8 @@ export type Http = Awaited<ReturnType<typeof openHttp>>
 
 export const answerOf = async (work: () => unknown): Promise<Answer> => {
   try {
-    return { status: 200, value: await work() }
+    const value = await work()
+    return Buffer.isBuffer(value) ? { status: 200, text: value } : { status: 200, value }
   } catch (error) {
     if (error instanceof Refused) return { status: error.status, value: error.answer }
     console.error('cloud:', error)

@@ -11,13 +11,15 @@
  *   cloud.word.now = () => Date.now() + 3_600_000           // it lies about the time
  */
 import { scryptPinHasher } from '@corvessa/app/testing'
-import type { OwnerPc, SignedIn, SignupForm } from '@corvessa/cloud'
+import { type OwnerPc, type SignedIn, type SignupForm, UPDATE_FEED_PATH } from '@corvessa/cloud'
 import { openAccounts, type Pharmacy } from './accounts.ts'
 import { type Answer, answerOf, type Call, openHttp } from './http.ts'
 import { openPairing } from './pairing.ts'
 import { openProofs } from './proofs.ts'
 import { refuse } from './refusal.ts'
 import { openRegisteredPcs } from './registered-pcs.ts'
+import { openSyncService } from './sync-service.ts'
+import { openUpdateFeed } from './update-feed.ts'
 import { openWord } from './word.ts'
 
 export { answerLost, cutOff, late, nonsense, redirectedTo, type Trouble } from './http.ts'
@@ -37,10 +39,11 @@ export const openCloud = async ({ port = 0 }: { port?: number } = {}) => {
   const proofs = openProofs(word)
   const pcs = openRegisteredPcs({
     ...{ word, accounts, proofs },
-    isConnected: () => false,
-    changed: () => {},
+    isConnected: deviceId => sync.connected.has(deviceId),
+    changed: pharmacy => sync.keysChanged(pharmacy),
   })
   const pairing = openPairing({ word, proofs, pcs })
+  const updates = openUpdateFeed(pcs)
 
   /** By method and path. What stands for a "*" in the path comes after the call. */
   const operations: Record<string, (call: Call, ...named: string[]) => unknown> = {
@@ -65,6 +68,8 @@ export const openCloud = async ({ port = 0 }: { port?: number } = {}) => {
     'POST /api/devices/pairing/status': ({ body }) => pairing.status(body),
     'POST /api/devices/pairing/cancel': ({ body }) => pairing.cancel(body),
     'POST /api/devices/pairing/pickup': ({ body }) => pairing.pickUp(body),
+    [`GET ${UPDATE_FEED_PATH}latest.json`]: call => updates.read(call),
+    [`GET ${UPDATE_FEED_PATH}*`]: (_, name = '') => updates.download(name),
   }
 
   const work = (call: Call): Promise<Answer> =>
@@ -80,9 +85,12 @@ export const openCloud = async ({ port = 0 }: { port?: number } = {}) => {
     })
 
   const http = await openHttp(port, work)
+  const sync = openSyncService({ word, proofs, pcs, http })
   return Object.assign(http, {
     word,
     accounts,
+    sync,
+    updates,
 
     signUp: (form: Partial<SignupForm> = {}): Promise<SignedIn> => accounts.signUp({ ...SIGNUP, ...form }),
 
