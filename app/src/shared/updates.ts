@@ -1,6 +1,7 @@
 /** What main, the writer and the page say to each other of a new version of the program. */
 
-export type UpdateState = { state: 'none' } | { state: 'ready' | 'restarting'; version: string }
+export type UpdateState =
+  { state: 'none' } | { state: 'ready'; version: string } | { state: 'restarting'; version: string }
 
 /** When main asks whether it may install: soon after the start, when somebody asked for it, or when the program quits. */
 export type UpdateMoment = 'start' | 'asked' | 'quit'

@@ -10,6 +10,7 @@ import { type Core, type CoreDeps, openDomainCore, reusingStatements, sqliteDial
 import type { DeviceKey, HeldKeys, TimeKey } from '@corvessa/sync'
 import { Kysely } from 'kysely'
 import type { DeviceSecrets } from '../shared/device-secrets.ts'
+import type { UpdateCloseAnswer, UpdateMoment } from '../shared/updates.ts'
 import type { FileKind } from '../shared/writer-messages.ts'
 import { openBackups } from './backups/backups.ts'
 import type { ClockChange } from './clock/device-clock.ts'
@@ -27,6 +28,8 @@ import { scryptPinHasher } from './pin-hashing.ts'
 import { copyWhenQuiet } from './quiet-copying.ts'
 import { openCloudKeys } from './sync/cloud-keys.ts'
 import { openPharmacySync, type PharmacySync } from './sync/pharmacy-sync.ts'
+import { watchRequests } from './update/requests-in-progress.ts'
+import { openUpdates } from './update/updates.ts'
 
 export interface WriterDeps {
   /** The database. What else the writer keeps stands beside it. */
@@ -39,6 +42,8 @@ export interface WriterDeps {
   /** The Owner has signed in with their cloud password on this PC in this run. */
   ownerVerified: boolean
   onFirstSetupDone(): void
+  /** Somebody asks for the update that is ready. */
+  onUpdateNow?(): void
   /** Where a registered PC marks how far its own chain came, outside of its data. */
   chainMarkFile: string
   /** The pharmacy's key list, for a registered PC. Without it there is nobody to sync with. */
@@ -51,7 +56,7 @@ export type Writer = Awaited<ReturnType<typeof openWriter>>
 
 export const openWriter = async (deps: WriterDeps) => {
   const { file, secrets, hardware = noHardware(), ownerVerified, onFirstSetupDone, lanSync } = deps
-  const { pickFile = async () => null } = deps
+  const { pickFile = async () => null, onUpdateNow = () => {} } = deps
   const { identity, registered } = secrets
   const lanKeys = registered ? deps.lanKeys : null
   const beside = (name: string) => path.join(path.dirname(file), name)
@@ -109,16 +114,26 @@ export const openWriter = async (deps: WriterDeps) => {
     }
     const pcList = openPcList({ core, registered: registered !== undefined, now: clock.correctedNow, sync })
     const backups = openBackups({ core, secrets, sync, beside, now: clock.correctedNow, pickFile })
+    const updates = openUpdates({ core, onUpdateNow })
     const drafts = openDrafts(beside('drafts.json'), () => core.query({ type: 'session' }))
+    const requests = watchRequests(
+      openPageRequests({
+        ...{ core, drafts, firstSetup, pcList, ownChain, sync, backups, updates },
+        now: clock.correctedNow,
+        hardware: openHardware(core, hardware),
+      }),
+    )
+    let syncStopped: Promise<void> | undefined
+    /** The second to ask waits for the same end. */
+    const stopSync = async (): Promise<void> => {
+      syncStopped ??= sync?.close()
+      await syncStopped
+    }
     return {
       core,
       firstSetupState: firstSetup.state,
       ownerVerified: firstSetup.ownerVerified,
-      answer: openPageRequests({
-        ...{ core, drafts, firstSetup, pcList, ownChain, sync, backups },
-        now: clock.correctedNow,
-        hardware: openHardware(core, hardware),
-      }),
+      answer: requests.answer,
       /** None on a PC without others: nobody is there to speak with. */
       attachLan: sync?.attachLan,
 
@@ -131,10 +146,23 @@ export const openWriter = async (deps: WriterDeps) => {
 
       cloudTime: clock.fromCloud,
 
+      updateChanged: updates.changed,
+      closeForUpdate: (moment: UpdateMoment, folder: string): Promise<UpdateCloseAnswer> =>
+        updates.close(moment, folder, {
+          ...{ refuse: requests.refuse, drained: requests.drained, stopSync, now: clock.correctedNow },
+          backUp: async backup => (await backups.backupTo(backup, { quick: true })) !== null,
+          busy: () => ({
+            writing: requests.answering(),
+            recovering: backups.isRecovering(),
+            importing: false, // no workbook is read here yet
+            merging: sync?.isMerging() ?? false,
+          }),
+        }),
+
       /** What is being recorded at this moment is recorded to its end. */
       close: async (): Promise<void> => {
         await backups.close()
-        await sync?.close()
+        await stopSync()
         await ownChain?.close()
         await clock.close()
         await db.connection().execute(async () => void database.close())

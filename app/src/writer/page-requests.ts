@@ -10,6 +10,7 @@ import type { openFirstSetup } from './first-setup.ts'
 import type { openHardware } from './hardware/hardware.ts'
 import type { OwnChain } from './own-chain/own-chain.ts'
 import type { PharmacySync } from './sync/pharmacy-sync.ts'
+import type { Updates } from './update/updates.ts'
 import { requireManager } from './who-may.ts'
 
 export interface PageRequestsDeps {
@@ -22,6 +23,7 @@ export interface PageRequestsDeps {
   ownChain: OwnChain | null
   sync: PharmacySync | null
   backups: Backups
+  updates: Updates
   /** The corrected time. */
   now(): number
 }
@@ -30,7 +32,7 @@ export interface PageRequestsDeps {
 export type Operations = { [Kind in RequestKind]?: (request: RequestOf<Kind>) => Promise<WriterResult<Kind>> }
 
 export const openPageRequests = (deps: PageRequestsDeps) => {
-  const { core, drafts, hardware, firstSetup, pcList, ownChain, sync, backups, now } = deps
+  const { core, drafts, hardware, firstSetup, pcList, ownChain, sync, backups, updates, now } = deps
 
   /** The core checks all that the page sends. What it can't know of this PC is checked before. */
   const execute = async (command: object): Promise<unknown> => {
@@ -70,6 +72,7 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
     },
     ownChainConnect: async () => (ownChain?.view().state === 'behind' ? connectNow() : { reached: false }),
     ...backups.requests,
+    ...updates.requests,
     backupConnect: async () => {
       await requireManager(core)
       return connectNow()

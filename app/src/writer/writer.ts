@@ -4,6 +4,7 @@
  */
 import { joinMain, type Port } from '@corvessa/shell/child'
 import type { LanToWriter, WriterToLan } from '../shared/lan-port.ts'
+import type { UpdateCloseAnswer, UpdateMoment, UpdateState } from '../shared/updates.ts'
 import type { FromWriter, OpenMessage, ToWriter } from '../shared/writer-messages.ts'
 import type { NumberedAnswer } from '../shared/writer-requests.ts'
 import { seedBusyDemo } from './demo/busy-demo.ts'
@@ -17,6 +18,8 @@ import { fault, refusal } from './page-requests.ts'
 import { whyNotOpened } from './why-not-opened.ts'
 
 let writer: Writer | null = null
+/** Main may tell of one before the records are open. */
+let update: UpdateState = { state: 'none' }
 
 const open = async ({ seedDemo: mode, hardwareFile, ...message }: OpenMessage): Promise<void> => {
   try {
@@ -30,6 +33,7 @@ const open = async ({ seedDemo: mode, hardwareFile, ...message }: OpenMessage): 
         share: { copy: services.copyText, openLink: services.openLink },
       },
       pickFile: services.pickFile,
+      onUpdateNow: () => main.post({ type: 'updateNow' }),
       onFirstSetupDone: () => main.post({ type: 'firstSetupDone' }),
     })
     // No page may see the made-up pharmacy half made, or the Owner signed in who makes it.
@@ -38,6 +42,7 @@ const open = async ({ seedDemo: mode, hardwareFile, ...message }: OpenMessage): 
       console.log('writer: added demo staff and stock')
     }
     writer = opened
+    writer.updateChanged(update)
     main.post({ type: 'ready', firstSetup: writer.firstSetupState() })
     if (waitingLan) joinLan(waitingLan)
     waitingLan = null
@@ -82,6 +87,19 @@ const close = async (): Promise<void> => {
   }
 }
 
+const closeForUpdate = async (moment: UpdateMoment, folder: string): Promise<void> => {
+  let answer: UpdateCloseAnswer = { apply: false, because: 'writing' }
+  try {
+    if (writer) answer = await writer.closeForUpdate(moment, folder)
+  } catch (error) {
+    console.error("writer: couldn't weigh the update", error instanceof Error ? error.name : typeof error)
+  }
+  main.post({ type: 'closedForUpdate', ...answer })
+  if (moment !== 'quit' && !answer.apply) return
+  await close()
+  main.exit(0)
+}
+
 const main = joinMain<FromWriter, ToWriter>({
   onMessage: (message, port) => {
     switch (message.type) {
@@ -102,6 +120,13 @@ const main = joinMain<FromWriter, ToWriter>({
         break
       case 'ownerVerified':
         writer?.ownerVerified()
+        break
+      case 'updateState':
+        update = message.update
+        writer?.updateChanged(update)
+        break
+      case 'closeForUpdate':
+        void closeForUpdate(message.moment, message.backupDir)
         break
       case 'close':
         void close().then(() => main.exit(0))
