@@ -9,7 +9,7 @@ import type { CloudWord } from './word.ts'
 const HELD_AFTER_MS = 100
 
 /** The cloud among the nodes of a pharmacy: it keeps what the PCs send, and brings it to the others. */
-export const openCloudNode = (pharmacy: Pharmacy, pcs: RegisteredPcs, { now }: CloudWord): SyncNode => {
+export const openCloudNode = (pharmacy: Pharmacy, pcs: RegisteredPcs, word: CloudWord): SyncNode => {
   const { store } = pharmacy.log
   let isToldSoon = false
   const tellHeld = async (): Promise<void> => {
@@ -21,6 +21,8 @@ export const openCloudNode = (pharmacy: Pharmacy, pcs: RegisteredPcs, { now }: C
   }
   const receive: typeof store.receive = async entries => {
     await store.receive(entries)
+    const senders = new Set(entries.map(({ deviceId }) => deviceId))
+    for (const pc of pharmacy.pcs) if (senders.has(pc.deviceId)) pc.lastSeenAt = word.now()
     void tellHeld()
   }
   const after = (ms: number, then: () => void) => {
@@ -34,7 +36,7 @@ export const openCloudNode = (pharmacy: Pharmacy, pcs: RegisteredPcs, { now }: C
     hasher: sha256,
     verifier: ed25519FrameVerifier,
     keys: pcs.keysOf(pharmacy),
-    clock: { now, after },
+    clock: { now: () => word.now(), after },
     cloudHeld: { latest: () => pcs.heldOf(pharmacy), heard: () => false },
     capabilities: [],
   })

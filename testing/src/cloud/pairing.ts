@@ -75,6 +75,7 @@ export const openPairing = ({ word, proofs, pcs }: PairingOptions) => {
       const [deviceId, { approved }] = proven(proof, 'pairingCancel')
       if (approved) refuse(409, 'approved')
       asking.delete(deviceId)
+      for (const [code, asked] of codes) if (asked.deviceId === deviceId) codes.delete(code)
       return {}
     },
 

@@ -16,14 +16,14 @@ const CHALLENGE_TTL_MS = 120_000
 export type Proofs = ReturnType<typeof openProofs>
 
 /** Each challenge is good for one proof, whether it holds or not. */
-export const openProofs = ({ now }: CloudWord) => {
+export const openProofs = (word: CloudWord) => {
   const issued = new Map<string, number>()
 
   const check = (proof: unknown, purpose: CloudPurpose, keys: KeyList, pharmacyId?: string): string => {
     const challenge = isDeviceProof(proof) ? proof.challenge : ''
     const expiresAt = issued.get(challenge) ?? 0
     issued.delete(challenge)
-    if (expiresAt <= now()) refuse(401, 'challengeGone')
+    if (expiresAt <= word.now()) refuse(401, 'challengeGone')
     const expected = { audience: cloudAudience(purpose), challenge, ...(pharmacyId !== undefined && { pharmacyId }) }
     const verdict = verifyDeviceProof(proof, expected, keys, ed25519Verifier)
     if (!verdict.ok) refuse(401, verdict.reason)
@@ -33,7 +33,7 @@ export const openProofs = ({ now }: CloudWord) => {
   return {
     challenge: (): Challenge => {
       const challenge = randomBytes(32).toString('base64url')
-      const expiresAt = now() + CHALLENGE_TTL_MS
+      const expiresAt = word.now() + CHALLENGE_TTL_MS
       issued.set(challenge, expiresAt)
       return { challenge, audience: 'cloud', expiresAt }
     },

@@ -46,6 +46,8 @@ export interface RegisteredPcsOptions {
   proofs: Proofs
   /** Whether the PC speaks with the cloud just now. */
   isConnected(deviceId: string): boolean
+  /** How many entries the PC itself says to have, while it is connected. */
+  writtenBy(pharmacy: Pharmacy, deviceId: string): number | null
   /** The keys of the pharmacy's PCs are others than before. */
   changed(pharmacy: Pharmacy): void
 }
@@ -55,7 +57,9 @@ const HEARD_LATELY_MS = 120_000
 /** The first PC of a pharmacy prints AA before its receipt numbers, the next AB. */
 const prefixOf = (number: number): string => String.fromCharCode(65 + Math.floor(number / 26), 65 + (number % 26))
 
-export const openRegisteredPcs = ({ word, accounts, proofs, isConnected, changed }: RegisteredPcsOptions) => {
+export const openRegisteredPcs = (options: RegisteredPcsOptions) => {
+  const { word, accounts, proofs, isConnected, writtenBy, changed } = options
+
   const find = (deviceId: string): { pharmacy: Pharmacy; pc: RegisteredPc } | null => {
     for (const pharmacy of accounts.pharmacies) {
       const pc = pharmacy.pcs.find(one => one.deviceId === deviceId)
@@ -101,11 +105,12 @@ export const openRegisteredPcs = ({ word, accounts, proofs, isConnected, changed
     noteChange(pharmacy)
   }
 
-  /** Going by what the PC last said to have recorded, if that was after it was to leave. */
-  const hasSentAll = ({ log }: Pharmacy, { deviceId, awaitingPickup }: RegisteredPc, since: number): boolean => {
-    const report = log.reportOf(deviceId)
-    if (!report) return awaitingPickup
-    return (isConnected(deviceId) || report.at >= since) && report.sequence <= (log.newestOf(deviceId)?.sequence ?? 0)
+  /** Other PCs bring the word of one that isn't connected: it counts when it was given after the PC was to leave. */
+  const hasSentAll = (pharmacy: Pharmacy, { deviceId, awaitingPickup }: RegisteredPc, since: number): boolean => {
+    const report = pharmacy.log.reportOf(deviceId)
+    const reported = report && report.at >= since ? report.sequence : null
+    const written = writtenBy(pharmacy, deviceId) ?? reported
+    return written === null ? awaitingPickup : written <= (pharmacy.log.newestOf(deviceId)?.sequence ?? 0)
   }
 
   /** Retires the PCs that were to leave and have sent all that they recorded. */
@@ -151,16 +156,20 @@ export const openRegisteredPcs = ({ word, accounts, proofs, isConnected, changed
   }
 
   const ownerPcOf = (pharmacy: Pharmacy, pc: RegisteredPc): OwnerPc => {
-    const { deviceId, receiptPrefix, registeredAt, lastSeenAt, awaitingPickup, replaces } = pc
+    const { deviceId, receiptPrefix, registeredAt, awaitingPickup, replaces } = pc
     const { log } = pharmacy
     const name = log.nameOf(deviceId) ?? (replaces === null ? null : log.nameOf(replaces)) ?? pc.name
     const split = splitOf(pharmacy, deviceId)
-    return { deviceId, receiptPrefix, registeredAt, lastSeenAt, awaitingPickup, name, split }
+    return { deviceId, receiptPrefix, registeredAt, lastSeenAt: seenAt(pc), awaitingPickup, name, split }
   }
 
-  const draining = ({ deviceId, lastSeenAt }: RegisteredPc, onLan = false): PcDraining => {
+  const seenAt = ({ deviceId, lastSeenAt }: RegisteredPc): number | null =>
+    isConnected(deviceId) ? word.now() : lastSeenAt
+
+  const draining = (pc: RegisteredPc, onLan = false): PcDraining => {
+    const lastSeenAt = seenAt(pc)
     const heardLately = lastSeenAt !== null && word.now() - lastSeenAt < HEARD_LATELY_MS
-    return { state: 'draining', reachable: onLan || heardLately || isConnected(deviceId), lastSeenAt }
+    return { state: 'draining', reachable: onLan || heardLately, lastSeenAt }
   }
 
   return {

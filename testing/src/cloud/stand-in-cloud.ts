@@ -9,6 +9,8 @@
  *   cloud.trouble = late(5000)                              // until it is null again
  *   cloud.goAway()                                          // until cloud.comeBack()
  *   cloud.word.now = () => Date.now() + 3_600_000           // it lies about the time
+ *   cloud.word.key = openCloudKey()                         // it says what no PC can prove
+ *   cloud.sync.says = () => null                            // it is silent on the sync connections
  */
 import { scryptPinHasher } from '@corvessa/app/testing'
 import { type OwnerPc, type SignedIn, type SignupForm, UPDATE_FEED_PATH } from '@corvessa/cloud'
@@ -40,6 +42,7 @@ export const openCloud = async ({ port = 0 }: { port?: number } = {}) => {
   const pcs = openRegisteredPcs({
     ...{ word, accounts, proofs },
     isConnected: deviceId => sync.connected.has(deviceId),
+    writtenBy: (pharmacy, deviceId) => sync.writtenBy(pharmacy, deviceId),
     changed: pharmacy => sync.keysChanged(pharmacy),
   })
   const pairing = openPairing({ word, proofs, pcs })

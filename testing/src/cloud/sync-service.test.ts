@@ -1,4 +1,4 @@
-import { CloudClient, type DeviceRetirement, SyncClient } from '@corvessa/cloud'
+import { CloudClient, SyncClient } from '@corvessa/cloud'
 import {
   cloudAudience,
   ed25519Verifier,
@@ -47,6 +47,9 @@ test('what a PC records reaches the others through the cloud, which says so, and
 
   const chain = signedChain('pc-a', a.key, 300, () => ({ pharmacyId }))
   await a.core.log.receive(chain)
+  const owner = await client.ownerSignIn(SIGNUP.email, SIGNUP.password)
+  const putAway = () => client.retirePc(owner, pharmacyId, 'pc-a', 'unused')
+  expect(await putAway()).toMatchObject({ state: 'draining' })
   const heard = vi.fn(() => true)
   connect(b, { cloudHeld: { latest: () => null, heard } })
   const fromA = connect(a)
@@ -58,10 +61,8 @@ test('what a PC records reaches the others through the cloud, which says so, and
   })
   expect(verifyCloudHeld(held, cloud.word.timeKeys, ed25519Verifier)).toBe(true)
 
-  const owner = await client.ownerSignIn(SIGNUP.email, SIGNUP.password)
-  const { state, retirement } = await client.retirePc(owner, pharmacyId, 'pc-a', 'unused')
-  expect([state, (retirement as DeviceRetirement).held?.[0]]).toEqual(['retired', 300])
-  expect(retirement).toMatchObject({ reason: 'unused', dataLoss: false })
+  const { retirement } = await putAway()
+  expect(retirement).toMatchObject({ reason: 'unused', held: [300, chain.at(-1)?.correctedTime], dataLoss: false })
   await vi.waitFor(() => expect(fromA.ended).toEqual({ by: 'cloud', reason: 'retired' }))
   await Promise.all([a.close(), b.close()])
 })

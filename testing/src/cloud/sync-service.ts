@@ -118,6 +118,11 @@ export const openSyncService = ({ word, proofs, pcs, http }: SyncServiceOptions)
   })
 
   return Object.assign(service, {
+    writtenBy: (pharmacy: Pharmacy, deviceId: string): number | null => {
+      const said = nodes.get(pharmacy)?.confirmedBy(deviceId)
+      return said ? (said.get(deviceId) ?? 0) : null
+    },
+
     /** The pharmacy's PCs are others than before. With a retired one it speaks no more. */
     keysChanged: (pharmacy: Pharmacy): void => {
       for (const { deviceId, retirement } of pharmacy.pcs) if (retirement) connected.get(deviceId)?.('retired')
