@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useRef } from 'react'
+import { type ReactNode, type RefObject, useId, useRef } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import { CURRENCY } from '../formats/country.ts'
 import { keypadEdit } from './keypad-edit.ts'
@@ -14,6 +14,8 @@ interface AmountEntryProps {
   /** The amount is on its way: it can't be changed any more. */
   busy?: boolean
   autoFocus?: boolean
+  /** For who puts the focus into the box. */
+  box?: RefObject<HTMLInputElement | null>
   /** Between the box and the number keys. */
   children?: ReactNode
 }
@@ -27,10 +29,12 @@ export const AmountEntry = ({
   placeholder = t('till.amountPlaceholder'),
   busy = false,
   autoFocus,
+  box,
   children,
 }: AmountEntryProps) => {
   const id = useId()
-  const field = useRef<HTMLInputElement>(null)
+  const ownBox = useRef<HTMLInputElement>(null)
+  const field = box ?? ownBox
   useKeypadFocus(field, !busy)
   return (
     <>
@@ -54,7 +58,13 @@ export const AmountEntry = ({
         </div>
       </div>
       {children}
-      <MoneyKeypad disabled={busy} onKey={key => onChange(keypadEdit(value, key, CURRENCY))} />
+      <MoneyKeypad
+        disabled={busy}
+        onKey={key => {
+          onChange(keypadEdit(value, key, CURRENCY))
+          field.current?.focus()
+        }}
+      />
     </>
   )
 }

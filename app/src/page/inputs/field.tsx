@@ -1,13 +1,15 @@
-import { type ComponentProps, useId } from 'react'
+import { type ComponentProps, type ReactNode, useId } from 'react'
 
 interface FieldProps extends Omit<ComponentProps<'input'>, 'onChange'> {
-  label: string
+  label: ReactNode
   onChange: (text: string) => void
   invalid?: boolean
+  /** What there is to know of it, below. */
+  help?: string
 }
 
 /** One box with its label above it. The browser neither corrects nor remembers what is typed at a counter. */
-export const Field = ({ label, onChange, invalid = false, ...box }: FieldProps) => {
+export const Field = ({ label, onChange, invalid = false, help, ...box }: FieldProps) => {
   const id = useId()
   return (
     <div className="labelled">
@@ -18,9 +20,15 @@ export const Field = ({ label, onChange, invalid = false, ...box }: FieldProps) 
         autoComplete="off"
         spellCheck={false}
         aria-invalid={invalid}
+        aria-describedby={help && `${id}-help`}
         onChange={event => onChange(event.target.value)}
         {...box}
       />
+      {help && (
+        <span className="help" id={`${id}-help`}>
+          {help}
+        </span>
+      )}
     </div>
   )
 }
