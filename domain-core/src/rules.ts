@@ -14,7 +14,7 @@ export {
 export type { ExceptionCategory } from './oversight/exception-kinds.ts'
 export { unsafeInName } from './oversight/pc-name.ts'
 export { isLockedOut } from './people/lockout.ts'
-export { PERMISSIONS, type Permission } from './people/permissions.ts'
+export { CREDIT_LIMIT_PERMISSION, PERMISSIONS, type Permission } from './people/permissions.ts'
 export { isWeakPin } from './people/pins.ts'
 export type { ProtectedAction } from './selling/approval.ts'
 export type { PaymentMethod } from './selling/payments.ts'

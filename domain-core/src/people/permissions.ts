@@ -17,6 +17,9 @@ export const PERMISSIONS = [
 
 export type Permission = (typeof PERMISSIONS)[number]
 
+/** Of whoever says up to what sum a customer may buy on credit. */
+export const CREDIT_LIMIT_PERMISSION: Permission = 'voidReturnDiscountPayout'
+
 export const isPermission = (value: unknown): value is Permission => isOneOf(PERMISSIONS, value)
 
 /** A name that a newer program wrote is none here. */

@@ -14,7 +14,7 @@ import { asAdded, END } from '../log/position.ts'
 import { keepLimit } from '../oversight/credit-rules.ts'
 import type { Actor, RequireActor, WriteAs } from '../people/actor.ts'
 import { foldedName, nameColumns } from '../people/names.ts'
-import type { Permission } from '../people/permissions.ts'
+import { CREDIT_LIMIT_PERMISSION } from '../people/permissions.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isText, maybe, orNone } from '../projections/payload-fields.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
@@ -73,8 +73,6 @@ export interface CreditAccountChanged extends Partial<Details> {
 
 /** Of whoever keeps accounts, sells on them or takes repayments. */
 export const CREDIT_PERMISSION = 'sellOnCredit'
-
-const CREDIT_LIMIT_PERMISSION: Permission = 'voidReturnDiscountPayout'
 
 export interface CreditAccountsDeps {
   db: Db

@@ -10,3 +10,11 @@ export const LocalMoney = ({ children }: { children: number }) => {
     </span>
   )
 }
+
+/** What an amount changes by. */
+export const SignedMoney = ({ children }: { children: number }) => (
+  <span className="money">
+    {children > 0 ? '+' : '−'}
+    <LocalMoney>{Math.abs(children)}</LocalMoney>
+  </span>
+)

@@ -1,5 +1,6 @@
 import { type ComponentType, useState } from 'react'
 import { t } from '../../shared/texts/index.ts'
+import { CreditAccountsScreen } from '../credit/credit-accounts-screen.tsx'
 import { DispensingScreen } from '../dispensing/dispensing-screen.tsx'
 import { DutyDialogWithClock } from '../duty/duty-drawer.tsx'
 import { modalDialogOpen } from '../inputs/dialogs.tsx'
@@ -247,6 +248,7 @@ const SCREENS: Partial<Record<ScreenId, ComponentType<ScreenProps>>> = {
   returns: ReturnsScreen,
   receipts: ReceiptsScreen,
   till: TillScreen,
+  credit: CreditAccountsScreen,
 }
 
 const ShownScreen = ({ screen, ...props }: ScreenProps & { screen: ScreenId }) => {

@@ -5,6 +5,8 @@
  * A counted text has two keys, one ending in "One" for exactly one, and the caller picks. Amounts, days, times and
  * counts are formatted before they are put in.
  */
+import { accountForm } from './accountForm.ts'
+import { adjust } from './adjust.ts'
 import { app } from './app.ts'
 import { approval } from './approval.ts'
 import { asked } from './asked.ts'
@@ -15,12 +17,14 @@ import { buyer } from './buyer.ts'
 import { cash } from './cash.ts'
 import { change } from './change.ts'
 import { credit } from './credit.ts'
+import { creditScreen } from './creditScreen.ts'
 import { csvExport } from './csvExport.ts'
 import { date } from './date.ts'
 import { dispensing } from './dispensing.ts'
 import { done } from './done.ts'
 import { drawer } from './drawer.ts'
 import { duty } from './duty.ts'
+import { entry } from './entry.ts'
 import { error } from './error.ts'
 import { groups } from './groups.ts'
 import { help } from './help.ts'
@@ -45,6 +49,7 @@ import { reason } from './reason.ts'
 import { receipt } from './receipt.ts'
 import { receipts } from './receipts.ts'
 import { recovery } from './recovery.ts'
+import { repayment } from './repayment.ts'
 import { returnMismatch } from './returnMismatch.ts'
 import { returns } from './returns.ts'
 import { rx } from './rx.ts'
@@ -59,6 +64,7 @@ import { staff } from './staff.ts'
 import { start } from './start.ts'
 import { startup } from './startup.ts'
 import { stock } from './stock.ts'
+import { supplierAdjust } from './supplierAdjust.ts'
 import { tag } from './tag.ts'
 import { tax } from './tax.ts'
 import { tiles } from './tiles.ts'
@@ -96,6 +102,12 @@ export const messages = {
   ...momo,
   ...credit,
   ...overLimit,
+  ...creditScreen,
+  ...accountForm,
+  ...repayment,
+  ...adjust,
+  ...supplierAdjust,
+  ...entry,
   ...buyer,
   ...rx,
   ...basket,
