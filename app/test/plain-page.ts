@@ -7,7 +7,7 @@ import path from 'node:path'
 import { DomainError } from '@corvessa/domain-core'
 import { findBrowser } from '@corvessa/shell'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import type { DeviceStatus } from '../src/shared/device-setup.ts'
+import type { DeviceAnswer, DeviceCall, DeviceStatus } from '../src/shared/device-setup.ts'
 import type { WriterRequest } from '../src/shared/writer-requests.ts'
 
 const ADDRESS = 'https://corvessa.invalid'
@@ -36,9 +36,11 @@ export interface StandIns {
   status: DeviceStatus | Promise<DeviceStatus>
   /** What the writer answers; whoever is asked takes their time. */
   answer: (request: WriterRequest) => unknown
+  /** What the main process answers to a step of setting this PC up. */
+  setUp?: (call: DeviceCall) => DeviceAnswer | Promise<DeviceAnswer>
 }
 
-export const openCounterPage = async (browser: Browser, { status, answer }: StandIns): Promise<Page> => {
+export const openCounterPage = async (browser: Browser, { status, answer, setUp }: StandIns): Promise<Page> => {
   const built = path.join(import.meta.dirname, '../dist/page')
   const page = await showPage(browser, file => readFile(path.join(built, file)))
   await page.exposeFunction('askTest', async (request: WriterRequest) => {
@@ -49,10 +51,12 @@ export const openCounterPage = async (browser: Browser, { status, answer }: Stan
       return { ok: false, error: { code, message: String(error) } }
     }
   })
-  await page.exposeFunction('askStatus', async () => ({ ok: true, status: await status }))
+  await page.exposeFunction('askMain', async (call: DeviceCall) =>
+    call.kind !== 'status' && setUp ? setUp(call) : { ok: true, status: await status },
+  )
   await page.addInitScript(`
     globalThis.corvessaWriter = { call: request => askTest(request) }
-    globalThis.corvessaDevice = { call: () => askStatus() }
+    globalThis.corvessaDevice = { call: call => askMain(call) }
   `)
   await page.goto(`${ADDRESS}/index.html`)
   return page

@@ -12,7 +12,7 @@ export {
   PRESCRIPTION_REFERENCE_MAX,
 } from './medicines/medicine-rules.ts'
 export type { ExceptionCategory } from './oversight/exception-kinds.ts'
-export { unsafeInName } from './oversight/pc-name.ts'
+export { PC_NAME_MAX, pcNameOf, unsafeInName } from './oversight/pc-name.ts'
 export { isLockedOut } from './people/lockout.ts'
 export { CREDIT_LIMIT_PERMISSION, PERMISSIONS, type Permission } from './people/permissions.ts'
 export { isWeakPin } from './people/pins.ts'

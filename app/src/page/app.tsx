@@ -5,8 +5,8 @@ import { callDevice } from './clients/device-client.ts'
 import { SessionGate } from './gate/session-gate.tsx'
 import { useKeyHoldUntil } from './keys/use-key-hold.ts'
 import { useNewestRead } from './reads/newest-read.ts'
-import { ComingPlace } from './signed-in/coming-place.tsx'
 import { TopBar } from './signed-in/top-bar.tsx'
+import { WelcomeScreen } from './welcome/welcome-screen.tsx'
 
 /**
  * Asks once what this PC is, and shows one thing for the whole life of the page. When setting the PC up changes what it
@@ -29,9 +29,11 @@ export const App = () => {
     case 'ready':
       return <SessionGate registered={status.registered} ownerToSetUp={status.ownerToSetUp} />
     case 'unregistered':
+      return <WelcomeScreen codes={status.codes} />
     case 'pairing':
+      return <WelcomeScreen codes pairing={status} />
     case 'replaceOrAdd':
-      return <WelcomePlace />
+      return <WelcomeScreen codes={false} replacing={status} />
     default:
       return <CantStartScreen />
   }
@@ -45,16 +47,6 @@ const CantStartScreen = () => (
         <h1>{t('startup.title')}</h1>
         <p className="intro">{t('startup.noStatus')}</p>
       </section>
-    </main>
-  </>
-)
-
-/** Signing up and joining a pharmacy have their place here. */
-const WelcomePlace = () => (
-  <>
-    <TopBar />
-    <main className="centred">
-      <ComingPlace name={t('welcome.title')} />
     </main>
   </>
 )

@@ -13,7 +13,15 @@ interface DateFieldProps
 }
 
 /** A day, typed in digits alone. What is wrong with it is said once the person has left the box. */
-export const DateField = ({ value, onChange, min = '', max = '', ...box }: DateFieldProps) => {
+export const DateField = ({
+  value,
+  onChange,
+  min = '',
+  max = '',
+  'aria-invalid': refused = false,
+  'aria-describedby': describedBy = '',
+  ...box
+}: DateFieldProps) => {
   const id = useId()
   const [typed, setTyped] = useState({ text: typedFromDay(value), day: value })
   const [left, setLeft] = useState(false)
@@ -40,13 +48,13 @@ export const DateField = ({ value, onChange, min = '', max = '', ...box }: DateF
         placeholder={t('date.placeholder')}
         {...box}
         value={text}
-        aria-invalid={warning !== null}
-        aria-describedby={`${id}-warning`}
+        aria-invalid={refused || warning !== null}
+        aria-describedby={`${id}-warning ${describedBy}`}
         onChange={event => take(event.target.value)}
         onBlur={() => setLeft(true)}
       />
       <span className="date-warning" id={`${id}-warning`} role="status">
-        {left && warning}
+        {(left || refused) && warning}
       </span>
     </span>
   )

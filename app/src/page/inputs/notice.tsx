@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { Icon } from './icon.tsx'
+import { Icon, type IconName } from './icon.tsx'
 
 /** What went wrong, said at once. Its place is kept while there is nothing to say, so that nothing moves. */
 export const ErrorLine = ({ id, children }: { id?: string; children: string | null }) => (
@@ -7,6 +7,18 @@ export const ErrorLine = ({ id, children }: { id?: string; children: string | nu
     {children && (
       <>
         <Icon name="alert" size={16} />
+        {children}
+      </>
+    )}
+  </p>
+)
+
+/** What stands in the way, though nothing that was typed is wrong. */
+export const WarningLine = ({ icon = 'alert', children }: { icon?: IconName; children: string | null }) => (
+  <p className="error-line warning-line" role="alert">
+    {children && (
+      <>
+        <Icon name={icon} size={16} />
         {children}
       </>
     )}

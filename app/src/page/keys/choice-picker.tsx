@@ -14,6 +14,8 @@ interface ChoicePickerProps<Value extends string> {
   /** The list opens over the field, for a field that stands low on the screen. */
   above?: boolean
   placeholder?: string
+  /** Of the words that say what is wrong with the choice. */
+  problemId?: string
 }
 
 /** A field with a list of choices, worked by the keyboard: the first letter of a choice picks it without opening. */
@@ -25,6 +27,7 @@ export const ChoicePicker = <Value extends string>({
   disabled = false,
   above = false,
   placeholder,
+  problemId,
 }: ChoicePickerProps<Value>) => {
   const id = useId()
   const current = choices.findIndex(choice => choice.value === value)
@@ -75,6 +78,8 @@ export const ChoicePicker = <Value extends string>({
         aria-expanded={open}
         aria-controls={`${id}-list`}
         aria-activedescendant={open ? `${id}-${marked}` : undefined}
+        aria-invalid={problemId !== undefined}
+        aria-describedby={problemId}
         readOnly
         disabled={disabled}
         placeholder={placeholder}

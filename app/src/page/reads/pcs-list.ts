@@ -10,7 +10,7 @@ const THREE_DAYS_MS = 3 * 24 * 60 * 60 * 1000
 /** The pharmacy's PCs, kept up to date; the last list that came while a read is under way or has failed. */
 export const usePcsList = (key = ''): PcList | null => {
   const [list, setList] = useState<PcList | null>(null)
-  usePoll(writerClient.pcs, setList, PCS_POLL_MS, key)
+  usePoll(writerClient.pcs, setList, PCS_POLL_MS, { key })
   return list
 }
 
@@ -22,5 +22,5 @@ export const useSeveralPcs = (key = ''): boolean => {
   return list === null || hasSeveralPcs(list)
 }
 
-export const unseenForThreeDays = ({ on, lastSeenAt }: Pc, now: number): boolean =>
+export const unseenForThreeDays = ({ on, lastSeenAt }: Pick<Pc, 'on' | 'lastSeenAt'>, now: number): boolean =>
   !on && lastSeenAt !== null && now - lastSeenAt >= THREE_DAYS_MS

@@ -1,14 +1,14 @@
 import { useEffect, useEffectEvent } from 'react'
 
 /**
- * The page is told nothing, so it asks: at once, and again a fixed time after each answer. A failed read is no news,
+ * The page is told nothing, so it asks: at once, if that makes sense, and again a fixed time after each answer. A failed read is no news,
  * and an answer that comes after the screen has gone is dropped. Another key starts afresh.
  */
 export const usePoll = <Answer>(
   read: () => Promise<Answer>,
   take: (answer: Answer) => void,
   everyMs: number,
-  key = '',
+  { key = '', atOnce = true } = {},
 ): void => {
   const ask = useEffectEvent(read)
   const hear = useEffectEvent(take)
@@ -27,10 +27,11 @@ export const usePoll = <Answer>(
         })
         .then(waitForNext, waitForNext)
     }
-    poll()
+    if (atOnce) poll()
+    else waitForNext()
     return () => {
       shown = false
       clearTimeout(timer)
     }
-  }, [everyMs, key])
+  }, [everyMs, key, atOnce])
 }

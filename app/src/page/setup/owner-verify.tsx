@@ -1,14 +1,14 @@
-import { type SyntheticEvent, useRef, useState } from 'react'
-import { flushSync } from 'react-dom'
+import { type SyntheticEvent, useState } from 'react'
+import type { SetupFailure } from '../../shared/device-setup.ts'
 import { type PlainMessageKey, t } from '../../shared/texts/index.ts'
-import { callDevice } from '../clients/device-client.ts'
 import { Field } from '../inputs/field.tsx'
 import { KeyCap } from '../inputs/key-cap.tsx'
 import { ErrorLine } from '../inputs/notice.tsx'
+import { useDeviceStep } from '../welcome/device-step.ts'
 import { HelpLine } from './help-line.tsx'
 
 /** What a failed check of the Owner says; the other failures are faults on the way. */
-const FAILURE_KEYS: Partial<Record<string, PlainMessageKey>> = {
+const FAILURE_KEYS: Partial<Record<SetupFailure['code'], PlainMessageKey>> = {
   wrongPassword: 'welcome.wrongPassword',
   tooManyRequests: 'welcome.tooMany',
   offline: 'welcome.offline',
@@ -17,43 +17,33 @@ const FAILURE_KEYS: Partial<Record<string, PlainMessageKey>> = {
   refused: 'setup.notOwner',
 }
 
+const failureText = ({ code }: SetupFailure): string => t(FAILURE_KEYS[code] ?? 'welcome.internal')
+
 /** Before they choose the first PIN of this PC, the Owner proves who they are with their password. */
 export const OwnerVerify = ({ name, onVerified }: { name: string; onVerified: () => void }) => {
-  const box = useRef<HTMLInputElement>(null)
+  const { busy, notice, form, say, ask } = useDeviceStep(failureText)
   const [email, setEmail] = useState('')
   const [password, setPassword] = useState('')
-  const [notice, setNotice] = useState<string | null>(null)
-  const [busy, setBusy] = useState(false)
 
   const submit = async (event: SyntheticEvent) => {
     event.preventDefault()
     if (busy) return
-    if (email.trim() === '' || password === '') return setNotice(t('welcome.signInNeeds'))
-    setBusy(true)
-    setNotice(null)
-    const answer = await callDevice({ kind: 'verifyOwner', email: email.trim(), password })
-    if (answer.ok) return onVerified()
-    flushSync(() => {
-      setBusy(false)
-      setNotice(t(FAILURE_KEYS[answer.failure.code] ?? 'welcome.internal'))
-    })
-    // The boxes were out of reach while it was checked, and lost the focus.
-    box.current?.select()
+    if (email.trim() === '' || password === '') return say(t('welcome.signInNeeds'))
+    if (await ask({ kind: 'verifyOwner', email: email.trim(), password })) onVerified()
   }
 
   const typing = (take: (text: string) => void) => (text: string) => {
     take(text)
-    setNotice(null)
+    say(null)
   }
 
   return (
     <main className="centred">
-      <form className="card" noValidate onSubmit={event => void submit(event)}>
+      <form className="card" ref={form} noValidate onSubmit={event => void submit(event)}>
         <h1>{t('setup.ownerSignInTitle')}</h1>
         <p className="intro">{t('setup.ownerSignInIntro', { name })}</p>
         <Field
           label={t('signup.email')}
-          ref={box}
           type="email"
           autoFocus
           value={email}

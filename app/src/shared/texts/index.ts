@@ -6,6 +6,7 @@
  * counts are formatted before they are put in.
  */
 import { accountForm } from './accountForm.ts'
+import { addPharmacy } from './addPharmacy.ts'
 import { adjust } from './adjust.ts'
 import { app } from './app.ts'
 import { approval } from './approval.ts'
@@ -16,6 +17,7 @@ import { batch } from './batch.ts'
 import { buyer } from './buyer.ts'
 import { cash } from './cash.ts'
 import { change } from './change.ts'
+import { choose } from './choose.ts'
 import { credit } from './credit.ts'
 import { creditScreen } from './creditScreen.ts'
 import { csvExport } from './csvExport.ts'
@@ -39,9 +41,12 @@ import { olderCopy } from './olderCopy.ts'
 import { orders } from './orders.ts'
 import { overLimit } from './overLimit.ts'
 import { ownerSignIn } from './ownerSignIn.ts'
+import { pairing } from './pairing.ts'
 import { pay } from './pay.ts'
 import { payout } from './payout.ts'
 import { pcs } from './pcs.ts'
+import { pharmacy } from './pharmacy.ts'
+import { pharmacyAdded } from './pharmacyAdded.ts'
 import { pin } from './pin.ts'
 import { po } from './po.ts'
 import { price } from './price.ts'
@@ -50,6 +55,7 @@ import { receipt } from './receipt.ts'
 import { receipts } from './receipts.ts'
 import { recovery } from './recovery.ts'
 import { repayment } from './repayment.ts'
+import { replace } from './replace.ts'
 import { returnMismatch } from './returnMismatch.ts'
 import { returns } from './returns.ts'
 import { rx } from './rx.ts'
@@ -91,6 +97,12 @@ export const messages = {
   ...welcome,
   ...signup,
   ...ownerSignIn,
+  ...choose,
+  ...pharmacy,
+  ...addPharmacy,
+  ...pharmacyAdded,
+  ...pairing,
+  ...replace,
   ...staff,
   ...settings,
   ...date,

@@ -2,4 +2,6 @@ import type { Family } from './family.ts'
 
 export const settings = {
   'settings.mainPc.pc': 'PC {name}',
+  'settings.mainPc.neverSeen': 'Not seen on this network yet',
+  'settings.mainPc.notSeen': 'Not seen for {days} days',
 } as const satisfies Family<'settings'>

@@ -1,0 +1,33 @@
+import type { SyntheticEvent } from 'react'
+import type { AddedPharmacy } from '../../shared/device-setup.ts'
+import { t } from '../../shared/texts/index.ts'
+import { KeyCap } from '../inputs/key-cap.tsx'
+import { WarningLine } from '../inputs/notice.tsx'
+import { useDeviceStep } from './device-step.ts'
+import { pharmacyLabel } from './pharmacy-label.ts'
+
+/** The new pharmacy has no PC yet, so it takes this one at once. */
+export const PharmacyAddedPanel = ({ pharmacy }: { pharmacy: AddedPharmacy }) => {
+  const { busy, notice, form, ask } = useDeviceStep()
+  const label = pharmacyLabel(pharmacy)
+
+  const setUp = (event: SyntheticEvent) => {
+    event.preventDefault()
+    void ask({ kind: 'choosePharmacy', pharmacyId: pharmacy.pharmacyId })
+  }
+
+  return (
+    <form className="welcome-form" ref={form} onSubmit={setUp}>
+      <header>
+        <h1>{label}</h1>
+        <p className="intro">{t('pharmacyAdded.intro', { business: pharmacy.businessName })}</p>
+      </header>
+      {/* biome-ignore lint/a11y/noAutofocus: it is all that is left to do */}
+      <button type="submit" className="button button-go button-wide" autoFocus disabled={busy}>
+        {busy ? t('ownerSignIn.submitting') : t('pharmacyAdded.setUp', { pharmacy: label })}
+        <KeyCap>Enter</KeyCap>
+      </button>
+      <WarningLine>{notice}</WarningLine>
+    </form>
+  )
+}
