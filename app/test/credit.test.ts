@@ -94,7 +94,10 @@ test('a repayment is what somebody paid: some of what is owed, and then the rest
   await press(page, 'Enter')
   await page.getByRole('button', { name: 'Take GHS 70.00' }).waitFor()
   await page.getByRole('button', { name: 'MoMo' }).focus()
-  await press(page, 'Enter', 'Tab', 'MP-7349', 'Enter')
+  await press(page, 'Enter', 'Tab')
+  await scan(page, '4006381333931')
+  await refused('That was a barcode, not a MoMo Reference.')
+  await press(page, 'MP-7349', 'Enter')
   await page.getByText('Asante family paid GHS 70.00 by MoMo. They now owe GHS 0.00.').waitFor()
   const { rows } = await pc.core.query({ type: 'tillRepayments' })
   expect(rows.map(({ amount, reference }) => [amount, reference])).toEqual([

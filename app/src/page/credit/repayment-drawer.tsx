@@ -27,16 +27,20 @@ export const RepaymentDrawer = ({ account, onTaken, onCancel }: RepaymentDrawerP
   const { creditAccountId, name, balance } = account
   const id = useId()
   const amountBox = useRef<HTMLInputElement>(null)
+  const referenceBox = useRef<HTMLInputElement>(null)
   const [text, setText] = useState('')
   const [method, setMethod] = useState<(typeof METHODS)[number]>('cash')
   const [reference, setReference] = useState('')
-  const { busy, problem, say, send } = useSending({ otherProblem: 'error.tillOther' })
+  const { busy, problem, wrongBox, say, send } = useSending({
+    otherProblem: 'error.tillOther',
+    boxOf: code => (code === 'invalidAmount' || code === 'repaymentTooLarge' ? 'amount' : ''),
+  })
   const paid = repaymentAmount(text, balance)
   const owed = formatLocalMoney(balance)
 
   useRefusedScan(() => {
-    const inReference = method === 'momo' && document.activeElement?.closest('.repayment-reference')
-    say(t(inReference ? 'momo.scannedIntoReference' : 'repayment.amountNeeded'))
+    if (document.activeElement === referenceBox.current) say(t('momo.scannedIntoReference'), 'reference')
+    else say(t('repayment.amountNeeded'), 'amount')
   })
 
   const take = async (amount: number): Promise<AccountDone> => {
@@ -58,8 +62,8 @@ export const RepaymentDrawer = ({ account, onTaken, onCancel }: RepaymentDrawerP
 
   const confirm = () => {
     if (paid.ok) send(() => take(paid.amount), onTaken)
-    else if (paid.problem === 'tooMuch') say(t('repayment.tooMuch', { name, balance: owed }))
-    else say(t('repayment.amountNeeded'))
+    else if (paid.problem === 'tooMuch') say(t('repayment.tooMuch', { name, balance: owed }), 'amount')
+    else say(t('repayment.amountNeeded'), 'amount')
   }
 
   return (
@@ -90,7 +94,7 @@ export const RepaymentDrawer = ({ account, onTaken, onCancel }: RepaymentDrawerP
         label={t('repayment.amount')}
         placeholder={t('repayment.amountPlaceholder', { amount: owed })}
         value={text}
-        invalid={problem !== null}
+        invalid={wrongBox === 'amount'}
         busy={busy}
         onChange={typed => {
           setText(typed)
@@ -98,20 +102,23 @@ export const RepaymentDrawer = ({ account, onTaken, onCancel }: RepaymentDrawerP
         }}
       >
         {method === 'momo' && (
-          <div className="repayment-reference">
-            <Field
-              label={
-                <>
-                  {t('repayment.reference')} <span className="help">{t('momo.referenceOptional')}</span>
-                </>
-              }
-              placeholder={t('repayment.referencePlaceholder')}
-              maxLength={MOMO_REFERENCE_MAX}
-              readOnly={busy}
-              value={reference}
-              onChange={setReference}
-            />
-          </div>
+          <Field
+            ref={referenceBox}
+            label={
+              <>
+                {t('repayment.reference')} <span className="help">{t('momo.referenceOptional')}</span>
+              </>
+            }
+            placeholder={t('repayment.referencePlaceholder')}
+            maxLength={MOMO_REFERENCE_MAX}
+            readOnly={busy}
+            invalid={wrongBox === 'reference'}
+            value={reference}
+            onChange={typed => {
+              setReference(typed)
+              say(null)
+            }}
+          />
         )}
       </AmountEntry>
     </FormDrawer>

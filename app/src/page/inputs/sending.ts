@@ -87,7 +87,7 @@ export const useSending = ({ otherProblem, boxOf, onRefused, dropsKeys, holdsEsc
       form.current = element
     },
     /** Null once something is being changed: what was wrong is no longer said. */
-    say: (text: string | null): void => setProblem(text === null ? null : { text, box: null }),
+    say: (text: string | null, box: string | null = null): void => setProblem(text === null ? null : { text, box }),
     /** `done` shows what has come of it, and closes the form. */
     send: <Answer>(work: () => Promise<Answer>, done: (answer: Answer) => void): void => void run(work, done),
   }
