@@ -63,6 +63,7 @@ test('a pharmacist goes on duty, says that they are still there, hands over, and
   await page.getByRole('button', { name: 'Pharmacist on Duty: No pharmacist on duty' }).waitFor()
 
   await page.getByRole('button', { name: 'Dispensing' }).click()
+  await page.getByRole('button', { name: 'Duty Periods' }).click()
   await page.getByText('Marked off, Ama Mensah').waitFor()
   await page.getByText('Handed over, Ama Mensah').waitFor()
   await expectUsableInEveryWindow(page)

@@ -8,6 +8,8 @@ export {
   dispensingNeeds,
   type MedicineAttributes,
   medicineAttributesOf,
+  PATIENT_NAME_MAX,
+  PATIENT_PHONE_MAX,
   PRESCRIBER_MAX,
   PRESCRIPTION_REFERENCE_MAX,
 } from './medicines/medicine-rules.ts'

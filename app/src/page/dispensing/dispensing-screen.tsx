@@ -1,12 +1,56 @@
+import type { ReactNode } from 'react'
 import { t } from '../../shared/texts/index.ts'
+import { type RowOf, writerClient } from '../clients/writer-client.ts'
+import { ViewSwitch } from '../lists/view-switch.tsx'
+import { useAsyncValue } from '../reads/async-load.ts'
+import { useScreenMemory } from '../reads/screen-memory.ts'
 import { PlaceHead } from '../signed-in/place-head.tsx'
 import type { ScreenProps } from '../signed-in/screen-props.ts'
+import { DispensingRecordsView } from './dispensing-records-view.tsx'
 import { DutyPeriodsView } from './duty-periods-view.tsx'
 
-/** What was dispensed, and who was there to supervise it. So far it holds the second. */
-export const DispensingScreen = ({ onGoTo }: ScreenProps) => (
-  <section className="side-ground one-side">
-    <PlaceHead title={t('dispensing.title')} intro={t('dispensing.viewDuty')} onGoTo={onGoTo} />
-    <DutyPeriodsView />
-  </section>
-)
+const VIEWS = ['records', 'duty'] as const
+type View = (typeof VIEWS)[number]
+const VIEW_NAMES = { records: 'dispensing.viewRecords', duty: 'dispensing.viewDuty' } as const
+const VIEW_LISTS = { records: DispensingRecordsView, duty: DutyPeriodsView }
+
+export interface DispensingViewProps {
+  /** The screen's own head, above the list. */
+  head: ReactNode
+  /** Leads to the screen's other list. */
+  views: ReactNode
+}
+
+/** What was dispensed, and who was there to supervise it. */
+export const DispensingScreen = ({ onGoTo }: ScreenProps) => {
+  const [view, show] = useScreenMemory<View>('dispensing.view', 'records')
+  const pharmacists = useAsyncValue(() => writerClient.query({ type: 'pharmacists' }), null)
+  const View = VIEW_LISTS[view]
+  return (
+    <View
+      head={
+        <PlaceHead
+          title={t('dispensing.title')}
+          intro={pharmacists ? superintendentText(pharmacists) : ''}
+          onGoTo={onGoTo}
+        />
+      }
+      views={
+        <ViewSwitch
+          label={t('dispensing.view')}
+          views={VIEWS}
+          shown={view}
+          labelOf={one => t(VIEW_NAMES[one])}
+          onShow={show}
+        />
+      }
+    />
+  )
+}
+
+const superintendentText = (pharmacists: readonly RowOf<'pharmacists'>[]): string => {
+  const named = pharmacists.find(({ superintendent }) => superintendent)
+  return named
+    ? t('dispensing.superintendent', { name: named.name, number: named.registration.number })
+    : t('dispensing.noSuperintendent')
+}

@@ -1,13 +1,13 @@
-import { calendarDateAt, DUTY_FILTERS, HISTORY_ORDERS } from '@corvessa/domain-core/rules'
+import { DUTY_FILTERS, HISTORY_ORDERS } from '@corvessa/domain-core/rules'
 import { t } from '../../shared/texts/index.ts'
 import { type RowOf, writerClient } from '../clients/writer-client.ts'
-import { TIME_ZONE } from '../formats/country.ts'
-import { formatDay, formatTime } from '../formats/days.ts'
 import { ChipGroup, DateRangeChip, SortChip } from '../lists/chips.tsx'
 import { List } from '../lists/list.tsx'
 import { useListFilter } from '../lists/list-filter.ts'
 import { usePagedList } from '../lists/paged-list.ts'
 import { ListToolbar } from '../lists/toolbar.tsx'
+import type { DispensingViewProps } from './dispensing-screen.tsx'
+import { dispensingWhenText } from './dispensing-words.ts'
 import './duty-periods.css'
 
 const COLUMNS = [
@@ -18,11 +18,8 @@ const COLUMNS = [
   'duty.col.ended',
 ] as const
 
-const dispensingWhenText = (at: number): string =>
-  t('dispensing.when', { date: formatDay(calendarDateAt(at, TIME_ZONE)), time: formatTime(at, TIME_ZONE) })
-
 /** When each pharmacist was on duty, and how it ended. */
-export const DutyPeriodsView = () => {
+export const DutyPeriodsView = ({ head, views }: DispensingViewProps) => {
   const filter = useListFilter('dispensing.duty', { filter: DUTY_FILTERS, sort: HISTORY_ORDERS })
   const list = usePagedList(
     filter.asked,
@@ -31,13 +28,15 @@ export const DutyPeriodsView = () => {
   )
 
   return (
-    <>
+    <section className="side-ground one-side">
+      {head}
       <ListToolbar
         label={t('dispensing.viewDuty')}
         filter={filter}
         searchLabel={t('duty.search')}
         searchPlaceholder={t('duty.searchPlaceholder')}
         autoFocus
+        before={views}
       >
         <ChipGroup
           label={t('duty.filter')}
@@ -78,7 +77,7 @@ export const DutyPeriodsView = () => {
           </>
         )}
       </List>
-    </>
+    </section>
   )
 }
 

@@ -55,6 +55,7 @@ export const walk: Walk = {
     await page.getByRole('button', { name: /No pharmacist on duty/ }).waitFor()
     await pc.core.execute({ type: 'goOnDuty', staffMemberId: owner?.staffMemberId ?? '', pin: '4071' })
     await page.getByRole('button', { name: 'Dispensing' }).click()
+    await page.getByRole('button', { name: 'Duty Periods' }).click()
     await page.getByText('Marked off, Ama Mensah').waitFor()
     await picture('duty-periods')
     await press(page, 'nobody')

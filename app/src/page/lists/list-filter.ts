@@ -14,7 +14,7 @@ interface Kept<Of extends Choices> {
 
 /**
  * By what a person narrows and orders a list: words, days, and the list's own choices, of which the first holds until
- * another is picked. It is as they left it when they come back to the screen. `asked` is what the list's query takes.
+ * another is picked, and again when that one is no longer offered. It is as they left it when they come back to the screen. `asked` is what the list's query takes.
  */
 export const useListFilter = <const Of extends Choices>(name: string, choices: Of) => {
   const today = useToday(TIME_ZONE)
@@ -24,7 +24,12 @@ export const useListFilter = <const Of extends Choices>(name: string, choices: O
     chosen: {},
   })
   const first = Object.fromEntries(Object.entries(choices).map(([choice, [value]]) => [choice, value])) as Chosen<Of>
-  const values: Chosen<Of> = { ...first, ...chosen }
+  const values = Object.fromEntries(
+    Object.entries(choices).map(([choice, offered]) => [
+      choice,
+      offered.find(value => value === chosen[choice]) ?? offered[0],
+    ]),
+  ) as Chosen<Of>
   const narrowing = Object.keys(choices).filter(choice => choice !== 'sort')
 
   return {

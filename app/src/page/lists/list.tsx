@@ -13,7 +13,8 @@ interface ListProps<Row> {
   /** Says the columns of its rows, in --columns. */
   className: string
   list: GrowingList<Row> | PagedList<Row>
-  filter: ListFilter
+  /** Left out where nothing narrows the list. */
+  filter?: ListFilter
   /** What is said in place of the rows when there are none at all. */
   empty: { icon: IconName; text: string }
   /** The names of its columns, where the cells don't speak for themselves. */
@@ -79,8 +80,9 @@ export const List = <Row,>(props: ListProps<Row>) => {
         </div>
       )}
       {list.rows.length > 0 && (
+        // Rows that can't be picked scroll by keyboard all the same.
         // biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see
-        <div ref={rows} className="rows" role="group" aria-label={label}>
+        <div ref={rows} className="rows" role="group" aria-label={label} tabIndex={onPick ? undefined : 0}>
           {list.rows.map(row => {
             const id = idOf(row)
             if (!onPick) {
@@ -130,10 +132,10 @@ const NoRows = ({ loading, filter, empty }: { loading: boolean } & Pick<ListProp
   return (
     <div className="empty-place" role="status">
       <span className="badge-round">
-        <Icon name={filter.filtered ? 'search' : empty.icon} size={24} />
+        <Icon name={filter?.filtered ? 'search' : empty.icon} size={24} />
       </span>
-      <p>{filter.filtered ? t('list.noMatches') : empty.text}</p>
-      {filter.filtered && (
+      <p>{filter?.filtered ? t('list.noMatches') : empty.text}</p>
+      {filter?.filtered && (
         <button type="button" className="button" onClick={filter.clear}>
           {t('list.clearAll')}
         </button>

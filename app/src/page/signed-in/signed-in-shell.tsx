@@ -6,6 +6,7 @@ import { DutyDialogWithClock } from '../duty/duty-drawer.tsx'
 import { modalDialogOpen } from '../inputs/dialogs.tsx'
 import { useKeyHoldUntil } from '../keys/use-key-hold.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
+import { PatientsScreen } from '../patients/patients-screen.tsx'
 import { ScreenMemory } from '../reads/screen-memory.ts'
 import { ReceiptsScreen } from '../receipts/receipts-screen.tsx'
 import { ReturnsScreen } from '../returns/returns-screen.tsx'
@@ -245,6 +246,7 @@ const SalePlace = ({ counter: { till, settings, duty }, sale, onSwitch, onCount,
 /** The screens join here one by one. */
 const SCREENS: Partial<Record<ScreenId, ComponentType<ScreenProps>>> = {
   dispensing: DispensingScreen,
+  patients: PatientsScreen,
   returns: ReturnsScreen,
   receipts: ReceiptsScreen,
   till: TillScreen,

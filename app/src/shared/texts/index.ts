@@ -42,6 +42,7 @@ import { orders } from './orders.ts'
 import { overLimit } from './overLimit.ts'
 import { ownerSignIn } from './ownerSignIn.ts'
 import { pairing } from './pairing.ts'
+import { patients } from './patients.ts'
 import { pay } from './pay.ts'
 import { payout } from './payout.ts'
 import { pcs } from './pcs.ts'
@@ -134,6 +135,7 @@ export const messages = {
   ...done,
   ...duty,
   ...dispensing,
+  ...patients,
   ...leave,
   ...keys,
   ...stock,
