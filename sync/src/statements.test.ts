@@ -92,18 +92,15 @@ test.each([
 
 test("owners' marks are recorded as far as they are taken", async () => {
   const said = vi.spyOn(console, 'log').mockImplementation(() => {})
-  const recordOwnerMarks = vi.fn(async (marks: readonly object[]) => marks.map(() => 'recorded'))
-  const [wrote, onOutcomes] = [vi.fn(), vi.fn()]
+  const recordOwnerMarks = vi.fn(async () => {})
   const receiver = { deviceId: 'd', pharmacyId: 'p', timeKeys: () => [timeKeyOf(cloud)], now: () => 50 }
   const good = markFor({})
-  await ownerMarkSink({ ...receiver, core: { recordOwnerMarks }, wrote, onOutcomes }).heard([
+  await ownerMarkSink({ ...receiver, core: { recordOwnerMarks } }).heard([
     markFor({ claimUntil: 1 }),
     good,
     markFor({ claimUntil: 2 }),
   ])
   expect(recordOwnerMarks).toHaveBeenCalledWith([good])
-  expect(wrote).toHaveBeenCalledOnce()
-  expect(onOutcomes).toHaveBeenCalledWith(['expired', 'expired', 'recorded'])
   expect(said.mock.calls).toEqual([["writer: refused 2 Owner's mark(s): expired"]])
   said.mockRestore()
 })

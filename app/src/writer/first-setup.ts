@@ -50,15 +50,19 @@ export const openFirstSetup = async ({ core, registered, ownerVerified, onDone }
 
 const applyFirstSetup = async (core: Core, signup: FirstSetup): Promise<FirstSetupState> => {
   const { staffMemberId, name, pinHash } = signup.owner
-  if (pinHash === null) return (await core.query({ type: 'staff' })).length > 0 ? 'done' : 'ownerPin'
-  if (!isScryptHash(pinHash)) throw new Error("The Owner's PIN hash from signup isn't one this counter reads.")
+  if (pinHash !== null && !isScryptHash(pinHash)) {
+    throw new Error("The Owner's PIN hash from signup isn't one this counter reads.")
+  }
+  // At an earlier start, or through the pharmacy's other PCs.
+  if ((await core.query({ type: 'staff' })).length > 0) return 'done'
+  if (pinHash === null) return 'ownerPin'
   try {
     await core.execute({ type: 'setUpFirstOwner', staffMemberId, name, pinHash, ...signupDetails(signup) })
+    return 'done'
   } catch (error) {
-    // At an earlier start, or through the pharmacy's other PCs; also when the records that tell of it are still to come back.
-    if (!(error instanceof DomainError && ['alreadySetUp', 'olderCopy'].includes(error.code))) throw error
+    if (!(error instanceof DomainError && error.code === 'olderCopy')) throw error
+    return 'none' // the records that tell of it are still to come back: the next start tries again
   }
-  return 'done'
 }
 
 const signupDetails = ({ owner, pharmacy, taxRegistration }: FirstSetup) => ({

@@ -11,7 +11,7 @@ import type { DeviceKey, HeldKeys, TimeKey } from '@corvessa/sync'
 import { Kysely } from 'kysely'
 import type { DeviceSecrets } from '../shared/device-secrets.ts'
 import type { UpdateCloseAnswer, UpdateMoment } from '../shared/updates.ts'
-import type { FileKind } from '../shared/writer-messages.ts'
+import type { FileKind, SplitReport } from '../shared/writer-messages.ts'
 import { openBackups } from './backups/backups.ts'
 import type { ClockChange } from './clock/device-clock.ts'
 import { openPcClock } from './clock/pc-clock.ts'
@@ -44,6 +44,8 @@ export interface WriterDeps {
   onFirstSetupDone(): void
   /** Somebody asks for the update that is ready. */
   onUpdateNow?(): void
+  /** Main is to fetch the newest that the cloud has. */
+  onCloudWanted?(): void
   /** Where a registered PC marks how far its own chain came, outside of its data. */
   chainMarkFile: string
   /** The pharmacy's key list, for a registered PC. Without it there is nobody to sync with. */
@@ -56,7 +58,7 @@ export type Writer = Awaited<ReturnType<typeof openWriter>>
 
 export const openWriter = async (deps: WriterDeps) => {
   const { file, secrets, hardware = noHardware(), ownerVerified, onFirstSetupDone, lanSync } = deps
-  const { pickFile = async () => null, onUpdateNow = () => {} } = deps
+  const { pickFile = async () => null, onUpdateNow = () => {}, onCloudWanted = () => {} } = deps
   const { identity, registered } = secrets
   const lanKeys = registered ? deps.lanKeys : null
   const beside = (name: string) => path.join(path.dirname(file), name)
@@ -98,11 +100,13 @@ export const openWriter = async (deps: WriterDeps) => {
     await core.loadMasterCatalogue(ghanaCatalogueFixture)
     await core.reattest()
     const firstSetup = await openFirstSetup({ core, registered, ownerVerified, onDone: onFirstSetupDone })
-    if (ownChain && lanKeys) {
-      const { countryCode: country } = ghanaCountryPack
-      const cloudHeldFile = beside('cloud-held.json')
-      const pc = { core, secrets, cloudKeys, clock, ownChain }
-      sync = await openPharmacySync({ ...pc, lanKeys, country, cloudHeldFile, lanSync })
+    if (registered && ownChain && lanKeys) {
+      sync = await openPharmacySync({
+        ...{ core, secrets, lanKeys, cloudKeys, clock, ownChain, lanSync },
+        cloudUrl: registered.cloudUrl,
+        cloudHeldFile: beside('cloud-held.json'),
+        country: ghanaCountryPack.countryCode,
+      })
     }
     opened.resolve(core)
 
@@ -119,6 +123,10 @@ export const openWriter = async (deps: WriterDeps) => {
     const requests = watchRequests(
       openPageRequests({
         ...{ core, drafts, firstSetup, pcList, ownChain, sync, backups, updates },
+        reachCloud: async () => {
+          onCloudWanted()
+          return { reached: (await sync?.tryCloud()) ?? false }
+        },
         now: clock.correctedNow,
         hardware: openHardware(core, hardware),
       }),
@@ -145,6 +153,11 @@ export const openWriter = async (deps: WriterDeps) => {
       },
 
       cloudTime: clock.fromCloud,
+      cloudSaid: (held: unknown, splits: readonly SplitReport[]): void => {
+        sync?.cloudSaid(held, splits).catch(error => {
+          console.error("writer: couldn't take what the cloud holds", kindOf(error))
+        })
+      },
 
       updateChanged: updates.changed,
       closeForUpdate: (moment: UpdateMoment, folder: string): Promise<UpdateCloseAnswer> =>

@@ -24,6 +24,7 @@ export interface PageRequestsDeps {
   sync: PharmacySync | null
   backups: Backups
   updates: Updates
+  reachCloud(): Promise<{ reached: boolean }>
   /** The corrected time. */
   now(): number
 }
@@ -32,7 +33,7 @@ export interface PageRequestsDeps {
 export type Operations = { [Kind in RequestKind]?: (request: RequestOf<Kind>) => Promise<WriterResult<Kind>> }
 
 export const openPageRequests = (deps: PageRequestsDeps) => {
-  const { core, drafts, hardware, firstSetup, pcList, ownChain, sync, backups, updates, now } = deps
+  const { core, drafts, hardware, firstSetup, pcList, ownChain, sync, backups, updates, reachCloud, now } = deps
 
   /** The core checks all that the page sends. What it can't know of this PC is checked before. */
   const execute = async (command: object): Promise<unknown> => {
@@ -52,9 +53,6 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
     return core.query(question as never)
   }
 
-  /** Until this PC has a link to the cloud, there is nothing to try. */
-  const connectNow = async () => ({ reached: false })
-
   const operations: Operations = {
     execute: ({ command }) => execute(command),
     query: request => query(request.query),
@@ -70,12 +68,12 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
       const view = ownChain?.view() ?? { state: 'ok' }
       return view.state === 'behind' ? { ...view, contact: (sync?.connectedPeers().length ?? 0) > 0 } : view
     },
-    ownChainConnect: async () => (ownChain?.view().state === 'behind' ? connectNow() : { reached: false }),
+    ownChainConnect: async () => (ownChain?.view().state === 'behind' ? reachCloud() : { reached: false }),
     ...backups.requests,
     ...updates.requests,
     backupConnect: async () => {
       await requireManager(core)
-      return connectNow()
+      return reachCloud()
     },
     heldEntries: async () => ({ count: sync?.tooLarge.length ?? 0 }),
     time: async () => ({ now: now() }),

@@ -35,6 +35,7 @@ const open = async ({ seedDemo: mode, hardwareFile, ...message }: OpenMessage): 
       pickFile: services.pickFile,
       onUpdateNow: () => main.post({ type: 'updateNow' }),
       onFirstSetupDone: () => main.post({ type: 'firstSetupDone' }),
+      onCloudWanted: () => main.post({ type: 'cloudWanted' }),
     })
     // No page may see the made-up pharmacy half made, or the Owner signed in who makes it.
     if (mode !== 'none' && !message.secrets.registered && (await seedDemo(opened.core))) {
@@ -117,6 +118,9 @@ const main = joinMain<FromWriter, ToWriter>({
         break
       case 'cloudTime':
         writer?.cloudTime(message.sample)
+        break
+      case 'cloudHeld':
+        writer?.cloudSaid(message.held, message.splits)
         break
       case 'ownerVerified':
         writer?.ownerVerified()

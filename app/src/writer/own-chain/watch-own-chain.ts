@@ -4,8 +4,8 @@ import type { DeviceSecrets } from '../../shared/device-secrets.ts'
 import type { OwnChainView } from '../../shared/writer-requests.ts'
 import { type OwnChain, openOwnChain } from './own-chain.ts'
 
-/** Until this PC has a link to the cloud there is nobody whose word its start could wait for. */
-const START_CHECK_MS = 0
+/** The cloud may be out of reach, and the shop opens all the same. */
+const START_CHECK_MS = 10_000
 
 export const watchOwnChain = (core: Core, secrets: DeviceSecrets, markFile: string): Promise<OwnChain> => {
   let told: OwnChainView['state'] = 'ok'

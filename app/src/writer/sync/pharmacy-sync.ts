@@ -2,7 +2,9 @@
  * What a registered PC does with the pharmacy's others: it exchanges entries with them, keeps the list of those that may
  * take part, and knows the Main PC. Each LAN process that main starts brings a new port.
  */
+import { CLOUD_NODE } from '@corvessa/cloud'
 import type { Core } from '@corvessa/domain-core'
+import { isWhole } from '@corvessa/domain-core/signed'
 import type { Port } from '@corvessa/shell/child'
 import {
   catalogueRelay,
@@ -11,14 +13,19 @@ import {
   ed25519Verifier,
   type HeldKeys,
   heldOf,
+  isCloudHeld,
+  ownerMarkSink,
   type TimeKey,
+  verifyCloudHeld,
 } from '@corvessa/sync'
 import type { DeviceSecrets } from '../../shared/device-secrets.ts'
 import type { LanToWriter, WriterToLan } from '../../shared/lan-port.ts'
+import type { SplitReport } from '../../shared/writer-messages.ts'
 import { openBackupWatch } from '../backups/backup-watch.ts'
 import type { DeviceClock, LanRole } from '../clock/device-clock.ts'
 import type { OwnChain } from '../own-chain/own-chain.ts'
 import { relayTellingChain, watchedLog } from '../own-chain/watched-log.ts'
+import { openCloudLink } from './cloud-link.ts'
 import { openDeviceSync } from './device-sync.ts'
 import { withAloneCap } from './lan-role.ts'
 import { openWaits, steadyClock } from './waits.ts'
@@ -27,6 +34,8 @@ import { ALONE_AFTER_MS, openWriterLan, type WriterLan } from './writer-lan.ts'
 export interface PharmacySyncDeps {
   core: Core
   secrets: DeviceSecrets
+  /** The cloud service's address. */
+  cloudUrl: string
   country: string
   lanKeys: HeldKeys
   cloudKeys: { timeKeys(): readonly TimeKey[] }
@@ -43,7 +52,7 @@ const MAIN_PC_EVERY_MS = 15_000
 export type PharmacySync = Awaited<ReturnType<typeof openPharmacySync>>
 
 export const openPharmacySync = async (deps: PharmacySyncDeps) => {
-  const { core, secrets, lanKeys, country, cloudKeys, clock, ownChain, cloudHeldFile, lanSync } = deps
+  const { core, secrets, cloudUrl, lanKeys, country, cloudKeys, clock, ownChain, cloudHeldFile, lanSync } = deps
   const { id, pharmacyId, businessId } = secrets.identity
   const waits = openWaits(steadyClock)
   const believed = { timeKeys: cloudKeys.timeKeys, verifier: ed25519Verifier }
@@ -56,14 +65,17 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     if (kept) await ownChain.cloudSaid(heldOf(kept, id), false)
   }
 
+  /** This PC's own is its own chain's matter. */
+  const noteSplit = (deviceId: string | null, sequence: number | null): void => {
+    if (deviceId === null || deviceId === id) return
+    core
+      .noteChainSplit({ deviceId, sequence, how: 'conflict' })
+      .catch(error => console.error("writer: couldn't record a PC's split records", nameOf(error)))
+  }
+
   const store = watchedLog(core.log, ownChain, {
     received: () => void lookAtPcs(),
-    split: ({ deviceId, sequence }) => {
-      if (deviceId === null || deviceId === id) return
-      core
-        .noteChainSplit({ deviceId, sequence, how: 'conflict' })
-        .catch(error => console.error("writer: couldn't record a PC's split records", nameOf(error)))
-    },
+    split: ({ deviceId, sequence }) => noteSplit(deviceId, sequence),
   })
 
   const sync = openDeviceSync({
@@ -73,10 +85,11 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     time: clock.sessionTime,
     store,
     cloudHeld: relayTellingChain(backupWatch.relay, ownChain, cloudsWord),
+    ownerMarks: ownerMarkSink({ ...cloudsWord, core }),
     ownChain: {
       heard: (peer, sequence) => {
         ownChain
-          .heard(peer, sequence, peer === 'cloud')
+          .heard(peer, sequence, peer === CLOUD_NODE)
           .catch(error => console.error("writer: couldn't check this PC's chain", nameOf(error)))
       },
       delivered: ownChain.delivered,
@@ -90,11 +103,20 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     contributions: contributionsRelay(core.contributionPages, { ...believed, business: businessId }),
   })
 
+  const cloud = openCloudLink({
+    ...{ cloudUrl, deviceId: id, pharmacyId, node: sync.node, sign: sync.signer.sign, timeKeys: cloudKeys.timeKeys },
+    onTime: clock.fromCloud,
+    hubBacksUp: backupWatch.backedUpThroughHub,
+    onState: state => console.log(`writer: cloud sync ${state}`),
+  })
+
   let lan: WriterLan | null = null
   let mainPc: string | null = null
   let isStopped = false
   const role = withAloneCap((next: LanRole) => {
-    if (!isStopped) clock.setRole(next) // a PC that is closed takes no other time for it
+    if (isStopped) return // a PC that is closed takes no other time for it
+    clock.setRole(next)
+    cloud.roleChanged(next)
   })
 
   const keysChanged = (list: readonly DeviceKey[], version: number): void => {
@@ -152,11 +174,28 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     connectedPeers: sync.node.connectedPeers,
     tooLarge: sync.node.tooLarge,
     backupWatch,
+    /** Answers whether the cloud was reached. */
+    tryCloud: cloud.tryNow,
 
     keysChanged: (list: readonly DeviceKey[], version: number): void => {
       keysChanged(list, version)
       backupWatch.keysChanged()
+      cloud.keysChanged()
       tellChainOfKept().catch(error => console.error("writer: couldn't check this PC's chain", nameOf(error)))
+    },
+
+    /** What the cloud told main with the keys: how far it holds each PC's chain, and which of them it found split. */
+    cloudSaid: async (held: unknown, reports: readonly SplitReport[]): Promise<void> => {
+      const splits = reports
+        .filter(({ how }) => how === 'conflict')
+        .map(({ deviceId, sequence }) => ({ deviceId, at: isWhole(sequence) ? sequence : null }))
+      const own = splits.find(({ deviceId }) => deviceId === id)
+      ownChain.cloudSplit(own ? own.at : false)
+      for (const { deviceId, at } of splits) noteSplit(deviceId, at)
+      if (!isCloudHeld(held) || held.pharmacyId !== pharmacyId) return
+      if (!verifyCloudHeld(held, cloudKeys.timeKeys(), ed25519Verifier)) return
+      if (backupWatch.relay.heard(held, CLOUD_NODE)) sync.node.shareCloudHeld(held)
+      await ownChain.cloudSaid(heldOf(held, id), true)
     },
 
     /** This PC has recorded something. */
@@ -187,6 +226,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
       isStopped = true
       waits.cancelAll()
       role.stop()
+      cloud.close()
       await lan?.close()
       await sync.node.idle()
       await looking
