@@ -12,12 +12,13 @@ interface ChoosePharmacyFormProps {
   pharmacies: readonly OwnerPharmacy[]
   onReplacing: (status: ReplaceOrAdd) => void
   onAdding: (business: OwnerBusiness) => void
+  onLeave: () => void
 }
 
 const ANOTHER_PHARMACY_PREFIX = 'another:'
 
 /** The Owner has several pharmacies: which one does this PC stand in? */
-export const ChoosePharmacyForm = ({ pharmacies, onReplacing, onAdding }: ChoosePharmacyFormProps) => {
+export const ChoosePharmacyForm = ({ pharmacies, onReplacing, onAdding, onLeave }: ChoosePharmacyFormProps) => {
   const step = useDeviceStep()
   const [picked, setPicked] = useState(pharmacies[0]?.pharmacyId)
   const businesses = businessesOf(pharmacies)
@@ -69,7 +70,12 @@ export const ChoosePharmacyForm = ({ pharmacies, onReplacing, onAdding }: Choose
           </Choice>
         ))}
       </fieldset>
-      <PanelFoot step={step} warns submit={step.busy ? t('ownerSignIn.submitting') : submitLabel} />
+      <PanelFoot
+        step={step}
+        warns
+        submit={step.busy ? t('ownerSignIn.submitting') : submitLabel}
+        back={{ label: t('replace.back'), go: () => step.leave(onLeave) }}
+      />
     </form>
   )
 }

@@ -19,6 +19,8 @@ export interface DeviceStep {
   refuse(notice: string, mark?: () => void): void
   /** Answers null when the call failed, once the panel says why. */
   ask<Call extends DeviceCall>(call: Call, mark?: (failure: SetupFailure) => void): Promise<Done<Call> | null>
+  /** Gives up the Owner's sign-in. Who goes back gets back, whatever is answered. */
+  leave(onLeft: () => void): void
 }
 
 /**
@@ -45,22 +47,19 @@ export const useDeviceStep = (failureText = welcomeErrorText): DeviceStep => {
     if (before.current instanceof HTMLInputElement) before.current.select()
   }
 
-  return {
-    busy,
-    notice,
-    form,
-    say: setNotice,
-    refuse,
-    ask: async (call, mark) => {
-      if (asking.current) return null
-      asking.current = true
-      before.current = document.activeElement
-      setBusy(true)
-      setNotice(null)
-      const answer = await callDevice(call)
-      if (answer.ok) return answer
-      refuse(failureText(answer.failure), () => mark?.(answer.failure))
-      return null
-    },
+  const ask: DeviceStep['ask'] = async (call, mark) => {
+    if (asking.current) return null
+    asking.current = true
+    before.current = document.activeElement
+    setBusy(true)
+    setNotice(null)
+    const answer = await callDevice(call)
+    if (answer.ok) return answer
+    refuse(failureText(answer.failure), () => mark?.(answer.failure))
+    return null
   }
+
+  const leave = (onLeft: () => void) => void ask({ kind: 'leaveReplace' }).then(onLeft)
+
+  return { busy, notice, form, say: setNotice, refuse, ask, leave }
 }

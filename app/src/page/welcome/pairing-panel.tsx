@@ -1,3 +1,4 @@
+import { PAIRING_CODE_TTL_MS } from '@corvessa/cloud/pairing'
 import { useState } from 'react'
 import type { SetupFailure, ShownCode } from '../../shared/device-setup.ts'
 import { t } from '../../shared/texts/index.ts'
@@ -10,7 +11,6 @@ import { countdownText } from '../signin/people.ts'
 import { welcomeErrorText } from './welcome-errors.ts'
 
 const CODE_CHECK_EVERY_MS = 4000
-const CODE_MINUTES = 10
 
 interface Notice {
   text: string
@@ -76,7 +76,7 @@ export const PairingPanel = ({ code: firstCode, onLeave }: PairingPanelProps) =>
         <section className="code-card">
           <div role="status">
             <h2>{asking && code === null ? t('pairing.asking') : t('pairing.goneTitle')}</h2>
-            <p>{t('pairing.goneBody', { minutes: CODE_MINUTES })}</p>
+            <p>{t('pairing.goneBody', { minutes: PAIRING_CODE_TTL_MS / 60_000 })}</p>
           </div>
           <button
             type="button"

@@ -6,9 +6,14 @@ import { WarningLine } from '../inputs/notice.tsx'
 import { useDeviceStep } from './device-step.ts'
 import { pharmacyLabel } from './pharmacy-label.ts'
 
+interface PharmacyAddedPanelProps {
+  pharmacy: AddedPharmacy
+  onLeave: () => void
+}
+
 /** The new pharmacy has no PC yet, so it takes this one at once. */
-export const PharmacyAddedPanel = ({ pharmacy }: { pharmacy: AddedPharmacy }) => {
-  const { busy, notice, form, ask } = useDeviceStep()
+export const PharmacyAddedPanel = ({ pharmacy, onLeave }: PharmacyAddedPanelProps) => {
+  const { busy, notice, form, ask, leave } = useDeviceStep()
   const label = pharmacyLabel(pharmacy)
 
   const setUp = (event: SyntheticEvent) => {
@@ -27,7 +32,12 @@ export const PharmacyAddedPanel = ({ pharmacy }: { pharmacy: AddedPharmacy }) =>
         {busy ? t('ownerSignIn.submitting') : t('pharmacyAdded.setUp', { pharmacy: label })}
         <KeyCap>Enter</KeyCap>
       </button>
-      <WarningLine>{notice}</WarningLine>
+      <footer className="panel-foot">
+        <WarningLine>{notice}</WarningLine>
+        <button type="button" className="button" disabled={busy} onClick={() => leave(onLeave)}>
+          {t('replace.back')}
+        </button>
+      </footer>
     </form>
   )
 }

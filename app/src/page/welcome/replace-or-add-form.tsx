@@ -52,7 +52,6 @@ export const ReplaceOrAddForm = ({ status, onLeave, onAdding }: ReplaceOrAddForm
   })
 
   const submitLabel = replacedName ? t('replace.submitReplace', { name: replacedName }) : t('replace.submitAdd')
-  const leave = () => void step.ask({ kind: 'leaveReplace' }).then(onLeave)
   return (
     <form className="welcome-form" ref={step.form} onSubmit={submit}>
       <header>
@@ -92,7 +91,7 @@ export const ReplaceOrAddForm = ({ status, onLeave, onAdding }: ReplaceOrAddForm
         step={step}
         warns
         submit={step.busy ? t('ownerSignIn.submitting') : submitLabel}
-        back={{ label: t('replace.back'), go: leave }}
+        back={{ label: t('replace.back'), go: () => step.leave(onLeave) }}
       />
       {businesses.map(business => (
         <p key={business.businessId} className="offer">

@@ -40,12 +40,14 @@ export const WelcomeScreen = ({ codes, ...begun }: WelcomeScreenProps) => {
     setPairing(null)
     setReplacing(null)
     setPharmacies(null)
+    setAdding(null)
+    setAdded(null)
     setMode('signIn')
   }
 
   const panel = () => {
     if (pairing) return <PairingPanel code={pairing.code} onLeave={backToSignIn} />
-    if (added) return <PharmacyAddedPanel pharmacy={added} />
+    if (added) return <PharmacyAddedPanel pharmacy={added} onLeave={backToSignIn} />
     if (adding) {
       return (
         <AddPharmacyForm key={adding.businessId} business={adding} onAdded={setAdded} onBack={() => setAdding(null)} />
@@ -53,7 +55,14 @@ export const WelcomeScreen = ({ codes, ...begun }: WelcomeScreenProps) => {
     }
     if (replacing) return <ReplaceOrAddForm status={replacing} onLeave={backToSignIn} onAdding={setAdding} />
     if (pharmacies) {
-      return <ChoosePharmacyForm pharmacies={pharmacies} onReplacing={setReplacing} onAdding={setAdding} />
+      return (
+        <ChoosePharmacyForm
+          pharmacies={pharmacies}
+          onReplacing={setReplacing}
+          onAdding={setAdding}
+          onLeave={backToSignIn}
+        />
+      )
     }
     return (
       <>
