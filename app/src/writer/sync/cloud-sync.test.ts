@@ -1,0 +1,124 @@
+/** Writers of one pharmacy that reach each other only through the cloud. */
+import { generateKeyPairSync } from 'node:crypto'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { CloudClient, type DeviceBundle, type DeviceKeyList } from '@corvessa/cloud'
+import { type CloudPurpose, cloudAudience, publicKeyOf, signDeviceProof, signerOf } from '@corvessa/sync'
+import { openTill, sell, stockShelves } from '@corvessa/testing'
+import { openCloud, type StandInCloud } from '@corvessa/testing/cloud'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { DeviceSecrets } from '../../shared/device-secrets.ts'
+import type { WriterRequest } from '../../shared/writer-requests.ts'
+import { openWriter, type Writer } from '../open-writer.ts'
+
+let folder: string
+let cloud: StandInCloud
+let client: CloudClient
+const writers = new Map<string, Writer>()
+
+beforeEach(async () => {
+  folder = mkdtempSync(path.join(tmpdir(), 'cloud-sync-'))
+  cloud = await openCloud()
+  client = new CloudClient({ baseUrl: cloud.url })
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+})
+afterEach(async () => {
+  for (const id of [...writers.keys()]) await stop(id)
+  await cloud.close()
+  vi.restoreAllMocks()
+  rmSync(folder, { recursive: true })
+})
+
+const proofOf = async ({ identity, signingKey }: Pick<DeviceSecrets, 'identity' | 'signingKey'>, to: CloudPurpose) => {
+  const claim = { audience: cloudAudience(to), pharmacyId: identity.pharmacyId, deviceId: identity.id }
+  return signDeviceProof(signerOf(signingKey), { ...claim, challenge: await client.challenge() })
+}
+
+/** PCs that the owner, who has just signed up, registered. */
+const registerPcs = async (...ids: string[]): Promise<DeviceSecrets[]> => {
+  const { token, pharmacyId, businessId } = await cloud.signUp()
+  return Promise.all(
+    ids.map(async id => {
+      const { privateKey } = generateKeyPairSync('ed25519')
+      const signingKey = privateKey.export({ type: 'pkcs8', format: 'pem' }).toString()
+      const identity = { id, businessId, pharmacyId, receiptPrefix: '' }
+      const proof = await proofOf({ identity, signingKey }, 'register')
+      const answer = await client.register(token, { pharmacyId, publicKey: publicKeyOf(signingKey), proof })
+      const { receiptPrefix, pharmacyKey: databaseKey } = answer as DeviceBundle
+      return {
+        identity: { ...identity, receiptPrefix },
+        ...{ signingKey, databaseKey, registered: { cloudUrl: cloud.url, setup: null } },
+      }
+    }),
+  )
+}
+
+/** It holds no keys at its start, like a PC that was just registered. */
+const start = async (secrets: DeviceSecrets): Promise<Writer> => {
+  const { id } = secrets.identity
+  mkdirSync(path.join(folder, id), { recursive: true })
+  const writer = await openWriter({
+    ...{ secrets, ownerVerified: false, onFirstSetupDone: () => {}, lanSync: false },
+    file: path.join(folder, id, 'pharmacy.db'),
+    chainMarkFile: path.join(folder, `${id}.mark`),
+    lanKeys: { version: 0, keys: [] },
+  })
+  writers.set(id, writer)
+  const { keys, version, timeKeys } = (await client.keys(await proofOf(secrets, 'keys'))) as DeviceKeyList
+  writer.keysChanged(keys, version, timeKeys)
+  return writer
+}
+
+const stop = async (id: string): Promise<void> => {
+  const writer = writers.get(id)
+  writers.delete(id)
+  await writer?.close()
+}
+
+const ask = async (writer: Writer, request: WriterRequest): Promise<unknown> => {
+  const answer = await writer.answer(request)
+  return answer.ok ? answer.result : answer.error
+}
+
+const headsOf = async ({ core }: Writer) =>
+  (await core.log.heads()).map(({ deviceId, sequence, hash }) => [deviceId, sequence, hash])
+
+const WITHIN = { timeout: 20_000 }
+
+test('PCs that meet only in the cloud hold the same records, also after it was away', async () => {
+  const [a, b] = (await Promise.all((await registerPcs('aa', 'bb')).map(start))) as [Writer, Writer]
+  await a.core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
+  const [soap] = await stockShelves(a, ['Soap'])
+  await openTill(a)
+  await expect.poll(() => headsOf(b), WITHIN).toEqual(await headsOf(a))
+
+  cloud.goAway()
+  await sell(a, [{ ...soap, quantity: 1 }])
+  expect(await ask(a, { kind: 'backupConnect' })).toEqual({ reached: false })
+  expect(await ask(a, { kind: 'backup' })).toMatchObject({ sales: 1 })
+  cloud.comeBack()
+  expect(await ask(a, { kind: 'backupConnect' })).toEqual({ reached: true })
+  await expect.poll(() => headsOf(b), WITHIN).toEqual(await headsOf(a))
+  await expect.poll(() => ask(a, { kind: 'backup' }), WITHIN).toMatchObject({ entries: 0, sales: 0 })
+})
+
+test('a PC that lost its records gets them back from the cloud before it makes new ones', async () => {
+  const [secrets] = (await registerPcs('aa')) as [DeviceSecrets]
+  const before = await start(secrets)
+  await before.core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
+  await expect.poll(() => ask(before, { kind: 'backup' }), WITHIN).toMatchObject({ entries: 0 })
+  const heads = await headsOf(before)
+  await stop('aa')
+  rmSync(path.join(folder, 'aa'), { recursive: true })
+
+  cloud.sync.says = message => (message.k === 'welcome' ? null : message)
+  const after = await start(secrets)
+  expect(await ask(after, { kind: 'saleStart' })).toMatchObject({ code: 'olderCopy' })
+  cloud.sync.says = message => message
+  cloud.goAway()
+  cloud.comeBack()
+  await expect.poll(() => ask(after, { kind: 'ownChainConnect' }), WITHIN).toEqual({ reached: true })
+  await expect.poll(() => headsOf(after), WITHIN).toEqual(heads)
+  expect(await ask(after, { kind: 'saleStart' })).toBe(null)
+})
