@@ -19,9 +19,13 @@ import { lanDiscoveryFrom, switchValue } from './run-flags.ts'
 import { readSealedFile, writeSealedFile } from './sealed-file.ts'
 import { firewallForRun, installedFirewall } from './windows-firewall.ts'
 
-export type PostToWriter = (message: ToWriter, end?: ChannelEnd) => void
+export interface LanSideDeps {
+  toWriter(message: ToWriter, end?: ChannelEnd): void
+  /** A PC was heard that isn't on the key list held here. */
+  keysWanted(): void
+}
 
-export const openLanSide = (desktop: Desktop, argv: readonly string[], toWriter: PostToWriter) => {
+export const openLanSide = (desktop: Desktop, argv: readonly string[], { toWriter, keysWanted }: LanSideDeps) => {
   const { packaged, paths, sealer } = desktop
   const discovery = lanDiscoveryFrom(argv)
   const firewall = packaged ? installedFirewall(paths.executable) : firewallForRun(argv)
@@ -72,6 +76,7 @@ export const openLanSide = (desktop: Desktop, argv: readonly string[], toWriter:
       giveWriter: end => toWriter({ type: 'lanPort' }, end),
       heard: message => {
         if (message.type === 'failed') console.error("main: LAN sync couldn't start", message.message)
+        if (message.type === 'keysWanted') keysWanted()
         if (message.type !== 'proven') return
         try {
           writeSealedFile(provenFile, sealer, message.proven)
@@ -89,6 +94,7 @@ export const openLanSide = (desktop: Desktop, argv: readonly string[], toWriter:
     /** Whether this run finds other PCs at all. */
     sync: discovery !== null,
     heldKeys: keys.current,
+    takeKeys: keys.take,
     /** For a registered PC, once its writer has opened the records. */
     start: (secrets: DeviceSecrets): void => {
       const simulated = !packaged && switchValue(argv, 'firewall-state') !== undefined

@@ -3,18 +3,21 @@
  * records, and shows the one window. A PC that is not set up yet has the window without a writer.
  */
 import path from 'node:path'
+import { isRecord } from '@corvessa/domain-core/signed'
 import { type DesktopWindow, openDesktop } from '@corvessa/shell'
 import { sessionEnds } from '@corvessa/shell/system'
 import { pageBridge } from '../bridge/page-bridge.ts'
 import { DEVICE_SETUP, WRITER_PORT } from '../shared/channels.ts'
 import type { DeviceSecrets } from '../shared/device-secrets.ts'
-import type { DeviceAnswer, DeviceStatus, LanAnswer } from '../shared/device-setup.ts'
+import type { DeviceAnswer, DeviceCall, LanAnswer, LanCall } from '../shared/device-setup.ts'
 import { t } from '../shared/texts/index.ts'
+import { type CloudSide, openCloudSide } from './cloud-side.ts'
 import { refuseWatchedLaunch } from './guarded-launch.ts'
 import { openLanSide } from './lan-side.ts'
 import { openQuitOrder } from './quit-order.ts'
 import { cloudUrlFrom, demoModeOf, runFlags, switchValue, windowMode } from './run-flags.ts'
-import { loadOrCreateDeviceSecrets, readSealedDevice } from './sealed-device.ts'
+import { loadOrCreateDeviceSecrets, writeSealedDevice } from './sealed-device.ts'
+import { type DeviceSetup, type DeviceSetupDeps, openDeviceSetup } from './setup/device-setup.ts'
 import { logUpdateConfig } from './update-config.ts'
 import type { Updates } from './updates/open-updates.ts'
 import { startUpdates } from './updates/start-updates.ts'
@@ -39,11 +42,14 @@ const { argv } = flags
 const hidden = windowMode(argv) === 'hidden'
 const demoMode = demoModeOf(argv)
 
-let status: DeviceStatus = { kind: 'unregistered', codes: !argv.includes('--no-pairing-codes') }
-/** Until then the page is not told what this PC is, and shows nothing. */
-let opened: Promise<void> = Promise.resolve()
+const deviceFile = path.join(desktop.paths.userData, 'device.sealed')
+
 let writer: WriterProcess | null = null
-const lan = openLanSide(desktop, argv, (message, end) => writer?.post(message, end))
+let cloud: CloudSide | null = null
+const lan = openLanSide(desktop, argv, {
+  toWriter: (message, end) => writer?.post(message, end),
+  keysWanted: () => cloud?.keysWanted(),
+})
 let window: DesktopWindow | null = null
 let updates: Updates | null = null
 let failing = false
@@ -55,6 +61,8 @@ const quitOrder = openQuitOrder({
   backupDir: path.join(desktop.paths.userData, 'update-backups'),
   sessionEnds,
 })
+/** Whether the page can work with the writer. One that began before this PC was set up is loaded again. */
+let pageHasWriter = false
 /** While it ends, nothing that ends with it is a failure. */
 const ending = () => failing || quitOrder.quitting()
 
@@ -73,28 +81,27 @@ desktop.onQuit(() => (failing ? 'hold' : quitOrder.quit()))
 const start = async (): Promise<void> => {
   if (desktop.packaged) refuseWatchedLaunch([...process.execArgv, ...desktop.args], process.env)
   if (!(await desktop.becomeOnlyCopy(comeForward))) desktop.exit(0)
-  cloudUrlFrom(flags) // a wrong address is told now, not when somebody registers this PC
+  const setup = openDeviceSetup({
+    file: deviceFile,
+    sealer: desktop.sealer,
+    cloudUrl: cloudUrlFrom(flags),
+    codes: !argv.includes('--no-pairing-codes'),
+    openDevice,
+    onOwnerVerified: () => writer?.post({ type: 'ownerVerified' }),
+  })
   if (desktop.sealer.available() === 'none') return fail(t('startup.noDpapi'))
   if (desktop.packaged) logUpdateConfig(desktop.paths.resources)
-  const secrets = findDevice()
   // The browser takes as long to start as the writer to open the records, so both begin now.
-  if (secrets) opened = openDevice(secrets)
+  const madeUp = () => loadOrCreateDeviceSecrets(deviceFile, desktop.sealer)
+  const opened = setup.start(demoMode === 'none' ? null : madeUp)
   // A failing disk stops both, and the writer, which reports by itself, knows more of why.
-  for (const part of await Promise.allSettled([opened, openCounterWindow()])) {
+  for (const part of await Promise.allSettled([opened, openCounterWindow(setup, opened)])) {
     if (part.status === 'rejected') throw part.reason
   }
 }
 
-/** None on a PC that is not set up, or not to its end. A run on made-up data makes its own. */
-const findDevice = (): DeviceSecrets | null => {
-  const file = path.join(desktop.paths.userData, 'device.sealed')
-  const sealed = readSealedDevice(file, desktop.sealer)
-  if (sealed && 'device' in sealed) return sealed.device
-  return demoMode === 'none' ? null : loadOrCreateDeviceSecrets(file, desktop.sealer)
-}
-
 /** Resolves once the writer has opened the records. */
-const openDevice = async (secrets: DeviceSecrets): Promise<void> => {
+const openDevice: DeviceSetupDeps['openDevice'] = async (secrets, { ownerVerified, firstSetupDone }) => {
   const { userData } = desktop.paths
   const { identity, registered } = secrets
   const open = {
@@ -104,30 +111,46 @@ const openDevice = async (secrets: DeviceSecrets): Promise<void> => {
     seedDemo: registered ? 'none' : demoMode,
     hardwareFile: path.join(userData, 'hardware.json'),
     chainMarkFile: chainMarkFile(desktop, identity.id),
-    ownerVerified: false,
+    ownerVerified,
     lanKeys: registered ? lan.heldKeys() : null,
     lanSync: lan.sync,
   } as const
   writer = startWriter(desktop, open, {
     firstSetupDone: () => {
-      if (status.kind === 'ready') status = { ...status, ownerToSetUp: null }
+      firstSetupDone()
+      cloud?.firstSetupDone()
     },
     updateNow: quitOrder.updateNow,
     closedForUpdate: quitOrder.closedForUpdate,
+    cloudWanted: () => cloud?.cloudWanted(),
     exited: code => {
       if (!quitOrder.writerExited()) void fail(t('startup.writerStopped', { code }))
     },
   })
   const answer = await writer.firstAnswer
   if (answer.type === 'failed') return fail(t('startup.noDatabase', { reason: answer.message }))
+  if (!ending()) startBeside(secrets, answer.firstSetup === 'done')
   const owner = answer.firstSetup === 'ownerPin' ? registered?.setup?.owner : undefined
-  status = {
+  return {
     kind: 'ready',
     registered: registered !== undefined,
-    ownerToSetUp: owner ? { name: owner.name, signInFirst: true } : null,
+    ownerToSetUp: owner ? { name: owner.name, signInFirst: !ownerVerified } : null,
   }
-  if (ending()) return
-  if (registered) lan.start(secrets)
+}
+
+/** What runs beside a writer that has opened the records. */
+const startBeside = (secrets: DeviceSecrets, isOwnerSetUp: boolean): void => {
+  const { registered } = secrets
+  if (registered) {
+    lan.start(secrets)
+    cloud = openCloudSide({
+      secrets: { ...secrets, registered },
+      takeKeys: lan.takeKeys,
+      toWriter: message => writer?.post(message),
+      keep: device => writeSealedDevice(deviceFile, desktop.sealer, { device }),
+    })
+    if (registered.setup && isOwnerSetUp) cloud.firstSetupDone()
+  }
   updates = startUpdates({
     desktop,
     argv,
@@ -139,7 +162,8 @@ const openDevice = async (secrets: DeviceSecrets): Promise<void> => {
   })
 }
 
-const openCounterWindow = async (): Promise<void> => {
+/** `opened`: until then the page is not told what this PC is, and shows nothing. */
+const openCounterWindow = async (setup: DeviceSetup, opened: Promise<void>): Promise<void> => {
   window = await desktop.openWindow({
     title: t('app.name'),
     opening: t('startup.opening'),
@@ -147,25 +171,32 @@ const openCounterWindow = async (): Promise<void> => {
     background: '#f4f5f2',
     page: path.join(appFolder, 'dist/page'),
     bridge: pageBridge,
-    calls: { [DEVICE_SETUP]: answerSetup },
+    calls: {
+      [DEVICE_SETUP]: async (asked): Promise<DeviceAnswer | LanAnswer> => {
+        // What a call carries is checked where it is used.
+        const call = (isRecord(asked) ? asked : {}) as unknown as DeviceCall | LanCall
+        if (call.kind === 'lanListening' || call.kind === 'lanFirewall' || call.kind === 'allowLanFirewall') {
+          return lan.answer(call)
+        }
+        await opened
+        const answer = await setup.answer(call)
+        if (!answer.ok) return answer
+        if (answer.status.kind !== 'ready') pageHasWriter = false
+        else if (!pageHasWriter) setImmediate(() => window?.reload())
+        return answer
+      },
+    },
     hidden: hidden ? HIDDEN_PAGE : undefined,
     debugPort: argv.includes('--debug-port'),
     onLoad: loaded => {
       quitOrder.pageLoaded()
+      pageHasWriter = writer !== null
       if (!writer) return
       const [writerEnd, pageEnd] = desktop.channel()
       writer.post({ type: 'connect' }, writerEnd)
       loaded.givePort(WRITER_PORT, pageEnd)
     },
   })
-}
-
-/** Only the program's own page gets here: the shell gives no other the bridge. */
-const answerSetup = async (call: unknown): Promise<DeviceAnswer | LanAnswer> => {
-  const kind = typeof call === 'object' && call !== null && 'kind' in call ? call.kind : null
-  if (kind === 'lanListening' || kind === 'lanFirewall' || kind === 'allowLanFirewall') return lan.answer({ kind })
-  await opened
-  return kind === 'status' ? { ok: true, status } : { ok: false, failure: { code: 'refused' } }
 }
 
 /** Another start of the program, while this one runs, only brings its window forward. */

@@ -5,19 +5,23 @@
  */
 import { generateKeyPairSync, randomBytes, randomInt, randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import { type DeviceSecrets, SELF_NAMED_PHARMACY } from '../shared/device-secrets.ts'
+import { type DeviceSecrets, type Registration, SELF_NAMED_PHARMACY } from '../shared/device-secrets.ts'
 import { type TextSealer, writeSealedFile } from './sealed-file.ts'
 
 /** A registration sent to the cloud whose answer is not kept yet: with the same key it can be fetched again. */
-interface PendingRegistration {
-  cloudUrl: string
-  deviceId: string
+export interface PendingRegistration extends PendingPairing {
   pharmacyId: string
-  signingKey: string
+  /** What the owner chose for this PC: it holds also when the answer is fetched later. */
+  replacing?: Registration['replacing']
+  name?: string
 }
 
 /** A PC that waits for the Owner to approve its code; until then it has no pharmacy. */
-type PendingPairing = Omit<PendingRegistration, 'pharmacyId'>
+export interface PendingPairing {
+  cloudUrl: string
+  deviceId: string
+  signingKey: string
+}
 
 /** What the file holds: a device's secrets stand there by themselves, the other two under their name. */
 export type SealedDevice = { device: DeviceSecrets } | { pending: PendingRegistration } | { pairing: PendingPairing }

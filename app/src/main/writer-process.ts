@@ -14,6 +14,7 @@ export interface WriterProcess {
 }
 
 export interface WriterEvents {
+  cloudWanted(): void
   firstSetupDone(): void
   updateNow(): void
   closedForUpdate(answer: UpdateCloseAnswer): void
@@ -40,6 +41,9 @@ export const startWriter = (desktop: Desktop, open: OpenMessage, events: WriterE
           break
         case 'pickFile':
           void services.pickFile(message)
+          break
+        case 'cloudWanted':
+          events.cloudWanted()
           break
         case 'firstSetupDone':
           events.firstSetupDone()

@@ -54,7 +54,7 @@ export interface SplitReport {
   at: unknown
 }
 
-/** Whether the Owner from signing up is set up here, still chooses a PIN here, or never was to be. */
+/** Whether the Owner from signing up is set up here, or still chooses a PIN here; "none": there is none, or not yet. */
 export type FirstSetupState = 'none' | 'ownerPin' | 'done'
 
 export type FileKind = 'workbook' | 'csv' | 'backup' | 'disk'

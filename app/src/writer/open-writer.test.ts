@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -16,13 +16,16 @@ beforeEach(() => {
   const plain = { seal: (text: string) => Buffer.from(text), unseal: (bytes: Uint8Array) => `${Buffer.from(bytes)}` }
   secrets = loadOrCreateDeviceSecrets(path.join(folder, 'device.sealed'), plain)
 })
-afterEach(async () => {
+const closeAll = async () => {
   for (const writer of open.splice(0)) await writer.close()
+}
+afterEach(async () => {
+  await closeAll()
   rmSync(folder, { recursive: true })
 })
 
 const start = async (deps: Partial<WriterDeps> = {}): Promise<Writer> => {
-  for (const before of open.splice(0)) await before.close()
+  await closeAll()
   const writer = await openWriter({
     file: path.join(folder, 'pharmacy.db'),
     secrets,
@@ -65,6 +68,20 @@ test('the Owner who signed up is set up once, with what they typed then', async 
   const second = await start({ secrets: registered })
   expect(second.firstSetupState()).toBe('done')
   expect(await entriesIn(second)).toEqual(before)
+})
+
+test('a PC that lost its records starts, and leaves the Owner to the next start', async () => {
+  const registered = signedUp(await scryptPinHasher.hash('4071'))
+  await start({ secrets: registered })
+  await start({ secrets: registered })
+  await closeAll()
+  for (const name of readdirSync(folder)) if (name.startsWith('pharmacy.db')) rmSync(path.join(folder, name))
+  const without = await start({ secrets: registered })
+  expect([without.firstSetupState(), await entriesIn(without)]).toEqual(['none', []])
+
+  await closeAll()
+  rmSync(path.join(folder, 'chain.mark'))
+  expect((await start({ secrets: registered })).firstSetupState()).toBe('done')
 })
 
 test('a PIN hash that this counter cannot check stops the start', async () => {

@@ -1,7 +1,6 @@
 /** Begins to look for updates, on a PC that has a cloud to ask. */
-import { CloudClient, UPDATE_VERSION_HEADER, updateAuthorization } from '@corvessa/cloud'
+import { CloudClient, proofFor, UPDATE_VERSION_HEADER, updateAuthorization } from '@corvessa/cloud'
 import type { Desktop } from '@corvessa/shell'
-import { cloudAudience, signDeviceProof, signerOf } from '@corvessa/sync'
 import type { DeviceSecrets } from '../../shared/device-secrets.ts'
 import type { UpdateState } from '../../shared/updates.ts'
 import { updateFeedFrom } from './feed.ts'
@@ -30,12 +29,6 @@ const updateFeedHeaders = async (
   version: string,
 ): Promise<Headers> => {
   const { id: deviceId, pharmacyId } = identity
-  const challenge = await new CloudClient({ baseUrl: cloudUrl }).challenge()
-  const proof = await signDeviceProof(signerOf(signingKey), {
-    audience: cloudAudience('update'),
-    pharmacyId,
-    deviceId,
-    challenge,
-  })
+  const proof = await proofFor(new CloudClient({ baseUrl: cloudUrl }), { deviceId, pharmacyId, signingKey }, 'update')
   return { authorization: updateAuthorization(proof), [UPDATE_VERSION_HEADER]: version }
 }

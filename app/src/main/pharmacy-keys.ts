@@ -1,0 +1,49 @@
+/** The keys of the pharmacy's PCs as the cloud has them now, and what else it tells in the same answer. */
+import { type CloudClient, MAX_DEVICES_PER_PHARMACY, proofFor, SetupError } from '@corvessa/cloud'
+import { isRecord, listOf } from '@corvessa/domain-core/signed'
+import { type DeviceKey, type HeldKeys, isDeviceKey, timeKeysIn } from '@corvessa/sync'
+import type { DeviceSecrets } from '../shared/device-secrets.ts'
+import type { SplitReport } from '../shared/writer-messages.ts'
+
+export interface FetchedKeys {
+  list: HeldKeys
+  /** Of PCs on the list, as they came. */
+  retirements: unknown[]
+  /** The cloud's signed word of what it holds of the pharmacy, as it came; null when it gave none. */
+  held: unknown
+  splits: SplitReport[]
+}
+
+/** Extra members of a key are for this reader alone. */
+const isKeyList = listOf(isDeviceKey)
+
+export const fetchPharmacyKeys = async (
+  cloud: CloudClient,
+  { identity, signingKey }: DeviceSecrets,
+): Promise<FetchedKeys> => {
+  const { id: deviceId, pharmacyId } = identity
+  const answer = await cloud.keys(await proofFor(cloud, { deviceId, pharmacyId, signingKey }, 'keys'))
+  const { keys, version, timeKeys, held = null } = answer
+  const isWhole = isKeyList(keys) && Number.isFinite(version) && keys.every(key => key.pharmacyId === pharmacyId)
+  if (!isWhole) throw new SetupError({ code: 'internal' })
+  const told: readonly (DeviceKey & { retirement?: unknown; split?: unknown })[] = keys
+  return {
+    list: {
+      version: Number(version),
+      keys: keys.map(({ deviceId, pharmacyId, publicKey, receiptPrefix, retiredAt }) => ({
+        ...{ deviceId, pharmacyId, publicKey, retiredAt },
+        ...(receiptPrefix !== undefined && { receiptPrefix }),
+      })),
+      timeKeys: timeKeysIn(timeKeys),
+    },
+    retirements: told.flatMap(({ retirement }) => retirement ?? []).slice(0, MAX_DEVICES_PER_PHARMACY),
+    held,
+    splits: told
+      .flatMap(({ deviceId, split }) => {
+        if (!isRecord(split)) return []
+        const { sequence, how, at } = split
+        return [{ deviceId, sequence, how, at }]
+      })
+      .slice(0, MAX_DEVICES_PER_PHARMACY),
+  }
+}

@@ -1,0 +1,19 @@
+/** A PC's proof to the cloud, over a challenge that is fetched for it alone. */
+import { type CloudPurpose, cloudAudience, type DeviceProof, signDeviceProof, signerOf } from '@corvessa/sync'
+import type { CloudClient } from './cloud-client.ts'
+
+/** Who proves themselves; `signingKey` is PKCS#8 PEM. */
+export interface Prover {
+  deviceId: string
+  pharmacyId: string
+  signingKey: string
+}
+
+export const proofFor = async (
+  cloud: Pick<CloudClient, 'challenge'>,
+  { deviceId, pharmacyId, signingKey }: Prover,
+  purpose: CloudPurpose,
+): Promise<DeviceProof> => {
+  const challenge = await cloud.challenge()
+  return signDeviceProof(signerOf(signingKey), { audience: cloudAudience(purpose), pharmacyId, deviceId, challenge })
+}
