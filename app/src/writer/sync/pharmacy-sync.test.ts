@@ -175,3 +175,19 @@ test('the LAN process has nothing signed but proofs that this is the PC it says'
   await expect.poll(answers).toHaveLength(asked.length)
   expect(answers()).toEqual([...refused.map(() => false), ...Array(60).fill(true), false])
 })
+
+test('a PC whose chain the cloud found split records nothing until the cloud takes that back; that of another is noted', async () => {
+  const writer = await start(pcs[0]!)
+  const report = (deviceId: string, sequence: unknown) => ({ deviceId, sequence, how: 'conflict', at: 1 })
+  const ownChain = async () => {
+    const answer = await writer.answer({ kind: 'ownChain' })
+    return answer.ok && answer.result
+  }
+  writer.cloudSaid(undefined, [report('aa', 'unknown')])
+  await expect.poll(ownChain).toEqual({ state: 'split', at: null })
+  writer.cloudSaid(undefined, [report('bb', 3)])
+  await expect.poll(ownChain).toEqual({ state: 'ok' })
+  writer.cloudSaid(undefined, [report('bb', 3)])
+  const noted = async () => (await writer.core.query({ type: 'entries' })).map(({ payload }) => payload)
+  await expect.poll(noted).toEqual([{ deviceId: 'bb', sequence: 3, how: 'conflict' }])
+})
