@@ -133,6 +133,7 @@ export const openHearing = (options: HearingOptions) => {
       // What follows a frame that couldn't be stored is no news: all of it is asked for at the next try.
       if (gap && !peer.failing.cancelRetry) peer.owesHeads ??= 'gap'
       if (rejected.some(({ reason }) => reason === 'malformed')) peer.endsAs = 'malformed'
+      if (rejected.some(({ reason }) => reason === 'unknownDevice')) ignoringFailure(() => options.onUnknownPc?.())
       if (accepted.length > 0 || found.length > 0) wake()
     },
 

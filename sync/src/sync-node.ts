@@ -63,6 +63,8 @@ export interface SyncNodeOptions extends VerifyContext, Omit<OfferingOptions, 's
     delivered(from: string, entries: number): void
     left(from: string): void
   }
+  /** Entries came of a PC that isn't on the key list: the list held may be an old one. */
+  onUnknownPc?: () => void
   onFailure?: (failure: Failure) => void
   newestVersion?: number
   capabilities?: readonly string[]

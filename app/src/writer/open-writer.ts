@@ -102,7 +102,7 @@ export const openWriter = async (deps: WriterDeps) => {
     const firstSetup = await openFirstSetup({ core, registered, ownerVerified, onDone: onFirstSetupDone })
     if (registered && ownChain && lanKeys) {
       sync = await openPharmacySync({
-        ...{ core, secrets, lanKeys, cloudKeys, clock, ownChain, lanSync },
+        ...{ core, secrets, lanKeys, cloudKeys, clock, ownChain, lanSync, onCloudWanted },
         cloudUrl: registered.cloudUrl,
         cloudHeldFile: beside('cloud-held.json'),
         country: ghanaCountryPack.countryCode,

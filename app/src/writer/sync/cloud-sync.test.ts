@@ -15,11 +15,13 @@ import { openWriter, type Writer } from '../open-writer.ts'
 let folder: string
 let cloud: StandInCloud
 let client: CloudClient
+let owner: Awaited<ReturnType<StandInCloud['signUp']>>
 const writers = new Map<string, Writer>()
 
 beforeEach(async () => {
   folder = mkdtempSync(path.join(tmpdir(), 'cloud-sync-'))
   cloud = await openCloud()
+  owner = await cloud.signUp()
   client = new CloudClient({ baseUrl: cloud.url })
   vi.spyOn(console, 'log').mockImplementation(() => {})
 })
@@ -35,38 +37,37 @@ const proofOf = async ({ identity, signingKey }: Pick<DeviceSecrets, 'identity' 
   return signDeviceProof(signerOf(signingKey), { ...claim, challenge: await client.challenge() })
 }
 
-/** PCs that the owner, who has just signed up, registered. */
-const registerPcs = async (...ids: string[]): Promise<DeviceSecrets[]> => {
-  const { token, pharmacyId, businessId } = await cloud.signUp()
-  return Promise.all(
-    ids.map(async id => {
-      const { privateKey } = generateKeyPairSync('ed25519')
-      const signingKey = privateKey.export({ type: 'pkcs8', format: 'pem' }).toString()
-      const identity = { id, businessId, pharmacyId, receiptPrefix: '' }
-      const proof = await proofOf({ identity, signingKey }, 'register')
-      const answer = await client.register(token, { pharmacyId, publicKey: publicKeyOf(signingKey), proof })
-      const { receiptPrefix, pharmacyKey: databaseKey } = answer as DeviceBundle
-      return {
-        identity: { ...identity, receiptPrefix },
-        ...{ signingKey, databaseKey, registered: { cloudUrl: cloud.url, setup: null } },
-      }
-    }),
-  )
+/** By the owner who has signed up. */
+const register = async (id: string): Promise<DeviceSecrets> => {
+  const { token, pharmacyId, businessId } = owner
+  const { privateKey } = generateKeyPairSync('ed25519')
+  const signingKey = privateKey.export({ type: 'pkcs8', format: 'pem' }).toString()
+  const identity = { id, businessId, pharmacyId, receiptPrefix: '' }
+  const proof = await proofOf({ identity, signingKey }, 'register')
+  const answer = await client.register(token, { pharmacyId, publicKey: publicKeyOf(signingKey), proof })
+  const { receiptPrefix, pharmacyKey: databaseKey } = answer as DeviceBundle
+  const registered = { cloudUrl: cloud.url, setup: null }
+  return { identity: { ...identity, receiptPrefix }, databaseKey, signingKey, registered }
 }
 
 /** It holds no keys at its start, like a PC that was just registered. */
 const start = async (secrets: DeviceSecrets): Promise<Writer> => {
   const { id } = secrets.identity
   mkdirSync(path.join(folder, id), { recursive: true })
+  /** As main does it. */
+  const fetchKeys = async () => {
+    const { keys, version, timeKeys } = (await client.keys(await proofOf(secrets, 'keys'))) as DeviceKeyList
+    writer.keysChanged(keys, version, timeKeys)
+  }
   const writer = await openWriter({
     ...{ secrets, ownerVerified: false, onFirstSetupDone: () => {}, lanSync: false },
     file: path.join(folder, id, 'pharmacy.db'),
     chainMarkFile: path.join(folder, `${id}.mark`),
     lanKeys: { version: 0, keys: [] },
+    onCloudWanted: () => void fetchKeys().catch(() => {}),
   })
   writers.set(id, writer)
-  const { keys, version, timeKeys } = (await client.keys(await proofOf(secrets, 'keys'))) as DeviceKeyList
-  writer.keysChanged(keys, version, timeKeys)
+  await fetchKeys()
   return writer
 }
 
@@ -87,11 +88,14 @@ const headsOf = async ({ core }: Writer) =>
 const WITHIN = { timeout: 20_000 }
 
 test('PCs that meet only in the cloud hold the same records, also after it was away', async () => {
-  const [a, b] = (await Promise.all((await registerPcs('aa', 'bb')).map(start))) as [Writer, Writer]
+  const a = await start(await register('aa'))
   await a.core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
   const [soap] = await stockShelves(a, ['Soap'])
   await openTill(a)
+  const b = await start(await register('bb'))
   await expect.poll(() => headsOf(b), WITHIN).toEqual(await headsOf(a))
+  await b.core.recordGivenName('Back counter')
+  await expect.poll(() => headsOf(a), WITHIN).toEqual(await headsOf(b))
 
   cloud.goAway()
   await sell(a, [{ ...soap, quantity: 1 }])
@@ -104,7 +108,7 @@ test('PCs that meet only in the cloud hold the same records, also after it was a
 })
 
 test('a PC that lost its records gets them back from the cloud before it makes new ones', async () => {
-  const [secrets] = (await registerPcs('aa')) as [DeviceSecrets]
+  const secrets = await register('aa')
   const before = await start(secrets)
   await before.core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
   await expect.poll(() => ask(before, { kind: 'backup' }), WITHIN).toMatchObject({ entries: 0 })

@@ -45,6 +45,8 @@ export interface PharmacySyncDeps {
   cloudHeldFile: string
   /** Whether a LAN process runs beside the writer. */
   lanSync: boolean
+  /** The cloud may know of PCs that this one doesn't. */
+  onCloudWanted(): void
 }
 
 const MAIN_PC_EVERY_MS = 15_000
@@ -84,6 +86,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     now: clock.correctedNow,
     time: clock.sessionTime,
     store,
+    onUnknownPc: deps.onCloudWanted,
     cloudHeld: relayTellingChain(backupWatch.relay, ownChain, cloudsWord),
     ownerMarks: ownerMarkSink({ ...cloudsWord, core }),
     ownChain: {
