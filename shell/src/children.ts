@@ -1,4 +1,5 @@
 import { fork } from 'node:child_process'
+import path from 'node:path'
 import type { Channels, Holder } from './channels.ts'
 import type { FromChild, ToChild } from './child-messages.ts'
 import type { Child, ChildOptions } from './desktop.ts'
@@ -9,7 +10,8 @@ export const startChild = <ToProgram, FromProgram>(
   channels: Channels,
 ): Child<ToProgram> => {
   const tuning = semiSpaceMiB === undefined ? [] : [`--max-semi-space-size=${semiSpaceMiB}`]
-  const child = fork(file, [], { serialization: 'advanced', execArgv: [`--title=${name}`, ...tuning] })
+  const program = file.replace(/\.ts$/, path.extname(import.meta.filename)) // as shipped, all of it is JavaScript
+  const child = fork(program, [], { serialization: 'advanced', execArgv: [`--title=${name}`, ...tuning] })
   const send = (message: ToChild) => {
     if (child.connected) child.send(message, () => {}) // a child that has gone tells it by its exit
   }

@@ -49,11 +49,11 @@ export const openDesktop = ({ name, id, folder, userData, dialogAnswer }: Deskto
   const exit = (code: number): never => {
     onlyCopy?.leave() // a copy that is started now, as by a relaunch, waits for this one's end
     for (const child of children) child.kill()
-    if (relaunch)
-      spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
-        detached: true,
-        stdio: 'ignore',
-      }).unref()
+    if (relaunch) {
+      const { execPath, execArgv, argv } = process
+      const args = packaged ? argv.slice(2) : [...execArgv, ...argv.slice(1)] // an installed program finds its own script
+      spawn(execPath, args, { detached: true, stdio: 'ignore' }).unref()
+    }
     process.exit(code)
   }
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, quitUnlessHeld)

@@ -1,0 +1,12 @@
+/**
+ * The program file runs this at every start, also when the program starts it again as one of its own child processes:
+ * then it has a pipe to its parent, and its file stands in the command line after switches that were meant for Node.js.
+ */
+const path = require('node:path')
+const { pathToFileURL } = require('node:url')
+
+const child = process.connected === true
+const at = child ? process.argv.findIndex((arg, index) => index > 1 && !arg.startsWith('--')) : 1
+const file = child ? process.argv[at] : path.join(__dirname, 'app/src/main/main.js')
+process.argv.splice(1, at, file)
+import(pathToFileURL(file))
