@@ -28,6 +28,9 @@ VIAddVersionKey LegalCopyright ""
   !uninstfinalize '${SIGN} "%1"'
 !endif
 
+AutoCloseWindow true
+ShowInstDetails nevershow
+ShowUninstDetails nevershow
 Page instfiles
 UninstallText "This removes the program. The pharmacy's records stay on this PC."
 UninstPage uninstConfirm
