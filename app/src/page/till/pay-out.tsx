@@ -7,6 +7,7 @@ import { formatLocalMoney, typedAmount } from '../formats/money.ts'
 import { openDrawerForCash } from '../hardware/cash-drawer.tsx'
 import { AmountEntry } from '../inputs/amount-entry.tsx'
 import { FormDrawer } from '../inputs/dialogs.tsx'
+import { useRefusedScan } from '../keys/use-refused-scan.ts'
 import type { Session } from '../signed-in/session.ts'
 import type { TillDone } from './till-notice.tsx'
 
@@ -47,6 +48,7 @@ const PayoutAmountDialog = ({ onAmount, onCancel }: { onAmount: (amount: number)
   const id = useId()
   const [text, setText] = useState('')
   const [refused, setRefused] = useState(false)
+  useRefusedScan(() => setRefused(true))
 
   const take = (typed: string) => {
     setText(typed)
