@@ -70,3 +70,22 @@ test('a pharmacist goes on duty, says that they are still there, hands over, and
   await press(page, 'pc-2')
   await page.getByText('1–1 of 1').waitFor()
 })
+
+test('a duty that was ended elsewhere can’t be confirmed, and leaves nothing to go back to', async () => {
+  const { page } = counter
+  const { core } = pageCore(page)
+  const owner = (await core.query({ type: 'session' }))?.staffMemberId ?? ''
+  await core.execute({ type: 'goOnDuty', staffMemberId: owner, pin: '4071' })
+  await press(page, 'Control+1')
+  await page.getByRole('button', { name: 'Pharmacist on Duty: Ama Mensah' }).focus()
+  await press(page, 'Enter')
+  await page.getByRole('heading', { name: 'Pharmacist on Duty' }).waitFor()
+  await press(page, '1')
+  await page.getByRole('heading', { name: 'Ama Mensah, type your PIN to stay on duty' }).waitFor()
+  await core.execute({ type: 'goOffDuty' })
+  await press(page, '4071', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'Nobody is on duty.' }).waitFor()
+  await page.getByRole('heading', { name: 'Go on duty' }).waitFor()
+  await press(page, 'Escape')
+  await page.getByRole('dialog').waitFor({ state: 'hidden' })
+})

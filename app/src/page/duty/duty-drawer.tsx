@@ -22,7 +22,7 @@ interface DutyDrawerProps {
   tillOpen: boolean
   now: number
   signedInId: string
-  /** Who is on duty has changed. */
+  /** Who is on duty has changed, or may have. */
   onChanged: () => void
   onClose: () => void
 }
@@ -36,21 +36,35 @@ export const DutyDialogWithClock = ({ duty, ...props }: Omit<DutyDrawerProps, 'n
   return <DutyDrawer {...props} now={now} duty={duty && { ...duty, confirmDue: dutyConfirmDue(duty, now) }} />
 }
 
+/** Who is on duty can change while somebody looks at it. */
+const stageNow = (stage: Stage, duty: Duty): Stage => {
+  if (!duty) return stage.kind === 'actions' ? { kind: 'pick' } : stage
+  return stage.kind === 'pin' && stage.confirms ? { ...stage, person: duty } : stage
+}
+
 /** Pharmacists go on duty, say that they are still there, and hand over, each with their own PIN. */
 const DutyDrawer = ({ duty, tillOpen, now, signedInId, onChanged, onClose }: DutyDrawerProps) => {
   const { value: all, landed } = useAsyncLoad(() => writerClient.query({ type: 'pharmacists' }), [])
   useKeyHoldUntil(landed)
   const keyHold = useKeyHold({ toHandlers: true })
-  const [stage, setStage] = useState<Stage>(() => {
+  const [chosen, setStage] = useState<Stage>(() => {
     if (!duty) return { kind: 'pick' }
     return duty.confirmDue ? { kind: 'pin', person: duty, confirms: true } : { kind: 'actions' }
   })
+  const stage = stageNow(chosen, duty)
   const firstAction = useRef<HTMLButtonElement>(null)
   const pinField = useRef<HTMLInputElement>(null)
   const [initialFocus] = useState(() => (stage.kind === 'pin' ? pinField : firstAction))
   const [moved, moveTo] = useState<string | null>(null)
   const [pin, setPin] = useState('')
-  const { busy, problem, say, send } = useSending({ otherProblem: 'error.tillOther', onRefused: () => setPin('') })
+  const { busy, problem, say, send } = useSending({
+    otherProblem: 'error.tillOther',
+    onRefused: () => {
+      setPin('')
+      // Another PC may have ended the duty, or begun one.
+      onChanged()
+    },
+  })
 
   const pharmacists = all.filter(({ staffMemberId }) => staffMemberId !== duty?.staffMemberId)
   const candidates = tillOpen ? availablePharmacists(pharmacists, now) : []
