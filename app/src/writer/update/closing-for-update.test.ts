@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { WriterRequest } from '../../shared/writer-requests.ts'
 import { openWriter, type Writer } from '../open-writer.ts'
 import { restartVerdict } from './closing-for-update.ts'
+import { openUpdates } from './updates.ts'
 
 let folder: string
 let backups: string
@@ -71,6 +72,25 @@ test('an update waits while the till is open, and the page is told', async () =>
   expect(await ask({ kind: 'update' })).toEqual({ ...told, version: '3', notNow: null })
   expect(await writer.closeForUpdate('quit', backups)).toEqual({ apply: false, because: 'tillOpen' })
   expect(await ask({ kind: 'update' })).toMatchObject({ code: 'updating' })
+})
+
+test('an update waits for a till that is opened at the very moment', async () => {
+  let writing = 1
+  const { close } = openUpdates({
+    core: {
+      query: async () => {
+        writing = 0 // the till was opened just after it was asked for
+        return null as never
+      },
+    },
+    onUpdateNow,
+  })
+  const answer = await close('asked', backups, {
+    ...{ refuse: () => {}, drained: async () => {}, stopSync: async () => {}, now: Date.now },
+    backUp: async () => true,
+    busy: () => ({ writing, recovering: false, importing: false, merging: false }),
+  })
+  expect(answer).toEqual({ apply: false, because: 'writing' })
 })
 
 test('before an update a backup is made, which is kept whatever the clock says, with the two newest before it', async () => {

@@ -47,10 +47,11 @@ export const openUpdates = ({ core, onUpdateNow }: UpdatesDeps) => {
       folder: string,
       { busy, ...means }: Omit<ClosingMeans, 'quietState'> & { busy(): Busy },
     ): Promise<UpdateCloseAnswer> => {
+      // First what is going on: a request that ends while the till is asked for may have opened it.
       const quietState = async () => ({
+        ...busy(),
         tillOpen: await isTillOpen(),
         signedIn: (await core.query({ type: 'session' })) !== null,
-        ...busy(),
       })
       const answer = await closeForUpdate(moment, folder, { ...means, quietState })
       if (moment === 'asked' && !answer.apply) notNow = answer.because
