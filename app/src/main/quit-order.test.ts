@@ -9,7 +9,7 @@ const minute = 60_000
 const ready: UpdateState = { state: 'ready', version: '1.5.0' }
 
 /** A run, and in order all that it does. */
-const openRun = ({ sessionEnds = false, applies = true } = {}) => {
+const openRun = ({ sessionEnds = false, applies = true, triedBefore = false } = {}) => {
   const done: string[] = []
   let state: UpdateState = { state: 'none' }
   const order = openQuitOrder({
@@ -25,6 +25,7 @@ const openRun = ({ sessionEnds = false, applies = true } = {}) => {
     updates: () => ({
       state: () => state,
       ready: () => state.state !== 'none',
+      triedBefore: () => triedBefore,
       setRestarting: restarting => {
         state = { ...ready, state: restarting ? 'restarting' : 'ready' }
       },
@@ -118,6 +119,16 @@ test('an update found four minutes after the start comes at once, one found late
     found()
     await does(...expected)
   }
+})
+
+test('an update that an earlier run closed for in vain doesn’t close this one by itself', async () => {
+  const { order, does, found } = openRun({ triedBefore: true })
+  order.pageLoaded()
+  found()
+  vi.advanceTimersByTime(minute)
+  await does()
+  order.updateNow()
+  await does('close for asked')
 })
 
 test('who closes the window while the program restarts for an update wants it to stay closed', async () => {

@@ -24,7 +24,7 @@ export interface QuitOrderDeps {
   /** Null on a PC that is not set up. */
   writer(): { post(message: ToWriter): void } | null
   /** Null in a run without updates. */
-  updates(): Pick<Updates, 'state' | 'ready' | 'setRestarting' | 'apply'> | null
+  updates(): Pick<Updates, 'state' | 'ready' | 'triedBefore' | 'setRestarting' | 'apply'> | null
   stopLan(): void
   /** Where the writer leaves its backups before updates. */
   backupDir: string
@@ -60,11 +60,14 @@ export const openQuitOrder = ({ desktop, writer, updates, stopLan, backupDir, se
     askToClose(moment)
   }
 
-  /** Once in a run: a restart that the writer declined waits for somebody to ask, or for the end of the day. */
+  /**
+   * Once in a run: a restart that the writer declined waits for somebody to ask, or for the end of the day. So does an
+   * update whose installing failed before: the program would close again and again.
+   */
   const considerStartRestart = (): void => {
     const now = performance.now()
     if (startRestart || pageLoadedAt === null || updates()?.state().state !== 'ready') return
-    if (now - startedAt > START_WINDOW_MS) return
+    if (now - startedAt > START_WINDOW_MS || updates()?.triedBefore()) return
     const wait = Math.max(0, pageLoadedAt + START_RESTART_AFTER_MS - now)
     startRestart = setTimeout(restartToUpdate, wait, 'start')
   }

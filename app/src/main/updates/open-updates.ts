@@ -1,4 +1,5 @@
 /** The updates of this run, for the rest of the main process: whether one is ready, and its installing. */
+import { readFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Desktop } from '@corvessa/shell'
@@ -24,6 +25,8 @@ export interface Updates {
   state(): UpdateState
   /** Whether one can be installed. */
   ready(): boolean
+  /** Whether an earlier run closed for this version already, and yet it doesn't run. */
+  triedBefore(): boolean
   setRestarting(restarting: boolean): void
   /** Whether the installer of the ready update was started. It waits for the end of this program. */
   apply(moment: UpdateMoment, runAfter: boolean): Promise<boolean>
@@ -37,8 +40,10 @@ export const openUpdates = ({ desktop, feed, headers, changed }: UpdatesOptions)
   const folder = feed.fake ? path.join(paths.userData, 'update-cache') : installedFolder(paths)
   if (folder === null) return null
   const trust = { keys: feed.keys, channel: UPDATE_CHANNEL, running: version }
-  const keeper = new UpdateKeeper({
-    updater: openUpdater({ feedUrl: feed.feedUrl, folder, running: version }),
+  const triedFile = path.join(paths.userData, 'update-tried.txt')
+  const tried = readTried(triedFile)
+  const keeper: UpdateKeeper = new UpdateKeeper({
+    updater: openUpdater({ feedUrl: feed.feedUrl, folder, running: version, installing: () => keeper.isStopped() }),
     trust,
     headers,
     changed,
@@ -63,11 +68,13 @@ export const openUpdates = ({ desktop, feed, headers, changed }: UpdatesOptions)
   return {
     state: () => keeper.state(),
     ready: () => keeper.readyUpdate() !== null,
+    triedBefore: () => tried !== null && keeper.readyUpdate()?.version === tried,
     setRestarting: restarting => keeper.setRestarting(restarting),
     apply: async (moment, runAfter) => {
       const update = keeper.readyUpdate()
       if (!update) return false
       keeper.stop()
+      await writeFile(triedFile, update.version).catch(() => {})
       if (!(await hasRoom(update.file, paths.executable))) {
         console.log('main: the update waits (no room to install)')
         keeper.resume()
@@ -86,6 +93,14 @@ export const openUpdates = ({ desktop, feed, headers, changed }: UpdatesOptions)
       }
       return false
     },
+  }
+}
+
+const readTried = (file: string): string | null => {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return null
   }
 }
 

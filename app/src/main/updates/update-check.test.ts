@@ -79,6 +79,21 @@ test.each<[string, string, () => Partial<UpdateFile>]>([
   expect(await readdir(above)).toEqual(reason === 'adminRights' || reason === 'noInstaller' ? [] : ['cache'])
 })
 
+test('no download takes the place of an installer that is about to start', async () => {
+  const { url } = feed.offer('1.5.0', installer)
+  let installing = false
+  const updater = openUpdater({
+    ...{ feedUrl: `${feed.url}/api/devices/update/`, folder, running: '1.4.0' },
+    installing: () => installing,
+  })
+  await look(updater)
+  installing = true
+  feed.offer('1.6.0', Buffer.from('not ours'), { url })
+  await expect(look(updater)).rejects.toMatchObject({ code: 'INSTALLING' })
+  expect(await readFile(path.join(folder, 'Corvessa Setup 1.5.0.exe'))).toEqual(installer)
+  expect(await stored()).toHaveLength(1)
+})
+
 test('what is older, or runs already, is no update', async () => {
   for (const version of ['1.4.0', '1.3.9', '1.4.0-rc.1']) {
     feed.offer(version, installer)

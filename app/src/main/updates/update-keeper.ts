@@ -79,6 +79,10 @@ export class UpdateKeeper {
     clearTimeout(this.timer)
   }
 
+  isStopped(): boolean {
+    return this.stopped
+  }
+
   /** The program stays open after all. */
   resume(): void {
     this.stopped = false

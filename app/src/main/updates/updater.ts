@@ -4,7 +4,8 @@
  *
  * The feed is the document `latest.json` below its address: the release's `version` and its `files`.
  */
-import { mkdir, open, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { renameSync } from 'node:fs'
+import { mkdir, open, readdir, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { fields, isFlag, isText, listOf, maybe } from '@corvessa/domain-core/signed'
 import { freeBytes } from '@corvessa/shell/system'
@@ -35,6 +36,8 @@ export interface UpdaterOptions {
   folder: string
   running: string
   free?: typeof freeBytes
+  /** Whether an installer in the folder is being tested and started: until then nothing may take its place. */
+  installing?(): boolean
 }
 
 const FEED_WITHIN_MS = 30_000
@@ -46,7 +49,8 @@ const isFile = fields<UpdateFile>({
 })
 const isOffer = fields<Offer>({ version: isText, files: listOf(isFile) })
 
-export const openUpdater = ({ feedUrl, folder, running, free = freeBytes }: UpdaterOptions): Updater => {
+export const openUpdater = (options: UpdaterOptions): Updater => {
+  const { feedUrl, folder, running, free = freeBytes, installing = () => false } = options
   let tidied = false
   /** Once in a run, before anything in the folder is about to be installed. */
   const tidy = async (offer: Offer | null): Promise<void> => {
@@ -83,18 +87,19 @@ export const openUpdater = ({ feedUrl, folder, running, free = freeBytes }: Upda
         await response.body?.cancel()
         throw failure('ENOSPC', 'The disk has no room for the update')
       }
-      await save(response, file)
+      await save(response, file, installing)
       return file
     },
   }
 }
 
 /** Only in one piece does it get its name. */
-const save = async ({ body }: Response, file: string): Promise<void> => {
+const save = async ({ body }: Response, file: string, installing: () => boolean): Promise<void> => {
   const partial = `${file}.partial`
   try {
     await writeFile(partial, body ?? '')
-    await rename(partial, file)
+    if (installing()) throw failure('INSTALLING', 'Another update is being installed')
+    renameSync(partial, file) // with no moment between the question and this
   } catch (error) {
     await rm(partial, { force: true })
     throw error
