@@ -75,7 +75,7 @@ test('a till is closed by keyboard: it is counted blind, and then says what is m
   await says('The drawer was opened already.')
   expect(printer.jobs).toHaveLength(1)
   await page.getByRole('textbox', { name: 'Number of GHS 200 notes' }).focus()
-  await press(page, ...Array(9).fill('Enter'))
+  await press(page, '-', ...Array(9).fill('Enter'))
   await alert('Count the cash in the drawer first.')
   await press(
     page,
@@ -101,6 +101,12 @@ test('a till is closed by keyboard: it is counted blind, and then says what is m
   await says('The count can’t be changed once the till is closed.')
   await press(page, 'Escape')
   await heading('Count the till')
+  // One Escape too many doesn't lose the count.
+  await press(page, 'Escape')
+  await heading('MoMo payments with no MoMo Reference')
+  await press(page, 'Enter', 'Enter')
+  await heading('Count the till')
+  await press(page, ...Array(8).fill('Enter'))
   // The second Enter closes the till; what is pressed too often doesn't take the result away.
   await press(page, 'Enter', 'Enter', 'Enter')
 

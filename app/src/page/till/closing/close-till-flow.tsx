@@ -1,7 +1,9 @@
 import { useState } from 'react'
 import { type AnswerOf, writerClient } from '../../clients/writer-client.ts'
+import { CURRENCY } from '../../formats/country.ts'
 import { useKeyHoldUntil } from '../../keys/use-key-hold.ts'
 import { useAsyncLoad } from '../../reads/async-load.ts'
+import { emptyCashCount, type TillCount } from './cash-count.ts'
 import type { DrawerToCount } from './drawer-to-count.tsx'
 import { MomoReferencesStep } from './momo-references-step.tsx'
 import { type RetiredPc, type TillClose, TillCountDrawer } from './till-count-drawer.tsx'
@@ -23,6 +25,7 @@ export const CloseTillFlow = ({ till, retired, onBack, onClosed }: CloseTillFlow
   )
   const [saved, setSaved] = useState<ReadonlyMap<string, string>>(new Map())
   const [counting, setCounting] = useState(false)
+  const [count, setCount] = useState<TillCount>({ byNote: true, form: emptyCashCount(CURRENCY), total: '' })
   const [drawer, setDrawer] = useState<DrawerToCount>(retired ? null : 'notAsked')
   useKeyHoldUntil(landed)
 
@@ -39,8 +42,9 @@ export const CloseTillFlow = ({ till, retired, onBack, onClosed }: CloseTillFlow
   }
   return (
     <TillCountDrawer
-      {...{ till, retired, drawer, onClosed }}
+      {...{ till, retired, count, drawer, onClosed }}
       steps={withReferences}
+      onCount={setCount}
       onDrawer={setDrawer}
       onBack={withReferences ? () => setCounting(false) : onBack}
     />

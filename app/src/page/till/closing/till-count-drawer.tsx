@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react'
+import { type Dispatch, type SetStateAction, useLayoutEffect, useRef, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { type AnswerOf, writerClient } from '../../clients/writer-client.ts'
 import { CURRENCY, TIME_ZONE } from '../../formats/country.ts'
@@ -13,7 +13,7 @@ import { ErrorLine } from '../../inputs/notice.tsx'
 import { useSending } from '../../inputs/sending.ts'
 import { SideDrawer } from '../../inputs/side-drawer.tsx'
 import { useRefusedScan } from '../../keys/use-refused-scan.ts'
-import { type CountBox, checkTillCount, countedOf, emptyCashCount, type TillCount, wholeCountOf } from './cash-count.ts'
+import { type CountBox, checkTillCount, countedOf, type TillCount, wholeCountOf } from './cash-count.ts'
 import { CloseTillSteps } from './close-till-steps.tsx'
 import { CountRows } from './count-rows.tsx'
 import { type DrawerToCount, DrawerToCountProblem, OpenToCount } from './drawer-to-count.tsx'
@@ -39,6 +39,9 @@ interface TillCountDrawerProps {
   retired: RetiredPc | undefined
   /** Missing MoMo References came before it. */
   steps: boolean
+  /** What has been counted by now: the way back to the references doesn't lose it. */
+  count: TillCount
+  onCount: Dispatch<SetStateAction<TillCount>>
   drawer: DrawerToCount
   onDrawer: (drawer: DrawerToCount) => void
   onBack: () => void
@@ -50,12 +53,13 @@ export const TillCountDrawer = ({
   till: { tillSessionId, openedByName, openedAt },
   retired,
   steps,
+  count,
+  onCount,
   drawer,
   onDrawer,
   onBack,
   onClosed,
 }: TillCountDrawerProps) => {
-  const [count, setCount] = useState<TillCount>({ byNote: true, form: emptyCashCount(CURRENCY), total: '' })
   const { byNote, form, total } = count
   const boxes: readonly CountBox[] = byNote ? [...form.notes.map(({ note }) => note), 'coins'] : ['total']
   /** A box that this way of counting doesn't have stands for its first. */
@@ -91,7 +95,7 @@ export const TillCountDrawer = ({
   useRefusedScan(() => say(t('till.scannedIntoCount')))
 
   const change = (next: Partial<TillCount>) => {
-    setCount(before => ({ ...before, ...next }))
+    onCount(before => ({ ...before, ...next }))
     setConfirming(false)
     setWrong(null)
     say(null)
@@ -107,7 +111,8 @@ export const TillCountDrawer = ({
   }
   const step = (note: number, by: 1 | -1) => {
     const notes = wholeCountOf(textOf(note))
-    if (notes !== null) type(note, String(Math.max(0, notes + by)))
+    // One fewer than none is no count of zero.
+    if (notes !== null && notes + by >= 0) type(note, String(notes + by))
     goTo(note)
   }
 
