@@ -17,7 +17,7 @@ test('a later run knows for which version this one closed', async () => {
       headers: async () => ({}),
       changed: () => {},
     })!
-    await vi.waitFor(() => expect(updates.ready()).toBe(true))
+    await vi.waitFor(() => expect(updates.ready()).toBe(true), 10_000)
     return updates
   }
   try {

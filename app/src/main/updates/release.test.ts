@@ -7,6 +7,8 @@ test('versions rank by number, and what led to a release below it', () => {
   const rising = [
     '0.9.0',
     '1.0.0-1',
+    '1.0.0-20261223121500000001',
+    '1.0.0-20261223121500000002',
     '1.0.0-RC.1',
     '1.0.0-alpha',
     '1.0.0-alpha.1',

@@ -45,8 +45,8 @@ const comparePrereleases = (a: readonly string[], b: readonly string[]): number 
   const [own, other] = [a[at], b[at]]
   if (own === undefined || other === undefined) return a.length - b.length
   const [ownNumber, otherNumber] = [own, other].map(part => /^\d+$/.test(part))
-  if (ownNumber && otherNumber) return Number(own) - Number(other)
   if (ownNumber !== otherNumber) return ownNumber ? -1 : 1
+  if (ownNumber && own.length !== other.length) return own.length - other.length // they may have more digits than a number
   return own < other ? -1 : 1
 }
 
