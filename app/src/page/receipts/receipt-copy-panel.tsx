@@ -9,7 +9,7 @@ import { printProblemText } from '../hardware/receipt-status-line.tsx'
 import { useF7Print } from '../hardware/use-f7-print.ts'
 import { Icon } from '../inputs/icon.tsx'
 import { KeyCap } from '../inputs/key-cap.tsx'
-import { useAsyncLoad } from '../reads/async-load.ts'
+import { useAsyncValue } from '../reads/async-load.ts'
 import './receipt-copy-panel.css'
 
 const { query } = writerClient
@@ -33,7 +33,7 @@ interface ReceiptCopyPanelProps {
 
 /** The copy as it will lie in the printer, and the way to print it. */
 export const ReceiptCopyPanel = ({ receipt, paper, outcome, printButton, onPrint }: ReceiptCopyPanelProps) => {
-  const { latest: document } = useAsyncLoad(() => readReceipt(receipt), null, receiptKey(receipt))
+  const document = useAsyncValue(() => readReceipt(receipt), null, receiptKey(receipt))
   useF7Print(onPrint)
 
   return (
