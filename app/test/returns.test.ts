@@ -133,7 +133,7 @@ test('a sale that this PC has not seen comes back by its receipt, unless it has 
   await scan(page, '5603101500000')
   await page.getByRole('alert').filter({ hasText: 'That was a barcode.' }).waitFor()
   await expectUsableInEveryWindow(page)
-  await press(page, 'Backspace', 'ArrowDown', 'Enter', '2', 'Enter', 'Enter', '4071', 'Enter')
+  await press(page, 'Backspace', 'ArrowDown', 'Enter', 'ArrowDown', 'Enter', 'Enter', '4071', 'Enter')
   await page.getByText(/recorded. Hand back GHS 13.50. It waits to match Sale QX-000051./).waitFor()
 
   // Every PC's receipts begin with letters of its own.

@@ -4,7 +4,7 @@ import { openStaffedPcs, openTill, type StaffedPc } from '@corvessa/testing'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { WriterRequest } from '../src/shared/writer-requests.ts'
-import { press, scan } from './counter.ts'
+import { expectUsable, press, scan } from './counter.ts'
 import { openBrowser, openCounterPage } from './plain-page.ts'
 
 type Command = Parameters<StaffedPc['core']['execute']>[0]
@@ -89,4 +89,24 @@ test('a price that changed since the scan is shown before anybody pays it', asyn
   await press(page, 'Enter')
   await page.getByText('No change').waitFor()
   expect(await sales()).toMatchObject([{ total: 250 }])
+})
+
+test('who may approve is read again when it could not be, and nobody is said to be missing', async () => {
+  let fails = true
+  const page = await openSale((request, answer) => {
+    if (fails && JSON.stringify(request).includes('"approvers"')) throw new Error('The records are busy.')
+    return answer
+  })
+  await press(page, 'Control+2')
+  await page.getByRole('button', { name: 'Cash payouts (0)' }).click()
+  await page.getByRole('button', { name: 'Cash payout', exact: true }).click()
+  await press(page, '5', 'Enter', 'ArrowDown', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'This list couldn’t be read just now.' }).waitFor()
+  expect(await page.getByText('Nobody here can approve this.').count()).toBe(0)
+  await expectUsable(page)
+  fails = false
+  await press(page, 'Enter')
+  await page.getByRole('group', { name: 'Who approves?' }).waitFor()
+  await press(page, 'Enter')
+  await page.getByRole('heading', { name: /’s PIN$/ }).waitFor()
 })

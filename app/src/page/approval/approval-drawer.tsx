@@ -6,6 +6,7 @@ import { Icon } from '../inputs/icon.tsx'
 import { PinPad } from '../inputs/pin-pad.tsx'
 import { refuseForm, useSending } from '../inputs/sending.ts'
 import { SideDrawer } from '../inputs/side-drawer.tsx'
+import { cycleIndex } from '../keys/cycle-index.ts'
 import { isWritten } from '../keys/text-fields.ts'
 import { approvalPinProblemText, reasonWithNote } from './approval-words.ts'
 import { type Approver, ApproverStep } from './approver-step.tsx'
@@ -49,7 +50,7 @@ export const ApprovalDrawer = <Done,>({
   const [note, setNote] = useState('')
   const [picked, pick] = useState<string | null>(null)
   const [pin, setPin] = useState('')
-  const { approvers, available, now, lock } = useApprovers(action.kind)
+  const { approvers, failed, available, now, lock, readAgain } = useApprovers(action.kind)
   const { busy, problem, say, send } = useSending({ otherProblem: 'approval.other', onRefused: () => setPin('') })
 
   const complete = reason !== null && (reason !== OTHER_REASON || note.trim() !== '')
@@ -107,7 +108,12 @@ export const ApprovalDrawer = <Done,>({
   /** Answers whether the key was one for the reasons; what is typed otherwise goes into the note. */
   const reasonKey = (event: KeyboardEvent): boolean => {
     if (event.key === 'Enter') next()
-    else if (event.target === noteField.current || !isWritten(event) || event.key === ' ') return false
+    else if (event.target === noteField.current) return false
+    else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
+      const at = Math.max(0, reasons.indexOf(reason ?? ''))
+      const chosen = reasons[cycleIndex(at, reasons.length, event.key === 'ArrowDown')]
+      if (chosen !== undefined) chooseReason(chosen)
+    } else if (!isWritten(event) || event.key === ' ') return false
     else {
       const chosen = /^[1-9]$/.test(event.key) ? reasons[Number(event.key) - 1] : undefined
       if (chosen === undefined) noteField.current?.focus()
@@ -181,7 +187,12 @@ export const ApprovalDrawer = <Done,>({
           />
         )}
         {step === 'approver' && (
-          <ApproverStep {...{ approvers, selected, now }} requesterId={requester.staffMemberId} onChoose={choose} />
+          <ApproverStep
+            {...{ approvers, failed, selected, now }}
+            requesterId={requester.staffMemberId}
+            onChoose={choose}
+            onReadAgain={readAgain}
+          />
         )}
         {step === 'pin' && approver && (
           <div className="side-body step">

@@ -5,6 +5,7 @@ import type { RowOf } from '../clients/writer-client.ts'
 import { TIME_ZONE } from '../formats/country.ts'
 import { formatTime } from '../formats/days.ts'
 import { Icon } from '../inputs/icon.tsx'
+import { ErrorLine } from '../inputs/notice.tsx'
 import { initialsOf, roleLine } from '../signin/people.ts'
 import { StepHead } from './step-head.tsx'
 
@@ -13,13 +14,17 @@ export type Approver = RowOf<'approvers'>
 interface ApproverStepProps {
   /** Null until they are read. */
   approvers: readonly Approver[] | null
+  /** They could not be read. */
+  failed: boolean
   selected: Approver | null
   requesterId: string
   now: number
   onChoose: (approver: Approver) => void
+  onReadAgain: () => void
 }
 
-export const ApproverStep = ({ approvers, selected, requesterId, now, onChoose }: ApproverStepProps) => {
+export const ApproverStep = (props: ApproverStepProps) => {
+  const { approvers, failed, selected, requesterId, now, onChoose, onReadAgain } = props
   const selectedId = selected?.staffMemberId
   const row = useRef<HTMLButtonElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the focus goes to whoever is selected now
@@ -28,6 +33,15 @@ export const ApproverStep = ({ approvers, selected, requesterId, now, onChoose }
   return (
     <div className="side-body step">
       <StepHead step={2} title={t('approval.approverTitle')} intro={t('approval.approverIntro')} />
+      {failed && (
+        <>
+          <ErrorLine>{t('list.failed')}</ErrorLine>
+          {/* biome-ignore lint/a11y/noAutofocus: it is all that can be done here */}
+          <button type="button" className="button approvers-retry" autoFocus onClick={onReadAgain}>
+            {t('list.retry')}
+          </button>
+        </>
+      )}
       {approvers?.length === 0 && (
         <p className="warning approvers-none">
           <Icon name="alert" />

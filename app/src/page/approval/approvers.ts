@@ -1,5 +1,5 @@
 import { isLockedOut, type ProtectedActionKind } from '@corvessa/domain-core/rules'
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { writerClient } from '../clients/writer-client.ts'
 import { useClock } from '../formats/clock.ts'
@@ -12,23 +12,32 @@ export const useApprovers = (action: ProtectedActionKind) => {
   const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true, holdUntilListed: true })
   const newest = useNewestRead()
   const now = useClock()
-  const [approvers, setApprovers] = useState<readonly Approver[] | null>(null)
+  const [{ approvers, failed }, setRead] = useState<{ approvers: readonly Approver[] | null; failed: boolean }>({
+    approvers: null,
+    failed: false,
+  })
 
-  useEffect(() => {
-    const reading = writerClient.query({ type: 'approvers', action }).catch(() => [])
-    void newest.take(reading, read => {
-      flushSync(() => setApprovers(read))
+  const read = () => {
+    const reading = writerClient.query({ type: 'approvers', action }).catch(() => null)
+    void newest.take(reading, answer => {
+      flushSync(() => setRead({ approvers: answer, failed: answer === null }))
       keyHold.listed()
     })
-  }, [action, keyHold, newest])
+  }
+  const firstRead = useEffectEvent(read)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each action has approvers of its own
+  useEffect(() => firstRead(), [action])
 
   return {
     approvers,
+    failed,
+    readAgain: read,
     now,
     available: (approvers ?? []).filter(({ lockedUntil }) => !isLockedOut(lockedUntil, now)),
     lock: (staffMemberId: string, lockedUntil: number) =>
-      setApprovers(
-        all => all?.map(one => (one.staffMemberId === staffMemberId ? { ...one, lockedUntil } : one)) ?? null,
-      ),
+      setRead(({ approvers: all, ...rest }) => ({
+        ...rest,
+        approvers: all?.map(one => (one.staffMemberId === staffMemberId ? { ...one, lockedUntil } : one)) ?? null,
+      })),
   }
 }

@@ -80,78 +80,80 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
   }
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: its boxes and buttons are what has the focus
-    <div className="return-form" onKeyDown={keepArrows}>
-      <header className="side-head">
-        <h1>{t('unseenReturn.title')}</h1>
-        <button type="button" className="button" onClick={onCancel}>
-          {t('unseenReturn.cancel')}
-        </button>
-        <p className="help whole-line">{t('unseenReturn.lead')}</p>
-      </header>
-      <div className="side-body return-body">
-        {!tillOpen && <TillClosed />}
-        <div className="unseen-fields">
-          <Field
-            ref={receiptBox}
-            label={t('unseenReturn.receipt')}
-            autoFocus={given.receiptNumber === ''}
-            value={receiptText}
-            onChange={typed => setReceiptText(typed.toUpperCase())}
-          />
-          <Field
-            label={t('unseenReturn.find')}
-            placeholder={t('unseenReturn.findPlaceholder')}
-            autoFocus={given.receiptNumber !== ''}
-            value={text}
-            onChange={setText}
-            onKeyDown={event => {
-              if (event.key !== 'Enter' || text.trim() === '') return
-              event.preventDefault()
-              const [first] = matches
-              if (!waitsForMatches('Enter') && first) add(first)
-            }}
-          />
-          {matches.length > 0 && (
-            <div className="list">
-              <div className="rows unseen-matches">
-                {matches.map((match, place) => (
-                  <button key={match.stockItemId} type="button" className="row" onClick={() => add(match)}>
-                    <b>{nameAndStrength(match)}</b>
-                    {place === 0 && <KeyCap>Enter</KeyCap>}
-                  </button>
-                ))}
-              </div>
-            </div>
-          )}
-        </div>
-        <ol className="lines-to-return">
-          {lines.map((line, place) => (
-            <UnseenReturnLine
-              key={line.key}
-              line={line}
-              number={place + 1}
-              quantityBox={place === lines.length - 1 ? newest : undefined}
-              onChange={changes => {
-                setLines(lines.map(one => (one === line ? { ...one, ...changes } : one)))
-                setProblem(null)
-              }}
-              onRemove={() => setLines(lines.filter(one => one !== line))}
-              onConfirm={confirm}
+    <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: its boxes and buttons are what has the focus */}
+      <div className="return-form" onKeyDown={keepArrows}>
+        <header className="side-head">
+          <h1>{t('unseenReturn.title')}</h1>
+          <button type="button" className="button" onClick={onCancel}>
+            {t('unseenReturn.cancel')}
+          </button>
+          <p className="help whole-line">{t('unseenReturn.lead')}</p>
+        </header>
+        <div className="side-body return-body">
+          {!tillOpen && <TillClosed />}
+          <div className="unseen-fields">
+            <Field
+              ref={receiptBox}
+              label={t('unseenReturn.receipt')}
+              autoFocus={given.receiptNumber === ''}
+              value={receiptText}
+              onChange={typed => setReceiptText(typed.toUpperCase())}
             />
-          ))}
-        </ol>
+            <Field
+              label={t('unseenReturn.find')}
+              placeholder={t('unseenReturn.findPlaceholder')}
+              autoFocus={given.receiptNumber !== ''}
+              value={text}
+              onChange={setText}
+              onKeyDown={event => {
+                if (event.key !== 'Enter' || text.trim() === '') return
+                event.preventDefault()
+                const [first] = matches
+                if (!waitsForMatches('Enter') && first) add(first)
+              }}
+            />
+            {matches.length > 0 && (
+              <div className="list">
+                <div className="rows unseen-matches">
+                  {matches.map((match, place) => (
+                    <button key={match.stockItemId} type="button" className="row" onClick={() => add(match)}>
+                      <b>{nameAndStrength(match)}</b>
+                      {place === 0 && <KeyCap>Enter</KeyCap>}
+                    </button>
+                  ))}
+                </div>
+              </div>
+            )}
+          </div>
+          <ol className="lines-to-return">
+            {lines.map((line, place) => (
+              <UnseenReturnLine
+                key={line.key}
+                line={line}
+                number={place + 1}
+                quantityBox={place === lines.length - 1 ? newest : undefined}
+                onChange={changes => {
+                  setLines(lines.map(one => (one === line ? { ...one, ...changes } : one)))
+                  setProblem(null)
+                }}
+                onRemove={() => setLines(lines.filter(one => one !== line))}
+                onConfirm={confirm}
+              />
+            ))}
+          </ol>
+        </div>
+        <footer className="side-foot return-foot">
+          <ErrorLine>{problem}</ErrorLine>
+          <p className="sum">
+            {t('returns.refundedCash')}
+            <LocalMoney>{checked.ok ? checked.total : 0}</LocalMoney>
+          </p>
+          <button type="button" className="button button-go" disabled={!tillOpen} onClick={confirm}>
+            {t('unseenReturn.confirm')}
+          </button>
+        </footer>
       </div>
-      <footer className="side-foot return-foot">
-        <ErrorLine>{problem}</ErrorLine>
-        <p className="sum">
-          {t('returns.refundedCash')}
-          <LocalMoney>{checked.ok ? checked.total : 0}</LocalMoney>
-        </p>
-        <button type="button" className="button button-go" disabled={!tillOpen} onClick={confirm}>
-          {t('unseenReturn.confirm')}
-        </button>
-      </footer>
       {asking && checked.ok && (
         <ApprovalDrawer
           action={{ kind: 'unseenReturn', receiptNumber, lines: checked.lines }}
@@ -171,6 +173,6 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
           onCancel={() => ask(false)}
         />
       )}
-    </div>
+    </>
   )
 }
