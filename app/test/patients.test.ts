@@ -99,6 +99,14 @@ test('a Patient is added and changed by keyboard, and what another PC changed me
   await page.getByText('Nothing matches').waitFor()
   await press(page, 'adwoa')
   await rows('Patients').filter({ hasText: 'No phone' }).waitFor()
+
+  // Who is not among those found is shown all the same, until others are looked for.
+  await openForm('Add a Patient')
+  await press(page, 'Kofi Baah', 'Enter')
+  await page.getByText('Kofi Baah was added.').waitFor()
+  await heading('Kofi Baah')
+  await press(page, 'adwoa mansa')
+  await heading('Adwoa Mansa B')
 })
 
 test('who may not read the register sees nothing of it among the Patients', async () => {

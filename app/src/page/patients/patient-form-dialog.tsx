@@ -8,13 +8,21 @@ import { refuseForm, useSending } from '../inputs/sending.ts'
 import { useRefusedScan } from '../keys/use-refused-scan.ts'
 import type { Patient } from './patient-words.ts'
 
-const { execute } = writerClient
+const { execute, query } = writerClient
 
 export interface PatientSaved {
   patientId: string
+  /** As they stand now; null when that could not be read. */
+  patient: Patient | null
   /** What was done. */
   text: string
 }
+
+const patientSaved = async (patientId: string, text: string): Promise<PatientSaved> => ({
+  patientId,
+  patient: await query({ type: 'patient', patientId }).catch(() => null),
+  text,
+})
 
 interface PatientFormDialogProps {
   /** Null adds one. */
@@ -36,7 +44,7 @@ export const PatientFormDialog = ({ patient, onSaved, onCancel }: PatientFormDia
     if (name === '') return refuseForm(t('patients.nameNeeded'), 'name')
     if (!patient) {
       const { patientId } = await execute({ type: 'addPatient', name, ...(phone && { phone }) })
-      return { patientId, text: t('patients.added', { name }) }
+      return patientSaved(patientId, t('patients.added', { name }))
     }
     const { patientId } = patient
     // Only what was typed anew: the rest may have been changed on another PC since the list was read.
@@ -46,7 +54,7 @@ export const PatientFormDialog = ({ patient, onSaved, onCancel }: PatientFormDia
       ...(name !== patient.name && { name }),
       ...(phone !== (patient.phone ?? '') && { phone: phone || null }),
     })
-    return { patientId, text: t('patients.changed', { name }) }
+    return patientSaved(patientId, t('patients.changed', { name }))
   }
 
   const box = (name: keyof typeof form) => ({

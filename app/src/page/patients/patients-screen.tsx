@@ -33,7 +33,11 @@ export const PatientsScreen = ({ session: { permissions, readsDispensing } }: Sc
     patient => patient.patientId,
   )
   const [pickedId, pick] = useState<string | null>(null)
-  const picked = list.rows.find(patient => patient.patientId === pickedId) ?? list.rows[0]
+  /** Who was saved is shown also when the list does not reach them, until it is narrowed or ordered otherwise. */
+  const [saved, keep] = useState<{ patient: Patient | null; among: string } | null>(null)
+  const among = JSON.stringify(filter.asked)
+  const savedNow = saved?.among === among && saved.patient?.patientId === pickedId ? saved.patient : null
+  const picked = list.rows.find(patient => patient.patientId === pickedId) ?? savedNow ?? list.rows[0]
   const { notice, say } = useNotice<string>(list.settled)
   /** Whose details are being typed. */
   const [typing, type] = useState<Patient | 'new' | null>(null)
@@ -44,9 +48,10 @@ export const PatientsScreen = ({ session: { permissions, readsDispensing } }: Sc
     type(whose)
   }
 
-  const finish = ({ patientId, text }: PatientSaved) => {
+  const finish = ({ patientId, patient, text }: PatientSaved) => {
     type(null)
     pick(patientId)
+    keep({ patient, among })
     say(text, { afterRead: true })
     list.refresh()
     // Once the dialog has closed: another Enter must not open it again.
@@ -97,7 +102,7 @@ export const PatientsScreen = ({ session: { permissions, readsDispensing } }: Sc
           list={list}
           filter={filter}
           empty={{ icon: 'user', text: t('patients.none') }}
-          picked={picked?.patientId ?? null}
+          picked={list.rows.find(patient => patient === picked)?.patientId ?? null}
           onPick={pick}
         >
           {patient => (
