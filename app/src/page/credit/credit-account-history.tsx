@@ -46,7 +46,7 @@ export const useCreditHistory = (creditAccountId: string | null) => {
     PAGE_SIZE,
   )
   const [landedFor, land] = useState<string | null>(null)
-  if (list.settled && landedFor !== creditAccountId) land(creditAccountId)
+  if (list.settled && landedFor !== asked.creditAccountId) land(asked.creditAccountId)
 
   return {
     asked,
