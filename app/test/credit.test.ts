@@ -73,6 +73,21 @@ test('a repayment is what somebody paid: some of what is owed, and then the rest
   await page.getByText(/Credit Sale .*000001/).waitFor()
   await expectUsableInEveryWindow(page)
 
+  // Not for a moment does what one customer bought stand under another's name.
+  await page.evaluate(() => {
+    const look = () => {
+      const shown = document.querySelector('aside')?.textContent ?? ''
+      if (shown.includes('Abena Osei') && shown.includes('Credit Sale')) document.title = 'Another’s history'
+    }
+    new MutationObserver(look).observe(document.body, { subtree: true, childList: true, characterData: true })
+  })
+  await press(page, 'ArrowUp')
+  await heading('Abena Osei')
+  await page.getByText('Nothing on this account yet.').waitFor()
+  expect(await page.title()).not.toBe('Another’s history')
+  await press(page, 'ArrowDown')
+  await heading('Asante family')
+
   await focus('Take a Repayment')
   await holdDown(page, 'Enter', 20)
   await heading('Repayment from Asante family')
@@ -93,15 +108,25 @@ test('a repayment is what somebody paid: some of what is owed, and then the rest
   await focus('Take a Repayment')
   await press(page, 'Enter')
   await page.getByRole('button', { name: 'Take GHS 70.00' }).waitFor()
+  await pc.core.execute({ type: 'recordRepayment', creditAccountId, amount: 1000, method: 'momo' })
+  await press(page, 'Enter')
+  await refused('That’s more than the account owes.')
+  await press(page, 'Escape')
+  await page.getByRole('button', { name: /Asante family.*GHS 60.00/ }).waitFor()
+
+  await focus('Take a Repayment')
+  await press(page, 'Enter')
+  await page.getByRole('button', { name: 'Take GHS 60.00' }).waitFor()
   await page.getByRole('button', { name: 'MoMo' }).focus()
   await press(page, 'Enter', 'Tab')
   await scan(page, '4006381333931')
   await refused('That was a barcode, not a MoMo Reference.')
   await press(page, 'MP-7349', 'Enter')
-  await page.getByText('Asante family paid GHS 70.00 by MoMo. They now owe GHS 0.00.').waitFor()
+  await page.getByText('Asante family paid GHS 60.00 by MoMo. They now owe GHS 0.00.').waitFor()
   const { rows } = await pc.core.query({ type: 'tillRepayments' })
   expect(rows.map(({ amount, reference }) => [amount, reference])).toEqual([
-    [7000, 'MP-7349'],
+    [6000, 'MP-7349'],
+    [1000, null],
     [5000, null],
   ])
 })

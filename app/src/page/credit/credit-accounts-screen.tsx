@@ -46,14 +46,22 @@ export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
     say(null)
     start(next)
   }
-  const cancel = () => start(null)
+  const readAgain = () => {
+    list.refresh()
+    history.list.refresh()
+  }
+
+  /** What was refused may have been done on another PC meanwhile. */
+  const cancel = () => {
+    start(null)
+    readAgain()
+  }
 
   const finish = ({ account: changed, ...done }: AccountDone) => {
     if (changed) pick(changed)
     start(null)
     say(done, { afterRead: true })
-    list.refresh()
-    history.list.refresh()
+    readAgain()
     onChanged()
     // Once the dialog has closed: another Enter must not open it again, and take what is left.
     queueMicrotask(() => place.current && focusSearch(place.current))
