@@ -26,6 +26,7 @@ const openRun = ({ sessionEnds = false, applies = true, triedBefore = false } = 
       state: () => state,
       ready: () => state.state !== 'none',
       triedBefore: () => triedBefore,
+      noteTry: () => done.push('note'),
       setRestarting: restarting => {
         state = { ...ready, state: restarting ? 'restarting' : 'ready' }
       },
@@ -105,7 +106,7 @@ test('soon after the start the program restarts for an update by itself, once', 
   order.closedForUpdate(applied)
   await does('stop LAN')
   order.writerExited()
-  await does('install at asked, then run', 'exit 0')
+  await does('note', 'install at asked, then run', 'exit 0')
 })
 
 test('an update found four minutes after the start comes at once, one found later waits', async () => {
@@ -129,6 +130,16 @@ test('an update that an earlier run closed for in vain doesn’t close this one 
   await does()
   order.updateNow()
   await does('close for asked')
+})
+
+test('a writer that doesn’t end after it closed for an update costs the update, not the program', async () => {
+  const { order, does, found } = openRun()
+  found()
+  order.updateNow()
+  order.closedForUpdate(applied)
+  await does('close for asked', 'stop LAN')
+  vi.advanceTimersByTime(2 * minute)
+  await does('note', 'relaunch', 'exit 0')
 })
 
 test('who closes the window while the program restarts for an update wants it to stay closed', async () => {
@@ -169,7 +180,7 @@ test('an update that can’t be installed after all opens the program again, but
     order.updateNow()
     order.closedForUpdate(applied)
     order.writerExited()
-    const tries = ['install at asked, then run', 'relaunch']
+    const tries = ['note', 'install at asked, then run', 'relaunch']
     await does('close for asked', 'stop LAN', ...(sessionEnds ? [] : tries), 'exit 0')
   }
 })

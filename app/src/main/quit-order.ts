@@ -24,7 +24,7 @@ export interface QuitOrderDeps {
   /** Null on a PC that is not set up. */
   writer(): { post(message: ToWriter): void } | null
   /** Null in a run without updates. */
-  updates(): Pick<Updates, 'state' | 'ready' | 'triedBefore' | 'setRestarting' | 'apply'> | null
+  updates(): Pick<Updates, 'state' | 'ready' | 'triedBefore' | 'noteTry' | 'setRestarting' | 'apply'> | null
   stopLan(): void
   /** Where the writer leaves its backups before updates. */
   backupDir: string
@@ -41,12 +41,16 @@ export const openQuitOrder = ({ desktop, writer, updates, stopLan, backupDir, se
   let applyOnExit: { moment: UpdateMoment; runAfter: boolean } | null = null
   let forcedExit: NodeJS.Timeout | undefined
 
-  const exitWithin = (ms: number) => setTimeout(() => desktop.exit(0), ms)
-
   const beginToQuit = (closeWithinMs: number): void => {
     quitting = true
     stopLan()
-    forcedExit = exitWithin(closeWithinMs)
+    forcedExit = setTimeout(() => {
+      if (applyOnExit?.runAfter && !sessionEnds()) {
+        updates()?.noteTry()
+        desktop.relaunchAfterExit()
+      }
+      desktop.exit(0)
+    }, closeWithinMs)
   }
 
   const askToClose = (moment: UpdateMoment): void => {
@@ -75,6 +79,7 @@ export const openQuitOrder = ({ desktop, writer, updates, stopLan, backupDir, se
   const finishExit = async (): Promise<void> => {
     if (applyOnExit && !sessionEnds()) {
       const { moment, runAfter } = applyOnExit
+      if (runAfter) updates()?.noteTry()
       const applied = await updates()
         ?.apply(moment, runAfter)
         .catch(() => false)
@@ -102,7 +107,7 @@ export const openQuitOrder = ({ desktop, writer, updates, stopLan, backupDir, se
         return 'hold'
       }
       if (closingFor) {
-        if (!quitAsked) exitWithin(UPDATE_CLOSE_WITHIN_MS)
+        if (!quitAsked) setTimeout(() => desktop.exit(0), UPDATE_CLOSE_WITHIN_MS)
         quitAsked = true
         return 'hold'
       }

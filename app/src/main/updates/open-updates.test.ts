@@ -6,7 +6,7 @@ import { openReleaseFeed } from '../../../test/release-feed.ts'
 import { feedAt } from './feed.ts'
 import { openUpdates } from './open-updates.ts'
 
-test('a later run knows for which version this one closed', async () => {
+test('a later run knows which version this one tried', async () => {
   const userData = await mkdtemp(path.join(tmpdir(), 'tried-'))
   const feed = await openReleaseFeed()
   const paths = { userData, resources: userData, documents: userData, temp: userData, executable: process.execPath }
@@ -24,7 +24,7 @@ test('a later run knows for which version this one closed', async () => {
     feed.offer('1.5.0', Buffer.from('the new program'))
     const first = await run()
     expect(first.triedBefore()).toBe(false)
-    expect(await first.apply('start', true)).toBe(true)
+    first.noteTry()
     expect((await run()).triedBefore()).toBe(true)
     feed.offer('1.6.0', Buffer.from('a newer program'))
     expect((await run()).triedBefore()).toBe(false)

@@ -1,5 +1,5 @@
 /** The updates of this run, for the rest of the main process: whether one is ready, and its installing. */
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Desktop } from '@corvessa/shell'
@@ -25,8 +25,10 @@ export interface Updates {
   state(): UpdateState
   /** Whether one can be installed. */
   ready(): boolean
-  /** Whether an earlier run closed for this version already, and yet it doesn't run. */
+  /** Whether an earlier run noted that it tries the ready one, which yet doesn't run. */
   triedBefore(): boolean
+  /** The program closes for the ready one, to open again whatever becomes of it. */
+  noteTry(): void
   setRestarting(restarting: boolean): void
   /** Whether the installer of the ready update was started. It waits for the end of this program. */
   apply(moment: UpdateMoment, runAfter: boolean): Promise<boolean>
@@ -69,12 +71,16 @@ export const openUpdates = ({ desktop, feed, headers, changed }: UpdatesOptions)
     state: () => keeper.state(),
     ready: () => keeper.readyUpdate() !== null,
     triedBefore: () => tried !== null && keeper.readyUpdate()?.version === tried,
+    noteTry: () => {
+      try {
+        writeFileSync(triedFile, keeper.readyUpdate()?.version ?? '')
+      } catch {} // a disk that takes nothing takes no update either
+    },
     setRestarting: restarting => keeper.setRestarting(restarting),
     apply: async (moment, runAfter) => {
       const update = keeper.readyUpdate()
       if (!update) return false
       keeper.stop()
-      await writeFile(triedFile, update.version).catch(() => {})
       if (!(await hasRoom(update.file, paths.executable))) {
         console.log('main: the update waits (no room to install)')
         keeper.resume()
