@@ -118,6 +118,7 @@ test('a cashier’s day, from the float to a close that is short by GHS 0.50', a
   await heading('Count the till')
   await push('Open the drawer to count')
   await says('Drawer opened.')
+  await page.locator('[aria-label="Number of GHS 200 notes"]:focus').waitFor()
   // No 200s and no 100s, a 50 and two 20s, and coins.
   await press(page, 'Enter', 'Enter', '1', 'Enter', '2', 'Enter', 'Enter', 'Enter', 'Enter', 'Enter', '1.50', 'Enter')
   await says('The count can’t be changed once the till is closed.')

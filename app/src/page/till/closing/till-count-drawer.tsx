@@ -184,7 +184,15 @@ export const TillCountDrawer = ({
               </button>
             ))}
           </div>
-          <OpenToCount {...{ drawer, tillSessionId, onDrawer }} disabled={busy} />
+          <OpenToCount
+            {...{ drawer, tillSessionId }}
+            disabled={busy}
+            onDrawer={next => {
+              onDrawer(next)
+              // Its button goes, and the count is what comes next.
+              if (next === 'opening') goTo(active)
+            }}
+          />
         </div>
         {byNote ? (
           <CountRows {...{ form, active, activeField, wrong, busy }} onActive={setActive} onType={type} onStep={step} />
