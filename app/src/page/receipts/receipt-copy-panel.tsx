@@ -39,7 +39,8 @@ export const ReceiptCopyPanel = ({ receipt, paper, outcome, printButton, onPrint
   return (
     <>
       <header className="side-head">
-        <h1>{document?.number}</h1>
+        {/* Its line is kept while it is read. */}
+        <h1>{document?.number ?? '\u00a0'}</h1>
         <p className="help whole-line">{t(document?.voided ? 'receipts.voided' : 'receipts.copyNote')}</p>
       </header>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long receipt scrolls, by keyboard too */}
