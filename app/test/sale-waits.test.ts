@@ -1,6 +1,6 @@
 /** Selling while the records take their time, or know something else by now than the page does. */
 import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
-import { openStaffedPcs, openTill, type StaffedPc } from '@corvessa/testing'
+import { openStaffedPcs, openTill, type StaffedPc, sell } from '@corvessa/testing'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { WriterRequest } from '../src/shared/writer-requests.ts'
@@ -109,4 +109,26 @@ test('who may approve is read again when it could not be, and nobody is said to 
   await page.getByRole('group', { name: 'Who approves?' }).waitFor()
   await press(page, 'Enter')
   await page.getByRole('heading', { name: /’s PIN$/ }).waitFor()
+})
+
+test('a sale that could not be read is read when it is picked again, and so is what came back of it', async () => {
+  const [item] = await pc.core.query({ type: 'searchStockItems', text: 'paracetamol' })
+  await sell(pc, [{ stockItemId: item?.stockItemId ?? '', packLevel: 'strip', quantity: 1 }])
+  let failing = ''
+  const page = await openSale((request, answer) => {
+    const asked = JSON.stringify(request)
+    if (failing && asked.includes(failing)) throw new Error('The records are busy.')
+    if (!asked.includes('"saleToReturn"')) return answer
+    return { ...(answer as object), returned: 100 }
+  })
+  await page.getByRole('button', { name: 'Returns' }).click()
+
+  const sale = page.getByRole('group', { name: 'This Pharmacy’s Sales' }).getByRole('button')
+  failing = '"saleToReturn"'
+  await sale.click()
+  await page.getByRole('alert').filter({ hasText: 'Please try again.' }).waitFor()
+  failing = '"returns"'
+  await sale.click()
+  await page.getByRole('heading', { name: 'What comes back' }).waitFor()
+  await page.getByRole('alert').filter({ hasText: 'This list couldn’t be read just now.' }).waitFor()
 })

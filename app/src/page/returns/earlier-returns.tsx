@@ -8,7 +8,7 @@ import type { MadeReturn } from './made-returns.tsx'
 /** What came back of a sale before. */
 export const EarlierReturns = ({ list }: { list: GrowingList<MadeReturn> }) =>
   list.settled &&
-  list.rows.length > 0 && (
+  (list.rows.length > 0 || list.failed) && (
     <section className="earlier-returns">
       <h2>{t('returns.earlier')}</h2>
       <dl className="facts return-lines">

@@ -103,8 +103,9 @@ export const NewReturn = ({ head, views, session, tillOpen, onChanged }: NewRetu
   const toSearch = () => place.current && focusSearch(place.current)
 
   const pick = (saleId: string) => {
-    if (saleId === sale.saleId && unseen === null) return
-    if (notice) say(null)
+    const same = saleId === sale.saleId
+    if (same && unseen === null && sale.problem === null) return
+    if (notice && !same) say(null)
     returnUnseen(null)
     sale.show(saleId)
   }

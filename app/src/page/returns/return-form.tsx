@@ -133,8 +133,10 @@ const LinesToReturn = ({
 
   const confirm = () => {
     if (!tillOpen) return
-    if (chosen.problem === null) ask('return')
-    else if (chosen.problem === 'nothing') setProblem({ text: t('returns.nothingChosen'), line: null })
+    if (chosen.problem === null) {
+      setProblem(null)
+      ask('return')
+    } else if (chosen.problem === 'nothing') setProblem({ text: t('returns.nothingChosen'), line: null })
     else {
       const { line, name, returnable } = chosen.line
       setProblem({ text: t('returns.tooMany', { count: formatCount(returnable), name }), line })

@@ -68,8 +68,10 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
     if (receiptNumber === '') {
       setProblem(t('unseenReturn.needReceipt'))
       receiptBox.current?.focus()
-    } else if (checked.ok) ask(true)
-    else if (checked.line === null) setProblem(t('unseenReturn.needLine'))
+    } else if (checked.ok) {
+      setProblem(null)
+      ask(true)
+    } else if (checked.line === null) setProblem(t('unseenReturn.needLine'))
     else setProblem(t('unseenReturn.badLine', { line: checked.line + 1 }))
   }
 
@@ -98,7 +100,10 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
               label={t('unseenReturn.receipt')}
               autoFocus={given.receiptNumber === ''}
               value={receiptText}
-              onChange={typed => setReceiptText(typed.toUpperCase())}
+              onChange={typed => {
+                setReceiptText(typed.toUpperCase())
+                setProblem(null)
+              }}
             />
             <Field
               label={t('unseenReturn.find')}
