@@ -1,8 +1,16 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { answerLost, cutOff, openCloud, SIGNUP, type StandInCloud, type Trouble } from '@corvessa/testing/cloud'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import {
+  answerLost,
+  cutOff,
+  nonsense,
+  openCloud,
+  SIGNUP,
+  type StandInCloud,
+  type Trouble,
+} from '@corvessa/testing/cloud'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { DeviceSecrets } from '../../shared/device-secrets.ts'
 import type { DeviceAnswer, DeviceCall } from '../../shared/device-setup.ts'
 import { type DeviceSetupDeps, openDeviceSetup } from './device-setup.ts'
@@ -143,4 +151,46 @@ test.each(Object.entries(roads))('%s leads to the end, whatever fails on the way
   }
   const calls = await travel(Number.POSITIVE_INFINITY, { trouble: cutOff })
   for (const trouble of Object.values(troubles)) for (let at = 1; at <= calls; at++) await travel(at, trouble)
+})
+
+const signInsOf = ({ email }: typeof SIGNUP): number =>
+  [...cloud.accounts.sessions.values()].filter(owner => owner.email === email).length
+const signedUp = async (owner: typeof SIGNUP) => cloud.accounts.signOut((await cloud.signUp(owner)).token)
+
+test.each([
+  ['/api/owner/pharmacies', 0],
+  ['/api/owner/pharmacies/', 1],
+])('a sign-in that fails at %s is signed out', async (path, pcs) => {
+  const owner = newOwner()
+  await signedUp(owner)
+  if (pcs > 0) await registeredPc(owner)
+  void cloud.next(path, nonsense)
+  expect(await newPc().call(signIn(owner))).toEqual({ ok: false, failure: { code: 'internal' } })
+  await vi.waitFor(() => expect(signInsOf(owner)).toBe(0))
+})
+
+test('only an owner of this pharmacy may go on to choose the first PIN', async () => {
+  const [owner, stranger] = [newOwner(), newOwner()]
+  for (const one of [owner, stranger]) await signedUp(one)
+  const onOwnerVerified = vi.fn()
+  const ownerToSetUp = { name: owner.ownerName, signInFirst: true }
+  const pc = newPc({
+    onOwnerVerified,
+    openDevice: async () => ({ kind: 'ready', registered: true, ownerToSetUp }),
+  })
+  const verify = (email: unknown, password: unknown) => pc.call({ kind: 'verifyOwner', email, password } as DeviceCall)
+  const refused = (code: string) => ({ ok: false, failure: { code } })
+  expect(await verify(owner.email, owner.password)).toEqual(refused('refused'))
+  await pc.call(signIn(owner))
+
+  expect(await verify(owner.email, 'another')).toEqual(refused('wrongPassword'))
+  expect(await verify(owner.email, { length: 9 })).toEqual(refused('wrongPassword'))
+  expect(await verify(stranger.email, stranger.password)).toEqual(refused('refused'))
+  expect(onOwnerVerified).not.toHaveBeenCalled()
+  const both = await Promise.all([verify(owner.email, owner.password), verify(owner.email, owner.password)])
+  const verified = { kind: 'ready', registered: true, ownerToSetUp: { ...ownerToSetUp, signInFirst: false } }
+  expect(both).toEqual([{ ok: true, status: verified }, refused('refused')])
+  expect(await verify(owner.email, owner.password)).toEqual(refused('refused'))
+  expect(onOwnerVerified).toHaveBeenCalledOnce()
+  await vi.waitFor(() => expect([signInsOf(owner), signInsOf(stranger)]).toEqual([0, 0]))
 })

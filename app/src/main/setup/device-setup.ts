@@ -230,7 +230,10 @@ export const openDeviceSetup = ({ file, sealer, cloudUrl, codes, openDevice, onO
         return isSignedIn(owner) ? register(remember(owner.token), owner.pharmacyId) : failed('internal')
       }
       case 'signIn':
-        return signIn(call)
+        return signIn(call).catch((error: unknown) => {
+          forget()
+          throw error
+        })
       case 'choosePharmacy':
         return session?.pharmacyIds.includes(call.pharmacyId) ? choose(session, call.pharmacyId) : failed('refused')
       case 'addPharmacy':
