@@ -19,7 +19,7 @@ export interface FirstSetupDeps {
 
 export const openFirstSetup = async ({ core, registered, ownerVerified, onDone }: FirstSetupDeps) => {
   const signup = registered?.setup ?? null
-  let state: FirstSetupState = signup ? await applyFirstSetup(core, signup) : 'none'
+  let state: FirstSetupState = signup ? await applyFirstSetup(core, signup, ownerVerified) : 'none'
   let verified = ownerVerified
 
   return {
@@ -48,7 +48,7 @@ export const openFirstSetup = async ({ core, registered, ownerVerified, onDone }
   }
 }
 
-const applyFirstSetup = async (core: Core, signup: FirstSetup): Promise<FirstSetupState> => {
+const applyFirstSetup = async (core: Core, signup: FirstSetup, ownerVerified: boolean): Promise<FirstSetupState> => {
   const { staffMemberId, name, pinHash } = signup.owner
   if (pinHash !== null && !isScryptHash(pinHash)) {
     throw new Error("The Owner's PIN hash from signup isn't one this counter reads.")
@@ -58,6 +58,8 @@ const applyFirstSetup = async (core: Core, signup: FirstSetup): Promise<FirstSet
   if (pinHash === null) return 'ownerPin'
   try {
     await core.execute({ type: 'setUpFirstOwner', staffMemberId, name, pinHash, ...signupDetails(signup) })
+    // It signs them in, and somebody else may stand at this PC.
+    if (!ownerVerified) await core.execute({ type: 'signOut' })
     return 'done'
   } catch (error) {
     if (!(error instanceof DomainError && error.code === 'olderCopy')) throw error

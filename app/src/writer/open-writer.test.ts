@@ -55,6 +55,7 @@ test('the Owner who signed up is set up once, with what they typed then', async 
   const registered = signedUp(await scryptPinHasher.hash('4071'))
   const first = await start({ secrets: registered })
   expect(first.firstSetupState()).toBe('done')
+  expect(await first.core.query({ type: 'session' })).toBeNull()
   expect(await first.core.query({ type: 'staff' })).toMatchObject([{ staffMemberId: 'ama', name: 'Ama Mensah' }])
   expect(await first.core.query({ type: 'pharmacySettings' })).toMatchObject({
     pharmacyName: 'Good Health',
