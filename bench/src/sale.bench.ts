@@ -4,31 +4,24 @@
  * write as much text as the sale's entries hold and flush it to disk. Most of a sale is the pages that it writes: how many
  * there are is the same on every machine.
  */
-import { randomUUIDv7 } from 'node:crypto'
 import { mkdtemp, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { openEncryptedDatabase } from '@corvessa/app/testing'
-import { reusingStatements, sqliteDialect } from '@corvessa/domain-core'
 import {
   chanceOf,
   type Goods,
-  joiningTransactions,
   OPENING_TIME,
-  openPc,
   openTill,
   type StaffedPc,
   sell,
   staffPcs,
   stockShelves,
-  tradeADay,
 } from '@corvessa/testing'
-import { Kysely, sql } from 'kysely'
+import { sql } from 'kysely'
 import { measure, median } from './measure.ts'
+import { daysOf, KEY, openPcOnDisk, PRODUCTS, tradeDays } from './shop.ts'
 
-const KEY = 'ab'.repeat(32)
-const PRODUCTS = 600
-const SALES_A_DAY = 225
 const DAY_MS = 86_400_000
 const RUNS = 400
 /** In characters. */
@@ -44,27 +37,17 @@ interface Shop extends StaffedPc {
 /** A pharmacy that has traded up to today, until it holds so many entries. */
 const openShop = async (entries: number): Promise<Shop> => {
   const file = path.join(folder, `${entries}.db`)
-  const { connection, asOne } = joiningTransactions(reusingStatements(openEncryptedDatabase(file, KEY)))
-  const pc = await openPc('a', {
-    db: new Kysely({ dialect: sqliteDialect(connection) }),
-    // As in the program.
-    ids: { next: randomUUIDv7 },
-  })
+  const { pc, asOne } = await openPcOnDisk(file)
   const chance = chanceOf(entries)
-  const days = Math.ceil((entries - PRODUCTS * 2) / (SALES_A_DAY * 2))
+  const days = daysOf(entries)
   pc.clock.now = OPENING_TIME - days * DAY_MS
   const [staffed] = await staffPcs(pc)
-  const names = Array.from({ length: PRODUCTS }, (_, at) => `Soap ${at}`)
   let goods: readonly Goods[] = []
   await asOne(async () => {
-    goods = await stockShelves(pc, names)
+    goods = await stockShelves(pc, PRODUCTS)
     await openTill(pc)
   })
-  for (let day = 0; day < days; day += 20) {
-    await asOne(async () => {
-      for (let next = day; next < Math.min(day + 20, days); next++) await tradeADay(pc, goods, SALES_A_DAY, chance)
-    })
-  }
+  await tradeDays({ pc, asOne }, goods, days, chance)
   return { ...staffed, file, goods }
 }
 

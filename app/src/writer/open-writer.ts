@@ -25,7 +25,7 @@ import { watchOwnChain } from './own-chain/watch-own-chain.ts'
 import { openPageRequests } from './page-requests.ts'
 import { openPcList } from './pc-list.ts'
 import { scryptPinHasher } from './pin-hashing.ts'
-import { copyWhenQuiet } from './quiet-copying.ts'
+import { copyLog, copyWhenQuiet } from './quiet-copying.ts'
 import { openCloudKeys } from './sync/cloud-keys.ts'
 import { openPharmacySync, type PharmacySync } from './sync/pharmacy-sync.ts'
 import { watchRequests } from './update/requests-in-progress.ts'
@@ -117,7 +117,10 @@ export const openWriter = async (deps: WriterDeps) => {
       })
     }
     const pcList = openPcList({ core, registered: registered !== undefined, now: clock.correctedNow, sync })
-    const backups = openBackups({ core, secrets, sync, beside, now: clock.correctedNow, pickFile })
+    const backups = openBackups({
+      ...{ core, secrets, sync, beside, now: clock.correctedNow, pickFile },
+      copyLog: () => copyLog(database),
+    })
     const updates = openUpdates({ core, onUpdateNow })
     const drafts = openDrafts(beside('drafts.json'), () => core.query({ type: 'session' }))
     const requests = watchRequests(

@@ -21,14 +21,17 @@ export const copyWhenQuiet = (database: SqliteFile.Database): void => {
     seen = now
     if (!isQuiet || now === copied || database.inTransaction) return
     copied = now
-    try {
-      database.pragma('wal_checkpoint(PASSIVE)')
-    } catch (error) {
-      // It all stands in the log, and is copied another time.
-      console.error(
-        "writer: couldn't copy the log into the database",
-        error instanceof Error ? error.name : typeof error,
-      )
-    }
+    copyLog(database)
   }, LOOK_EVERY_MS).unref()
+}
+
+/** Also between the parts of a long work, which would never be quiet: a sale would have to do it in the end. */
+export const copyLog = (database: SqliteFile.Database): void => {
+  if (database.inTransaction) return
+  try {
+    database.pragma('wal_checkpoint(PASSIVE)')
+  } catch (error) {
+    // It all stands in the log, and is copied another time.
+    console.error("writer: couldn't copy the log into the database", error instanceof Error ? error.name : typeof error)
+  }
 }

@@ -19,6 +19,7 @@ export interface BackupsDeps {
   beside(name: string): string
   /** The corrected time. */
   now(): number
+  copyLog(): void
   pickFile(mode: 'open' | 'save', name: string, file: FileKind): Promise<string | null>
 }
 
@@ -26,7 +27,7 @@ const STATUS_EVERY_MS = 60_000
 
 export type Backups = ReturnType<typeof openBackups>
 
-export const openBackups = ({ core, secrets, sync, beside, now, pickFile }: BackupsDeps) => {
+export const openBackups = ({ core, secrets, sync, beside, now, copyLog, pickFile }: BackupsDeps) => {
   const { identity, databaseKey: pharmacyKey, signingKey } = secrets
   const { id: deviceId, pharmacyId, receiptPrefix } = identity
   const pharmacy = { pharmacyId, pharmacyKey }
@@ -44,7 +45,7 @@ export const openBackups = ({ core, secrets, sync, beside, now, pickFile }: Back
   const recoveries =
     sync &&
     openRecoveries({
-      ...{ ...pharmacy, deviceId, keys, now, prefixOf },
+      ...{ ...pharmacy, deviceId, keys, now, prefixOf, copyLog },
       store: sync.store,
       scratch: beside('recovering'),
       record: core.recordRecovery,

@@ -8,6 +8,9 @@ import { openDisk, removeScratch } from './old-disk.ts'
 import { type Reading, RecoveryRefused } from './reading.ts'
 import { type TakingOptions, take } from './taking-entries.ts'
 
+/** Entries. */
+const COPY_LOG_EVERY = 200
+
 export interface RecoveriesOptions extends Pharmacy, TakingOptions {
   /** This PC's id. */
   deviceId: string
@@ -23,12 +26,14 @@ export interface RecoveriesOptions extends Pharmacy, TakingOptions {
   /** The log has grown. */
   changed(): void
   prefixOf(deviceId: string): string | null
+  /** Copies what was recorded from the database's own log into it. */
+  copyLog(): void
 }
 
 export type Recoveries = ReturnType<typeof openRecoveries>
 
 export const openRecoveries = (options: RecoveriesOptions) => {
-  const { deviceId, scratch, record, changed, prefixOf } = options
+  const { deviceId, scratch, record, changed, prefixOf, copyLog } = options
   let status = RECOVERY_IDLE
   let isStopped = false
   let running: Promise<void> | null = null
@@ -44,8 +49,12 @@ export const openRecoveries = (options: RecoveriesOptions) => {
   const takeFrom = async (reading: Reading, source: RecoverySource, by: string): Promise<RecoveryStatus> => {
     if (source === 'disk' && reading.deviceId === deviceId) throw new RecoveryRefused('ownDisk')
     const { total } = reading
+    let copiedAt = 0
     const tell = (read: number) => {
       status = { state: 'reading', source, read, total }
+      if (read - copiedAt < COPY_LOG_EVERY) return
+      copiedAt = read
+      copyLog()
     }
     tell(0)
     const { brokenBy, sales: _, ...tally } = await take(reading, options, () => isStopped, tell)

@@ -28,6 +28,9 @@ export interface Taken extends RecoveryTally {
   brokenBy: unknown
 }
 
+/** Whoever sells waits until these stand in the log. */
+const KEPT_AT_ONCE = 50
+
 const hasher = { hash: (text: string) => createHash('sha256').update(text).digest('hex') }
 
 export const take = async (
@@ -43,7 +46,7 @@ export const take = async (
     return verified
   }
   try {
-    for await (const batch of reading.batches) {
+    for await (const batch of inParts(reading.batches)) {
       if (isStopped()) break
       // Sync may have brought some of it between the check and the keeping: then it is checked anew, once.
       const verified = await takeBatch(batch).catch(() => takeBatch(batch))
@@ -92,4 +95,10 @@ class ChainCheck implements TakingStore {
   }
 
   async noteEvidence() {}
+}
+
+async function* inParts(batches: AsyncIterable<readonly unknown[]>): AsyncGenerator<unknown[]> {
+  for await (const batch of batches) {
+    for (let at = 0; at < batch.length; at += KEPT_AT_ONCE) yield batch.slice(at, at + KEPT_AT_ONCE)
+  }
 }
