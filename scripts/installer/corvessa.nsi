@@ -86,15 +86,29 @@ FunctionEnd
 
 Section
   ; Beside the old program, which may still run. Whatever goes wrong until the folders are swapped leaves it as it is.
-  RMDir /r "$INSTDIR.new"
-  SetOutPath "$INSTDIR.new"
+  RMDir /r "$INSTDIR.unpacking"
+  SetOutPath "$INSTDIR.unpacking"
   ClearErrors
   File /r "${PROGRAM}/*"
-  WriteUninstaller "$INSTDIR.new\Uninstall.exe"
+  WriteUninstaller "$INSTDIR.unpacking\Uninstall.exe"
   ${If} ${Errors}
     Abort "There is no room for the program."
   ${EndIf}
   SetOutPath "$PROFILE"
+
+  ; A virus scanner reads what was just unpacked. The old program stays until the new one can be moved.
+  ${For} $0 1 120
+    RMDir /r "$INSTDIR.new"
+    ClearErrors
+    Rename "$INSTDIR.unpacking" "$INSTDIR.new"
+    ${IfNot} ${Errors}
+      ${Break}
+    ${EndIf}
+    Sleep 500
+  ${Next}
+  ${IfNot} ${FileExists} "$INSTDIR.new\Corvessa.exe"
+    Abort "Another program holds what was unpacked."
+  ${EndIf}
 
   ${If} ${FileExists} "$INSTDIR\Corvessa.exe"
     !insertmacro MOVE_AWAY
@@ -137,6 +151,7 @@ FunctionEnd
 
 Function .onInstFailed
   SetOutPath "$PROFILE"
+  RMDir /r "$INSTDIR.unpacking"
   RMDir /r "$INSTDIR.new"
   SetErrorLevel 2
   Call Open
