@@ -74,7 +74,6 @@ test('a till is closed by keyboard: it is counted blind, and then says what is m
   await openDrawer()
   await says('The drawer was opened already.')
   expect(printer.jobs).toHaveLength(1)
-  await page.getByRole('textbox', { name: 'Number of GHS 200 notes' }).focus()
   await press(page, '-', ...Array(9).fill('Enter'))
   await alert('Count the cash in the drawer first.')
   await press(
@@ -95,6 +94,10 @@ test('a till is closed by keyboard: it is counted blind, and then says what is m
   await press(page, '1.50', 'Enter')
   await says('The count can’t be changed once the till is closed.')
   await expectUsableInEveryWindow(page)
+  await scan(page, '5603101500000')
+  await alert('That was a barcode, not a count.')
+  await press(page, 'Enter')
+  await says('The count can’t be changed once the till is closed.')
   await press(page, 'ArrowUp')
   await page.locator('[aria-label="Number of GHS 1 notes"]:focus').waitFor()
   await press(page, 'Enter', 'Enter')

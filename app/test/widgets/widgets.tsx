@@ -7,7 +7,7 @@ import { ConfirmDrawer, FormDrawer, ModalDialog } from '../../src/page/inputs/di
 import { Field } from '../../src/page/inputs/field.tsx'
 import { Icon, type IconName, iconPaths } from '../../src/page/inputs/icon.tsx'
 import { keypadEdit } from '../../src/page/inputs/keypad-edit.ts'
-import { MoneyKeypad, useKeypadFocus } from '../../src/page/inputs/money-keypad.tsx'
+import { MoneyKeypad } from '../../src/page/inputs/money-keypad.tsx'
 import { NumberSetting } from '../../src/page/inputs/number-setting.tsx'
 import { ChoicePicker } from '../../src/page/keys/choice-picker.tsx'
 import { openKeyboard } from '../../src/page/keys/keyboard.ts'
@@ -87,11 +87,10 @@ const Search = () => {
 const Amount = () => {
   const field = useRef<HTMLInputElement>(null)
   const [text, setText] = useState('')
-  useKeypadFocus(field, true)
   return (
     <>
       <Field ref={field} label="Amount" value={text} onChange={setText} />
-      <MoneyKeypad onKey={key => setText(keypadEdit(text, key, CURRENCY))} />
+      <MoneyKeypad field={field} onKey={key => setText(keypadEdit(text, key, CURRENCY))} />
     </>
   )
 }

@@ -2,7 +2,7 @@ import { type ReactNode, type RefObject, useId, useRef } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import { CURRENCY } from '../formats/country.ts'
 import { keypadEdit } from './keypad-edit.ts'
-import { MoneyKeypad, useKeypadFocus } from './money-keypad.tsx'
+import { MoneyKeypad } from './money-keypad.tsx'
 
 interface AmountEntryProps {
   label: string
@@ -35,7 +35,6 @@ export const AmountEntry = ({
   const id = useId()
   const ownBox = useRef<HTMLInputElement>(null)
   const field = box ?? ownBox
-  useKeypadFocus(field, !busy)
   return (
     <>
       <div className="labelled">
@@ -59,6 +58,7 @@ export const AmountEntry = ({
       </div>
       {children}
       <MoneyKeypad
+        field={field}
         disabled={busy}
         onKey={key => {
           onChange(keypadEdit(value, key, CURRENCY))

@@ -7,7 +7,7 @@ import { LocalMoney } from '../formats/local-money.tsx'
 import { formatLocalMoney } from '../formats/money.ts'
 import { KeyCap } from '../inputs/key-cap.tsx'
 import { keypadEdit } from '../inputs/keypad-edit.ts'
-import { MoneyKeypad, useKeypadFocus } from '../inputs/money-keypad.tsx'
+import { MoneyKeypad } from '../inputs/money-keypad.tsx'
 import { ErrorLine } from '../inputs/notice.tsx'
 import { SideDrawer } from '../inputs/side-drawer.tsx'
 import { cycleIndex } from '../keys/cycle-index.ts'
@@ -157,7 +157,10 @@ export const PriceChangeDrawer = ({ basket, startOn, session, onChange, onCancel
             </div>
           </dl>
           <div className="price-keypad">
-            <MoneyKeypad onKey={pressed => enter({ ...input, text: keypadEdit(input.text, pressed, CURRENCY) })} />
+            <MoneyKeypad
+              field={box}
+              onKey={pressed => enter({ ...input, text: keypadEdit(input.text, pressed, CURRENCY) })}
+            />
           </div>
         </div>
         <footer className="side-foot">
@@ -192,7 +195,6 @@ interface PriceBoxProps {
 
 const PriceBox = ({ box, input, listPrice, packLevel, refused, onInput }: PriceBoxProps) => {
   const id = useId()
-  useKeypadFocus(box, true)
   const byPrice = input.by === 'price'
   return (
     <>

@@ -8,7 +8,7 @@ import { formatLocalMoney } from '../../formats/money.ts'
 import { Icon } from '../../inputs/icon.tsx'
 import { KeyCap } from '../../inputs/key-cap.tsx'
 import { keypadEdit } from '../../inputs/keypad-edit.ts'
-import { MoneyKeypad, useKeypadFocus } from '../../inputs/money-keypad.tsx'
+import { MoneyKeypad } from '../../inputs/money-keypad.tsx'
 import { ErrorLine } from '../../inputs/notice.tsx'
 import { useSending } from '../../inputs/sending.ts'
 import { SideDrawer } from '../../inputs/side-drawer.tsx'
@@ -91,7 +91,6 @@ export const TillCountDrawer = ({
     // What is typed takes the place of what was refused.
     if (wrong !== null) activeField.current?.select()
   }, [active, wrong])
-  useKeypadFocus(activeField, !busy)
   useRefusedScan(() => say(t('till.scannedIntoCount')))
 
   const change = (next: Partial<TillCount>) => {
@@ -233,6 +232,7 @@ export const TillCountDrawer = ({
             )}
           </div>
           <MoneyKeypad
+            field={activeField}
             whole={typeof active === 'number'}
             disabled={busy}
             onKey={key => {
