@@ -9,6 +9,7 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -21,6 +22,7 @@ import type { DeviceSecrets } from '../../shared/device-secrets.ts'
 import type { WriterRequest } from '../../shared/writer-requests.ts'
 import { openEncryptedDatabase } from '../encrypted-database.ts'
 import { openWriter, type Writer } from '../open-writer.ts'
+import { openBackupFile } from './backup-file.ts'
 
 const KEY = '07'.repeat(32)
 
@@ -81,7 +83,7 @@ const bringBack = async (writer: Writer, source: RecoverySource, file: string): 
 }
 
 /** The Owner works on both; then one of the two sells, and nothing of it reaches the other. */
-const tradeApart = async () => {
+const tradeApart = async (sales = 3) => {
   const [a, b] = [await start(pcs.aa), await start(pcs.bb)]
   await a.core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
   await b.core.log.receive(await a.core.log.read('aa', 0, 1000))
@@ -89,7 +91,7 @@ const tradeApart = async () => {
   const known = (await a.core.log.heads())[0]!.sequence
   const [soap] = await stockShelves(a, ['Soap'])
   await openTill(a)
-  for (let sale = 0; sale < 3; sale++) await sell(a, [{ ...soap, quantity: 1 }])
+  for (let sale = 0; sale < sales; sale++) await sell(a, [{ ...soap, quantity: 1 }])
   await b.core.execute({ type: 'signIn', staffMemberId: owner!.staffMemberId, pin: '4071' })
   const entries = (await a.core.log.heads())[0]!.sequence
   return { a, b, known, entries }
@@ -132,6 +134,48 @@ test("another PC's disk gives what it recorded last, and stays as it was", async
   expect(await b.core.log.read('aa', 0, 1000)).toEqual(await a.core.log.read('aa', 0, 1000))
   expect(readdirSync(disk).map(name => readFileSync(path.join(disk, name)))).toEqual(before)
   expect(existsSync(path.join(folder, 'bb/recovering'))).toBe(false)
+})
+
+test('a damaged disk gives all that stands before the damage', async () => {
+  const { a, b, known, entries } = await tradeApart(20)
+  const recorded = await a.core.log.read('aa', 0, 1000)
+  await a.close()
+  writers.splice(writers.indexOf(a), 1)
+  const database = openEncryptedDatabase(fileOf('aa'), KEY)
+  const damaged = database
+    .prepare("select max(pageno) from dbstat where name = 'entries' and pagetype = 'leaf'")
+    .pluck()
+  const [pageNumber, pageSize] = [damaged.get() as number, database.pragma('page_size', { simple: true }) as number]
+  database.close()
+  writeFileSync(fileOf('aa'), flipped(readFileSync(fileOf('aa')), (pageNumber - 1) * pageSize + 100))
+
+  const done = (await bringBack(b, 'disk', fileOf('aa'))) as RecoveryStatus & { state: 'done' }
+  expect(done).toMatchObject({ state: 'done', partly: true, refused: 0, held: known })
+  expect(done.added).toBeGreaterThan(0)
+  expect(done.read).toBeLessThan(entries)
+  expect(await b.core.log.read('aa', 0, 1000)).toEqual(recorded.slice(0, done.read))
+})
+
+test('a recovery for which the disk is too small keeps what it took, and the next one brings the rest', async () => {
+  const { a, b, entries } = await tradeApart(120)
+  const file = await exportFrom(a)
+  const { receive } = b.core.log
+  const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+  const receiving = vi.spyOn(b.core.log, 'receive').mockImplementationOnce(receive).mockRejectedValue(full)
+  expect(await bringBack(b, 'backup', file)).toEqual({ state: 'refused', source: 'backup', reason: 'diskFull' })
+  receiving.mockRestore()
+  expect(await bringBack(b, 'backup', file)).toMatchObject({ partly: false, held: 200, added: entries - 200 })
+})
+
+test('a backup that is cut short after it has proved itself is never read as a whole', async () => {
+  const { a } = await tradeApart()
+  const file = await exportFrom(a)
+  const { batches } = await openBackupFile(file, { pharmacyId: 'p', pharmacyKey: KEY })
+  truncateSync(file, readFileSync(file).length - 20)
+  const readAll = async () => {
+    for await (const _ of batches);
+  }
+  await expect(readAll()).rejects.toThrow()
 })
 
 const flipped = (bytes: Buffer, at: number): Buffer => {

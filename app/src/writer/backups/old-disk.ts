@@ -59,15 +59,16 @@ const readingOf = (database: SqliteFile.Database): Omit<Reading, 'close'> => {
   )
   let isPartly = false
 
-  /** A chain is read as far as the disk gives it. */
+  /** A chain is read as far as the disk gives it: also what stands before the damage in the same page. */
   const pageAfter = (deviceId: unknown, after: number) => {
+    const rows: Record<string, unknown>[] = []
     try {
-      const rows = page.all(deviceId, after)
-      const last = rows.at(-1)?.sequence ?? after + 1
-      if (Number.isSafeInteger(last) && (last as number) > after) return { rows, last: last as number }
+      for (const row of page.iterate(deviceId, after)) rows.push(row)
     } catch {
-      // Told below.
+      isPartly = true
     }
+    const last = rows.at(-1)?.sequence ?? after + 1
+    if (Number.isSafeInteger(last) && (last as number) > after) return { rows, last: last as number }
     isPartly = true
     return { rows: [], last: after }
   }
