@@ -139,7 +139,9 @@ test('a sale that this PC has not seen comes back by its receipt, unless it has 
   // Every PC's receipts begin with letters of its own.
   const [known] = (await pageCore(page).core.query({ type: 'pharmacySales', text: '000041' })).rows
   await page.getByRole('button', { name: 'Return QX-000051 by its Receipt Number' }).click()
-  await page.getByLabel('Receipt Number', { exact: true }).fill(known?.receiptNumber.toLowerCase() ?? '')
+  const [letters = '', digits = ''] = known?.receiptNumber.toLowerCase().split('-') ?? []
+  await page.getByLabel('Receipt Number', { exact: true }).fill(digits)
+  await press(page, 'Home', `${letters}-`)
   await page.getByLabel('What came back').focus()
   await press(page, 'zzz', 'Backspace', 'Backspace', 'Backspace', 'vita', 'Enter', 'Enter')
   await press(page, '2', 'Enter', 'Enter', '4071', 'Enter')

@@ -43,7 +43,7 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
   const waitsForMatches = useHoldUntilReady(useKeyHold({ toHandlers: true, escapeGoesThrough: true }), landed)
   useRefusedScan(() => setProblem(t('unseenReturn.scanned')))
 
-  const receiptNumber = receiptText.trim()
+  const receiptNumber = receiptText.trim().toUpperCase()
   const checked = checkUnseenLines(lines)
 
   const add = (match: StockItemMatch) => {
@@ -97,11 +97,12 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
           <div className="unseen-fields">
             <Field
               ref={receiptBox}
+              className="field in-capitals"
               label={t('unseenReturn.receipt')}
               autoFocus={given.receiptNumber === ''}
               value={receiptText}
               onChange={typed => {
-                setReceiptText(typed.toUpperCase())
+                setReceiptText(typed)
                 setProblem(null)
               }}
             />
