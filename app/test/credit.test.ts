@@ -105,13 +105,21 @@ test('a repayment is what somebody paid: some of what is owed, and then the rest
   await page.getByText('Repayment in cash').waitFor()
   await expectUsableInEveryWindow(page)
 
+  // Another PC takes all that is owed first.
+  await page.getByRole('button', { name: 'Owing', exact: true }).click()
+  await page.getByText('1 of 1').first().waitFor()
   await focus('Take a Repayment')
   await press(page, 'Enter')
   await page.getByRole('button', { name: 'Take GHS 70.00' }).waitFor()
-  await pc.core.execute({ type: 'recordRepayment', creditAccountId, amount: 1000, method: 'momo' })
+  await pc.core.execute({ type: 'recordRepayment', creditAccountId, amount: 7000, method: 'momo' })
   await press(page, 'Enter')
   await refused('That’s more than the account owes.')
   await press(page, 'Escape')
+  await page.getByText('Nothing matches.').waitFor()
+  await heading('Asante family')
+  await page.locator('.credit-owes').filter({ hasText: 'GHS 0.00' }).waitFor()
+  await sell(pc, [{ ...soap, quantity: 12 }], { payments: [{ method: 'credit', creditAccountId }] })
+  await page.getByRole('button', { name: 'All', exact: true }).click()
   await page.getByRole('button', { name: /Asante family.*GHS 60.00/ }).waitFor()
 
   await focus('Take a Repayment')
@@ -126,7 +134,7 @@ test('a repayment is what somebody paid: some of what is owed, and then the rest
   const { rows } = await pc.core.query({ type: 'tillRepayments' })
   expect(rows.map(({ amount, reference }) => [amount, reference])).toEqual([
     [6000, 'MP-7349'],
-    [1000, null],
+    [7000, null],
     [5000, null],
   ])
 })
@@ -145,7 +153,7 @@ test('a balance is put right once a manager has approved it', async () => {
   await page.getByText('Asante family’s balance is adjusted. They now owe GHS 20.00.').waitFor()
   await page.getByText('Balance adjusted, Records lost (Data Loss)').waitFor()
 
-  await page.getByLabel('Show in the history').selectOption('Sales')
+  await page.getByLabel('Show in the history').selectOption('Adjustments')
   await page.getByText('1 of 1').waitFor()
   await press(page, 'Control+1', 'Control+3', 'abena')
   await page.getByRole('button', { name: /Abena Osei/ }).waitFor()

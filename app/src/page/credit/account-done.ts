@@ -7,6 +7,9 @@ export interface AccountDone extends TillDone {
   account: CreditAccount | null
 }
 
+export const readAccount = (creditAccountId: string): Promise<CreditAccount | null> =>
+  writerClient.query({ type: 'creditAccount', creditAccountId }).catch(() => null)
+
 export const accountDone = async (
   creditAccountId: string,
   text: string,
@@ -14,5 +17,5 @@ export const accountDone = async (
 ): Promise<AccountDone> => ({
   text,
   drawer,
-  account: await writerClient.query({ type: 'creditAccount', creditAccountId }).catch(() => null),
+  account: await readAccount(creditAccountId),
 })

@@ -14,7 +14,7 @@ import { ListToolbar } from '../lists/toolbar.tsx'
 import { useNotice } from '../reads/notices.ts'
 import type { ScreenProps } from '../signed-in/screen-props.ts'
 import { type TillDone, TillNotice } from '../till/till-notice.tsx'
-import type { AccountDone } from './account-done.ts'
+import { type AccountDone, readAccount } from './account-done.ts'
 import { AdjustBalance } from './adjust-balance.tsx'
 import { AccountTag, CreditAccountDetail } from './credit-account-detail.tsx'
 import type { CreditAccount } from './credit-account-fields.ts'
@@ -44,8 +44,14 @@ export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
 
   const open = (next: Doing) => {
     say(null)
+    // It stays the one that is shown, whoever comes first in the list by then.
+    if (next.what !== 'add') pick(next.account)
     start(next)
   }
+
+  const showAnew = (now: CreditAccount | null) =>
+    pick(shown => (now && shown?.creditAccountId === now.creditAccountId ? now : shown))
+
   const readAgain = () => {
     list.refresh()
     history.list.refresh()
@@ -55,6 +61,7 @@ export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
   const cancel = () => {
     start(null)
     readAgain()
+    if (picked) void readAccount(picked.creditAccountId).then(showAnew)
   }
 
   const finish = ({ account: changed, ...done }: AccountDone) => {
