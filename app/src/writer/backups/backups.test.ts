@@ -157,14 +157,16 @@ test('a damaged disk gives all that stands before the damage', async () => {
 })
 
 test('a recovery for which the disk is too small keeps what it took, and the next one brings the rest', async () => {
-  const { a, b, entries } = await tradeApart(120)
+  const { a, b, known, entries } = await tradeApart(120)
   const file = await exportFrom(a)
   const { receive } = b.core.log
   const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
   const receiving = vi.spyOn(b.core.log, 'receive').mockImplementationOnce(receive).mockRejectedValue(full)
   expect(await bringBack(b, 'backup', file)).toEqual({ state: 'refused', source: 'backup', reason: 'diskFull' })
   receiving.mockRestore()
-  expect(await bringBack(b, 'backup', file)).toMatchObject({ partly: false, held: 200, added: entries - 200 })
+  const kept = (await b.core.log.heads())[0]!.sequence
+  expect(kept).toBeGreaterThan(known)
+  expect(await bringBack(b, 'backup', file)).toMatchObject({ partly: false, held: kept, added: entries - kept })
 })
 
 test('a backup that is cut short after it has proved itself is never read as a whole', async () => {
@@ -250,6 +252,14 @@ test('a backup that could not be written leaves the one before it', async () => 
   expect(await ask(a, { kind: 'backupExport' })).toMatchObject({ code: 'internal' })
   expect(readFileSync(file)).toEqual(before)
   expect(existsSync(`${file}.partial`)).toBe(false)
+})
+
+test('two backups into the same file at once are both saved', async () => {
+  const { a, entries } = await tradeApart()
+  const saved = { saved: true, entries, sales: 3 }
+  picked = path.join(folder, 'stick.corvessa-backup')
+  const twice = [ask(a, { kind: 'backupExport' }), ask(a, { kind: 'backupExport' })]
+  expect(await Promise.all(twice)).toEqual([saved, saved])
 })
 
 test('only an Owner or a manager makes a backup, and only an Owner brings records back', async () => {

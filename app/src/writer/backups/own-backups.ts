@@ -43,8 +43,7 @@ export const openOwnBackups = (deps: OwnBackupsDeps) => {
     return entry?.sequence === sequence ? entry.hash : null
   }
 
-  /** Null when what was written could not be proved. A quick check leaves out the signatures, which the log has checked. */
-  const backupTo = async (file: string, { quick }: { quick: boolean }): Promise<BackupCounts | null> => {
+  const write = async (file: string, quick: boolean): Promise<BackupCounts | null> => {
     const pharmacy = { pharmacyId, pharmacyKey }
     let counts: BackupCounts | null = null
     try {
@@ -56,6 +55,17 @@ export const openOwnBackups = (deps: OwnBackupsDeps) => {
       throw error
     }
     return counts
+  }
+
+  let writing: Promise<unknown> = Promise.resolve()
+  /**
+   * Null when what was written could not be proved. A quick check leaves out the signatures, which the log has checked.
+   * One is written after another: two may be meant for the same file.
+   */
+  const backupTo = (file: string, { quick }: { quick: boolean }): Promise<BackupCounts | null> => {
+    const written = writing.then(() => write(file, quick))
+    writing = written.catch(() => {})
+    return written
   }
 
   return {
