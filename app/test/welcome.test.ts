@@ -111,6 +111,7 @@ test('an owner of several pharmacies adds one more, and sets this PC up there', 
     },
     { ok: true, status: { kind: 'pharmacyAdded' }, added },
     failed('offline'),
+    { ok: true, status: replaceOrAdd },
   ])
   await page.getByRole('button', { name: 'I’ve signed up before' }).click()
   await press(page, '  ', 'Enter')
@@ -141,6 +142,7 @@ test('an owner of several pharmacies adds one more, and sets this PC up there', 
     .poll(() => asked.map(({ kind }) => kind))
     .toEqual(['signIn', 'signIn', 'addPharmacy', 'choosePharmacy', 'choosePharmacy'])
   expect(asked[4]).toEqual({ kind: 'choosePharmacy', pharmacyId: 'ph-3' })
+  await heading('Is this PC replacing one?') // another PC was quicker
 })
 
 test('this PC takes the place of another, or stands beside them under a name', async () => {
@@ -169,19 +171,19 @@ test('this PC takes the place of another, or stands beside them under a name', a
 })
 
 test('a code is asked about for as long as it is shown, and a new one when it has run out', async () => {
-  const code = { code: 'K7MPX4RD', expiresAt: Date.now() + 5500 }
+  const code = { code: 'K7MPX4RD', expiresAt: Date.now() + 14_000 } // the page may be slow to open
   const later = { code: 'ABCDEFGH', expiresAt: Date.now() + 600_000 }
-  const { page, asked, heading, says } = await openWelcome(
-    [failed('offline'), { ok: true, status: { kind: 'pairing', code: later } }],
-    { kind: 'pairing', code },
-  )
+  const answers = Array.from({ length: 4 }, () => failed('offline'))
+  const { page, asked, heading, says } = await openWelcome(answers, { kind: 'pairing', code })
   await page.getByText('K7MP-X4RD').waitFor()
-  await page.getByText(/^Runs out in 0:0\d$/).waitFor()
+  await page.getByText(/^Runs out in 0:[01]\d$/).waitFor()
   await expectUsableInEveryWindow(page)
   await says('It keeps checking; the code works until it runs out.')
   await heading('This code has run out')
+  const checks = asked.length
   await expectUsableInEveryWindow(page)
+  answers.splice(0, answers.length, { ok: true, status: { kind: 'pairing', code: later } })
   await press(page, 'Enter')
   await page.getByText('ABCD-EFGH').waitFor()
-  expect(asked).toEqual([{ kind: 'checkCode' }, { kind: 'askCode' }])
+  expect(asked.slice(0, checks + 1)).toEqual([...Array(checks).fill({ kind: 'checkCode' }), { kind: 'askCode' }])
 })

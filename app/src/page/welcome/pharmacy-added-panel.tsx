@@ -1,5 +1,5 @@
 import type { SyntheticEvent } from 'react'
-import type { AddedPharmacy } from '../../shared/device-setup.ts'
+import type { AddedPharmacy, ReplaceOrAdd } from '../../shared/device-setup.ts'
 import { t } from '../../shared/texts/index.ts'
 import { KeyCap } from '../inputs/key-cap.tsx'
 import { WarningLine } from '../inputs/notice.tsx'
@@ -8,21 +8,24 @@ import { pharmacyLabel } from './pharmacy-label.ts'
 
 interface PharmacyAddedPanelProps {
   pharmacy: AddedPharmacy
+  /** Another PC was quicker. */
+  onReplacing: (status: ReplaceOrAdd) => void
   onLeave: () => void
 }
 
 /** The new pharmacy has no PC yet, so it takes this one at once. */
-export const PharmacyAddedPanel = ({ pharmacy, onLeave }: PharmacyAddedPanelProps) => {
+export const PharmacyAddedPanel = ({ pharmacy, onReplacing, onLeave }: PharmacyAddedPanelProps) => {
   const { busy, notice, form, ask, leave } = useDeviceStep()
   const label = pharmacyLabel(pharmacy)
 
-  const setUp = (event: SyntheticEvent) => {
+  const setUp = async (event: SyntheticEvent) => {
     event.preventDefault()
-    void ask({ kind: 'choosePharmacy', pharmacyId: pharmacy.pharmacyId })
+    const answer = await ask({ kind: 'choosePharmacy', pharmacyId: pharmacy.pharmacyId })
+    if (answer?.status.kind === 'replaceOrAdd') onReplacing(answer.status)
   }
 
   return (
-    <form className="welcome-form" ref={form} onSubmit={setUp}>
+    <form className="welcome-form" ref={form} onSubmit={event => void setUp(event)}>
       <header>
         <h1>{label}</h1>
         <p className="intro">{t('pharmacyAdded.intro', { business: pharmacy.businessName })}</p>

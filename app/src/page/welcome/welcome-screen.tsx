@@ -45,9 +45,15 @@ export const WelcomeScreen = ({ codes, ...begun }: WelcomeScreenProps) => {
     setMode('signIn')
   }
 
+  const replaceInAdded = (status: ReplaceOrAdd) => {
+    setAdding(null)
+    setAdded(null)
+    setReplacing(status)
+  }
+
   const panel = () => {
     if (pairing) return <PairingPanel code={pairing.code} onLeave={backToSignIn} />
-    if (added) return <PharmacyAddedPanel pharmacy={added} onLeave={backToSignIn} />
+    if (added) return <PharmacyAddedPanel pharmacy={added} onReplacing={replaceInAdded} onLeave={backToSignIn} />
     if (adding) {
       return (
         <AddPharmacyForm key={adding.businessId} business={adding} onAdded={setAdded} onBack={() => setAdding(null)} />
