@@ -17,10 +17,12 @@ export const SignupForm = () => {
     event.preventDefault()
     const { businessName, ownerName, email, password, pin, pinAgain } = typed
     const filledIn = { ...form.pharmacy, businessName, ownerName, email, password, pin, country: 'GH' } as const
+    const checked = validateSignupForm(filledIn, signupToday())
+    const isPinFine = checked.ok || !checked.problems.pin
     void form.send(
       { kind: 'signUp', form: filledIn },
-      validateSignupForm(filledIn, signupToday()),
-      pin === pinAgain ? {} : { pinAgain: t('signup.problem.pinMismatch') },
+      checked,
+      isPinFine && pin !== pinAgain ? { pinAgain: t('signup.problem.pinMismatch') } : {},
     )
   }
 
