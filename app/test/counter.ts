@@ -21,13 +21,16 @@ export const startCounter = async (userData: string): Promise<Counter> => {
 
 /**
  * Types as a person does who never waits: "Tab", "Enter" and the like are keys, everything else is text. A long text in
- * no time at all would be a scan.
+ * no time at all would be a scan, and so would several short ones.
  */
 export const press = async (page: Page, ...keys: string[]): Promise<void> => {
   for (const key of keys) {
     if (/^(Tab|Enter|Escape|Backspace|Space|Home|End|Page\w+|F\d|Arrow\w+|\w+\+.+)$/.test(key))
       await page.keyboard.press(key)
-    else await page.keyboard.type(key, { delay: key.length < 8 ? 0 : 50 })
+    else {
+      await page.waitForTimeout(40)
+      await page.keyboard.type(key, { delay: key.length < 8 ? 0 : 50 })
+    }
   }
 }
 
