@@ -110,7 +110,7 @@ test('a cashier’s day, from the float to a close that is short by GHS 0.50', a
   await says('Paid out GHS 20.00. Take it from the drawer.')
 
   await push(/^Pharmacist on Duty: Ama Mensah/)
-  await press(page, '2', 'y', '7305', 'Enter')
+  await press(page, '2', 'yaw', '7305', 'Enter')
   await page.getByRole('button', { name: 'Pharmacist on Duty: Yaw Darko' }).waitFor()
 
   // 100 + 15 - 5 - 10 + 12 - 20 = 92

@@ -1,10 +1,13 @@
 import { cycleIndex } from '../keys/cycle-index.ts'
+import { typedAt } from '../keys/replay.ts'
 import { isWritten } from '../keys/text-fields.ts'
-import { findPersonByTyping } from '../signin/people.ts'
+import { findPersonByTyping, NO_NAME_TYPED, nameWith } from '../signin/people.ts'
+
+let typed = NO_NAME_TYPED
 
 /**
- * Picks who types their PIN next: arrows and first letters move about; Enter chooses, and so does a digit, which is then
- * the PIN's first. Answers whether the key was one for the list.
+ * Picks who types their PIN next: arrows and the first letters of a name move about; Enter chooses, and so does a digit,
+ * which is then the PIN's first. Answers whether the key was one for the list.
  */
 export const personKey = <Person extends { name: string }>(
   event: KeyboardEvent,
@@ -16,9 +19,13 @@ export const personKey = <Person extends { name: string }>(
   if (!selected) return false
   if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
     move(people[cycleIndex(people.indexOf(selected), people.length, event.key === 'ArrowDown')] ?? selected)
-  } else if (event.key === 'Enter') choose(selected)
-  else if (!isWritten(event) || event.key === ' ') return false
-  else if (/^\d$/.test(event.key)) choose(selected, event.key)
-  else move(findPersonByTyping(people, event.key) ?? selected)
+  } else if (event.key === 'Enter' || /^\d$/.test(event.key)) {
+    typed = NO_NAME_TYPED
+    choose(selected, event.key === 'Enter' ? undefined : event.key)
+  } else if (!isWritten(event) || event.key === ' ') return false
+  else {
+    typed = nameWith(typed, event.key, typedAt(event))
+    move(findPersonByTyping(people, typed.text) ?? selected)
+  }
   return true
 }

@@ -2,11 +2,8 @@
 import { type RefObject, useEffect, useRef } from 'react'
 import { typedAt } from '../keys/replay.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
-import { findPersonByTyping } from './people.ts'
+import { findPersonByTyping, NO_NAME_TYPED, nameWith } from './people.ts'
 import { peopleGridColumns } from './people-grid.tsx'
-
-/** Letters further apart than this begin a new name. */
-const TYPE_AHEAD_MS = 900
 
 interface PeopleKeys<Person> {
   grid: RefObject<HTMLElement | null>
@@ -21,11 +18,11 @@ export const usePeopleKeys = <Person extends { name: string }>({
   active,
   onPick,
 }: PeopleKeys<Person>): void => {
-  const typed = useRef({ text: '', at: Number.NEGATIVE_INFINITY })
+  const typed = useRef(NO_NAME_TYPED)
   const tiles = () => [...(grid.current?.querySelectorAll('button') ?? [])]
 
   useEffect(() => {
-    if (!active) typed.current.text = ''
+    if (!active) typed.current = NO_NAME_TYPED
   }, [active])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new list may lack the person whose tile had the focus
@@ -40,8 +37,7 @@ export const usePeopleKeys = <Person extends { name: string }>({
   }
 
   const typeAhead = (letter: string, now: number) => {
-    const { text, at } = typed.current
-    typed.current = { text: now - at < TYPE_AHEAD_MS ? text + letter : letter, at: now }
+    typed.current = nameWith(typed.current, letter, now)
     const found = findPersonByTyping(people, typed.current.text)
     if (found) tiles()[people.indexOf(found)]?.focus()
   }
