@@ -29,7 +29,7 @@ test('PCs on one machine find each other by a folder, and exchange what they rec
   }
   const [a, b] = await Promise.all([start(data.a), start(data.b)])
   await expect.poll(() => b.query({ type: 'staff' })).toMatchObject([{ name: 'Ama Mensah' }])
-  await b.execute({ type: 'signIn', staffMemberId: 'ama', pin: '4071' })
+  for (const pc of [a, b]) await pc.execute({ type: 'signIn', staffMemberId: 'ama', pin: '4071' })
   await b.execute({ type: 'addSupplier', name: 'Kumasi Wholesale' })
   await expect.poll(() => a.query({ type: 'suppliers' })).toMatchObject({ rows: [{ name: 'Kumasi Wholesale' }] })
 })
