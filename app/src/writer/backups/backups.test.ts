@@ -12,6 +12,7 @@ import {
   truncateSync,
   writeFileSync,
 } from 'node:fs'
+import { statfs } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { publicKeyOf } from '@corvessa/sync'
@@ -23,6 +24,8 @@ import type { WriterRequest } from '../../shared/writer-requests.ts'
 import { openEncryptedDatabase } from '../encrypted-database.ts'
 import { openWriter, type Writer } from '../open-writer.ts'
 import { openBackupFile } from './backup-file.ts'
+
+vi.mock('node:fs/promises', { spy: true })
 
 const KEY = '07'.repeat(32)
 
@@ -269,4 +272,18 @@ test('only an Owner or a manager makes a backup, and only an Owner brings record
   await refused({ kind: 'backupExport' })
   await refused({ kind: 'backupConnect' })
   await refused({ kind: 'recover', source: 'backup' })
+})
+
+test('a recovery leaves the room that the next sales need', async () => {
+  const { a, b, known, entries } = await tradeApart(120)
+  const file = await exportFrom(a)
+  await a.close()
+  const megabytes = (free: number) => ({ bavail: free, bsize: 1024 * 1024 }) as Awaited<ReturnType<typeof statfs>>
+  vi.mocked(statfs).mockResolvedValueOnce(megabytes(300)).mockResolvedValue(megabytes(200))
+  for (const source of ['backup', 'disk'] as const)
+    expect(await bringBack(b, source, source === 'disk' ? fileOf('aa') : file)).toMatchObject({ reason: 'diskFull' })
+  vi.mocked(statfs).mockReset()
+  const kept = (await b.core.log.heads())[0]!.sequence
+  expect(kept).toBeGreaterThan(known)
+  expect(await bringBack(b, 'backup', file)).toMatchObject({ partly: false, held: kept, added: entries - kept })
 })

@@ -2,13 +2,14 @@
  * The records of another PC, read from its disk: of one that broke, say, whose drive was plugged into this PC. Its database
  * is copied and only the copy opened, so that the drive stays as it is, whatever state it is in.
  */
-import { copyFile, mkdir, rm } from 'node:fs/promises'
+import { copyFile, mkdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { DEVICE_ID_META } from '@corvessa/domain-core'
 import type SqliteFile from 'better-sqlite3-multiple-ciphers'
 import { openStrangeDatabase } from '../encrypted-database.ts'
 import type { Pharmacy } from './backup-file.ts'
 import { type Reading, RecoveryRefused } from './reading.ts'
+import { keepRoomForSelling } from './room-for-selling.ts'
 
 const RECOVER_EVERY = 200
 
@@ -30,8 +31,10 @@ export const openDisk = async (
   try {
     await removeScratch(scratch)
     await mkdir(scratch, { recursive: true })
+    const written = await stat(`${file}-wal`).catch(unlessMissing) // what it recorded last may stand only there
+    await keepRoomForSelling(scratch, (await stat(file)).size + (written?.size ?? 0))
     await copyFile(file, copy)
-    await copyFile(`${file}-wal`, `${copy}-wal`).catch(unlessMissing) // what it recorded last may stand only there
+    if (written) await copyFile(`${file}-wal`, `${copy}-wal`)
     try {
       database = openStrangeDatabase(copy, pharmacyKey)
     } catch {

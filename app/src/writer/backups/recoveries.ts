@@ -2,11 +2,13 @@
  * An Owner brings records back that this PC lacks, from a backup or from another PC's disk, while selling goes on. One
  * recovery runs at a time, and what became of it stands until the next one begins.
  */
+import path from 'node:path'
 import { RECOVERY_IDLE, type RecoveryRefusal, type RecoverySource, type RecoveryStatus } from '../../shared/backups.ts'
 import { openBackupFile, type Pharmacy } from './backup-file.ts'
 import { openDisk, removeScratch } from './old-disk.ts'
 import { type Reading, RecoveryRefused } from './reading.ts'
-import { type TakingOptions, take } from './taking-entries.ts'
+import { keepRoomForSelling } from './room-for-selling.ts'
+import { type TakingOptions, type TakingStore, take } from './taking-entries.ts'
 
 /** Entries. */
 const COPY_LOG_EVERY = 200
@@ -14,7 +16,7 @@ const COPY_LOG_EVERY = 200
 export interface RecoveriesOptions extends Pharmacy, TakingOptions {
   /** This PC's id. */
   deviceId: string
-  /** A folder for the copy of a database, which nothing else uses. */
+  /** A folder beside the records for the copy of a database, which nothing else uses. */
   scratch: string
   record(recovery: {
     source: RecoverySource
@@ -40,6 +42,14 @@ export const openRecoveries = (options: RecoveriesOptions) => {
   // A program that was killed while it read a disk left its copy behind.
   const cleared = removeScratch(scratch).catch(() => {})
 
+  const store: TakingStore = {
+    ...options.store,
+    receive: async entries => {
+      await keepRoomForSelling(path.dirname(scratch))
+      return options.store.receive(entries)
+    },
+  }
+
   const open = async (source: RecoverySource, file: string): Promise<Reading> => {
     if (source === 'backup') return openBackupFile(file, options)
     await cleared
@@ -57,7 +67,7 @@ export const openRecoveries = (options: RecoveriesOptions) => {
       copyLog()
     }
     tell(0)
-    const { brokenBy, sales: _, ...tally } = await take(reading, options, () => isStopped, tell)
+    const { brokenBy, sales: _, ...tally } = await take(reading, { ...options, store }, () => isStopped, tell)
     if (isStopped) return RECOVERY_IDLE
     const { read, added } = tally
     if (added > 0) {
@@ -119,6 +129,7 @@ const reasonOf = (error: unknown): RecoveryRefusal => {
 }
 
 const isDiskFull = (error: unknown): boolean =>
-  error instanceof Error && 'code' in error && ['ENOSPC', 'SQLITE_FULL'].includes(String(error.code))
+  (error instanceof RecoveryRefused && error.reason === 'diskFull') ||
+  (error instanceof Error && 'code' in error && ['ENOSPC', 'SQLITE_FULL'].includes(String(error.code)))
 
 const nameOf = (error: unknown): string => (error instanceof Error ? error.name : typeof error)
