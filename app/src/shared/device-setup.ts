@@ -9,13 +9,15 @@ export interface DeviceBridge {
 }
 
 /**
- * All but "status" and "verifyOwner" are steps of a PC that is not set up yet. One step runs at a time: another that comes
+ * All but "status", "verifyOwner" and "setUpAfresh" are steps of a PC that is not set up yet. One step runs at a time: another that comes
  * meanwhile is refused.
  */
 export type DeviceCall =
   | { kind: 'status' }
   /** Whoever is about to choose the Owner's PIN proves that they are the Owner. */
   | { kind: 'verifyOwner'; email: string; password: string }
+  /** Of a PC that was retired: it starts again as a new one, at the welcome. Its records stay on the disk. */
+  | { kind: 'setUpAfresh' }
   /** A new owner with their business and its first pharmacy, in which this PC is then registered. */
   | { kind: 'signUp'; form: SignupForm }
   /** An owner who has several pharmacies is asked to choose one. */

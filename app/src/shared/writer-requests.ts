@@ -5,6 +5,7 @@
 import type { DraftRequest } from '../writer/drafts.ts'
 import type { BackupExported, BackupStatus, RecoverySource, RecoveryStatus } from './backups.ts'
 import type { HardwareRequest } from './hardware.ts'
+import type { OwnRetirement, PcReport, PcReported, ReplaceView } from './retirements.ts'
 import type { UpdateView } from './updates.ts'
 
 /** For each kind of request, what it carries and what it gives. */
@@ -32,6 +33,13 @@ interface WriterOperations {
   ownChain: { asks: object; gives: OwnChainView }
   /** Tries to reach the cloud for the records that this PC lacks of its own. */
   ownChainConnect: { asks: object; gives: { reached: boolean } }
+  /** Null while this PC belongs to the pharmacy. */
+  ownRetirement: { asks: object; gives: OwnRetirement | null }
+  /** Null when this PC takes no other's place, or that one is retired. */
+  replacing: { asks: object; gives: ReplaceView | null }
+  /** Asks the cloud not to wait for the PC whose place this one takes. */
+  replaceNow: { asks: object; gives: ReplaceView | null }
+  reportPc: { asks: { report: PcReport }; gives: PcReported }
   /** How many records are too large to reach the other PCs. */
   heldEntries: { asks: object; gives: { count: number } }
   /** The pharmacy's time, whatever this PC's clock says. */

@@ -1,0 +1,34 @@
+/** What the page is told of PCs that leave the pharmacy, and what it asks for. */
+import type { PcDraining, PcRetired, ReportReason } from '@corvessa/cloud'
+import type { DeviceRetirement } from '@corvessa/domain-core'
+
+/** That this PC itself was retired. Nothing undoes it. */
+export interface OwnRetirement {
+  at: number
+  reason: DeviceRetirement['reason']
+  replacedBy: string | null
+}
+
+/** How far it is with the PC whose place this one takes. */
+export interface ReplaceView {
+  prefix: string
+  name: string | null
+  /** "draining": the cloud waits for what that PC still holds. "offline": the cloud couldn't be asked. */
+  state: 'draining' | 'offline'
+  /** Whether the cloud hears from it, so that waiting is worth it. */
+  reachable: boolean
+  /** Somebody asked not to wait. */
+  retireAsked: boolean
+}
+
+/** An owner's word that a PC is gone. The password is passed to the cloud and kept nowhere. */
+export interface PcReport {
+  deviceId: string
+  reason: ReportReason
+  /** Of an unused PC: doesn't wait for what it still holds. */
+  retireNow?: boolean
+  email: string
+  password: string
+}
+
+export type PcReported = (PcRetired | PcDraining)['state']
