@@ -43,8 +43,8 @@ export const openCloudSide = ({ secrets, takeKeys, toWriter, keep }: CloudSideDe
         new CloudClient({ baseUrl, onTime, onRetired }),
         secrets,
       )
+      takeKeys(list) // first: with its time keys the writer checks all else
       if (retirements.length > 0) toWriter({ type: 'retirements', retirements })
-      takeKeys(list)
       toWriter({ type: 'cloudHeld', held, splits })
       return true
     } catch {

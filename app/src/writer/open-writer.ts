@@ -26,6 +26,8 @@ import { openPageRequests } from './page-requests.ts'
 import { openPcList } from './pc-list.ts'
 import { scryptPinHasher } from './pin-hashing.ts'
 import { copyLog, copyWhenQuiet } from './quiet-copying.ts'
+import { openOwnRetirement } from './retirements/own-retirement.ts'
+import { openRetirements, type Retirements } from './retirements/retirements.ts'
 import { openCloudKeys } from './sync/cloud-keys.ts'
 import { openPharmacySync, type PharmacySync } from './sync/pharmacy-sync.ts'
 import { watchRequests } from './update/requests-in-progress.ts'
@@ -74,6 +76,8 @@ export const openWriter = async (deps: WriterDeps) => {
   const db: CoreDeps['db'] = new Kysely({ dialect: sqliteDialect(reusingStatements(database)) })
   let ownChain: OwnChain | null = null
   let sync: PharmacySync | null = null
+  let retirements: Retirements | null = null
+  const ownRetirement = openOwnRetirement(beside('own-retirement.json'), identity.id)
   try {
     const signingKey = createPrivateKey(secrets.signingKey)
     const core = await openDomainCore({
@@ -100,9 +104,16 @@ export const openWriter = async (deps: WriterDeps) => {
     await core.loadMasterCatalogue(ghanaCatalogueFixture)
     await core.reattest()
     const firstSetup = await openFirstSetup({ core, registered, ownerVerified, onDone: onFirstSetupDone })
-    if (registered && ownChain && lanKeys) {
+    if (registered) {
+      retirements = openRetirements({
+        ...{ core, secrets, cloudUrl: registered.cloudUrl, own: ownRetirement, timeKeys: cloudKeys.timeKeys },
+        onLan: deviceId => sync?.connectedPeers().includes(deviceId) ?? false,
+      })
+    }
+    if (registered && retirements && ownChain && lanKeys) {
       sync = await openPharmacySync({
         ...{ core, secrets, lanKeys, cloudKeys, clock, ownChain, lanSync, onCloudWanted },
+        checkRetired: retirements.checkOwn,
         cloudUrl: registered.cloudUrl,
         cloudHeldFile: beside('cloud-held.json'),
         country: ghanaCountryPack.countryCode,
@@ -118,14 +129,14 @@ export const openWriter = async (deps: WriterDeps) => {
     }
     const pcList = openPcList({ core, registered: registered !== undefined, now: clock.correctedNow, sync })
     const backups = openBackups({
-      ...{ core, secrets, sync, beside, now: clock.correctedNow, pickFile },
+      ...{ core, secrets, sync, ownRetirement, beside, now: clock.correctedNow, pickFile },
       copyLog: () => copyLog(database),
     })
     const updates = openUpdates({ core, onUpdateNow })
     const drafts = openDrafts(beside('drafts.json'), () => core.query({ type: 'session' }))
     const requests = watchRequests(
       openPageRequests({
-        ...{ core, drafts, firstSetup, pcList, ownChain, sync, backups, updates },
+        ...{ core, drafts, firstSetup, pcList, ownChain, ownRetirement, retirements, sync, backups, updates },
         reachCloud: async () => {
           onCloudWanted()
           return { reached: (await sync?.tryCloud()) ?? false }
@@ -162,6 +173,9 @@ export const openWriter = async (deps: WriterDeps) => {
         })
       },
 
+      /** Of any PC of the pharmacy, this one too. */
+      retirementsHeard: retirements?.hear,
+
       updateChanged: updates.changed,
       closeForUpdate: (moment: UpdateMoment, folder: string): Promise<UpdateCloseAnswer> =>
         updates.close(moment, folder, {
@@ -177,6 +191,8 @@ export const openWriter = async (deps: WriterDeps) => {
 
       /** What is being recorded at this moment is recorded to its end. */
       close: async (): Promise<void> => {
+        retirements?.close()
+        await ownRetirement.written()
         await backups.close()
         await stopSync()
         await ownChain?.close()
@@ -185,6 +201,7 @@ export const openWriter = async (deps: WriterDeps) => {
       },
     }
   } catch (error) {
+    retirements?.close()
     await ownChain?.close()
     database.close()
     throw error

@@ -9,6 +9,8 @@ import type { openDrafts } from './drafts.ts'
 import type { openFirstSetup } from './first-setup.ts'
 import type { openHardware } from './hardware/hardware.ts'
 import type { OwnChain } from './own-chain/own-chain.ts'
+import type { OwnRetirementKeeper } from './retirements/own-retirement.ts'
+import type { Retirements } from './retirements/retirements.ts'
 import type { PharmacySync } from './sync/pharmacy-sync.ts'
 import type { Updates } from './update/updates.ts'
 import { requireManager } from './who-may.ts'
@@ -21,6 +23,9 @@ export interface PageRequestsDeps {
   pcList(): Promise<PcList>
   /** None on a PC that was set up without the cloud: nobody else holds its records, so its own are always all there are. */
   ownChain: OwnChain | null
+  ownRetirement: OwnRetirementKeeper
+  /** None on such a PC either: nobody retires it, and it knows no other. */
+  retirements: Retirements | null
   sync: PharmacySync | null
   backups: Backups
   updates: Updates
@@ -33,7 +38,21 @@ export interface PageRequestsDeps {
 export type Operations = { [Kind in RequestKind]?: (request: RequestOf<Kind>) => Promise<WriterResult<Kind>> }
 
 export const openPageRequests = (deps: PageRequestsDeps) => {
-  const { core, drafts, hardware, firstSetup, pcList, ownChain, sync, backups, updates, reachCloud, now } = deps
+  const {
+    core,
+    drafts,
+    hardware,
+    firstSetup,
+    pcList,
+    ownChain,
+    ownRetirement,
+    retirements,
+    sync,
+    backups,
+    updates,
+    reachCloud,
+    now,
+  } = deps
 
   /** The core checks all that the page sends. What it can't know of this PC is checked before. */
   const execute = async (command: object): Promise<unknown> => {
@@ -60,6 +79,7 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
     draft: ({ request }) => drafts.handle(request),
     pcs: pcList,
     saleStart: async () => {
+      ownRetirement.check()
       await ownChain?.ready()
       ownChain?.check()
       return null
@@ -69,6 +89,13 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
       return view.state === 'behind' ? { ...view, contact: (sync?.connectedPeers().length ?? 0) > 0 } : view
     },
     ownChainConnect: async () => (ownChain?.view().state === 'behind' ? reachCloud() : { reached: false }),
+    ownRetirement: async () => ownRetirement.now(),
+    replacing: async () => null,
+    replaceNow: async () => null,
+    reportPc: async () => {
+      throw new DomainError('refused', 'refused')
+    },
+    ...retirements?.requests,
     ...backups.requests,
     ...updates.requests,
     backupConnect: async () => {

@@ -119,6 +119,9 @@ const main = joinMain<FromWriter, ToWriter>({
       case 'cloudTime':
         writer?.cloudTime(message.sample)
         break
+      case 'retirements':
+        writer?.retirementsHeard?.(message.retirements)
+        break
       case 'cloudHeld':
         writer?.cloudSaid(message.held, message.splits)
         break

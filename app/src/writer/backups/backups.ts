@@ -5,6 +5,7 @@ import { NOT_REGISTERED, RECOVERY_IDLE } from '../../shared/backups.ts'
 import type { DeviceSecrets } from '../../shared/device-secrets.ts'
 import type { FileKind } from '../../shared/writer-messages.ts'
 import type { Operations } from '../page-requests.ts'
+import type { OwnRetirementKeeper } from '../retirements/own-retirement.ts'
 import type { PharmacySync } from '../sync/pharmacy-sync.ts'
 import { openWaits, steadyClock } from '../sync/waits.ts'
 import { requireManager, requireOwner } from '../who-may.ts'
@@ -15,6 +16,7 @@ export interface BackupsDeps {
   core: Core
   secrets: DeviceSecrets
   sync: PharmacySync | null
+  ownRetirement: Pick<OwnRetirementKeeper, 'check'>
   /** The path of a file beside the database. */
   beside(name: string): string
   /** The corrected time. */
@@ -27,7 +29,7 @@ const STATUS_EVERY_MS = 60_000
 
 export type Backups = ReturnType<typeof openBackups>
 
-export const openBackups = ({ core, secrets, sync, beside, now, copyLog, pickFile }: BackupsDeps) => {
+export const openBackups = ({ core, secrets, sync, ownRetirement, beside, now, copyLog, pickFile }: BackupsDeps) => {
   const { identity, databaseKey: pharmacyKey, signingKey } = secrets
   const { id: deviceId, pharmacyId, receiptPrefix } = identity
   const pharmacy = { pharmacyId, pharmacyKey }
@@ -67,6 +69,7 @@ export const openBackups = ({ core, secrets, sync, beside, now, copyLog, pickFil
     },
     recover: async ({ source }) => {
       const by = await requireOwner(core, 'Only an Owner brings records back.')
+      ownRetirement.check()
       if (source !== 'backup' && source !== 'disk') throw new Error('Not a source of records.')
       if (!recoveries || isRecovering()) return { started: false }
       const file = await pickFile('open', '', source)

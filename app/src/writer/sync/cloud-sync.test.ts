@@ -6,9 +6,10 @@ import path from 'node:path'
 import { CloudClient, type DeviceBundle, type DeviceKeyList } from '@corvessa/cloud'
 import { type CloudPurpose, cloudAudience, publicKeyOf, signDeviceProof, signerOf } from '@corvessa/sync'
 import { openTill, sell, stockShelves } from '@corvessa/testing'
-import { openCloud, type StandInCloud } from '@corvessa/testing/cloud'
+import { openCloud, SIGNUP, type StandInCloud } from '@corvessa/testing/cloud'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { DeviceSecrets } from '../../shared/device-secrets.ts'
+import type { PcReport } from '../../shared/retirements.ts'
 import type { WriterRequest } from '../../shared/writer-requests.ts'
 import { openWriter, type Writer } from '../open-writer.ts'
 
@@ -38,15 +39,17 @@ const proofOf = async ({ identity, signingKey }: Pick<DeviceSecrets, 'identity' 
 }
 
 /** By the owner who has signed up. */
-const register = async (id: string): Promise<DeviceSecrets> => {
+const register = async (id: string, replaces?: DeviceSecrets): Promise<DeviceSecrets> => {
   const { token, pharmacyId, businessId } = owner
   const { privateKey } = generateKeyPairSync('ed25519')
   const signingKey = privateKey.export({ type: 'pkcs8', format: 'pem' }).toString()
   const identity = { id, businessId, pharmacyId, receiptPrefix: '' }
   const proof = await proofOf({ identity, signingKey }, 'register')
-  const answer = await client.register(token, { pharmacyId, publicKey: publicKeyOf(signingKey), proof })
+  const publicKey = publicKeyOf(signingKey)
+  const old = replaces && { deviceId: replaces.identity.id, receiptPrefix: replaces.identity.receiptPrefix, name: null }
+  const answer = await client.register(token, { pharmacyId, publicKey, proof, replaces: old?.deviceId })
   const { receiptPrefix, pharmacyKey: databaseKey } = answer as DeviceBundle
-  const registered = { cloudUrl: cloud.url, setup: null }
+  const registered = { cloudUrl: cloud.url, setup: null, ...(old && { replacing: old }) }
   return { identity: { ...identity, receiptPrefix }, databaseKey, signingKey, registered }
 }
 
@@ -125,4 +128,66 @@ test('a PC that lost its records gets them back from the cloud before it makes n
   await expect.poll(() => ask(after, { kind: 'ownChainConnect' }), WITHIN).toEqual({ reached: true })
   await expect.poll(() => headsOf(after), WITHIN).toEqual(heads)
   expect(await ask(after, { kind: 'saleStart' })).toBe(null)
+})
+
+const startWithOwner = async (): Promise<Writer> => {
+  const writer = await start(await register('aa'))
+  await writer.core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
+  return writer
+}
+
+/** Once its records have come. */
+const signInOwner = async ({ core }: Writer): Promise<void> => {
+  await expect.poll(() => core.query({ type: 'staff' }), WITHIN).toHaveLength(1)
+  const [ama] = await core.query({ type: 'staff' })
+  await core.execute({ type: 'signIn', staffMemberId: ama!.staffMemberId, pin: '4071' })
+}
+
+test('a PC whose place was taken begins no sale any more, also after a restart, and records the one that was under way', async () => {
+  const secrets = await register('aa')
+  let old = await start(secrets)
+  await old.core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
+  const [soap] = await stockShelves(old, ['Soap'])
+  await openTill(old)
+  await expect.poll(() => ask(old, { kind: 'backup' }), WITHIN).toMatchObject({ entries: 0 })
+
+  const next = await start(await register('bb', secrets))
+  await expect.poll(() => ask(next, { kind: 'replacing' }), WITHIN).toBe(null)
+  const statement = await next.core.retirementOf('aa')
+  expect(statement).toMatchObject({ reason: 'replaced', replacedBy: 'bb' })
+
+  expect(await ask(old, { kind: 'saleStart' })).toBe(null)
+  old.retirementsHeard?.([{ ...statement, deviceId: 'bb' }, { ...statement, pharmacyId: 'q' }, null, statement])
+  const retired = { at: statement!.retiredAt, reason: 'replaced', replacedBy: 'bb' }
+  expect(await ask(old, { kind: 'ownRetirement' })).toEqual(retired)
+  expect(await ask(old, { kind: 'saleStart' })).toMatchObject({ code: 'pcRetired' })
+  expect(await ask(old, { kind: 'recover', source: 'disk' })).toMatchObject({ code: 'pcRetired' })
+  await sell(old, [{ ...soap, quantity: 1 }]) // the customer stood at the counter already
+  await stop('aa')
+  await expect(start(secrets)).rejects.toThrow('retired') // the cloud has no keys for it any more
+  old = writers.get('aa')!
+  expect(await ask(old, { kind: 'ownRetirement' })).toEqual(retired)
+})
+
+test('an owner reports a PC with their password, and it is retired on the word of the cloud alone', async () => {
+  const writer = await startWithOwner()
+  for (const id of ['bb', 'cc']) await register(id)
+  const { email, password } = SIGNUP
+  const report = (deviceId: string, change: Partial<PcReport> = {}) =>
+    ask(writer, { kind: 'reportPc', report: { deviceId, reason: 'lost', email, password, ...change } })
+
+  expect(await report('bb', { password: 'another one' })).toMatchObject({ code: 'wrongPassword' })
+  expect(await report('aa')).toMatchObject({ code: 'refused' })
+  expect(await report('nobody')).toMatchObject({ code: 'refused' })
+  cloud.goAway()
+  expect(await report('bb')).toMatchObject({ code: 'offline' })
+  cloud.comeBack()
+  expect(await writer.core.retiredDevices()).toEqual([])
+
+  expect(await report('bb')).toBe('retired')
+  expect(await writer.core.retiredDevices()).toMatchObject([{ deviceId: 'bb', reason: 'lost' }])
+  expect(await report('cc', { reason: 'unused' })).toBe('draining')
+  expect(await report('cc', { reason: 'unused', retireNow: true })).toBe('retired')
+  await writer.core.execute({ type: 'signOut' })
+  expect(await report('cc')).toMatchObject({ code: 'notPermitted' })
 })

@@ -47,6 +47,8 @@ export interface PharmacySyncDeps {
   lanSync: boolean
   /** The cloud may know of PCs that this one doesn't. */
   onCloudWanted(): void
+  /** What came in may say that this PC itself was retired. */
+  checkRetired(): Promise<void>
 }
 
 const MAIN_PC_EVERY_MS = 15_000
@@ -139,6 +141,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
   }
 
   const readPcs = async (): Promise<void> => {
+    await deps.checkRetired().catch(error => console.error("writer: couldn't see if it is retired", nameOf(error)))
     await turnAwayRetired().catch(error => console.error("writer: couldn't turn away retired PCs", nameOf(error)))
     const settings = await core.query({ type: 'pharmacySettings' })
     if (settings.mainPc === mainPc) return

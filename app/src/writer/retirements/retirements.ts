@@ -1,0 +1,81 @@
+/**
+ * PCs that leave the pharmacy: replaced, lost, stolen or put away. The cloud decides it, and nothing here believes it
+ * without the cloud's signature. Of the others this PC records it; that it was retired itself it only keeps, and from then
+ * on begins nothing new.
+ */
+import { CloudClient } from '@corvessa/cloud'
+import type { Core } from '@corvessa/domain-core'
+import type { DeviceRetirement } from '@corvessa/domain-core/signed'
+import { ed25519Verifier, type TimeKey, verifyDeviceRetirement } from '@corvessa/sync'
+import type { DeviceSecrets } from '../../shared/device-secrets.ts'
+import type { Operations } from '../page-requests.ts'
+import { requireManager, requireOwner } from '../who-may.ts'
+import type { OwnRetirementKeeper } from './own-retirement.ts'
+import { openReplacement } from './replacement.ts'
+import { openReports } from './reports.ts'
+
+export interface RetirementsDeps {
+  core: Pick<Core, 'query' | 'recordRetirements' | 'retirementOf'>
+  /** Of a registered PC. */
+  secrets: DeviceSecrets
+  cloudUrl: string
+  own: OwnRetirementKeeper
+  timeKeys(): readonly TimeKey[]
+  /** Whether the PC is connected to this one just now. */
+  onLan(deviceId: string): boolean
+}
+
+export type Retirements = ReturnType<typeof openRetirements>
+
+export const openRetirements = ({ core, secrets, cloudUrl, own, timeKeys, onLan }: RetirementsDeps) => {
+  const { id: thisPc, pharmacyId } = secrets.identity
+
+  const isGenuine = (statement: unknown): statement is DeviceRetirement =>
+    verifyDeviceRetirement(statement, timeKeys(), ed25519Verifier) && statement.pharmacyId === pharmacyId
+
+  /** What doesn't prove itself is dropped without a word. */
+  const heard = async (statements: readonly unknown[]): Promise<void> => {
+    const genuine = statements.filter(isGenuine)
+    for (const statement of genuine) if (statement.deviceId === thisPc) own.take(statement)
+    await core.recordRetirements(genuine.filter(({ deviceId }) => deviceId !== thisPc))
+  }
+
+  /** Nobody waits for it: the cloud tells it again. */
+  const hear = (statements: readonly unknown[]): void => {
+    heard(statements).catch(error =>
+      console.error("writer: couldn't record a PC's retirement", error instanceof Error ? error.name : typeof error),
+    )
+  }
+
+  const cloud = new CloudClient({ baseUrl: cloudUrl, onRetired: statement => hear([statement]) })
+  const replacement = openReplacement({
+    ...{ secrets, cloud, onLan },
+    isRetired: async deviceId => (await core.retirementOf(deviceId)) !== null,
+    heard: statement => heard([statement]),
+  })
+  const report = openReports({ cloud, thisPc, pharmacyId, isGenuine, heard: statement => heard([statement]) })
+
+  const requests = {
+    replacing: replacement.view,
+    replaceNow: async () => {
+      await requireManager(core)
+      return replacement.retireNow()
+    },
+    reportPc: async ({ report: reported }) => {
+      await requireOwner(core, 'Only an Owner retires a PC.')
+      return report(reported)
+    },
+  } satisfies Operations
+
+  return {
+    requests,
+    hear,
+    /** Another PC may have brought the word that this one was retired. */
+    checkOwn: async (): Promise<void> => {
+      if (own.now()) return
+      const statement = await core.retirementOf(thisPc)
+      if (statement) own.take(statement)
+    },
+    close: replacement.close,
+  }
+}
