@@ -136,13 +136,6 @@ const startWithOwner = async (): Promise<Writer> => {
   return writer
 }
 
-/** Once its records have come. */
-const signInOwner = async ({ core }: Writer): Promise<void> => {
-  await expect.poll(() => core.query({ type: 'staff' }), WITHIN).toHaveLength(1)
-  const [ama] = await core.query({ type: 'staff' })
-  await core.execute({ type: 'signIn', staffMemberId: ama!.staffMemberId, pin: '4071' })
-}
-
 test('a PC whose place was taken begins no sale any more, also after a restart, and records the one that was under way', async () => {
   const secrets = await register('aa')
   let old = await start(secrets)
