@@ -139,7 +139,7 @@ test('a scan goes only into a box that takes scans', async () => {
   await page.getByLabel('Picked').getByText(`scanned ${barcode}`).waitFor()
 })
 
-test('a choice is picked by its first letter, or from the list', async () => {
+test('a choice is picked by how it begins, or from the list', async () => {
   const picker = page.getByRole('combobox', { name: 'Pack' })
   const after = async (...keys: string[]) => {
     await press(page, ...keys)
@@ -153,6 +153,7 @@ test('a choice is picked by its first letter, or from the list', async () => {
   await expectUsable(page)
   expect(await after('ArrowDown', 'Enter')).toBe('Ampoule')
   expect(await after('ArrowUp', 's', 'Escape')).toBe('Ampoule')
+  expect(await after('bottle')).toBe('Bottle')
 })
 
 test('an amount is typed wherever the focus is, or pressed', async () => {

@@ -1,7 +1,8 @@
 import { cycleIndex } from '../keys/cycle-index.ts'
 import { typedAt } from '../keys/replay.ts'
 import { isWritten } from '../keys/text-fields.ts'
-import { findPersonByTyping, NO_NAME_TYPED, nameWith } from '../signin/people.ts'
+import { NO_NAME_TYPED, nameWith } from '../keys/typed-name.ts'
+import { findPersonByTyping } from '../signin/people.ts'
 
 let typed = NO_NAME_TYPED
 

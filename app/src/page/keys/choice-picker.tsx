@@ -1,8 +1,10 @@
-import { type KeyboardEvent, useId, useState } from 'react'
+import { type KeyboardEvent, useId, useRef, useState } from 'react'
 import { preventDefaultHandler } from '../inputs/focus.ts'
 import { Icon } from '../inputs/icon.tsx'
 import { intoSight } from '../inputs/into-sight.ts'
 import { cycleIndex } from './cycle-index.ts'
+import { typedAt } from './replay.ts'
+import { NO_NAME_TYPED, nameWith } from './typed-name.ts'
 import './choice-picker.css'
 
 interface ChoicePickerProps<Value extends string> {
@@ -18,7 +20,7 @@ interface ChoicePickerProps<Value extends string> {
   problemId?: string
 }
 
-/** A field with a list of choices, worked by the keyboard: the first letter of a choice picks it without opening. */
+/** A field with a list of choices, worked by the keyboard: typing how a choice begins picks it without opening. */
 export const ChoicePicker = <Value extends string>({
   label,
   choices,
@@ -32,6 +34,7 @@ export const ChoicePicker = <Value extends string>({
   const id = useId()
   const current = choices.findIndex(choice => choice.value === value)
   const [marked, setMarked] = useState<number | null>(null)
+  const typed = useRef(NO_NAME_TYPED)
   const open = marked !== null
 
   const choose = (index: number) => {
@@ -40,15 +43,31 @@ export const ChoicePicker = <Value extends string>({
     if (choice) onChange(choice.value)
   }
 
-  /** The next choice that begins with the letter, from the one marked or current on, round the whole list. */
-  const beginningWith = (letter: string): number | undefined =>
-    choices
-      .map((_, step) => ((marked ?? current) + 1 + step) % choices.length)
-      .find(index => choices[index]?.label.toLocaleLowerCase().startsWith(letter.toLocaleLowerCase()))
+  /**
+   * The choice that begins with what was typed so far. One letter, also again and again, goes on to the next such choice,
+   * round the whole list.
+   */
+  const choiceTyped = (letter: string, now: number): number | undefined => {
+    typed.current = nameWith(typed.current, letter.toLocaleLowerCase(), now)
+    const [first = '', ...others] = typed.current.text
+    const isOneLetter = others.every(other => other === first)
+    const start = isOneLetter ? first : typed.current.text
+    const from = isOneLetter ? (marked ?? current) + 1 : Math.max(marked ?? current, 0)
+    return choices
+      .map((_, step) => (from + step) % choices.length)
+      .find(index => choices[index]?.label.toLocaleLowerCase().startsWith(start))
+  }
 
   /** Answers whether the key was one for this field; the others go on to the screen. */
   const takes = (event: KeyboardEvent): boolean => {
     const { key } = event
+    const isTyped = [...key].length === 1 && !event.ctrlKey && !event.altKey
+    const found = isTyped ? choiceTyped(key, typedAt(event.nativeEvent)) : undefined
+    if (found !== undefined) {
+      if (open) setMarked(found)
+      else choose(found)
+      return true
+    }
     if (key === 'ArrowDown' || key === 'ArrowUp') {
       setMarked(open ? cycleIndex(marked, choices.length, key === 'ArrowDown') : Math.max(current, 0))
     } else if (key === ' ') {
@@ -58,14 +77,10 @@ export const ChoicePicker = <Value extends string>({
       choose(marked)
     } else if (open && key === 'Escape') {
       setMarked(null)
-    } else if ([...key].length === 1 && !event.ctrlKey && !event.altKey) {
-      const found = beginningWith(key)
-      if (found === undefined) return false
-      if (open) setMarked(found)
-      else choose(found)
     } else {
       return false
     }
+    typed.current = NO_NAME_TYPED
     return true
   }
 

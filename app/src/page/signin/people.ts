@@ -36,21 +36,6 @@ export const findPersonByTyping = <Person extends { name: string }>(
   return people.find(({ name }) => begins(name)) ?? people.find(({ name }) => wordsOf(name).some(begins))
 }
 
-/** Letters further apart than this begin a new name. */
-const ONE_NAME_MS = 900
-
-export interface TypedName {
-  text: string
-  at: number
-}
-
-export const NO_NAME_TYPED: TypedName = { text: '', at: Number.NEGATIVE_INFINITY }
-
-export const nameWith = ({ text, at }: TypedName, letter: string, now: number): TypedName => ({
-  text: now - at < ONE_NAME_MS ? text + letter : letter,
-  at: now,
-})
-
 /** The time left until an instant, as minutes and seconds. */
 export const countdownText = (until: number, now: number): string => {
   const seconds = Math.max(0, Math.ceil((until - now) / 1000))

@@ -1,8 +1,9 @@
 /** Finding one's name by keyboard: its first letters, or the arrows, and Enter to pick it. */
 import { type RefObject, useEffect, useRef } from 'react'
 import { typedAt } from '../keys/replay.ts'
+import { NO_NAME_TYPED, nameWith } from '../keys/typed-name.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
-import { findPersonByTyping, NO_NAME_TYPED, nameWith } from './people.ts'
+import { findPersonByTyping } from './people.ts'
 import { peopleGridColumns } from './people-grid.tsx'
 
 interface PeopleKeys<Person> {
