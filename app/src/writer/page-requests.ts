@@ -81,6 +81,7 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
     saleStart: async () => {
       ownRetirement.check()
       await ownChain?.ready()
+      ownRetirement.check() // the cloud may have told of it meanwhile
       ownChain?.check()
       return null
     },

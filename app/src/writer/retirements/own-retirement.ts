@@ -11,19 +11,28 @@ import { openKeptFile } from '../kept-file.ts'
 export type OwnRetirementKeeper = ReturnType<typeof openOwnRetirement>
 
 export const openOwnRetirement = (file: string, deviceId: string) => {
-  const kept = openKeptFile(file, '.partial', error =>
-    console.error("writer: couldn't keep that this PC was retired", error instanceof Error ? error.name : typeof error),
-  )
   let own = readOwnRetirement(file, deviceId)
+  let isOnDisk = own !== null
+  const kept = openKeptFile(file, '.partial', error => {
+    isOnDisk = false
+    console.error("writer: couldn't keep that this PC was retired", error instanceof Error ? error.name : typeof error)
+  })
+  /** The disk may be full: it holds for this run all the same, and is written once there is room. */
+  const keep = (): void => {
+    if (!own || isOnDisk) return
+    isOnDisk = true
+    kept.keep(JSON.stringify({ deviceId, ...own }))
+  }
 
   return {
     now: (): OwnRetirement | null => own,
 
-    /** The cloud's word of it has been checked. Told again, it is written again: the disk may have been full. */
+    /** The cloud's word of it has been checked. */
     take: ({ retiredAt, reason, replacedBy }: Pick<DeviceRetirement, 'retiredAt' | 'reason' | 'replacedBy'>): void => {
       own ??= { at: retiredAt, reason, replacedBy }
-      kept.keep(JSON.stringify({ deviceId, ...own }))
+      keep()
     },
+    keep,
 
     /** Before anything that only a PC of the pharmacy begins. */
     check: (): void => {

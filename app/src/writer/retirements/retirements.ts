@@ -70,9 +70,9 @@ export const openRetirements = ({ core, secrets, cloudUrl, own, timeKeys, onLan 
   return {
     requests,
     hear,
-    /** Another PC may have brought the word that this one was retired. */
+    /** Again and again: another PC may have brought the word that this one was retired. */
     checkOwn: async (): Promise<void> => {
-      if (own.now()) return
+      if (own.now()) return own.keep()
       const statement = await core.retirementOf(thisPc)
       if (statement) own.take(statement)
     },

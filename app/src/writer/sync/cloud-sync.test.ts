@@ -1,6 +1,6 @@
 /** Writers of one pharmacy that reach each other only through the cloud. */
 import { generateKeyPairSync } from 'node:crypto'
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { CloudClient, type DeviceBundle, type DeviceKeyList } from '@corvessa/cloud'
@@ -136,6 +136,13 @@ const startWithOwner = async (): Promise<Writer> => {
   return writer
 }
 
+/** Once its records have come. */
+const signInOwner = async ({ core }: Writer): Promise<void> => {
+  await expect.poll(() => core.query({ type: 'staff' }), WITHIN).toHaveLength(1)
+  const [ama] = await core.query({ type: 'staff' })
+  await core.execute({ type: 'signIn', staffMemberId: ama!.staffMemberId, pin: '4071' })
+}
+
 test('a PC whose place was taken begins no sale any more, also after a restart, and records the one that was under way', async () => {
   const secrets = await register('aa')
   let old = await start(secrets)
@@ -183,4 +190,24 @@ test('an owner reports a PC with their password, and it is retired on the word o
   expect(await report('cc', { reason: 'unused', retireNow: true })).toBe('retired')
   await writer.core.execute({ type: 'signOut' })
   expect(await report('cc')).toMatchObject({ code: 'notPermitted' })
+})
+
+test('what another PC brings of its own retirement holds at once, and is kept as soon as the disk takes it', async () => {
+  const stolen = await startWithOwner()
+  const other = await start(await register('bb'))
+  await signInOwner(other)
+  const { email, password } = SIGNUP
+  const report: PcReport = { deviceId: 'aa', reason: 'stolen', email, password }
+  expect(await ask(other, { kind: 'reportPc', report })).toBe('retired')
+
+  const kept = path.join(folder, 'aa', 'own-retirement.json')
+  mkdirSync(`${kept}.partial`)
+  const complained = vi.spyOn(console, 'error').mockImplementation(() => {})
+  await stolen.core.log.receive(await other.core.log.read('bb', 0, 100))
+  await stolen.core.recordGivenName('Front counter')
+  await expect.poll(() => ask(stolen, { kind: 'ownRetirement' }), WITHIN).toMatchObject({ reason: 'stolen' })
+  await expect.poll(() => complained.mock.calls, WITHIN).toHaveLength(1)
+  rmSync(`${kept}.partial`, { recursive: true })
+  await stolen.core.execute({ type: 'namePc', deviceId: 'aa', name: 'Back counter' })
+  await expect.poll(() => existsSync(kept), WITHIN).toBe(true)
 })
