@@ -155,15 +155,18 @@ test('nothing but records and the time comes after the welcome', async () => {
   }
 })
 
-test('a cloud that is faster than this PC works is read no further', async () => {
+test('a cloud that is faster than this PC works is read no further, and what was read already waits', async () => {
   const pc = await openSession()
   pc.hear(sync('1'), sync('2'), sync('3'))
   expect(pc.events).toEqual(['open'])
   pc.hear(sync('4'), sync('5'))
-  expect(pc.events).toEqual(['open', 'pause'])
+  expect([pc.events, pc.frames]).toEqual([
+    ['open', 'pause'],
+    ['1', '2', '3', '4'],
+  ])
   pc.handled.shift()?.()
   await new Promise(setImmediate)
-  expect(pc.events).toEqual(['open', 'pause'])
+  expect([pc.events, pc.frames.at(-1)]).toEqual([['open', 'pause'], '5'])
   pc.handled.shift()?.()
   await expect.poll(() => pc.events).toEqual(['open', 'pause', 'resume'])
 })

@@ -26,7 +26,7 @@ import {
 
 /** The name by which the sync node knows the cloud. */
 export const CLOUD_NODE = 'cloud'
-/** Frames of sync that wait to be worked in: reading stops there. */
+/** So many frames the sync node has at a time. Reading stops there. */
 const CLIENT_PAUSE_AT_FRAMES = 4
 /** Answers may come late, and in any order. */
 const ASKS_KEPT = 5
@@ -77,7 +77,8 @@ export class SyncClient {
   private proofSentAt = 0
   private session: SyncSession | null = null
   private handling = 0
-  private isPaused = false
+  /** A socket still gives what it had read when it was paused, and the node takes a pile of frames for a flood. */
+  private readonly waiting: string[] = []
   private asks = 0
   private readonly asked = new Map<number, number>()
 
@@ -167,18 +168,16 @@ export class SyncClient {
   }
 
   private async handOver(frame: string): Promise<void> {
+    this.waiting.push(frame)
+    if (this.handling === CLIENT_PAUSE_AT_FRAMES) return
     this.handling++
-    if (this.handling >= CLIENT_PAUSE_AT_FRAMES && !this.isPaused) {
-      this.isPaused = true
-      this.socket.pause()
+    if (this.handling === CLIENT_PAUSE_AT_FRAMES) this.socket.pause()
+    for (let next = this.waiting.shift(); next !== undefined; next = this.waiting.shift()) {
+      // The node tries again by itself what it failed to do.
+      await this.session?.receive(next).catch(() => {})
     }
-    // The node tries again by itself what it failed to do.
-    await this.session?.receive(frame).catch(() => {})
+    if (this.handling === CLIENT_PAUSE_AT_FRAMES) this.socket.resume()
     this.handling--
-    if (this.handling < CLIENT_PAUSE_AT_FRAMES && this.isPaused) {
-      this.isPaused = false
-      this.socket.resume()
-    }
   }
 
   private hearTime(n: number, time: CloudTime): void {
