@@ -66,7 +66,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
   /** What the cloud said to an earlier run may show that this PC's data was put back to an older copy since. */
   const tellChainOfKept = async (): Promise<void> => {
     const kept = backupWatch.relay.latest()
-    if (kept) await ownChain.cloudSaid(heldOf(kept, id), false)
+    if (kept) await ownChain.cloudSaid(heldOf(kept, id), false).catch(uncheckedChain)
   }
 
   /** This PC's own is its own chain's matter. */
@@ -93,9 +93,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     ownerMarks: ownerMarkSink({ ...cloudsWord, core }),
     ownChain: {
       heard: (peer, sequence) => {
-        ownChain
-          .heard(peer, sequence, peer === CLOUD_NODE)
-          .catch(error => console.error("writer: couldn't check this PC's chain", nameOf(error)))
+        ownChain.heard(peer, sequence, peer === CLOUD_NODE).catch(uncheckedChain)
       },
       delivered: ownChain.delivered,
       left: ownChain.left,
@@ -187,7 +185,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
       keysChanged(list, version)
       backupWatch.keysChanged()
       cloud.keysChanged()
-      tellChainOfKept().catch(error => console.error("writer: couldn't check this PC's chain", nameOf(error)))
+      void tellChainOfKept()
     },
 
     /** What the cloud told main with the keys: how far it holds each PC's chain, and which of them it found split. */
@@ -242,3 +240,6 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
 }
 
 const nameOf = (error: unknown): string => (error instanceof Error ? error.name : typeof error)
+
+/** What it was told, it keeps, and compares it with its log at the next occasion. */
+const uncheckedChain = (error: unknown): void => console.error("writer: couldn't check this PC's chain", nameOf(error))
