@@ -64,7 +64,7 @@ test("the Owner's first PIN is kept until the cloud has heard that it is set up 
   side.firstSetupDone()
   await unheard
   expect([keep.mock.calls, cloud.accounts.pharmacies[0]!.isSetUp]).toEqual([[], false])
-  side.firstSetupDone()
+  side.cloudWanted() // as the timer does, later
   await vi.waitFor(() => expect(keep).toHaveBeenCalledOnce())
   expect(keep).toHaveBeenCalledWith({ ...secrets, registered: { ...secrets.registered, setup: null } })
   expect(cloud.accounts.pharmacies[0]!.isSetUp).toBe(true)

@@ -31,6 +31,8 @@ export const openCloudSide = ({ secrets, takeKeys, toWriter, keep }: CloudSideDe
   const { registered, identity, signingKey } = secrets
   const baseUrl = registered.cloudUrl
   const onRetired = (retirement: unknown) => toWriter({ type: 'retirements', retirements: [retirement] })
+  /** The Owner is set up here, and the cloud hasn't heard of it. */
+  let isSetupUnheard = false
 
   /** Whether the cloud answered. One may run beside another: each adds to what the others found. */
   const refreshKeys = async (): Promise<boolean> => {
@@ -46,6 +48,7 @@ export const openCloudSide = ({ secrets, takeKeys, toWriter, keep }: CloudSideDe
       takeKeys(list) // first: with its time keys the writer checks all else
       if (retirements.length > 0) toWriter({ type: 'retirements', retirements })
       toWriter({ type: 'cloudHeld', held, splits })
+      if (isSetupUnheard) void confirmFirstSetup()
       return true
     } catch {
       return false
@@ -65,7 +68,8 @@ export const openCloudSide = ({ secrets, takeKeys, toWriter, keep }: CloudSideDe
     try {
       await cloud.setupApplied(await proofFor(cloud, { deviceId, pharmacyId, signingKey }, 'setupApplied'))
       keep({ ...secrets, registered: { ...registered, setup: null } })
-    } catch {} // the file still holds it, and the next start tells the cloud
+      isSetupUnheard = false
+    } catch {} // told once the cloud answers again; the file still holds it, for the next start
   }
 
   void fetchFirstKeys()
@@ -76,7 +80,10 @@ export const openCloudSide = ({ secrets, takeKeys, toWriter, keep }: CloudSideDe
     /** The writer wants the cloud's newest word. */
     cloudWanted: atMostEvery(CLOUD_WANTED_EVERY_MS, refreshKeys),
     /** The Owner is set up on this PC. */
-    firstSetupDone: (): void => void confirmFirstSetup(),
+    firstSetupDone: (): void => {
+      isSetupUnheard = true
+      void confirmFirstSetup()
+    },
   }
 }
 
