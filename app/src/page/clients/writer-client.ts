@@ -52,5 +52,6 @@ export const writerClient = {
   pcs: plain('pcs'),
   ownChain: plain('ownChain'),
   ownChainConnect: plain('ownChainConnect'),
+  heldEntries: plain('heldEntries'),
   time: plain('time'),
 }

@@ -4,10 +4,10 @@ import { t } from '../../shared/texts/index.ts'
 import type { OwnChainView } from '../../shared/writer-requests.ts'
 import { writerClient } from '../clients/writer-client.ts'
 import { formatCount } from '../formats/days.ts'
-import { Icon } from '../inputs/icon.tsx'
 import { KeyCap } from '../inputs/key-cap.tsx'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
 import { useSeveralPcs } from '../reads/pcs-list.ts'
+import { StatusStrip } from '../strips/status-strip.tsx'
 import './own-chain-screens.css'
 
 type BehindView = Extract<OwnChainView, { state: 'behind' }>
@@ -127,9 +127,5 @@ export const ChainSplitScreen = () => (
 )
 
 export const OlderCopyCheckingStrip = () => (
-  <div className="strip" role="status">
-    <Icon name="history" />
-    <b>{t('olderCopy.checking.title')}</b>
-    <span>{t('olderCopy.checking.body')}</span>
-  </div>
+  <StatusStrip icon="history" title={t('olderCopy.checking.title')} text={t('olderCopy.checking.body')} />
 )

@@ -6,7 +6,7 @@
  * recorded sale leads to done, and only that empties the basket.
  */
 import type { RecordSale } from '@corvessa/domain-core/rules'
-import { useState } from 'react'
+import { useState, useSyncExternalStore } from 'react'
 import { writerClient } from '../clients/writer-client.ts'
 import type { ReceiptPrintState } from '../hardware/receipt-print.ts'
 import type { Session } from '../signed-in/session.ts'
@@ -90,6 +90,10 @@ const openKeptSale = () => {
 export type KeptSale = ReturnType<typeof openKeptSale>
 
 export const useKeptSale = (): KeptSale => useState(openKeptSale)[0]
+
+/** From the first line in the basket until the next sale may begin. */
+export const useSaleInProgress = ({ now, onChange }: KeptSale): boolean =>
+  useSyncExternalStore(onChange, () => now().basket.length > 0 || now().stage.kind !== 'selling')
 
 /**
  * What each step of the sale gets to work with, and how it answers.

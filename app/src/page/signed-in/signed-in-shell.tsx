@@ -11,8 +11,9 @@ import { ScreenMemory } from '../reads/screen-memory.ts'
 import { ReceiptsScreen } from '../receipts/receipts-screen.tsx'
 import { ReturnsScreen } from '../returns/returns-screen.tsx'
 import { SaleScreen } from '../sale/sale-screen.tsx'
-import { type KeptSale, useKeptSale } from '../sale/sale-state.ts'
+import { type KeptSale, useKeptSale, useSaleInProgress } from '../sale/sale-state.ts'
 import { initialsOf, roleLine } from '../signin/people.ts'
+import { CounterStrips } from '../strips/counter-strips.tsx'
 import { CloseTillFlow } from '../till/closing/close-till-flow.tsx'
 import { TillCloseResult } from '../till/closing/till-close-result.tsx'
 import type { TillClose } from '../till/closing/till-count-drawer.tsx'
@@ -60,6 +61,7 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   const { counts } = badges
   const counter = useCounter()
   const sale = useKeptSale()
+  const saleInProgress = useSaleInProgress(sale)
   const [leaving, askToLeave] = useState<'switch' | 'count' | null>(null)
   const [closing, setClosing] = useState(false)
   const [dutyOpen, openDuty] = useState(false)
@@ -161,6 +163,7 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
           </button>
         </section>
       </TopBar>
+      <CounterStrips saleInProgress={saleInProgress} />
       <main>
         {shownTab && marked && withSubTabs && (
           <SubTabs

@@ -130,7 +130,7 @@ const CodeCheck = ({ onChecked, onGone }: CodeCheckProps) => {
       if (answer.ok && answer.status.kind === 'pairing' && answer.status.code === null) onGone()
     },
     CODE_CHECK_EVERY_MS,
-    { atOnce: false },
+    { firstAfterMs: CODE_CHECK_EVERY_MS },
   )
   return null
 }

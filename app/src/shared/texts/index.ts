@@ -29,6 +29,7 @@ import { duty } from './duty.ts'
 import { entry } from './entry.ts'
 import { error } from './error.ts'
 import { groups } from './groups.ts'
+import { heldEntries } from './heldEntries.ts'
 import { help } from './help.ts'
 import { openingImport } from './import.ts'
 import { keys } from './keys.ts'
@@ -148,6 +149,7 @@ export const messages = {
   ...olderCopy,
   ...backup,
   ...help,
+  ...heldEntries,
   ...orders,
   ...po,
   ...receipt,
