@@ -49,7 +49,7 @@ export const connectToCloud = (
     },
   )
   socket.on('message', (data, isBinary) => {
-    if (isBinary) socket.terminate()
+    if (isBinary) client.close()
     else client.received(textOf(data))
   })
   socket.on('error', () => socket.terminate())

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { syncUrlOf } from './cloud-connection.ts'
 import { type CloudLinkOptions, openCloudLink } from './cloud-link.ts'
 
-/** What becomes of a call, a tenth of a second after it. */
+/** What becomes of a call. */
 type Answer = 'nothing' | 'drop' | 'welcome'
 
 /** A link on a clock that is let pass, and a cloud that answers as the test says. */
@@ -14,6 +14,7 @@ const openLink = (answers: Answer, more: Partial<CloudLinkOptions> = {}) => {
   const sample = { proof: 'none', sentAt: 1, receivedAt: 2 }
   const cloud = {
     answers,
+    answersIn: 100,
     backsUp: false,
     /** When this PC did so, in seconds. */
     called: [] as number[],
@@ -35,7 +36,7 @@ const openLink = (answers: Answer, more: Partial<CloudLinkOptions> = {}) => {
         if (!isOver) clock.after(0, onClosed)
         isOver = true
       }
-      clock.after(100, () => {
+      clock.after(cloud.answersIn, () => {
         if (cloud.answers === 'drop') cloud.drop()
         if (cloud.answers !== 'welcome' || isOver) return
         onTime(sample)
@@ -163,15 +164,17 @@ test('a person who asks hears whether the cloud was reached', async () => {
   expect(cloud.called).toHaveLength(7)
 })
 
-test('a follower goes to the cloud itself when a person asks, though its hub backs it up', async () => {
+test('a follower goes to the cloud itself when a person asks, though its hub backs it up and the line is slow', async () => {
   const { link, cloud, pass } = openLink('nothing')
   cloud.backsUp = true
   link.roleChanged('follower')
   await pass(1)
   let reached = link.tryNow()
-  await pass(1.1)
-  expect([await reached, link.state()]).toEqual([false, 'throughHub'])
-  cloud.answers = 'welcome'
+  await pass(15.1)
+  expect(await reached).toBe(false)
+  await pass(2)
+  expect([link.state(), cloud.called.length]).toEqual(['throughHub', 1])
+  Object.assign(cloud, { answers: 'welcome', answersIn: 5000 })
   reached = link.tryNow()
   await pass(20)
   expect([await reached, link.state()]).toEqual([true, 'connected'])

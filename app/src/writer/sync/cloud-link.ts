@@ -13,7 +13,8 @@
  * 5. Else it is called.
  *
  * A follower goes to the cloud itself when its hub hasn't backed it up for 5 seconds, or when a person asks. It goes back
- * behind the hub once that backs it up, but stays connected for 30 seconds: else it would come and go.
+ * behind the hub once that backs it up, but stays connected for 30 seconds: else it would come and go. A call for which a
+ * person waits is not given up before they have their answer.
  */
 import type { CloudTimeSample, SyncNodeOptions } from '@corvessa/sync'
 import type { LanRole } from '../clock/device-clock.ts'
@@ -161,7 +162,7 @@ export const openCloudLink = (options: CloudLinkOptions) => {
     if (role !== 'follower') return
     const connectedFor = call && call.openedAt !== null ? clock.now() - call.openedAt : Number.POSITIVE_INFINITY
     if (!isBackedUp && clock.now() - followsSince >= FOLLOWER_GRACE_MS) followerDirect = true
-    else if (isBackedUp && connectedFor >= FOLLOWER_DIRECT_MIN_MS) followerDirect = false
+    else if (isBackedUp && connectedFor >= FOLLOWER_DIRECT_MIN_MS && trying.size === 0) followerDirect = false
     decide()
   }
 
