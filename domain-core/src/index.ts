@@ -2,6 +2,7 @@ export { type Core, type CoreDeps, DEVICE_ID_META, openDomainCore } from './core
 export type { SqliteConnection, SqliteStatement } from './database/sqlite.ts'
 export { reusingStatements, sqliteDialect } from './database/sqlite.ts'
 export type { Db, Transaction } from './database/tables.ts'
+export { type EntryRow, loggedEntryOf, SIGNED_COLUMNS } from './log/entries.ts'
 export type { Entry } from './log/entry.ts'
 export { isEnvelope } from './log/envelope.ts'
 export { type DeviceRetirement, retirementText } from './oversight/retirement-statement.ts'

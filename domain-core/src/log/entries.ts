@@ -11,8 +11,8 @@ export const LOOKED_UP = [
   'chainSplit',
 ] as const
 
-/** Every entry of every PC that is held here, column by column, as it was signed. Never changed, never dropped. */
-const entryColumns = {
+/** What a PC signed, column by column. */
+const signedColumns = {
   id: text,
   pharmacy_id: text,
   device_id: text,
@@ -27,8 +27,13 @@ const entryColumns = {
   hash: text,
   signature: text,
   time_proof: text,
-  attested_time: orNull(bigint),
 } satisfies Columns
+
+/** In every PC's database, whatever its version. */
+export const SIGNED_COLUMNS = Object.keys(signedColumns)
+
+/** Every entry of every PC that is held here, as it was signed. Never changed, never dropped. */
+const entryColumns = { ...signedColumns, attested_time: orNull(bigint) } satisfies Columns
 
 export const entries = table('entries', entryColumns, ['id'], {
   unique: [index('entries_device_sequence', ['device_id', 'sequence'])],
@@ -65,7 +70,7 @@ export const entryRow = (entry: Entry, attestedTime: number | null = null): Entr
   attested_time: attestedTime,
 })
 
-export const loggedEntryOf = (row: EntryRow): Entry => ({
+export const loggedEntryOf = (row: Omit<EntryRow, 'attested_time'>): Entry => ({
   id: row.id,
   pharmacyId: row.pharmacy_id,
   deviceId: row.device_id,

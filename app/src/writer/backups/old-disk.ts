@@ -4,7 +4,7 @@
  */
 import { copyFile, mkdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { DEVICE_ID_META } from '@corvessa/domain-core'
+import { DEVICE_ID_META, type EntryRow, loggedEntryOf, SIGNED_COLUMNS } from '@corvessa/domain-core'
 import type SqliteFile from 'better-sqlite3-multiple-ciphers'
 import { openStrangeDatabase } from '../encrypted-database.ts'
 import type { Pharmacy } from './backup-file.ts'
@@ -12,11 +12,6 @@ import { type Reading, RecoveryRefused } from './reading.ts'
 import { keepRoomForSelling } from './room-for-selling.ts'
 
 const RECOVER_EVERY = 200
-
-const ENTRY_COLUMNS = [
-  ...['id', 'pharmacy_id', 'device_id', 'sequence', 'raw_time', 'corrected_time', 'order_key', 'type', 'version'],
-  ...['payload', 'previous_hash', 'hash', 'signature', 'time_proof'],
-]
 
 export const openDisk = async (
   file: string,
@@ -40,7 +35,7 @@ export const openDisk = async (
     } catch {
       throw new RecoveryRefused('otherPharmacy')
     }
-    if (!plainTable(database, 'entries', ENTRY_COLUMNS)) throw new RecoveryRefused('notData')
+    if (!plainTable(database, 'entries', SIGNED_COLUMNS)) throw new RecoveryRefused('notData')
     return { ...readingOf(database), close }
   } catch (error) {
     await close().catch(() => {})
@@ -57,7 +52,7 @@ const unlessMissing = (error: NodeJS.ErrnoException): void => {
 const readingOf = (database: SqliteFile.Database): Omit<Reading, 'close'> => {
   const heads = headsIn(database)
   const page = database.prepare<[unknown, number], Record<string, unknown>>(
-    `select ${ENTRY_COLUMNS.join(', ')} from entries where device_id = ? and sequence > ?
+    `select ${SIGNED_COLUMNS.join(', ')} from entries where device_id = ? and sequence > ?
     order by sequence limit ${RECOVER_EVERY}`,
   )
   let isPartly = false
@@ -79,7 +74,7 @@ const readingOf = (database: SqliteFile.Database): Omit<Reading, 'close'> => {
   async function* batches(): AsyncGenerator<unknown[]> {
     for (const { deviceId } of heads) {
       for (let read = pageAfter(deviceId, 0); read.rows.length > 0; read = pageAfter(deviceId, read.last)) {
-        yield read.rows.map(envelopeOf)
+        yield read.rows.map(entryOf)
       }
     }
   }
@@ -121,24 +116,9 @@ const headsIn = (database: SqliteFile.Database) => {
 }
 
 /** What is no entry is handed on as it is: the checks refuse it. */
-const envelopeOf = (row: Record<string, unknown>): unknown => {
+const entryOf = (row: Record<string, unknown>): unknown => {
   try {
-    return {
-      id: row.id,
-      pharmacyId: row.pharmacy_id,
-      deviceId: row.device_id,
-      sequence: row.sequence,
-      rawTime: row.raw_time,
-      correctedTime: row.corrected_time,
-      order: row.order_key,
-      timeProof: row.time_proof,
-      type: row.type,
-      version: row.version,
-      payload: JSON.parse(row.payload as string),
-      previousHash: row.previous_hash,
-      hash: row.hash,
-      signature: row.signature,
-    }
+    return loggedEntryOf(row as EntryRow)
   } catch {
     return row
   }

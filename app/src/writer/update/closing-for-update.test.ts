@@ -6,7 +6,7 @@ import { openTill } from '@corvessa/testing'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { WriterRequest } from '../../shared/writer-requests.ts'
 import { openWriter, type Writer } from '../open-writer.ts'
-import { restartVerdict } from './closing-for-update.ts'
+import { closeForUpdate, restartVerdict } from './closing-for-update.ts'
 import { openUpdates } from './updates.ts'
 
 let folder: string
@@ -113,4 +113,14 @@ test('without a backup there is no update, and selling goes on', async () => {
   expect(await writer.closeForUpdate('asked', backups)).toEqual({ apply: false, because: 'backup' })
   vi.restoreAllMocks()
   expect(await ask({ kind: 'pcs' })).toMatchObject({ pcs: [{ thisPc: true }] })
+})
+
+test('a clock that tells no time costs the update, and selling goes on', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const refuse = vi.fn()
+  const means = { refuse, drained: async () => {}, quietState: async () => quiet, stopSync: async () => {} }
+  const answer = await closeForUpdate('start', backups, { ...means, backUp: async () => true, now: () => Number.NaN })
+  expect(answer).toEqual({ apply: false, because: 'backup' })
+  expect(refuse).toHaveBeenLastCalledWith(false)
+  vi.restoreAllMocks()
 })

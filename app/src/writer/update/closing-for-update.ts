@@ -56,9 +56,10 @@ export const closeForUpdate = async (
   }
   if (because) return decline(because)
 
-  const name = `before-update-${new Date(now()).toISOString().replaceAll(/[:.]/g, '-')}.corvessa-backup`
-  const backup = path.join(folder, name)
+  let backup: string
   try {
+    const name = `before-update-${new Date(now()).toISOString().replaceAll(/[:.]/g, '-')}.corvessa-backup`
+    backup = path.join(folder, name)
     await mkdir(folder, { recursive: true })
     await removeNamed(folder, await namesIn(folder, PARTIAL_NAME))
     if (!(await backUp(backup))) return decline('backup')
@@ -66,7 +67,7 @@ export const closeForUpdate = async (
     console.error("writer: the backup before the update couldn't be made", nameOf(error))
     return decline('backup')
   }
-  await pruneBackups(folder, name).catch(() => {})
+  await pruneBackups(folder, path.basename(backup)).catch(() => {})
 
   if (moment !== 'quit') {
     await stopSync().catch(error => console.error("writer: sync didn't close cleanly for the update", nameOf(error)))
