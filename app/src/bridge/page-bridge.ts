@@ -1,6 +1,6 @@
 import type { PageShell } from '@corvessa/shell/page'
 import type { DEVICE_SETUP, WRITER_PORT } from '../shared/channels.ts'
-import type { DeviceBridge } from '../shared/device-setup.ts'
+import type { DeviceBridge, DeviceCall, LanCall } from '../shared/device-setup.ts'
 import type { NumberedAnswer, WriterAnswer, WriterBridge, WriterRequest } from '../shared/writer-requests.ts'
 
 /**
@@ -59,7 +59,7 @@ export const pageBridge = (shell: PageShell): void => {
       }),
   }
   // Main answers what the call asks for.
-  const device: DeviceBridge = { call: call => shell.call(deviceSetup, call) as Promise<never> }
+  const device: DeviceBridge = { call: (call: DeviceCall | LanCall) => shell.call(deviceSetup, call) as Promise<never> }
 
   for (const [name, value] of Object.entries({ corvessaWriter: writer, corvessaDevice: device }))
     Object.defineProperty(window, name, { value: Object.freeze(value) })

@@ -6,6 +6,7 @@ export type { AddedPharmacy, AddPharmacyForm, OwnerPharmacy, SetupFailure, Signu
 export interface DeviceBridge {
   /** `corvessaDevice`, the other of the page's two objects. Rejects only when the main process itself failed. */
   call<Call extends DeviceCall>(call: Call): Promise<DeviceAnswer<Call>>
+  call(call: LanCall): Promise<LanAnswer>
 }
 
 /**

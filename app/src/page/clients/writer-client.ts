@@ -52,6 +52,11 @@ export const writerClient = {
   pcs: plain('pcs'),
   ownChain: plain('ownChain'),
   ownChainConnect: plain('ownChainConnect'),
+  ownRetirement: plain('ownRetirement'),
+  replacing: plain('replacing'),
+  replaceNow: plain('replaceNow'),
   heldEntries: plain('heldEntries'),
+  update: plain('update'),
+  updateNow: plain('updateNow'),
   time: plain('time'),
 }

@@ -11,6 +11,7 @@ import { WaitingForStaffScreen } from '../setup/waiting-for-staff-screen.tsx'
 import { SignedInShell } from '../signed-in/signed-in-shell.tsx'
 import { TopBar } from '../signed-in/top-bar.tsx'
 import { SignInScreen } from '../signin/sign-in-screen.tsx'
+import { UpdateStrip } from '../strips/update-strip.tsx'
 import { ChainSplitScreen, OlderCopyCheckingStrip, OlderCopyScreen } from './own-chain-screens.tsx'
 import { type GateState, readSessionGate } from './read-session-gate.ts'
 
@@ -77,6 +78,7 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
     <>
       <TopBar />
       {ownChain?.state === 'checking' && <OlderCopyCheckingStrip />}
+      {state.kind === 'signIn' && <UpdateStrip />}
       {state.kind === 'setUp' &&
         (registered && !ownerToSetUp ? (
           <WaitingForStaffScreen onStaffArrived={() => void read()} />

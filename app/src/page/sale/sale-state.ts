@@ -64,6 +64,7 @@ const SALE_START_GAP_MS = 1000
 const openKeptSale = () => {
   let state = NEW_SALE
   let startedAt = Number.NEGATIVE_INFINITY
+  let isLast = false
   const hearers = new Set<() => void>()
   const change: ChangeSale = changed => {
     state = { ...state, ...changed(state) }
@@ -77,12 +78,18 @@ const openKeptSale = () => {
       hearers.add(hear)
       return () => hearers.delete(hear)
     },
-    /** Tells the writer that a sale begins. Its own screens say so when this PC may not sell. */
-    start: () => {
+    /** This PC was retired: what is being sold is still recorded, and nothing begins after it. */
+    endAfterThis: () => {
+      isLast = true
+    },
+    /** Tells the writer that a sale begins, and answers whether it may. Other reasons why not have screens of their own. */
+    start: (): boolean => {
+      if (isLast) return false
       const now = performance.now()
-      if (now - startedAt < SALE_START_GAP_MS) return
+      if (now - startedAt < SALE_START_GAP_MS) return true
       startedAt = now
       writerClient.saleStart().catch(() => {})
+      return true
     },
   }
 }

@@ -64,7 +64,7 @@ export const useSale = (
   const add: Sale['add'] = pack => {
     const item = soldItemOf(pack)
     if (!item || isRecording(kept.now())) return
-    if (kept.now().basket.length === 0) kept.start()
+    if (kept.now().basket.length === 0 && !kept.start()) return change(() => ({ stage: { kind: 'selling' } }))
     change(now => ({
       basket: addBasketLine(now.basket, item, pack.entered, pack.quantity),
       ...(now.stage.kind === 'done' && { stage: { kind: 'selling' } }),

@@ -10,3 +10,6 @@ export interface Session {
   readsDispensing: boolean
   mustChangePin: boolean
 }
+
+/** On backups, and on PCs that leave the pharmacy. */
+export const mayDecide = ({ owner, permissions }: Session): boolean => owner || permissions.includes('receiveAlerts')

@@ -1,4 +1,5 @@
-import { type ComponentType, useState } from 'react'
+import { type ComponentType, useEffect, useState } from 'react'
+import type { OwnRetirement } from '../../shared/retirements.ts'
 import { t } from '../../shared/texts/index.ts'
 import { CreditAccountsScreen } from '../credit/credit-accounts-screen.tsx'
 import { DispensingScreen } from '../dispensing/dispensing-screen.tsx'
@@ -9,6 +10,8 @@ import { useWindowKeys } from '../keys/use-window-keys.ts'
 import { PatientsScreen } from '../patients/patients-screen.tsx'
 import { ScreenMemory } from '../reads/screen-memory.ts'
 import { ReceiptsScreen } from '../receipts/receipts-screen.tsx'
+import { useOwnRetirement } from '../retired/own-retirement.ts'
+import { RetiredPcScreen } from '../retired/retired-pc-screen.tsx'
 import { ReturnsScreen } from '../returns/returns-screen.tsx'
 import { SaleScreen } from '../sale/sale-screen.tsx'
 import { type KeptSale, useKeptSale, useSaleInProgress } from '../sale/sale-state.ts'
@@ -62,6 +65,10 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   const counter = useCounter()
   const sale = useKeptSale()
   const saleInProgress = useSaleInProgress(sale)
+  const retirement = useOwnRetirement()
+  useEffect(() => {
+    if (retirement) sale.endAfterThis()
+  }, [retirement, sale])
   const [leaving, askToLeave] = useState<'switch' | 'count' | null>(null)
   const [closing, setClosing] = useState(false)
   const [dutyOpen, openDuty] = useState(false)
@@ -163,7 +170,13 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
           </button>
         </section>
       </TopBar>
-      <CounterStrips saleInProgress={saleInProgress} />
+      <CounterStrips
+        session={session}
+        saleInProgress={saleInProgress}
+        till={counter.till.landed ? (counter.till.value ? 'open' : 'closed') : 'loading'}
+        retirement={(shown !== 'sale' || counter.till.value?.handoverDue) && retirement ? retirement : null}
+        onGoTo={goTo}
+      />
       <main>
         {shownTab && marked && withSubTabs && (
           <SubTabs
@@ -177,7 +190,7 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
           <ScreenMemory value={memory}>
             {shown === 'sale' ? (
               <SalePlace
-                {...{ session, counter, sale, onSwitch }}
+                {...{ session, counter, sale, saleInProgress, retirement, onSwitch }}
                 onCount={countTill}
                 onGoTo={goTo}
                 onChanged={refresh}
@@ -224,17 +237,24 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
 interface SalePlaceProps extends ScreenProps {
   counter: Counter
   sale: KeptSale
+  saleInProgress: boolean
+  /** Undefined until it is known. */
+  retirement: OwnRetirement | null | undefined
   onSwitch: () => void
   onCount: () => void
 }
 
 /** Selling, once there is a till for the money to go into. */
-const SalePlace = ({ counter: { till, settings, duty }, sale, onSwitch, onCount, ...props }: SalePlaceProps) => {
-  const ready = till.landed && settings.landed
+const SalePlace = ({ counter, sale, saleInProgress, retirement, onSwitch, onCount, ...props }: SalePlaceProps) => {
+  const { till, settings, duty } = counter
+  const ready = till.landed && settings.landed && retirement !== undefined
   useKeyHoldUntil(ready)
   if (!ready) return null
+  if (till.value?.handoverDue) return <TillHandoverScreen till={till.value} onCount={onCount} onSwitch={onSwitch} />
+  if (retirement && !saleInProgress) {
+    return <RetiredPcScreen retirement={retirement} owner={props.session.owner} tillOpen={till.value !== null} />
+  }
   if (!till.value) return <OpenTillScreen onOpened={till.refresh} />
-  if (till.value.handoverDue) return <TillHandoverScreen till={till.value} onCount={onCount} onSwitch={onSwitch} />
   return (
     <SaleScreen
       {...props}

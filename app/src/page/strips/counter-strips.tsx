@@ -1,13 +1,30 @@
+import type { OwnRetirement } from '../../shared/retirements.ts'
+import { t } from '../../shared/texts/index.ts'
+import { retirementSentence } from '../retired/own-retirement.ts'
+import { mayOpenScreen } from '../signed-in/navigation.ts'
+import type { ScreenProps } from '../signed-in/screen-props.ts'
+import { mayDecide } from '../signed-in/session.ts'
 import { HeldEntriesStrip } from './held-entries-strip.tsx'
+import { LanNoteStrip } from './lan-note-strip.tsx'
+import { ReplacingStrip } from './replacing-strip.tsx'
+import { StatusStrip } from './status-strip.tsx'
+import { UpdateStrip } from './update-strip.tsx'
 
-interface CounterStripsProps {
-  /** Somebody is selling: no strip comes, goes or changes by itself until they are done. */
+interface CounterStripsProps extends Pick<ScreenProps, 'session' | 'onGoTo'> {
+  /** Somebody is selling: what can wait neither comes nor goes until they are done. */
   saleInProgress: boolean
+  till: 'loading' | 'open' | 'closed'
+  /** Null also where the screen below says it. */
+  retirement: OwnRetirement | null
 }
 
-/** What this PC does in the background, under the top bar. The first has the most to say. */
-export const CounterStrips = ({ saleInProgress }: CounterStripsProps) => (
+/** What this PC does in the background, under the top bar: first what asks for a decision. */
+export const CounterStrips = ({ session, onGoTo, saleInProgress, till, retirement }: CounterStripsProps) => (
   <>
+    {retirement && <StatusStrip icon="pc" title={t('retired.screen.title')} text={retirementSentence(retirement)} />}
+    <ReplacingStrip mayDecide={mayDecide(session)} />
+    <UpdateStrip hold={saleInProgress} till={till} />
+    <LanNoteStrip hold={saleInProgress} onShow={mayOpenScreen('pcs', session) ? () => onGoTo('pcs') : undefined} />
     <HeldEntriesStrip hold={saleInProgress} />
   </>
 )

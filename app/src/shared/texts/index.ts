@@ -33,6 +33,7 @@ import { heldEntries } from './heldEntries.ts'
 import { help } from './help.ts'
 import { openingImport } from './import.ts'
 import { keys } from './keys.ts'
+import { lanNote } from './lanNote.ts'
 import { leave } from './leave.ts'
 import { list } from './list.ts'
 import { momo } from './momo.ts'
@@ -58,6 +59,8 @@ import { receipts } from './receipts.ts'
 import { recovery } from './recovery.ts'
 import { repayment } from './repayment.ts'
 import { replace } from './replace.ts'
+import { replacing } from './replacing.ts'
+import { retired } from './retired.ts'
 import { returnMismatch } from './returnMismatch.ts'
 import { returns } from './returns.ts'
 import { rx } from './rx.ts'
@@ -79,6 +82,7 @@ import { tiles } from './tiles.ts'
 import { till } from './till.ts'
 import { tillScreen } from './tillScreen.ts'
 import { unseenReturn } from './unseenReturn.ts'
+import { update } from './update.ts'
 import { voiding } from './void.ts'
 import { waiting } from './waiting.ts'
 import { welcome } from './welcome.ts'
@@ -149,7 +153,11 @@ export const messages = {
   ...olderCopy,
   ...backup,
   ...help,
+  ...update,
+  ...lanNote,
   ...heldEntries,
+  ...replacing,
+  ...retired,
   ...orders,
   ...po,
   ...receipt,
