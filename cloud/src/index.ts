@@ -1,3 +1,5 @@
+import './slow-lines.ts'
+
 export * from './address.ts'
 export * from './cloud-client.ts'
 export * from './devices.ts'
