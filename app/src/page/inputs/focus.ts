@@ -42,6 +42,10 @@ export const focusFirstInvalid = (container: HTMLElement): void => {
   if (control instanceof HTMLInputElement) control.select()
 }
 
+/** Who presses Enter between two boxes goes on in the next. */
+export const focusFirstEmpty = (container: HTMLElement | null): void =>
+  [...(container?.querySelectorAll('input') ?? [])].find(({ value }) => value.trim() === '')?.focus()
+
 export const focusSearch = (container: HTMLElement): void => {
   const search = container.querySelector<HTMLInputElement>('input[type="search"]')
   search?.focus()

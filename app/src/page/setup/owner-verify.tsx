@@ -2,6 +2,7 @@ import { type SyntheticEvent, useState } from 'react'
 import type { SetupFailure } from '../../shared/device-setup.ts'
 import { type PlainMessageKey, t } from '../../shared/texts/index.ts'
 import { Field } from '../inputs/field.tsx'
+import { focusFirstEmpty } from '../inputs/focus.ts'
 import { KeyCap } from '../inputs/key-cap.tsx'
 import { ErrorLine } from '../inputs/notice.tsx'
 import { useDeviceStep } from '../welcome/device-step.ts'
@@ -28,7 +29,10 @@ export const OwnerVerify = ({ name, onVerified }: { name: string; onVerified: ()
   const submit = async (event: SyntheticEvent) => {
     event.preventDefault()
     if (busy) return
-    if (email.trim() === '' || password === '') return say(t('welcome.signInNeeds'))
+    if (email.trim() === '' || password === '') {
+      say(t('welcome.signInNeeds'))
+      return focusFirstEmpty(form.current)
+    }
     if (await ask({ kind: 'verifyOwner', email: email.trim(), password })) onVerified()
   }
 

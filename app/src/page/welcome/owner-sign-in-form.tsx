@@ -2,6 +2,7 @@ import { type SyntheticEvent, useState } from 'react'
 import type { OwnerPharmacy, ReplaceOrAdd, ShownCode } from '../../shared/device-setup.ts'
 import { t } from '../../shared/texts/index.ts'
 import { Field } from '../inputs/field.tsx'
+import { focusFirstEmpty } from '../inputs/focus.ts'
 import { Icon } from '../inputs/icon.tsx'
 import { useDeviceStep } from './device-step.ts'
 import { PanelFoot } from './panel-foot.tsx'
@@ -23,7 +24,10 @@ export const OwnerSignInForm = ({ codes, onPharmacies, onReplacing, onPairing }:
   const submit = async (event: SyntheticEvent) => {
     event.preventDefault()
     if (step.busy) return
-    if (email.trim() === '' || password === '') return step.say(t('welcome.signInNeeds'))
+    if (email.trim() === '' || password === '') {
+      step.say(t('welcome.signInNeeds'))
+      return focusFirstEmpty(step.form.current)
+    }
     const answer = await step.ask({ kind: 'signIn', email: email.trim(), password })
     if (answer && 'pharmacies' in answer) onPharmacies(answer.pharmacies)
     else if (answer?.status.kind === 'replaceOrAdd') onReplacing(answer.status)

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { Fragment, useState } from 'react'
 import type { AddedPharmacy, OwnerBusiness, OwnerPharmacy, ReplaceOrAdd, ShownCode } from '../../shared/device-setup.ts'
 import { t } from '../../shared/texts/index.ts'
 import { ViewSwitch } from '../lists/view-switch.tsx'
@@ -51,18 +51,23 @@ export const WelcomeScreen = ({ codes, ...begun }: WelcomeScreenProps) => {
     setReplacing(status)
   }
 
-  const panel = () => {
-    if (pairing) return <PairingPanel code={pairing.code} onLeave={backToSignIn} />
-    if (added) return <PharmacyAddedPanel pharmacy={added} onReplacing={replaceInAdded} onLeave={backToSignIn} />
+  const panelNow = () => {
+    if (pairing) return <PairingPanel key="pairing" code={pairing.code} onLeave={backToSignIn} />
+    if (added) {
+      return <PharmacyAddedPanel key="added" pharmacy={added} onReplacing={replaceInAdded} onLeave={backToSignIn} />
+    }
     if (adding) {
       return (
         <AddPharmacyForm key={adding.businessId} business={adding} onAdded={setAdded} onBack={() => setAdding(null)} />
       )
     }
-    if (replacing) return <ReplaceOrAddForm status={replacing} onLeave={backToSignIn} onAdding={setAdding} />
+    if (replacing) {
+      return <ReplaceOrAddForm key="replacing" status={replacing} onLeave={backToSignIn} onAdding={setAdding} />
+    }
     if (pharmacies) {
       return (
         <ChoosePharmacyForm
+          key="pharmacies"
           pharmacies={pharmacies}
           onReplacing={setReplacing}
           onAdding={setAdding}
@@ -71,7 +76,7 @@ export const WelcomeScreen = ({ codes, ...begun }: WelcomeScreenProps) => {
       )
     }
     return (
-      <>
+      <Fragment key={mode}>
         <ViewSwitch
           label={t('welcome.modeLabel')}
           views={['signUp', 'signIn']}
@@ -89,16 +94,18 @@ export const WelcomeScreen = ({ codes, ...begun }: WelcomeScreenProps) => {
             onPairing={code => setPairing({ code })}
           />
         )}
-      </>
+      </Fragment>
     )
   }
 
+  const panel = panelNow()
   const topic = adding || added ? 'addPharmacy' : 'welcome'
   return (
     <main className="welcome">
       <BrandSide topic={pairing ? 'pairing' : topic} />
-      <section className="welcome-panel" aria-label={t('welcome.panelLabel')}>
-        {panel()}
+      {/* Each panel begins at its top, however far down the one before was read. */}
+      <section key={panel.key} className="welcome-panel" aria-label={t('welcome.panelLabel')}>
+        {panel}
         <HelpLine />
       </section>
     </main>
