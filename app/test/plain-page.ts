@@ -8,7 +8,7 @@ import { DomainError } from '@corvessa/domain-core'
 import { findBrowser } from '@corvessa/shell'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import type { DeviceAnswer, DeviceCall, DeviceStatus } from '../src/shared/device-setup.ts'
-import type { WriterRequest } from '../src/shared/writer-requests.ts'
+import type { RequestKind, WriterRequest, WriterResult } from '../src/shared/writer-requests.ts'
 
 const ADDRESS = 'https://corvessa.invalid'
 const TYPES: Record<string, string> = {
@@ -32,28 +32,44 @@ export const showPage = async (browser: Browser, read: (file: string) => Promise
   return page
 }
 
+/** What the writer says of its background work while there is nothing to say. */
+const QUIET: { [Kind in RequestKind]?: WriterResult<Kind> } = {
+  ownChain: { state: 'ok' },
+  ownRetirement: null,
+  replacing: null,
+  update: { state: 'none' },
+  heldEntries: { count: 0 },
+}
+
 export interface StandIns {
   status: DeviceStatus | Promise<DeviceStatus>
-  /** What the writer answers; whoever is asked takes their time. */
+  /** What the writer answers; whoever is asked takes their time. Undefined is left to `QUIET`. */
   answer: (request: WriterRequest) => unknown
   /** What the main process answers to a step of setting this PC up. */
   setUp?: (call: DeviceCall) => DeviceAnswer | Promise<DeviceAnswer>
+  /** Whether the firewall keeps this PC from the others. */
+  notReaching?: () => boolean
 }
 
-export const openCounterPage = async (browser: Browser, { status, answer, setUp }: StandIns): Promise<Page> => {
+export const openCounterPage = async (
+  browser: Browser,
+  { status, answer, setUp, notReaching = () => false }: StandIns,
+): Promise<Page> => {
   const built = path.join(import.meta.dirname, '../dist/page')
   const page = await showPage(browser, file => readFile(path.join(built, file)))
   await page.exposeFunction('askTest', async (request: WriterRequest) => {
     try {
-      return { ok: true, result: await answer(request) }
+      const result = await answer(request)
+      return { ok: true, result: result === undefined ? QUIET[request.kind] : result }
     } catch (error) {
       const code = error instanceof DomainError ? error.code : 'internal'
       return { ok: false, error: { code, message: String(error) } }
     }
   })
-  await page.exposeFunction('askMain', async (call: DeviceCall) =>
-    call.kind !== 'status' && setUp ? setUp(call) : { ok: true, status: await status },
-  )
+  await page.exposeFunction('askMain', async (call: DeviceCall | { kind: 'lanListening' }) => {
+    if (call.kind === 'lanListening') return { ok: true, status: call, notReaching: notReaching() }
+    return call.kind !== 'status' && setUp ? setUp(call) : { ok: true, status: await status }
+  })
   await page.addInitScript(`
     globalThis.corvessaWriter = { call: request => askTest(request) }
     globalThis.corvessaDevice = { call: call => askMain(call) }
