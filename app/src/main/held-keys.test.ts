@@ -65,6 +65,16 @@ test('a PC that the cloud retires is shut out also when the disk takes nothing m
   expect(open().others('a')).toBe(false)
 })
 
+test('a PC set up afresh in another pharmacy takes that one’s keys, however old they are', () => {
+  const timeKeys = [{ kid: '1', publicKey: 'x' }]
+  held({ version: 7, keys: [key('a')], timeKeys })
+  const keys = open()
+  expect(keys.of('p')).toMatchObject({ version: 7 })
+  expect(keys.of('q')).toEqual({ ...none, timeKeys })
+  keys.take({ version: 3, keys: [key('b', { pharmacyId: 'q' })] })
+  expect(open().of('q')).toMatchObject({ version: 3, keys: [{ deviceId: 'b' }] })
+})
+
 test('of the addresses kept from the last run those are used that can be', () => {
   const hosts = Array.from({ length: 100 }, (_, number) => `10.0.0.${number}`)
   const dial = { node: 'a', address: 'ws://10.0.0.1:1' }

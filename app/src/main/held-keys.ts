@@ -17,6 +17,11 @@ export const openHeldKeys = ({ file, sealer, changed }: HeldKeysDeps) => {
   let held = heldKeysFrom(readSealedFile(file, sealer)) ?? NO_KEYS
   return {
     current: () => held,
+    /** What an earlier PC held of another pharmacy is nothing to this one; the cloud's own keys are the same everywhere. */
+    of: (pharmacyId: string): HeldKeys => {
+      if (held.keys.some(key => key.pharmacyId !== pharmacyId)) held = withTimeKeys(NO_KEYS, held.timeKeys ?? [])
+      return held
+    },
     /** Whether the pharmacy has other PCs in use. */
     others: (deviceId: string) => held.keys.some(key => key.deviceId !== deviceId && key.retiredAt === null),
     /** A list from the cloud. A PC that it retires is shut out also when the disk is full. */

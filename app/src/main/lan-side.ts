@@ -93,7 +93,7 @@ export const openLanSide = (desktop: Desktop, argv: readonly string[], { toWrite
   return {
     /** Whether this run finds other PCs at all. */
     sync: discovery !== null,
-    heldKeys: keys.current,
+    heldKeys: keys.of,
     takeKeys: keys.take,
     /** For a registered PC, once its writer has opened the records. */
     start: (secrets: DeviceSecrets): void => {

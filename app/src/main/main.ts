@@ -88,6 +88,8 @@ const start = async (): Promise<void> => {
     codes: !argv.includes('--no-pairing-codes'),
     openDevice,
     onOwnerVerified: () => writer?.post({ type: 'ownerVerified' }),
+    mayLeave: async () => (await writer?.mayLeave()) === true && !quitOrder.mayEnd(),
+    startAgain: quitOrder.startAgain,
   })
   if (desktop.sealer.available() === 'none') return fail(t('startup.noDpapi'))
   if (desktop.packaged) logUpdateConfig(desktop.paths.resources)
@@ -112,7 +114,7 @@ const openDevice: DeviceSetupDeps['openDevice'] = async (secrets, { ownerVerifie
     hardwareFile: path.join(userData, 'hardware.json'),
     chainMarkFile: chainMarkFile(desktop, identity.id),
     ownerVerified,
-    lanKeys: registered ? lan.heldKeys() : null,
+    lanKeys: registered ? lan.heldKeys(identity.pharmacyId) : null,
     lanSync: lan.sync,
   } as const
   writer = startWriter(desktop, open, {

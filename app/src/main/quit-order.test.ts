@@ -184,3 +184,19 @@ test('an update that can’t be installed after all opens the program again, but
     await does('close for asked', 'stop LAN', ...(sessionEnds ? [] : tries), 'exit 0')
   }
 })
+
+test('a PC that is set up afresh ends without its update and opens again, unless somebody closes it', async () => {
+  for (const [quits, sessionEnds, opens] of [
+    [false, false, ['relaunch']],
+    [true, false, []],
+    [false, true, []],
+  ] as const) {
+    const { order, does, found } = openRun({ sessionEnds })
+    found()
+    order.startAgain()
+    if (quits) order.quit()
+    await does('stop LAN', 'close')
+    order.writerExited()
+    await does(...opens, 'exit 0')
+  }
+})

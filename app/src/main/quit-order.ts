@@ -6,6 +6,7 @@
  *    program quits. It may say that the update waits.
  * 2. A quit that comes while the writer closes for an update waits for its answer: the program then stays closed.
  * 3. When Windows itself ends, nothing is installed and nothing opens again.
+ * 4. A PC that is set up afresh ends without installing anything, and opens again.
  */
 import type { Desktop } from '@corvessa/shell'
 import type { UpdateCloseAnswer, UpdateMoment } from '../shared/updates.ts'
@@ -39,7 +40,13 @@ export const openQuitOrder = ({ desktop, writer, updates, stopLan, backupDir, se
   let closingFor: UpdateMoment | null = null
   let quitAsked = false
   let applyOnExit: { moment: UpdateMoment; runAfter: boolean } | null = null
+  let opensAgain = false
   let forcedExit: NodeJS.Timeout | undefined
+
+  const exit = (): void => {
+    if (opensAgain && !sessionEnds()) desktop.relaunchAfterExit()
+    desktop.exit(0)
+  }
 
   const beginToQuit = (closeWithinMs: number): void => {
     quitting = true
@@ -49,7 +56,7 @@ export const openQuitOrder = ({ desktop, writer, updates, stopLan, backupDir, se
         updates()?.noteTry()
         desktop.relaunchAfterExit()
       }
-      desktop.exit(0)
+      exit()
     }, closeWithinMs)
   }
 
@@ -85,11 +92,13 @@ export const openQuitOrder = ({ desktop, writer, updates, stopLan, backupDir, se
         .catch(() => false)
       if (!applied && runAfter) desktop.relaunchAfterExit()
     }
-    desktop.exit(0)
+    exit()
   }
 
   return {
     quitting: () => quitting,
+    /** Whether the program ends, or may be about to. */
+    mayEnd: () => quitting || closingFor !== null,
     considerStartRestart,
     updateNow: () => restartToUpdate('asked'),
 
@@ -104,6 +113,7 @@ export const openQuitOrder = ({ desktop, writer, updates, stopLan, backupDir, se
       if (!writer()) return 'go on'
       if (quitting) {
         if (applyOnExit) applyOnExit.runAfter = false
+        opensAgain = false
         return 'hold'
       }
       if (closingFor) {
@@ -119,6 +129,13 @@ export const openQuitOrder = ({ desktop, writer, updates, stopLan, backupDir, se
         writer()?.post({ type: 'close' })
       }
       return 'hold'
+    },
+
+    /** Not while it may end already. */
+    startAgain: (): void => {
+      opensAgain = true
+      beginToQuit(CLOSE_WITHIN_MS)
+      writer()?.post({ type: 'close' })
     },
 
     closedForUpdate: (answer: UpdateCloseAnswer): void => {

@@ -11,6 +11,8 @@ import { openDeskServices } from './desk-services.ts'
 export interface WriterProcess {
   firstAnswer: Promise<Extract<FromWriter, { type: 'ready' | 'failed' }>>
   post(message: ToWriter, port?: ChannelEnd): void
+  /** Whether this PC was retired, and an Owner is signed in who may set it up afresh. One asks at a time. */
+  mayLeave(): Promise<boolean>
 }
 
 export interface WriterEvents {
@@ -23,6 +25,7 @@ export interface WriterEvents {
 
 export const startWriter = (desktop: Desktop, open: OpenMessage, events: WriterEvents): WriterProcess => {
   const first = Promise.withResolvers<Extract<FromWriter, { type: 'ready' | 'failed' }>>()
+  let mayLeave = Promise.withResolvers<boolean>()
   const writer = desktop.startChild<ToWriter, FromWriter>({
     name: 'Corvessa writer',
     file: path.join(import.meta.dirname, '../writer/writer.ts'),
@@ -42,6 +45,9 @@ export const startWriter = (desktop: Desktop, open: OpenMessage, events: WriterE
         case 'pickFile':
           void services.pickFile(message)
           break
+        case 'mayLeave':
+          mayLeave.resolve(message.may)
+          break
         case 'cloudWanted':
           events.cloudWanted()
           break
@@ -59,7 +65,15 @@ export const startWriter = (desktop: Desktop, open: OpenMessage, events: WriterE
   })
   const services = openDeskServices(desktop, answer => writer.post(answer))
   writer.post(open)
-  return { firstAnswer: first.promise, post: writer.post }
+  return {
+    firstAnswer: first.promise,
+    post: writer.post,
+    mayLeave: () => {
+      mayLeave = Promise.withResolvers()
+      writer.post({ type: 'mayLeave' })
+      return mayLeave.promise
+    },
+  }
 }
 
 /**

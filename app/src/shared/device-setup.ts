@@ -17,7 +17,10 @@ export type DeviceCall =
   | { kind: 'status' }
   /** Whoever is about to choose the Owner's PIN proves that they are the Owner. */
   | { kind: 'verifyOwner'; email: string; password: string }
-  /** Of a PC that was retired: it starts again as a new one, at the welcome. Its records stay on the disk. */
+  /**
+   * Of a PC that was retired, for an Owner who is signed in: the program ends and starts again at the welcome. Its records
+   * stay on the disk. Only a refusal is answered.
+   */
   | { kind: 'setUpAfresh' }
   /** A new owner with their business and its first pharmacy, in which this PC is then registered. */
   | { kind: 'signUp'; form: SignupForm }

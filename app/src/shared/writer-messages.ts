@@ -41,6 +41,8 @@ export type ToWriter =
   /** An update may be installed once the writer has closed. It leaves a checked backup in the folder before. */
   | { type: 'closeForUpdate'; moment: UpdateMoment; backupDir: string }
   | { type: 'close' }
+  /** Whether this PC was retired, and an Owner is signed in who may set it up afresh. */
+  | { type: 'mayLeave' }
   /** The answers to what the writer asked; `error` is null when it was done. */
   | { type: 'pagePrinted'; id: number; error: string | null }
   | { type: 'shared'; id: number; error: string | null }
@@ -76,6 +78,7 @@ export type FromWriter =
   | { type: 'cloudWanted' }
   /** The Owner has chosen their PIN on this PC. */
   | { type: 'firstSetupDone' }
+  | { type: 'mayLeave'; may: boolean }
   /** Somebody asked for the update that is ready. */
   | { type: 'updateNow' }
   /** The writer exits after it where `apply` is true, and when the program quits. */

@@ -176,6 +176,10 @@ export const openWriter = async (deps: WriterDeps) => {
       /** Of any PC of the pharmacy, this one too. */
       retirementsHeard: retirements?.hear,
 
+      /** Whether this PC was retired, and an Owner is signed in who may set it up afresh. */
+      mayLeave: async (): Promise<boolean> =>
+        ownRetirement.now() !== null && (await core.query({ type: 'session' }))?.owner === true,
+
       updateChanged: updates.changed,
       closeForUpdate: (moment: UpdateMoment, folder: string): Promise<UpdateCloseAnswer> =>
         updates.close(moment, folder, {

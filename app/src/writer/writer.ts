@@ -101,6 +101,12 @@ const closeForUpdate = async (moment: UpdateMoment, folder: string): Promise<voi
   main.exit(0)
 }
 
+/** The page can't answer this in the writer's place. */
+const answerMayLeave = async (): Promise<void> => {
+  const may = (await writer?.mayLeave().catch(() => false)) ?? false
+  main.post({ type: 'mayLeave', may })
+}
+
 const main = joinMain<FromWriter, ToWriter>({
   onMessage: (message, port) => {
     switch (message.type) {
@@ -134,6 +140,9 @@ const main = joinMain<FromWriter, ToWriter>({
         break
       case 'closeForUpdate':
         void closeForUpdate(message.moment, message.backupDir)
+        break
+      case 'mayLeave':
+        void answerMayLeave()
         break
       case 'close':
         void close().then(() => main.exit(0))

@@ -38,6 +38,7 @@ const newPc = (changes: Partial<DeviceSetupDeps> = {}) => {
   const run = () =>
     openDeviceSetup({
       ...{ file, sealer, cloudUrl: cloud.url, codes: true, onOwnerVerified: () => {} },
+      ...{ mayLeave: async () => false, startAgain: () => {} },
       openDevice: async (secrets, { ownerVerified }) => {
         opened.push({ secrets, ownerVerified })
         return { kind: 'ready', registered: true, ownerToSetUp: null }
@@ -193,4 +194,27 @@ test('only an owner of this pharmacy may go on to choose the first PIN', async (
   expect(await verify(owner.email, owner.password)).toEqual(refused('refused'))
   expect(onOwnerVerified).toHaveBeenCalledOnce()
   await vi.waitFor(() => expect([signInsOf(owner), signInsOf(stranger)]).toEqual([0, 0]))
+})
+
+test('only a PC that may leave its pharmacy is set up afresh; nothing else begins before the program has ended', async () => {
+  const owner = newOwner()
+  await signedUp(owner)
+  const mayLeave = vi.fn(async () => false)
+  const startAgain = vi.fn()
+  const pc = newPc({ mayLeave, startAgain })
+  const refused = { ok: false, failure: { code: 'refused' } }
+  expect(await pc.call({ kind: 'setUpAfresh' })).toEqual(refused)
+  expect(mayLeave).not.toHaveBeenCalled()
+  await pc.call(signIn(owner))
+  expect(await pc.call({ kind: 'setUpAfresh' })).toEqual(refused)
+
+  mayLeave.mockResolvedValue(true)
+  void pc.call({ kind: 'setUpAfresh' })
+  await vi.waitFor(() => expect(startAgain).toHaveBeenCalledOnce())
+  expect(await pc.call(signIn(owner))).toEqual(refused)
+  await pc.restart()
+  expect(await pc.call({ kind: 'status' })).toMatchObject({ status: { kind: 'unregistered' } })
+  await getThrough(pc, roads['joining the others under a name']!, owner, async () => {})
+  const [first, second] = pc.opened.map(({ secrets }) => secrets.identity)
+  expect([first?.pharmacyId, first?.receiptPrefix, second?.receiptPrefix]).toEqual([second?.pharmacyId, 'AA', 'AB'])
 })

@@ -4,7 +4,7 @@
  * 1. One step runs at a time; another that comes meanwhile is refused. On a PC that is ready every step is.
  * 2. What this PC is about to become is kept in its sealed file before the cloud is asked for it. Each step, and each
  *    start of the program, looks there first and finishes what was begun: so nothing depends on an answer that got lost.
- * 3. In the file a code or a registration may give way to another. A device never does.
+ * 3. In the file a code or a registration may give way to another. A device never does: one that was retired is put aside.
  * 4. The owner's sign-in is kept in memory while they choose, and signed out once it is of no more use.
  */
 import { addedPharmacyOf, CloudClient, isSignedIn, SetupError } from '@corvessa/cloud'
@@ -27,6 +27,7 @@ import {
   writeSealedDevice,
 } from '../sealed-device.ts'
 import type { TextSealer } from '../sealed-file.ts'
+import { leaveEarlierPc, makeRoomFor } from './earlier-pc.ts'
 import { isOwnerOf, listedPcs, suggestedReplacement } from './owner-choices.ts'
 import { askPairingCode, cancelPairing, checkPairing } from './pairing.ts'
 import { newPendingPairing, registerDevice, resumeRegistration } from './registration.ts'
@@ -48,6 +49,10 @@ export interface DeviceSetupDeps {
   openDevice(secrets: DeviceSecrets, opening: Opening): Promise<Ready>
   /** Whoever is about to choose the Owner's PIN is the Owner. */
   onOwnerVerified(): void
+  /** Whether this PC was retired, and an Owner is signed in who may set it up afresh. */
+  mayLeave(): Promise<boolean>
+  /** Ends the program, which then starts again. */
+  startAgain(): void
 }
 
 interface Opening {
@@ -66,7 +71,8 @@ interface OwnerSession {
 
 export type DeviceSetup = ReturnType<typeof openDeviceSetup>
 
-export const openDeviceSetup = ({ file, sealer, cloudUrl, codes, openDevice, onOwnerVerified }: DeviceSetupDeps) => {
+export const openDeviceSetup = (deps: DeviceSetupDeps) => {
+  const { file, sealer, cloudUrl, codes, openDevice, onOwnerVerified } = deps
   const cloud = new CloudClient({ baseUrl: cloudUrl })
   const unregistered = { kind: 'unregistered', codes } as const
   let status: DeviceStatus = unregistered
@@ -76,6 +82,7 @@ export const openDeviceSetup = ({ file, sealer, cloudUrl, codes, openDevice, onO
 
   const keep = (sealed: SealedDevice): void => {
     try {
+      if ('device' in sealed) makeRoomFor(sealed.device.identity.pharmacyId, file, sealer)
       writeSealedDevice(file, sealer, sealed)
     } catch (error) {
       console.error("main: couldn't keep how far this PC is set up", nameOf(error))
@@ -260,6 +267,19 @@ export const openDeviceSetup = ({ file, sealer, cloudUrl, codes, openDevice, onO
     return standAt({ ...status, ownerToSetUp: { ...status.ownerToSetUp, signInFirst: false } })
   }
 
+  /** Answers only when it can't: until the program has ended, nothing else may begin here. */
+  const setUpAfresh = async (): Promise<DeviceAnswer> => {
+    if (!device || !(await deps.mayLeave())) return failed('refused')
+    leaveEarlierPc(file, sealer, device.identity)
+    deps.startAgain()
+    return new Promise(() => {})
+  }
+
+  const work = (call: DeviceCall): Promise<DeviceAnswer> => {
+    if (call.kind === 'verifyOwner') return verifyOwner(call)
+    return call.kind === 'setUpAfresh' ? setUpAfresh() : step(call)
+  }
+
   return {
     /** Finishes what an earlier run began, if it can. Fails at once when this PC's file can't be read. */
     start: (withoutCloud: (() => DeviceSecrets) | null): Promise<void> => {
@@ -274,10 +294,10 @@ export const openDeviceSetup = ({ file, sealer, cloudUrl, codes, openDevice, onO
     answer: async (call: DeviceCall): Promise<DeviceAnswer> => {
       if (call.kind === 'status') return { ok: true, status }
       const isCheck = call.kind === 'verifyOwner'
-      if (isBusy || (status.kind === 'ready' && !isCheck)) return failed('refused')
+      if (isBusy || (status.kind === 'ready') !== (isCheck || call.kind === 'setUpAfresh')) return failed('refused')
       isBusy = true
       try {
-        return await (isCheck ? verifyOwner(call) : step(call))
+        return await work(call)
       } catch (error) {
         if (error instanceof SetupError) return { ok: false, failure: error.failure }
         const what = isCheck ? 'checking the Owner' : 'setting this PC up'

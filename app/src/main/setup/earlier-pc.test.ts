@@ -1,0 +1,89 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { leaveEarlierPc, makeRoomFor } from './earlier-pc.ts'
+
+/** How many more files can be moved or deleted before the program is killed. */
+let stepsLeft = Number.POSITIVE_INFINITY
+vi.mock('node:fs', async original => {
+  const fs = await original<typeof import('node:fs')>()
+  const step = () => {
+    if (stepsLeft-- <= 0) throw new Error('killed')
+  }
+  const renameSync: typeof fs.renameSync = (...names) => {
+    step()
+    fs.renameSync(...names)
+  }
+  const rmSync: typeof fs.rmSync = (...file) => {
+    step()
+    fs.rmSync(...file)
+  }
+  return { ...fs, renameSync, rmSync }
+})
+
+const sealer = { seal: (text: string) => Buffer.from(text), unseal: (sealed: Uint8Array) => String(sealed) }
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'afresh-'))
+})
+afterEach(() => {
+  stepsLeft = Number.POSITIVE_INFINITY
+  rmSync(folder, { recursive: true })
+})
+
+const at = (name: string) => path.join(folder, name)
+const put = (files: Record<string, string>) => {
+  for (const [name, text] of Object.entries(files)) writeFileSync(at(name), text)
+}
+const stands = () => Object.fromEntries(readdirSync(folder).map(name => [name, readFileSync(at(name), 'utf8')]))
+
+/** What the runs of the program do until this computer, once the PC, is the next one. */
+const setUpAfresh = (pc: string, pharmacyId: string, next: string, nextPharmacyId: string) => {
+  const device = at('device.sealed')
+  if (existsSync(device) && readFileSync(device, 'utf8') === pc) {
+    leaveEarlierPc(device, sealer, { id: pc, businessId: 'b', pharmacyId, receiptPrefix: 'AA' })
+  }
+  makeRoomFor(nextPharmacyId, device, sealer)
+  put({ 'device.sealed': next })
+}
+
+test('a PC set up afresh finds its pharmacy’s records or makes room for another’s, whenever the program is killed', () => {
+  const records = { 'pharmacy.db': 'p1', 'pharmacy.db-wal': 'p1, newest', 'drafts.json': 'p1, typed' }
+  const ofComputer = { 'hardware.json': 'printer' }
+  for (let steps = 0; steps < 12; steps++) {
+    put({ ...records, ...ofComputer, 'device.sealed': 'first' })
+    stepsLeft = steps
+    try {
+      setUpAfresh('first', 'p1', 'second', 'p1')
+    } catch {}
+    stepsLeft = Number.POSITIVE_INFINITY
+    setUpAfresh('first', 'p1', 'second', 'p1')
+    expect(stands()).toMatchObject({
+      ...records,
+      ...ofComputer,
+      'device.sealed': 'second',
+      'device-AA.sealed': 'first',
+    })
+
+    stepsLeft = steps
+    try {
+      setUpAfresh('second', 'p1', 'third', 'p2')
+    } catch {}
+    stepsLeft = Number.POSITIVE_INFINITY
+    setUpAfresh('second', 'p1', 'third', 'p2')
+    expect(stands()).toEqual({
+      ...{ ...ofComputer, 'device.sealed': 'third', 'device-AA.sealed': 'first', 'device-AA-2.sealed': 'second' },
+      ...{ 'pharmacy-AA-2.db': 'p1', 'pharmacy-AA-2.db-wal': 'p1, newest', 'drafts-AA-2.json': 'p1, typed' },
+    })
+    rmSync(folder, { recursive: true })
+    folder = mkdtempSync(path.join(tmpdir(), 'afresh-'))
+  }
+})
+
+test('letters that the cloud gave lead to no other folder', () => {
+  put({ 'device.sealed': 'first' })
+  const identity = { id: 'first', businessId: 'b', pharmacyId: 'p1', receiptPrefix: '/../../A' }
+  leaveEarlierPc(at('device.sealed'), sealer, identity)
+  expect(stands()).toMatchObject({ 'device-A.sealed': 'first' })
+})

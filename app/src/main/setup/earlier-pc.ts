@@ -1,0 +1,73 @@
+/**
+ * A PC that was retired is set up afresh: it becomes a new one, in its pharmacy or in another, and what it was stays on
+ * the disk.
+ *
+ * 1. Nothing is deleted. The earlier PC's secrets hold the key of its records, and its records may hold what reached nobody.
+ * 2. In the same pharmacy the new PC goes on with the records that stand here, and passes on what they hold. Another
+ *    pharmacy's key doesn't open them: there they are put away first.
+ * 3. However it ends between two steps, the next start finds either the retired PC, or none and whose the records are.
+ */
+import { existsSync, renameSync, rmSync } from 'node:fs'
+import path from 'node:path'
+import { fields, isText } from '@corvessa/domain-core/signed'
+import type { DeviceSecrets } from '../../shared/device-secrets.ts'
+import { readSealedFile, type TextSealer, writeSealedFile } from '../sealed-file.ts'
+
+/** Whose the records are that stand here without their PC. */
+interface LeftRecords {
+  pharmacyId: string
+  /** What the earlier PC's files are called by. */
+  name: string
+}
+
+const isLeftRecords = fields<LeftRecords>({
+  pharmacyId: isText,
+  name: (value): value is string => isText(value) && /^[A-Za-z0-9-]*$/.test(value),
+})
+
+const RECORDS = 'pharmacy.db'
+/** What means something in one pharmacy only, the records first. */
+const OF_ONE_PHARMACY = [
+  ...[RECORDS, `${RECORDS}-wal`, `${RECORDS}-shm`],
+  ...['drafts.json', 'backup-checked.json', 'lan-proven.sealed'],
+]
+
+const besides = (deviceFile: string) => (name: string) => path.join(path.dirname(deviceFile), name)
+const leftFile = 'records-left.sealed'
+const called = (file: string, name: string): string => file.replace('.', `-${name}.`)
+
+/** Of two pharmacies' PCs, both may have the same letters. */
+const freeName = (deviceFile: string, receiptPrefix: string): string => {
+  const beside = besides(deviceFile)
+  const letters = receiptPrefix.replace(/[^A-Za-z0-9]/g, '')
+  const isTaken = (name: string) =>
+    [path.basename(deviceFile), RECORDS].some(file => existsSync(beside(called(file, name))))
+  let name = letters
+  for (let number = 2; isTaken(name); number++) name = `${letters}-${number}`
+  return name
+}
+
+/** From then on this computer is no PC of any pharmacy. */
+export const leaveEarlierPc = (
+  deviceFile: string,
+  sealer: TextSealer,
+  { pharmacyId, receiptPrefix }: DeviceSecrets['identity'],
+): void => {
+  const beside = besides(deviceFile)
+  const left: LeftRecords = { pharmacyId, name: freeName(deviceFile, receiptPrefix) }
+  writeSealedFile(beside(leftFile), sealer, left)
+  renameSync(deviceFile, beside(called(path.basename(deviceFile), left.name)))
+}
+
+/** Before this computer becomes a PC of the pharmacy. */
+export const makeRoomFor = (pharmacyId: string, deviceFile: string, sealer: TextSealer): void => {
+  const beside = besides(deviceFile)
+  const left = readSealedFile(beside(leftFile), sealer)
+  if (!isLeftRecords(left)) return
+  // Where the records themselves have gone already, the rest of them must not meet new ones.
+  if (left.pharmacyId === pharmacyId && existsSync(beside(RECORDS))) return
+  for (const file of OF_ONE_PHARMACY) {
+    if (existsSync(beside(file))) renameSync(beside(file), beside(called(file, left.name)))
+  }
+  rmSync(beside(leftFile))
+}

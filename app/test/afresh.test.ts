@@ -1,0 +1,126 @@
+/** Whole programs and a cloud: a computer whose PC was retired becomes a new one, in its pharmacy and then in another. */
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { CloudClient } from '@corvessa/cloud'
+import { openTill, sell, stockShelves } from '@corvessa/testing'
+import { openCloud, SIGNUP, type StandInCloud } from '@corvessa/testing/cloud'
+import { type RunningProgram, startProgram } from '@corvessa/testing/program'
+import { chromium, type Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { DeviceCall } from '../src/shared/device-setup.ts'
+import type { WriterRequest } from '../src/shared/writer-requests.ts'
+import { program as file } from '../src/testing.ts'
+import { press } from './counter.ts'
+import { pageCore } from './page-core.ts'
+import '../src/page/clients/bridges.ts'
+
+let cloud: StandInCloud
+let userData: string
+let running: RunningProgram | undefined
+
+beforeAll(async () => {
+  cloud = await openCloud()
+  userData = await mkdtemp(path.join(tmpdir(), 'afresh-'))
+})
+afterAll(async () => {
+  await running?.stop()
+  await cloud?.close()
+  for (const folder of [userData, `${userData}-chain`]) {
+    await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+  }
+})
+
+const start = async (): Promise<Page> => {
+  running = await startProgram(file, { args: ['--e2e-hidden', `--cloud-url=${cloud.url}`], userData })
+  const page = await running.page()
+  page.setDefaultTimeout(30_000)
+  return page
+}
+const call = (page: Page, asked: DeviceCall) => page.evaluate(one => corvessaDevice.call(one), asked)
+const ask = (page: Page, asked: WriterRequest) => page.evaluate(one => corvessaWriter.call(one), asked)
+/** The page may be loaded again before it hears the answer. */
+const become = async (page: Page, asked: DeviceCall) => {
+  await heading(page, 'Sign up your pharmacy')
+  await call(page, asked).catch(() => {})
+}
+const heading = (page: Page, name: string) => page.getByRole('heading', { name }).waitFor()
+
+const signInAtCounter = async (page: Page) => {
+  await heading(page, 'Who’s at the counter?')
+  await press(page, 'am', 'Enter', SIGNUP.pin, 'Enter')
+  await heading(page, 'Open the till')
+}
+
+const retire = async (deviceId: string) => {
+  const client = new CloudClient({ baseUrl: cloud.url })
+  const token = await client.ownerSignIn(SIGNUP.email, SIGNUP.password)
+  await client.retirePc(token, cloud.accounts.pharmacies[0]!.pharmacyId, deviceId, 'lost')
+}
+
+/** Once the cloud was asked for the newest, which tells it. */
+const hearsOfIt = async (page: Page) => {
+  const told = async () => {
+    void ask(page, { kind: 'backupConnect' }).catch(() => {})
+    return ask(page, { kind: 'ownRetirement' })
+  }
+  await expect.poll(told, { timeout: 30_000, interval: 500 }).toMatchObject({ result: { reason: 'lost' } })
+}
+
+/** The program ends, and starts by itself at the welcome. That one is ended too. */
+const setUpAfresh = async (page: Page) => {
+  const portFile = path.join(userData, 'window/DevToolsActivePort')
+  await rm(portFile)
+  void call(page, { kind: 'setUpAfresh' }).catch(() => {})
+  expect(await running?.ended).toBe(0)
+  const port = await vi.waitFor(async () => (await readFile(portFile, 'utf8')).match(/^\d+(?=\n)/)![0], 30_000)
+  const again = (await chromium.connectOverCDP(`http://127.0.0.1:${port}`)).contexts()[0]!.pages()[0]!
+  await heading(again, 'Sign up your pharmacy')
+  await again.close()
+}
+
+test('a retired PC is set up afresh by an Owner: its pharmacy’s records are there, and another’s don’t meet them', async () => {
+  const first = await start()
+  await become(first, { kind: 'signUp', form: SIGNUP })
+  await heading(first, 'Open the till') // who has just signed up is signed in
+  const shop = pageCore(first)
+  const [soap] = await stockShelves(shop, ['Soap'])
+  await openTill(shop)
+  cloud.goAway()
+  const { saleId } = await sell(shop, [{ ...soap, quantity: 1 }])
+  const refused = { ok: false, failure: { code: 'refused' } }
+  expect(await call(first, { kind: 'setUpAfresh' })).toEqual(refused)
+
+  cloud.comeBack()
+  const [pharmacy] = cloud.accounts.pharmacies
+  await retire(pharmacy!.pcs[0]!.deviceId)
+  await hearsOfIt(first)
+  await shop.core.execute({ type: 'signOut' })
+  expect(await call(first, { kind: 'setUpAfresh' })).toEqual(refused)
+  const [ama] = await shop.core.query({ type: 'staff' })
+  await shop.core.execute({ type: 'signIn', staffMemberId: ama!.staffMemberId, pin: SIGNUP.pin })
+  await setUpAfresh(first)
+
+  const second = await start()
+  const { email, password } = SIGNUP
+  await become(second, { kind: 'signIn', email, password })
+  await signInAtCounter(second)
+  expect(await pageCore(second).core.query({ type: 'saleToReturn', saleId })).toMatchObject({ saleId })
+  expect(await ask(second, { kind: 'ownRetirement' })).toEqual({ ok: true, result: null })
+  expect(await ask(second, { kind: 'saleStart' })).toMatchObject({ ok: true })
+  // What the earlier PC could not send any more, the new one sends.
+  const earlier = pharmacy!.pcs[0]!.deviceId
+  const sales = () => pharmacy!.log.chains.get(earlier)?.filter(({ type }) => type === 'sale')
+  await expect.poll(sales, { timeout: 30_000 }).toHaveLength(1)
+
+  await retire(pharmacy!.pcs[1]!.deviceId)
+  await hearsOfIt(second)
+  await setUpAfresh(second)
+  const third = await start()
+  await become(third, { kind: 'signUp', form: { ...SIGNUP, email: 'ama@elsewhere.test' } })
+  await heading(third, 'Open the till')
+  await expect(pageCore(third).core.query({ type: 'saleToReturn', saleId })).rejects.toThrow('No Sale')
+  expect(await readdir(userData)).toEqual(
+    expect.arrayContaining(['device-AA.sealed', 'device-AB.sealed', 'pharmacy-AB.db', 'pharmacy.db']),
+  )
+})
