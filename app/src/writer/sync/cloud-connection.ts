@@ -13,6 +13,8 @@ export type CloudPeer = Pick<SyncClientOptions, 'deviceId' | 'pharmacyId' | 'nod
 }
 
 export interface ConnectionEvents extends Pick<SyncClientOptions, 'onOpen' | 'onTime'> {
+  /** Anything, from who has proved to be the cloud. */
+  onHeard(): void
   onClosed(): void
 }
 
@@ -24,7 +26,7 @@ export interface CloudConnection {
 /** Fails when the address is none under which the cloud may be reached. */
 export const connectToCloud = (
   { cloudUrl, ...peer }: CloudPeer,
-  { onClosed, ...events }: ConnectionEvents,
+  { onHeard, onClosed, ...events }: ConnectionEvents,
 ): CloudConnection => {
   const socket = new WebSocket(syncUrlOf(cloudUrl), {
     maxPayload: MAX_WIRE_FRAME_BYTES,
@@ -51,6 +53,7 @@ export const connectToCloud = (
   socket.on('message', (data, isBinary) => {
     if (isBinary) client.close()
     else client.received(textOf(data))
+    if (client.isOpen) onHeard()
   })
   socket.on('error', () => socket.terminate())
   socket.on('close', () => {

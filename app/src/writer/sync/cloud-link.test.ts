@@ -20,6 +20,8 @@ const openLink = (answers: Answer, more: Partial<CloudLinkOptions> = {}) => {
     called: [] as number[],
     asked: [] as number[],
     drop: () => {},
+    /** It says anything but the time. */
+    say: () => {},
   }
   const link = openCloudLink({
     ...{ cloudUrl: 'https://cloud.example', deviceId: 'pc', pharmacyId: 'p', clock },
@@ -29,9 +31,10 @@ const openLink = (answers: Answer, more: Partial<CloudLinkOptions> = {}) => {
     onTime: () => {},
     onState: () => {},
     hubBacksUp: async () => cloud.backsUp,
-    connect: (_, { onTime, onOpen, onClosed }) => {
+    connect: (_, { onTime, onOpen, onHeard, onClosed }) => {
       cloud.called.push(seconds())
       let isOver = false
+      cloud.say = onHeard
       cloud.drop = () => {
         if (!isOver) clock.after(0, onClosed)
         isOver = true
@@ -46,7 +49,9 @@ const openLink = (answers: Answer, more: Partial<CloudLinkOptions> = {}) => {
         askTime: () => {
           cloud.asked.push(seconds())
           clock.after(100, () => {
-            if (!isOver && cloud.answers === 'welcome') onTime(sample)
+            if (isOver || cloud.answers !== 'welcome') return
+            onTime(sample)
+            onHeard()
           })
         },
         close: cloud.drop,
@@ -157,6 +162,9 @@ test('a person who asks hears whether the cloud was reached', async () => {
   reached = link.tryNow()
   await pass(15.1)
   expect([await reached, link.state()]).toEqual([false, 'connected'])
+  reached = link.tryNow()
+  cloud.say()
+  expect(await reached).toBe(true)
   reached = link.tryNow()
   link.close()
   expect(await reached).toBe(false)

@@ -110,8 +110,9 @@ export const openCloudLink = (options: CloudLinkOptions) => {
       onTime: sample => {
         lastAnswerAt = clock.now()
         options.onTime(sample)
-        answerAll(true)
       },
+      // The time's answer may wait behind records that a slow line takes long to send.
+      onHeard: () => answerAll(true),
       onOpen: () => {
         made.openedAt = lastAnswerAt = clock.now()
         callWaits.cancelAll()
