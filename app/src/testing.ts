@@ -3,7 +3,7 @@ import { generateKeyPairSync, randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { openDesktop } from '@corvessa/shell'
-import { publicKeyOf } from '@corvessa/sync'
+import { publicKeyOf, type TimeKey } from '@corvessa/sync'
 import { loadOrCreateDeviceSecrets, writeSealedDevice } from './main/sealed-device.ts'
 import { writeSealedFile } from './main/sealed-file.ts'
 import { openWriter, type Writer } from './writer/open-writer.ts'
@@ -36,10 +36,14 @@ export const setUpPc = (userData: string): void => {
 }
 
 /**
- * The data folders, each under its PC's id, become those of one pharmacy's PCs, as if the cloud had registered them. Ama
- * Mensah is its Owner.
+ * The data folders, each under its PC's id, become those of one pharmacy's PCs, as if the cloud with these keys had
+ * registered them. Ama Mensah is its Owner.
  */
-export const registerPcs = async (folders: Readonly<Record<string, string>>, pin: string): Promise<void> => {
+export const registerPcs = async (
+  folders: Readonly<Record<string, string>>,
+  pin: string,
+  timeKeys: TimeKey[] = [],
+): Promise<void> => {
   const databaseKey = randomBytes(32).toString('hex')
   const owner = { staffMemberId: 'ama', name: 'Ama Mensah', pinHash: await scryptPinHasher.hash(pin) }
   const setup = {
@@ -64,7 +68,8 @@ export const registerPcs = async (folders: Readonly<Record<string, string>>, pin
   for (const { userData, device } of pcs) {
     const sealer = sealerOf(userData)
     writeSealedDevice(deviceFile(userData), sealer, { device })
-    writeSealedFile(path.join(userData, 'lan-keys.sealed'), sealer, { version: 1, keys: pcs.map(({ key }) => key) })
+    const keys = pcs.map(({ key }) => key)
+    writeSealedFile(path.join(userData, 'lan-keys.sealed'), sealer, { version: 1, keys, timeKeys })
   }
 }
 

@@ -6,19 +6,18 @@ import type { WriterRequest } from '../src/shared/writer-requests.ts'
 
 type PageCore = Pick<Core, 'execute' | 'query'>
 
-export const pageCore = (page: Page): { core: PageCore } => {
-  const ask = async <Result>(request: WriterRequest): Promise<Result> => {
-    const answer = await page.evaluate(asked => corvessaWriter.call<Result>(asked), request)
-    if (answer.ok) return answer.result
-    throw new Error(answer.error.message)
-  }
-  return {
-    core: {
-      execute: command => ask({ kind: 'execute', command }),
-      query: query => ask({ kind: 'query', query }),
-    },
-  }
+export const askWriter = async <Result>(page: Page, request: WriterRequest): Promise<Result> => {
+  const answer = await page.evaluate(asked => corvessaWriter.call<Result>(asked), request)
+  if (answer.ok) return answer.result
+  throw new Error(answer.error.message)
 }
+
+export const pageCore = (page: Page): { core: PageCore } => ({
+  core: {
+    execute: command => askWriter(page, { kind: 'execute', command }),
+    query: query => askWriter(page, { kind: 'query', query }),
+  },
+})
 
 /** A new pharmacy's first Owner, who is signed in then. */
 export const setUpOwner = async (page: Page, name = 'Ama Mensah', pin = '4071'): Promise<void> => {

@@ -6,15 +6,23 @@ import { cp, mkdtemp, rm, truncate, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { type Goods, openTill, sell, stockShelves } from '@corvessa/testing'
+import {
+  type Goods,
+  openCloudKey,
+  openTill,
+  publishCatalogue,
+  sell,
+  stockShelves,
+  takeCatalogue,
+} from '@corvessa/testing'
 import { canHaveSwitch, openSwitch, type PcOnSwitch } from '@corvessa/testing/lan-switch'
 import { childPid, type RunningProgram, startProgram } from '@corvessa/testing/program'
 import { canHaveScreen, openScreen, type Screen } from '@corvessa/testing/screen'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import type { OwnChainView, PcList } from '../src/shared/writer-requests.ts'
-import { program as file, registerPcs } from '../src/testing.ts'
-import { pageCore } from './page-core.ts'
+import { program as file, openRecords, registerPcs } from '../src/testing.ts'
+import { askWriter, pageCore } from './page-core.ts'
 
 const PIN = '4071'
 const IDS = ['a', 'b', 'c'] as const
@@ -98,12 +106,7 @@ describe.skipIf(!canHaveSwitch() || !canHaveScreen())('a shop', () => {
       .poll(() => [...counters.keys()].map(hubOf), { timeout: 120_000 })
       .toEqual([...counters.keys()].map(id => (id === hub ? 'this PC' : hub)))
 
-  const ask = <Result>(id: Id, kind: 'ownChain' | 'pcs' | 'time') =>
-    counters.get(id)!.page.evaluate(async asked => {
-      const answer = await corvessaWriter.call<Result>({ kind: asked })
-      if (answer.ok) return answer.result
-      throw new Error(answer.error.message)
-    }, kind)
+  const ask = <Result>(id: Id, kind: 'ownChain' | 'pcs' | 'time') => askWriter<Result>(counters.get(id)!.page, { kind })
   /** The other PCs with which this one is connected. */
   const connectedTo = async (id: Id) =>
     (await ask<PcList>(id, 'pcs')).pcs.filter(pc => pc.on && !pc.thisPc).map(pc => pc.deviceId)
@@ -113,7 +116,11 @@ describe.skipIf(!canHaveSwitch() || !canHaveScreen())('a shop', () => {
     screen = await openScreen()
     shop = openSwitch()
     for (const id of IDS) pcs.set(id, shop.addPc())
-    await registerPcs(Object.fromEntries(IDS.map(id => [id, dataOf(id)])), PIN)
+    const cloud = openCloudKey()
+    await registerPcs(Object.fromEntries(IDS.map(id => [id, dataOf(id)])), PIN, [cloud.timeKey])
+    const records = await openRecords(dataOf('b'))
+    await takeCatalogue(records, publishCatalogue(cloud, 50))
+    await records.close()
     await Promise.all(IDS.map(id => start(id)))
   })
   afterAll(async () => {
@@ -137,6 +144,10 @@ describe.skipIf(!canHaveSwitch() || !canHaveScreen())('a shop', () => {
       return (await Promise.all(receipts)).every(({ rows }) => rows.some(sale => sale.receiptNumber === receiptNumber))
     }
     for (const id of IDS) await expect.poll(() => isSoonKnown(id)).toBe(true) // a busy machine may miss it once
+  })
+
+  test('the newest Master Catalogue copy reaches all from the one PC that has it', async () => {
+    for (const id of ['a', 'c'] as const) await counters.get(id)?.program.said('Master Catalogue copy 50 loaded')
   })
 
   test('a PC whose cable is pulled sells on, and then all hold what all sold', async () => {

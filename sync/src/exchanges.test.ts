@@ -1,13 +1,12 @@
 import {
   chanceOf,
   keysOf,
-  makeCatalogue,
   openCloudKey,
   openPc,
   openSync,
   PHARMACY,
   type PharmacyPc,
-  sha256,
+  publishCatalogue,
   syncThroughPipe,
 } from '@corvessa/testing'
 import { afterEach, expect, test } from 'vitest'
@@ -15,13 +14,7 @@ import { catalogueRelay } from './catalogue-relay.ts'
 import { contributionsRelay } from './contributions-relay.ts'
 import { ed25519Verifier } from './ed25519.ts'
 import { CAPABILITIES, encodeMessage, type SyncMessage } from './protocol.ts'
-import {
-  type CatalogueManifest,
-  type CloudHeld,
-  type ContributionPage,
-  catalogueManifestText,
-  contributionPageText,
-} from './statements.ts'
+import { type CloudHeld, type ContributionPage, contributionPageText } from './statements.ts'
 import type { SyncNodeOptions } from './sync-node.ts'
 
 const cloud = openCloudKey()
@@ -42,14 +35,7 @@ const open = async (name: string, more: Partial<SyncNodeOptions> = {}) => {
   return { pc, catalogue, contributions, ...openSync(pc, keysOf([pc]), { catalogue, contributions, ...more }) }
 }
 
-/** A copy of the Master Catalogue as the cloud publishes it. */
-const publish = (serial: number, parts = 3) => {
-  const { version, products } = makeCatalogue(parts * 2, chanceOf(serial), serial)
-  const texts = Array.from({ length: parts }, (_, part) => JSON.stringify(products.slice(part * 2, part * 2 + 2)))
-  const unsigned = { country: 'GH', serial, version, parts: texts.map(sha256.hash), t: serial, kid: cloud.kid }
-  const manifest: CatalogueManifest = { ...unsigned, sig: cloud.signed(catalogueManifestText(unsigned)) }
-  return { manifest, texts }
-}
+const publish = (serial: number) => publishCatalogue(cloud, serial)
 
 const pageOf = (after: number, items: number, since = 1): ContributionPage => {
   const links = Array.from({ length: items }, (_, at) => ({ kind: 'somethingNew', at: `${after + at}` }))

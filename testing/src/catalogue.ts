@@ -1,5 +1,9 @@
 import type { CatalogueProduct, MasterCatalogueCopy } from '@corvessa/country-pack-ghana'
-import type { Chance } from './chance.ts'
+import type { Core } from '@corvessa/domain-core'
+import { type CatalogueManifest, catalogueManifestText } from '@corvessa/sync'
+import { type Chance, chanceOf } from './chance.ts'
+import type { CloudKey } from './cloud-key.ts'
+import { sha256 } from './pharmacy-pc.ts'
 
 const STEMS = [
   ...['Amoxi', 'Ampi', 'Azithro', 'Benda', 'Bromo', 'Cefu', 'Cipro', 'Clotri', 'Diclo', 'Doxy', 'Ery', 'Flucona'],
@@ -28,6 +32,26 @@ export const makeCatalogue = (count: number, chance: Chance, serial = 1): Master
   serial,
   products: Array.from({ length: count }, (_, at) => makeProduct(at, chance)),
 })
+
+/** A copy as the cloud publishes it: in parts, under a manifest that it signed. */
+export const publishCatalogue = (cloud: CloudKey, serial: number) => {
+  const { version, products } = makeCatalogue(6, chanceOf(serial), serial)
+  const texts = [0, 2, 4].map(first => JSON.stringify(products.slice(first, first + 2)))
+  const unsigned = { country: 'GH', serial, version, parts: texts.map(sha256.hash), t: serial, kid: cloud.kid }
+  const manifest: CatalogueManifest = { ...unsigned, sig: cloud.signed(catalogueManifestText(unsigned)) }
+  return { manifest, texts }
+}
+
+/** The PC has the copy before any other does. */
+export const takeCatalogue = async (
+  { core: { catalogueCopies } }: { core: Pick<Core, 'catalogueCopies'> },
+  { manifest, texts }: ReturnType<typeof publishCatalogue>,
+): Promise<void> => {
+  const { serial, version } = manifest
+  for (const [index, text] of texts.entries()) await catalogueCopies.keepPart(serial, index, text)
+  const copy = { serial, version, parts: texts.length, manifest: JSON.stringify(manifest) }
+  if (!(await catalogueCopies.load(copy))) throw new Error('The copy was not loaded')
+}
 
 const makeProduct = (at: number, chance: Chance): CatalogueProduct => {
   const { form, unit, strengths, sizes } = chance.pick(FORMS)

@@ -3,8 +3,8 @@ import { generateKeyPairSync } from 'node:crypto'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { catalogueManifestText, type DeviceKey, deviceProofText, publicKeyOf } from '@corvessa/sync'
-import { chanceOf, makeCatalogue, openCloudKey, sha256 } from '@corvessa/testing'
+import { type DeviceKey, deviceProofText, publicKeyOf } from '@corvessa/sync'
+import { openCloudKey, publishCatalogue, takeCatalogue } from '@corvessa/testing'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { DeviceSecrets } from '../../shared/device-secrets.ts'
 import type { LanToWriter, WriterToLan } from '../../shared/lan-port.ts'
@@ -128,15 +128,11 @@ test('PCs of a pharmacy exchange what they record, until one is retired', async 
 
 test('a newer Master Catalogue copy reaches every PC, though the cloud told it to one', async () => {
   const [a, b] = [await start(pcs[0]!), await start(pcs[1]!)]
-  const { version, products } = makeCatalogue(4, chanceOf(1), 50)
-  const text = JSON.stringify(products)
-  const unsigned = { country: 'GH', serial: 50, version, parts: [sha256.hash(text)], t: 1, kid: cloud.kid }
-  const manifest = JSON.stringify({ ...unsigned, sig: cloud.signed(catalogueManifestText(unsigned)) })
-  await a.core.catalogueCopies.keepPart(50, 0, text)
-  expect(await a.core.catalogueCopies.load({ serial: 50, version, parts: 1, manifest })).toBe(true)
+  const published = publishCatalogue(cloud, 50)
+  await takeCatalogue(a, published)
   const lan = openLan()
   for (const writer of [a, b]) await lan.join(writer)
-  await expect.poll(() => b.core.catalogueCopies.loaded()).toBe(manifest)
+  await expect.poll(() => b.core.catalogueCopies.loaded()).toBe(JSON.stringify(published.manifest))
 })
 
 test("a PC whose time is wrong takes the hub's", async () => {
