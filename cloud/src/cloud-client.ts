@@ -20,6 +20,7 @@ import {
 import type { AskReplace, PcDraining, PcRetired, ReplaceStatus, ReportReason } from './retirement.ts'
 import { failureOf, SetupError } from './setup-failure.ts'
 import type { AddPharmacyForm, SignupForm } from './signup-form.ts'
+import { learnSystemRoots } from './system-roots.ts'
 
 type MemberOf<Shape> = Shape extends unknown ? keyof Shape : never
 /** Of an answer only the names of its members are known. */
@@ -60,9 +61,14 @@ export class CloudClient {
       ...(body !== undefined && { body: JSON.stringify(body) }),
     }
     const sentAt = Date.now()
-    const response = await fetcher(url, request).catch(() => {
-      throw new SetupError({ code: 'offline' })
-    })
+    const response = await fetcher(url, request)
+      .catch(failure => {
+        if (learnSystemRoots(failure)) return fetcher(url, request) // nothing was sent yet
+        throw failure
+      })
+      .catch(() => {
+        throw new SetupError({ code: 'offline' })
+      })
     const receivedAt = Date.now()
     const answer = await jsonOf(response)
     const { cloudTime, error, retirement } = isRecord(answer) ? answer : {}

@@ -1,6 +1,6 @@
 /** One WebSocket to the cloud's sync, and what is said on it. */
 import { randomBytes } from 'node:crypto'
-import { MAX_WIRE_FRAME_BYTES, SYNC_PATH, SyncClient, type SyncClientOptions } from '@corvessa/cloud'
+import { learnSystemRoots, MAX_WIRE_FRAME_BYTES, SYNC_PATH, SyncClient, type SyncClientOptions } from '@corvessa/cloud'
 import { ed25519Verifier } from '@corvessa/sync'
 import { type RawData, WebSocket } from 'ws'
 
@@ -55,7 +55,10 @@ export const connectToCloud = (
     else client.received(textOf(data))
     if (client.isOpen) onHeard()
   })
-  socket.on('error', () => socket.terminate())
+  socket.on('error', error => {
+    learnSystemRoots(error) // for the next try
+    socket.terminate()
+  })
   socket.on('close', () => {
     client.close()
     onClosed()

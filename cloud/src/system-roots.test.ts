@@ -1,0 +1,46 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:https'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { CloudClient } from './cloud-client.ts'
+
+/** For "localhost", until 2126. */
+const cert = `-----BEGIN CERTIFICATE-----
+MIIBlDCCATqgAwIBAgITCnBqXhWZyhS0iBAWc+PC4FvS2zAKBggqhkjOPQQDAjAU
+MRIwEAYDVQQDDAlsb2NhbGhvc3QwIBcNMjYxMjIzMjEyMjA2WhgPMjEyNjExMjky
+MTIyMDZaMBQxEjAQBgNVBAMMCWxvY2FsaG9zdDBZMBMGByqGSM49AgEGCCqGSM49
+AwEHA0IABEZ+SkMjScnubH7JW+6g8OjCLGGlqQrgQzbtyg3WcH3uUgy8SJLMxd3R
+QTlMK4kV4efTl6Gztr6ekORVnNAbYa2jaTBnMB0GA1UdDgQWBBRDEV/+/zZQo2+9
+W/dvf1WCWPOduDAfBgNVHSMEGDAWgBRDEV/+/zZQo2+9W/dvf1WCWPOduDAPBgNV
+HRMBAf8EBTADAQH/MBQGA1UdEQQNMAuCCWxvY2FsaG9zdDAKBggqhkjOPQQDAgNI
+ADBFAiEAihwTrbDtTVj0I7MRTOPm1y5WLzy7ranweP9EsSz9LjYCIBinwh7Q/QHq
+k2I+jntgsuClf2GpEjaonJPxoU/HV1y0
+-----END CERTIFICATE-----`
+const key = `-----BEGIN PRIVATE KEY-----
+MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgFYBiqaOFWzUF03Wb
+eXD36gv/Q5H5wCeZR2pdCOItGiWhRANCAARGfkpDI0nJ7mx+yVvuoPDowixhpakK
+4EM27coN1nB97lIMvEiSzMXd0UE5TCuJFeHn05ehs7a+npDkVZzQG2Gt
+-----END PRIVATE KEY-----`
+
+test('an antivirus program that signs for the cloud is believed where the system trusts it, for that name only', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'roots-'))
+  const file = path.join(folder, 'roots.pem')
+  writeFileSync(file, cert)
+  process.env.SSL_CERT_FILE = file // where Linux has its roots
+  const server = createServer({ cert, key }, (_, response) =>
+    response.writeHead(200, { 'content-type': 'application/json' }).end('{"challenge":"c"}'),
+  )
+  await new Promise<void>(resolve => server.listen(0, resolve))
+  onTestFinished(() => {
+    delete process.env.SSL_CERT_FILE
+    server.closeAllConnections()
+    server.close()
+    rmSync(folder, { recursive: true })
+  })
+  const { port } = server.address() as AddressInfo
+  const challenge = (host: string) => new CloudClient({ baseUrl: `https://${host}:${port}` }).challenge()
+  expect(await challenge('localhost')).toBe('c')
+  await expect(challenge('127.0.0.1')).rejects.toMatchObject({ failure: { code: 'offline' } })
+})
