@@ -71,7 +71,9 @@ const hearsOfIt = async (page: Page) => {
 const setUpAfresh = async (page: Page) => {
   const portFile = path.join(userData, 'window/DevToolsActivePort')
   await rm(portFile)
-  void call(page, { kind: 'setUpAfresh' }).catch(() => {})
+  const button = page.getByRole('button', { name: 'Set it up afresh' })
+  await button.click()
+  await button.last().click() // the question's
   expect(await running?.ended).toBe(0)
   const port = await vi.waitFor(async () => (await readFile(portFile, 'utf8')).match(/^\d+(?=\n)/)![0], 30_000)
   const again = (await chromium.connectOverCDP(`http://127.0.0.1:${port}`)).contexts()[0]!.pages()[0]!
@@ -100,6 +102,8 @@ test('a retired PC is set up afresh by an Owner: its pharmacy’s records are th
   const [ama] = await shop.core.query({ type: 'staff' })
   await shop.core.execute({ type: 'signIn', staffMemberId: ama!.staffMemberId, pin: SIGNUP.pin })
   await setUpAfresh(first)
+  const sales = () => pharmacy!.log.chains.get(pharmacy!.pcs[0]!.deviceId)?.filter(({ type }) => type === 'sale')
+  expect(sales()).toEqual([])
 
   const second = await start()
   const { email, password } = SIGNUP
@@ -109,8 +113,6 @@ test('a retired PC is set up afresh by an Owner: its pharmacy’s records are th
   expect(await ask(second, { kind: 'ownRetirement' })).toEqual({ ok: true, result: null })
   expect(await ask(second, { kind: 'saleStart' })).toMatchObject({ ok: true })
   // What the earlier PC could not send any more, the new one sends.
-  const earlier = pharmacy!.pcs[0]!.deviceId
-  const sales = () => pharmacy!.log.chains.get(earlier)?.filter(({ type }) => type === 'sale')
   await expect.poll(sales, { timeout: 30_000 }).toHaveLength(1)
 
   await retire(pharmacy!.pcs[1]!.deviceId)

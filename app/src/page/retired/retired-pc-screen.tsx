@@ -38,7 +38,7 @@ const SetUpAfresh = ({ tillOpen }: { tillOpen: boolean }) => {
   const [asking, setAsking] = useState(false)
   const step = useDeviceStep(() => t('retired.afresh.failed'))
 
-  /** The main process then loads the page again, at the welcome. */
+  /** Only a refusal is answered: else the program ends, and starts again at the welcome. */
   const setUpAfresh = () => {
     setAsking(false)
     void step.ask({ kind: 'setUpAfresh' })

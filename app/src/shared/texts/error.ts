@@ -121,4 +121,5 @@ export const error = {
   'error.prescriptionNeeded': 'This needs a prescription: the patient and the prescriber.',
   'error.pharmacistPinNeeded': 'A pharmacist must enter their PIN again.',
   'error.unknownReturn': 'That Return isn’t one of this pharmacy’s.',
+  'error.pcRetired': 'This PC was retired: it sells nothing more, and brings nothing in.',
 } as const satisfies Family<'error'>
