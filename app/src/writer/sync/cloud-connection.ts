@@ -15,6 +15,8 @@ export type CloudPeer = Pick<SyncClientOptions, 'deviceId' | 'pharmacyId' | 'nod
 export interface ConnectionEvents extends Pick<SyncClientOptions, 'onOpen' | 'onTime'> {
   /** Anything, from who has proved to be the cloud. */
   onHeard(): void
+  /** The cloud itself ended it, and will end the next one too. */
+  onRefused?(): void
   onClosed(): void
 }
 
@@ -26,7 +28,7 @@ export interface CloudConnection {
 /** Fails when the address is none under which the cloud may be reached. */
 export const connectToCloud = (
   { cloudUrl, ...peer }: CloudPeer,
-  { onHeard, onClosed, ...events }: ConnectionEvents,
+  { onHeard, onRefused, onClosed, ...events }: ConnectionEvents,
 ): CloudConnection => {
   const socket = new WebSocket(syncUrlOf(cloudUrl), {
     maxPayload: MAX_WIRE_FRAME_BYTES,
@@ -61,6 +63,7 @@ export const connectToCloud = (
   })
   socket.on('close', () => {
     client.close()
+    if (client.ended?.by === 'cloud') onRefused?.()
     onClosed()
   })
   return client

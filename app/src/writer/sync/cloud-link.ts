@@ -31,7 +31,7 @@ export type CloudLinkState =
   /** Also while it isn't known yet who reaches the cloud. */
   'throughHub' | 'noKeys' | 'connecting' | 'connected' | 'waiting'
 
-export interface CloudLinkOptions extends CloudPeer {
+export interface CloudLinkOptions extends CloudPeer, Pick<ConnectionEvents, 'onRefused'> {
   onTime(sample: CloudTimeSample): void
   /** Whether the cloud, by what the hub passes on, holds what this PC recorded. */
   hubBacksUp(): Promise<boolean>
@@ -107,6 +107,7 @@ export const openCloudLink = (options: CloudLinkOptions) => {
   const callCloud = (): void => {
     const callWaits = openWaits(clock)
     const events: ConnectionEvents = {
+      onRefused: options.onRefused,
       onTime: sample => {
         lastAnswerAt = clock.now()
         options.onTime(sample)

@@ -59,7 +59,8 @@ const start = async (secrets: DeviceSecrets): Promise<Writer> => {
   mkdirSync(path.join(folder, id), { recursive: true })
   /** As main does it. */
   const fetchKeys = async () => {
-    const { keys, version, timeKeys } = (await client.keys(await proofOf(secrets, 'keys'))) as DeviceKeyList
+    const listening = new CloudClient({ baseUrl: cloud.url, onRetired: one => writer.retirementsHeard?.([one]) })
+    const { keys, version, timeKeys } = (await listening.keys(await proofOf(secrets, 'keys'))) as DeviceKeyList
     writer.keysChanged(keys, version, timeKeys)
   }
   const writer = await openWriter({
@@ -151,15 +152,17 @@ test('a PC whose place was taken begins no sale any more, also after a restart, 
   await openTill(old)
   await expect.poll(() => ask(old, { kind: 'backup' }), WITHIN).toMatchObject({ entries: 0 })
 
+  const forged = { pharmacyId: owner.pharmacyId, deviceId: 'aa', retiredAt: Date.now(), reason: 'lost', kid: 'cloud-1' }
+  old.retirementsHeard?.([null, forged])
+  expect(await ask(old, { kind: 'saleStart' })).toBe(null)
+
   const next = await start(await register('bb', secrets))
   await expect.poll(() => ask(next, { kind: 'replacing' }), WITHIN).toBe(null)
   const statement = await next.core.retirementOf('aa')
   expect(statement).toMatchObject({ reason: 'replaced', replacedBy: 'bb' })
 
-  expect(await ask(old, { kind: 'saleStart' })).toBe(null)
-  old.retirementsHeard?.([{ ...statement, deviceId: 'bb' }, { ...statement, pharmacyId: 'q' }, null, statement])
   const retired = { at: statement!.retiredAt, reason: 'replaced', replacedBy: 'bb' }
-  expect(await ask(old, { kind: 'ownRetirement' })).toEqual(retired)
+  await expect.poll(() => ask(old, { kind: 'ownRetirement' }), WITHIN).toEqual(retired)
   expect(await ask(old, { kind: 'saleStart' })).toMatchObject({ code: 'pcRetired' })
   expect(await ask(old, { kind: 'recover', source: 'disk' })).toMatchObject({ code: 'pcRetired' })
   await sell(old, [{ ...soap, quantity: 1 }]) // the customer stood at the counter already
@@ -196,6 +199,7 @@ test('what another PC brings of its own retirement holds at once, and is kept as
   const stolen = await startWithOwner()
   const other = await start(await register('bb'))
   await signInOwner(other)
+  cloud.sync.says = message => (message.k === 'refused' ? null : message) // so that it doesn't hear of it there
   const { email, password } = SIGNUP
   const report: PcReport = { deviceId: 'aa', reason: 'stolen', email, password }
   expect(await ask(other, { kind: 'reportPc', report })).toBe('retired')
