@@ -27,11 +27,11 @@ const takePictures = async (file: string): Promise<void> => {
   const program = await startProgram(programFile, { args: ['--e2e-hidden', ...walk.args], userData })
   try {
     const page = await program.page()
-    await walk.go(page, async name => {
+    await walk.go(page, async (name, shown = page) => {
       for (const size of windowSizes) {
-        await page.setViewportSize(size)
+        await shown.setViewportSize(size)
         const picture = `${name}-${size.width}.png`
-        await page.screenshot({ path: path.join(pictures, picture), animations: 'disabled' })
+        await shown.screenshot({ path: path.join(pictures, picture), animations: 'disabled' })
         console.log(`pictures/${picture}`)
       }
     })

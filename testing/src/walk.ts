@@ -9,6 +9,6 @@ export interface Walk {
   args: string[]
   /** It starts in a pharmacy where nobody works yet. */
   inNewPharmacy?: true
-  /** `picture` keeps what is on the screen now, in each of the window's usual widths. */
-  go(page: Page, picture: (name: string) => Promise<void>): Promise<void>
+  /** `picture` keeps what is on the screen now, or on another page, in each of the window's usual widths. */
+  go(page: Page, picture: (name: string, shown?: Page) => Promise<void>): Promise<void>
 }

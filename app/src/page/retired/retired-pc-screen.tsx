@@ -3,7 +3,7 @@ import type { OwnRetirement } from '../../shared/retirements.ts'
 import { t } from '../../shared/texts/index.ts'
 import { ConfirmDrawer } from '../inputs/dialogs.tsx'
 import { Icon } from '../inputs/icon.tsx'
-import { ErrorLine } from '../inputs/notice.tsx'
+import { ErrorLine, WarningLine } from '../inputs/notice.tsx'
 import { useDeviceStep } from '../welcome/device-step.ts'
 import { retirementSentence } from './own-retirement.ts'
 import './retired-pc-screen.css'
@@ -46,7 +46,11 @@ const SetUpAfresh = ({ tillOpen }: { tillOpen: boolean }) => {
 
   return (
     <>
-      <ErrorLine>{step.notice ?? (tillOpen ? t('retired.afresh.tillOpen') : null)}</ErrorLine>
+      {tillOpen && !step.notice ? (
+        <WarningLine>{t('retired.afresh.tillOpen')}</WarningLine>
+      ) : (
+        <ErrorLine>{step.notice}</ErrorLine>
+      )}
       <button type="button" className="button" disabled={step.busy} onClick={() => setAsking(true)}>
         {t('retired.afresh.action')}
       </button>

@@ -8,7 +8,7 @@ interface StatusStripProps {
   text: ReactNode
   /** "warning" asks for something to be seen to, "alert" for something that may be lost. */
   look?: 'calm' | 'warning' | 'alert'
-  /** The buttons, if there are any. They are plain ones: the screen below has the next step. */
+  /** Buttons, if there are any. They look quiet here: the screen below has the next step. */
   children?: ReactNode
   /** Without it the strip can't be put away. */
   close?: { label: string; onClose: () => void } | undefined

@@ -1,0 +1,62 @@
+/** The counter's page on real records, which hears of the background work what the test says. */
+import { DomainError } from '@corvessa/domain-core'
+import { openStaffedPcs, openTill, stockShelves } from '@corvessa/testing'
+import type { Browser } from 'playwright-core'
+import type { DeviceAnswer, DeviceCall } from '../src/shared/device-setup.ts'
+import type { RequestKind, WriterRequest, WriterResult } from '../src/shared/writer-requests.ts'
+import { openCounterPage } from './plain-page.ts'
+
+type Said = { [Kind in RequestKind]?: WriterResult<Kind> }
+
+export const openToldPage = async (
+  browser: Browser,
+  { who = 'owner', goods = ['Paracetamol 500mg'] }: { who?: 'owner' | 'seller'; goods?: [string, ...string[]] } = {},
+) => {
+  const [pc] = await openStaffedPcs('ka')
+  const [first] = await stockShelves(pc, goods)
+  await openTill(pc)
+  await pc.signIn(who)
+  const told = {
+    pc,
+    goods: first,
+    /** What is not said here is answered by the records, or is quiet. */
+    says: {} as Said,
+    /** The writer refuses everything with this code. */
+    refuses: null as string | null,
+    notReaching: false,
+    setUp: (_: DeviceCall): DeviceAnswer => ({ ok: false, failure: { code: 'refused' } }),
+    /** The kinds of all requests and calls. */
+    asked: [] as string[],
+  }
+  const answer = async (request: WriterRequest): Promise<unknown> => {
+    told.asked.push(request.kind)
+    if (told.refuses) throw new DomainError(told.refuses, told.refuses)
+    if (request.kind === 'execute') return pc.core.execute(request.command as never)
+    if (request.kind === 'query') return pc.core.query(request.query as never)
+    if (request.kind === 'hardware') return { drawer: null, receipt: null }
+    return told.says[request.kind]
+  }
+  const page = await openCounterPage(browser, {
+    status: { kind: 'ready', registered: true, ownerToSetUp: null },
+    answer,
+    setUp: call => {
+      told.asked.push(call.kind)
+      return told.setUp(call)
+    },
+    notReaching: () => {
+      told.asked.push('lanListening')
+      return told.notReaching
+    },
+  })
+  /** Time passes, so that everything is asked for again. */
+  await page.clock.install()
+  await page.reload()
+  return Object.assign(told, {
+    page,
+    later: (ms = 10_000) => page.clock.fastForward(ms),
+    close: async () => {
+      await page.close()
+      await pc.close()
+    },
+  })
+}
