@@ -1,88 +1,191 @@
-/** Whole programs and a cloud: an owner signs up, and further PCs come into the pharmacy. */
-import { mkdtemp, rm } from 'node:fs/promises'
+/**
+ * Whole programs and a cloud: how PCs come into a pharmacy, and how one takes the place of another. In the middle of each
+ * step the internet goes, and the power: the owner gets to the end all the same, at worst by signing in again.
+ */
+import { mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { type Goods, openTill, sell, stockShelves } from '@corvessa/testing'
-import { answerLost, openCloud, SIGNUP, type StandInCloud } from '@corvessa/testing/cloud'
+import { answerLost, cutOff, openCloud, SIGNUP, type StandInCloud, type Trouble } from '@corvessa/testing/cloud'
 import { type RunningProgram, startProgram } from '@corvessa/testing/program'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { RecoverySource, RecoveryStatus } from '../src/shared/backups.ts'
 import { program as file } from '../src/testing.ts'
 import { press } from './counter.ts'
-import { pageCore } from './page-core.ts'
+import { askWriter, pageCore } from './page-core.ts'
+
+type Pc = 'first' | 'second' | 'third'
 
 let cloud: StandInCloud
 let folder: string
-const running: RunningProgram[] = []
+const programs = {} as Record<Pc, RunningProgram>
+const pages = {} as Record<Pc, Page>
+let soap: Goods
 
 beforeAll(async () => {
   cloud = await openCloud()
   folder = await mkdtemp(path.join(tmpdir(), 'joining-'))
 })
 afterAll(async () => {
-  for (const program of running) await program.stop()
+  for (const program of Object.values(programs)) await program.stop()
   await cloud?.close()
   await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 })
 
-const startPc = async (name: string): Promise<Page> => {
-  const args = ['--e2e-hidden', `--cloud-url=${cloud.url}`]
-  const program = await startProgram(file, { args, userData: path.join(folder, name) })
-  running.push(program)
-  const page = await program.page()
-  page.setDefaultTimeout(30_000)
-  return page
+const dataOf = (pc: Pc) => path.join(folder, pc)
+/** What is picked in the next file dialog stands there. */
+const picked = () => path.join(folder, 'picked')
+
+const start = async (pc: Pc): Promise<Page> => {
+  const args = ['--e2e-hidden', `--cloud-url=${cloud.url}`, `--dialog-answer=${picked()}`]
+  if (pc !== 'third') args.push(`--lan-folder=${path.join(folder, 'lan')}`) // it has nothing but the cloud
+  programs[pc] = await startProgram(file, { args, userData: dataOf(pc) })
+  pages[pc] = await programs[pc].page()
+  pages[pc].setDefaultTimeout(30_000)
+  return pages[pc]
 }
 
-const heading = (page: Page, name: string) => page.getByRole('heading', { name }).waitFor()
+const cutPower = (pc: Pc) => void programs[pc].process.kill('SIGKILL')
+const startAfterPowerCut = async (pc: Pc): Promise<Page> => {
+  await programs[pc].ended
+  return start(pc)
+}
+/** The next such call of the cloud is in trouble, and this happens before anybody hears of it. */
+const amid = (call: 'devices/register' | 'devices/pairing/pickup', trouble: Trouble, ...happens: (() => void)[]) =>
+  void cloud.next(`/api/${call}`, async (answer, asked) => {
+    await trouble(answer, asked)
+    for (const event of happens) event()
+    return null
+  })
+
+const says = (page: Page, text: string) => page.getByRole('alert').filter({ hasText: text }).waitFor()
+const signInAsOwner = async (page: Page) => {
+  await page.getByRole('button', { name: 'I’ve signed up before' }).click()
+  await page.getByLabel('Email').fill(SIGNUP.email)
+  await page.getByLabel('Password').fill(SIGNUP.password)
+  await press(page, 'Enter')
+}
 const signInAtCounter = async (page: Page) => {
-  await heading(page, 'Who’s at the counter?')
+  await page.getByRole('heading', { name: 'Who’s at the counter?' }).waitFor()
   await press(page, 'am', 'Enter', SIGNUP.pin, 'Enter')
-  await heading(page, 'Open the till')
+  await page.getByRole('heading', { name: 'Open the till' }).waitFor()
 }
 
-/** Sells one strip, and gives the sale. */
-const sellOn = async (page: Page, goods: Goods): Promise<string> => {
-  const pc = pageCore(page)
-  await openTill(pc)
-  return (await sell(pc, [{ ...goods, quantity: 1 }])).saleId
+/** Sells one strip, and gives the receipt's number. */
+const sellOn = async (pc: Pc): Promise<string> => {
+  const counter = pageCore(pages[pc])
+  if (!(await counter.core.query({ type: 'tillSession' }))) await openTill(counter)
+  return (await sell(counter, [{ ...soap, quantity: 1 }])).receiptNumber
 }
-const knows = (page: Page, saleId: string) =>
-  expect
-    .poll(() => pageCore(page).core.query({ type: 'saleToReturn', saleId }), { timeout: 30_000 })
-    .toMatchObject({ saleId })
+const salesOn = async (pc: Pc): Promise<string[]> => {
+  const { rows } = await pageCore(pages[pc]).core.query({ type: 'pharmacySales' })
+  return rows.map(({ receiptNumber }) => receiptNumber).sort()
+}
+/** These sales and no others. */
+const holds = (pc: Pc, sales: string[]) => expect.poll(() => salesOn(pc)).toEqual([...sales].sort())
 
-test('an owner signs up and sells; a second PC joins by a code, and a third takes the place of the first', async () => {
-  const first = await startPc('first')
-  await heading(first, 'Sign up your pharmacy')
+test('an owner signs up and sells, and a second PC joins by a code', async () => {
+  const page = await start('first')
   const { businessName, pharmacyName, town, phone, ownerName, email, password, pin } = SIGNUP
-  await press(first, businessName, 'Tab', pharmacyName, 'Tab', 'gr', 'Tab', town, 'Tab', 'Tab', phone, 'Tab', ownerName)
-  await press(first, 'Tab', email, 'Tab', password, 'Tab', pin, 'Tab', pin)
-  for (const no of await first.getByRole('radio', { name: 'No' }).all()) await no.check()
-  const signUp = first.getByRole('button', { name: 'Sign up and set up this PC' })
-  void cloud.next('/api/devices/register', answerLost)
+  const typed = {
+    ...{ 'Business name': businessName, Town: town, 'Pharmacy phone': phone, 'Your name': ownerName, Email: email },
+    ...{ Password: password, 'Counter PIN': pin, 'Counter PIN again': pin, 'Pharmacy name': pharmacyName },
+  }
+  for (const [label, text] of Object.entries(typed)) await page.getByLabel(label, { exact: true }).fill(text)
+  await press(page, 'Tab', 'gr')
+  for (const no of await page.getByRole('radio', { name: 'No' }).all()) await no.check()
+  const signUp = page.getByRole('button', { name: 'Sign up and set up this PC' })
+  amid('devices/register', cutOff, cloud.goAway)
   await signUp.click()
-  await first.getByRole('alert').filter({ hasText: 'Corvessa can’t be reached.' }).waitFor()
+  await says(page, 'Corvessa can’t be reached.')
+  cloud.comeBack()
   await signUp.click()
-  await signInAtCounter(first) // what had been begun is finished without the password, for whoever stands there
-  const [soap] = await stockShelves(pageCore(first), ['Soap'])
-  const firstSale = await sellOn(first, soap)
+  await says(page, 'That email is signed up already.')
+  amid('devices/register', answerLost, () => cutPower('first'))
+  await signInAsOwner(page)
+  await signInAtCounter(await startAfterPowerCut('first')) // what was begun is finished, for whoever stands there
+  ;[soap] = await stockShelves(pageCore(pages.first), ['Soap'])
+  const sales = [await sellOn('first')]
 
-  const second = await startPc('second')
-  await second.getByRole('button', { name: 'I’ve signed up before' }).click()
-  await second.getByRole('button', { name: 'Add this one with a code' }).click()
-  cloud.approve(await second.getByText(/^[A-Z2-9]{4}-[A-Z2-9]{4}$/).innerText(), 'Back counter')
-  await signInAtCounter(second)
-  await knows(second, firstSale)
-  const secondSale = await sellOn(second, soap)
-  await knows(first, secondSale)
+  const askCode = async () => {
+    await pages.second.getByRole('button', { name: 'I’ve signed up before' }).click()
+    await pages.second.getByRole('button', { name: 'Add this one with a code' }).click()
+  }
+  await start('second')
+  await askCode()
+  amid('devices/pairing/pickup', answerLost, cloud.goAway, () => cutPower('second'))
+  cloud.approve(await pages.second.getByText(/^[A-Z2-9]{4}-[A-Z2-9]{4}$/).innerText(), 'Back counter')
+  await startAfterPowerCut('second')
+  await askCode()
+  await says(pages.second, 'Corvessa can’t be reached.')
+  cloud.comeBack()
+  await pages.second.getByRole('button', { name: 'Add this one with a code' }).click()
+  await signInAtCounter(pages.second)
+  await holds('second', sales)
+  sales.push(await sellOn('second'))
+  await holds('first', sales)
+})
 
-  const third = await startPc('third')
-  await third.getByRole('button', { name: 'I’ve signed up before' }).click()
-  await press(third, SIGNUP.email, 'Tab', SIGNUP.password, 'Enter')
-  await third.getByRole('radio', { name: /^Replace PC AA/ }).check()
-  await press(third, 'Enter')
-  await signInAtCounter(third)
-  await knows(third, secondSale)
-  await knows(second, await sellOn(third, soap))
+test('a PC’s disk is gone: the new one has every sale that had reached anybody, and the rest from files', async () => {
+  const inCloud = await salesOn('first')
+  const { log } = cloud.accounts.pharmacies[0]!
+  const salesInCloud = () => [...log.chains.values()].flat().filter(({ type }) => type === 'sale').length
+  await expect.poll(salesInCloud).toBe(inCloud.length)
+  cloud.goAway()
+  const onSecond = [...inCloud, await sellOn('first')]
+  await holds('second', onSecond)
+  await programs.second.stop()
+  const inBackup = [...onSecond, await sellOn('first')]
+  const backup = path.join(folder, 'stick.corvessa-backup')
+  await writeFile(picked(), backup)
+  expect(await askWriter(pages.first, { kind: 'backupExport' })).toMatchObject({ saved: true, sales: inBackup.length })
+  const all = [...inBackup, await sellOn('first')]
+  cutPower('first')
+  await programs.first.ended
+  const oldDrive = path.join(folder, 'old drive')
+  await rename(dataOf('first'), oldDrive)
+  cloud.comeBack()
+
+  const replaceFirst = async () => {
+    await signInAsOwner(pages.third)
+    await pages.third.getByRole('radio', { name: /^Replace PC AA/ }).check()
+    await press(pages.third, 'Enter')
+  }
+  await start('third')
+  amid('devices/register', cutOff, () => cutPower('third'))
+  await replaceFirst()
+  await startAfterPowerCut('third')
+  amid('devices/register', answerLost, cloud.goAway)
+  await replaceFirst()
+  await says(pages.third, 'Corvessa can’t be reached.')
+  cloud.comeBack()
+  await press(pages.third, 'Enter')
+  await signInAtCounter(pages.third)
+  await holds('third', inCloud)
+  await start('second')
+  await holds('third', onSecond)
+  expect(await askWriter(pages.third, { kind: 'replacing' })).toMatchObject({ prefix: 'AA', state: 'draining' })
+  await expect.poll(() => askWriter(pages.third, { kind: 'replaceNow' })).toBeNull()
+
+  const recover = async (source: RecoverySource, from: string): Promise<RecoveryStatus> => {
+    await writeFile(picked(), from)
+    expect(await askWriter(pages.third, { kind: 'recover', source })).toEqual({ started: true })
+    const status = () => askWriter<RecoveryStatus>(pages.third, { kind: 'recovery' })
+    await expect.poll(async () => (await status()).state).not.toBe('reading')
+    return status()
+  }
+  const spoilt = path.join(folder, 'spoilt.corvessa-backup')
+  const bytes = await readFile(backup)
+  bytes.writeUInt8(bytes.readUInt8(bytes.length >> 1) ^ 1, bytes.length >> 1)
+  await writeFile(spoilt, bytes)
+  expect(await recover('backup', spoilt)).toEqual({ state: 'refused', source: 'backup', reason: 'unreadable' })
+  expect(await salesOn('third')).toEqual([...onSecond].sort())
+  const whole = { state: 'done', pc: 'AA', partly: false, unknown: 0, refused: 0 }
+  expect(await recover('backup', backup)).toMatchObject(whole)
+  await holds('third', inBackup)
+  expect(await recover('disk', path.join(oldDrive, 'pharmacy.db'))).toMatchObject(whole)
+  await holds('third', all)
+  await sellOn('third')
+  await expect.poll(salesInCloud).toBe(all.length + 1)
 })
