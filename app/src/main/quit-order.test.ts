@@ -9,7 +9,7 @@ const minute = 60_000
 const ready: UpdateState = { state: 'ready', version: '1.5.0' }
 
 /** A run, and in order all that it does. */
-const openRun = ({ sessionEnds = false, applies = true, triedBefore = false } = {}) => {
+const openRun = ({ sessionEnds = false, applies = true, hangs = false, triedBefore = false } = {}) => {
   const done: string[] = []
   let state: UpdateState = { state: 'none' }
   const order = openQuitOrder({
@@ -32,7 +32,7 @@ const openRun = ({ sessionEnds = false, applies = true, triedBefore = false } = 
       },
       apply: async (moment, runAfter) => {
         done.push(`install at ${moment}${runAfter ? ', then run' : ''}`)
-        return applies
+        return hangs ? new Promise(() => {}) : applies
       },
     }),
     stopLan: () => done.push('stop LAN'),
@@ -132,14 +132,17 @@ test('an update that an earlier run closed for in vain doesn’t close this one 
   await does('close for asked')
 })
 
-test('a writer that doesn’t end after it closed for an update costs the update, not the program', async () => {
-  const { order, does, found } = openRun()
-  found()
-  order.updateNow()
-  order.closedForUpdate(applied)
-  await does('close for asked', 'stop LAN')
-  vi.advanceTimersByTime(2 * minute)
-  await does('note', 'relaunch', 'exit 0')
+test('a writer or an installing that doesn’t end costs the update, not the program', async () => {
+  for (const exits of [false, true]) {
+    const { order, does, found } = openRun({ hangs: true })
+    found()
+    order.updateNow()
+    order.closedForUpdate(applied)
+    if (exits) order.writerExited()
+    await does('close for asked', 'stop LAN', ...(exits ? ['note', 'install at asked, then run'] : []))
+    vi.advanceTimersByTime(2 * minute)
+    await does('note', 'relaunch', 'exit 0')
+  }
 })
 
 test('who closes the window while the program restarts for an update wants it to stay closed', async () => {

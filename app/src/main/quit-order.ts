@@ -44,20 +44,27 @@ export const openQuitOrder = ({ desktop, writer, updates, stopLan, backupDir, se
   let forcedExit: NodeJS.Timeout | undefined
 
   const exit = (): void => {
+    clearTimeout(forcedExit)
     if (opensAgain && !sessionEnds()) desktop.relaunchAfterExit()
     desktop.exit(0)
   }
 
-  const beginToQuit = (closeWithinMs: number): void => {
-    quitting = true
-    stopLan()
+  /** Whatever it waits for. A program without a window that never ends would keep the next one from starting. */
+  const exitWithin = (ms: number): void => {
+    clearTimeout(forcedExit)
     forcedExit = setTimeout(() => {
       if (applyOnExit?.runAfter && !sessionEnds()) {
         updates()?.noteTry()
         desktop.relaunchAfterExit()
       }
       exit()
-    }, closeWithinMs)
+    }, ms)
+  }
+
+  const beginToQuit = (closeWithinMs: number): void => {
+    quitting = true
+    stopLan()
+    exitWithin(closeWithinMs)
   }
 
   const askToClose = (moment: UpdateMoment): void => {
@@ -155,7 +162,7 @@ export const openQuitOrder = ({ desktop, writer, updates, stopLan, backupDir, se
     /** Whether the writer's end was to be expected. */
     writerExited: (): boolean => {
       if (!quitting) return false
-      clearTimeout(forcedExit)
+      exitWithin(UPDATE_CLOSE_WITHIN_MS)
       void finishExit()
       return true
     },
