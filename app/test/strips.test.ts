@@ -64,8 +64,11 @@ test('somebody who signs in may have the update installed first, and is told why
   await strip.filter({ hasText: 'Getting ready to restart…' }).waitFor()
   expect(counter.asked).toContain('updateNow')
   expect(await restart.isDisabled()).toBe(true)
-  says.update = { ...ready, notNow: 'backup' }
+  says.update = { ...ready, notNow: 'tillOpen' } // it was, when somebody asked before
   await later(2000)
+  await strip.filter({ hasText: 'or restart now' }).waitFor()
+  says.update = { ...ready, notNow: 'backup' }
+  await later()
   await strip.filter({ hasText: 'couldn’t be saved' }).waitFor()
 
   await restart.focus()

@@ -82,6 +82,7 @@ export const UpdateStrip = ({ hold = false, till = '' }: UpdateStripProps) => {
 }
 
 const readyText = ({ notNow, tillOpen }: Extract<UpdateView, { state: 'ready' }>): string => {
-  if (notNow) return t(UPDATE_WAIT_KEYS[notNow])
+  const stillSo = notNow !== 'tillOpen' || tillOpen // the till may have been closed since
+  if (notNow && stillSo) return t(UPDATE_WAIT_KEYS[notNow])
   return tillOpen ? t('update.tillOpen') : t('update.tillClosed')
 }
