@@ -10,10 +10,8 @@ import { openWriter, type Writer } from './writer/open-writer.ts'
 import { scryptPinHasher } from './writer/pin-hashing.ts'
 
 export { purchaseOrderTextWords, purchaseOrderWords, receiptWords } from './shared/paper-words.ts'
-export { exportBackup } from './writer/backups/backup-file.ts'
-export { checkOwnBackup } from './writer/backups/own-backup-check.ts'
+export { openOwnBackups } from './writer/backups/own-backups.ts'
 export { openRecoveries } from './writer/backups/recoveries.ts'
-export { checkBackup } from './writer/backups/taking-entries.ts'
 export { openEncryptedDatabase } from './writer/encrypted-database.ts'
 export { copyLog, copyWhenQuiet } from './writer/quiet-copying.ts'
 export { scryptPinHasher }

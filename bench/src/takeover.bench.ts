@@ -18,6 +18,7 @@ import {
   stockShelves,
 } from '@corvessa/testing'
 import { measure } from './measure.ts'
+import { watchWaits } from './waits.ts'
 
 const ENTRIES = 100_000
 const ITEMS = 200
@@ -32,26 +33,6 @@ interface Takeover {
 interface TakenOver {
   took: number
   longestWait: number
-}
-
-/** Asks for a turn every few milliseconds, as a sale does. Answers what tells the longest wait. */
-const watchWaits = ({ db }: PharmacyPc): (() => Promise<number>) => {
-  let longest = 0
-  let isOver = false
-  const watch = async () => {
-    while (!isOver) {
-      const asked = performance.now() + 2
-      await setTimeout(2)
-      await db.transaction().execute(async () => {})
-      longest = Math.max(longest, performance.now() - asked)
-    }
-  }
-  const watching = watch()
-  return async () => {
-    isOver = true
-    await watching
-    return longest
-  }
 }
 
 const clock = {

@@ -27,9 +27,11 @@ export const buildProgramCode = async (
       target: 'node22',
       minify: false,
       rolldownOptions: {
-        input: Object.fromEntries(
-          ['main/main', 'writer/writer', 'lan/lan'].map(name => [name, `${source}/${name}.ts`]),
-        ),
+        input: {
+          ...Object.fromEntries(['main/main', 'writer/writer', 'lan/lan'].map(name => [name, `${source}/${name}.ts`])),
+          // Beside the writer's one file, which starts it.
+          'writer/proving-thread': `${source}/writer/backups/proving-thread.ts`,
+        },
         output: { entryFileNames: '[name].js', chunkFileNames: 'parts/[name].js' },
       },
     },

@@ -4,14 +4,30 @@
  */
 export const canonicalJson = (value: unknown): string => {
   if (value === null || typeof value !== 'object') return JSON.stringify(value) ?? 'null'
-  if (Array.isArray(value)) return `[${value.map(canonicalJson).join(',')}]`
+  let text = ''
+  if (Array.isArray(value)) {
+    for (const item of value) text += text === '' ? canonicalJson(item) : `,${canonicalJson(item)}`
+    return `[${text}]`
+  }
   // The pairs are written one by one: a sorted object would still put keys such as "10" and "9" in number order.
-  const pairs: string[] = []
   for (const key of Object.keys(value).sort()) {
     const member = (value as Record<string, unknown>)[key]
-    if (member !== undefined) pairs.push(`${JSON.stringify(key)}:${canonicalJson(member)}`)
+    if (member !== undefined) text += `${text === '' ? '' : ','}${nameOf(key)}${canonicalJson(member)}`
   }
-  return `{${pairs.join(',')}}`
+  return `{${text}}`
+}
+
+const NAMES_KEPT = 1000
+const LONGEST_KEPT = 50
+/** Nearly all entries have the same few hundred. */
+const names = new Map<string, string>()
+
+const nameOf = (key: string): string => {
+  const known = names.get(key)
+  if (known !== undefined) return known
+  const name = `${JSON.stringify(key)}:`
+  if (key.length <= LONGEST_KEPT && names.size < NAMES_KEPT) names.set(key, name)
+  return name
 }
 
 /** How many UTF-8 bytes a text takes; a lone surrogate takes three. */

@@ -11,9 +11,9 @@ import { open, rename, rm } from 'node:fs/promises'
 import { pipeline as pipe } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { StringDecoder } from 'node:string_decoder'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { createGunzip, createGzip } from 'node:zlib'
 import { byCodeUnits, type Entry, type EntryLog, type Head, isRecord } from '@corvessa/domain-core/signed'
+import { nextTurn } from './pace.ts'
 import { type Reading, RecoveryRefused } from './reading.ts'
 
 const BACKUP_FORMAT = 'corvessa-backup'
@@ -123,8 +123,9 @@ async function* entryBatches(store: Log, heads: readonly Head[]): AsyncGenerator
 
 async function* jsonLines(batches: AsyncIterable<readonly Entry[]>): AsyncGenerator<Buffer> {
   for await (const batch of batches) {
+    await nextTurn() // whoever sells goes first, also between the reading and the writing
     yield Buffer.from(batch.map(entry => `${JSON.stringify(entry)}\n`).join(''))
-    await nextTurn() // whoever sells goes first
+    await nextTurn()
   }
 }
 

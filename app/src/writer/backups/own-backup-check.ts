@@ -1,20 +1,15 @@
 import { createHash } from 'node:crypto'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { type Entry, entryIdOf, isEnvelope } from '@corvessa/domain-core/signed'
 import { hashedText } from '@corvessa/sync'
 import { openBackupFile, type Pharmacy } from './backup-file.ts'
+import type { Proven } from './proving.ts'
 import { RecoveryRefused } from './reading.ts'
 
 /**
- * Proves that a backup is a whole and faithful copy of the log that it was just made from. No signature is checked: the log
- * did that when it took the entries in, and each follows by its hash from there.
+ * Proves that a backup is whole, and that its entries follow each other. It is a faithful copy of the log that it was just
+ * made from once that has each PC's newest one too. No signature is checked: the log did that when it took the entries in.
  */
-export const checkOwnBackup = async (
-  file: string,
-  pharmacy: Pharmacy,
-  /** The hash that the log holds there. */
-  hashAt: (deviceId: string, sequence: number) => Promise<string | null>,
-) => {
+export const readOwnBackup = async (file: string, pharmacy: Pharmacy): Promise<Proven> => {
   const reading = await openBackupFile(file, pharmacy)
   const newest = new Map<string, Entry>()
   let entries = 0
@@ -32,13 +27,10 @@ export const checkOwnBackup = async (
       entries++
       if (entry.type === 'sale') sales++
     }
-    await nextTurn() // whoever sells goes first
   }
   if (entries !== reading.total) throw new RecoveryRefused('incomplete')
-  for (const { deviceId, sequence, hash } of newest.values()) {
-    if ((await hashAt(deviceId, sequence)) !== hash) throw new RecoveryRefused('incomplete')
-  }
-  return { entries, sales }
+  const tops = [...newest.values()].map(({ deviceId, sequence, hash }) => ({ deviceId, sequence, hash }))
+  return { entries, sales, newest: tops }
 }
 
 const follows = (entry: Entry, before: Entry | undefined): boolean =>

@@ -8,9 +8,8 @@ import type { KeyList } from '@corvessa/sync'
 import type { BackupExported, LastBackup } from '../../shared/backups.ts'
 import { openKeptFile } from '../kept-file.ts'
 import { exportBackup, type Pharmacy } from './backup-file.ts'
-import { checkOwnBackup } from './own-backup-check.ts'
+import { proveBackup } from './proving.ts'
 import { RecoveryRefused } from './reading.ts'
-import { checkBackup } from './taking-entries.ts'
 
 export interface OwnBackupsDeps extends Pharmacy {
   core: Pick<Core, 'device' | 'log'>
@@ -38,17 +37,24 @@ export const openOwnBackups = (deps: OwnBackupsDeps) => {
   )
   let last = readLast(lastFile)
 
-  const hashAt = async (deviceId: string, sequence: number): Promise<string | null> => {
-    const [entry] = await core.log.read(deviceId, sequence - 1, 1)
-    return entry?.sequence === sequence ? entry.hash : null
+  const pharmacy = { pharmacyId, pharmacyKey }
+
+  const prove = async (file: string, quick: boolean): Promise<BackupCounts> => {
+    const pcs = quick ? [] : await core.log.heads()
+    const keysOfAll = new Map(pcs.map(({ deviceId }) => [deviceId, keys.keyOf(deviceId)]))
+    const { newest, ...counts } = await proveBackup({ ...pharmacy, file, keys: quick ? null : keysOfAll })
+    for (const { deviceId, sequence, hash } of newest) {
+      const [entry] = await core.log.read(deviceId, sequence - 1, 1)
+      if (entry?.sequence !== sequence || entry.hash !== hash) throw new RecoveryRefused('incomplete')
+    }
+    return counts
   }
 
   const write = async (file: string, quick: boolean): Promise<BackupCounts | null> => {
-    const pharmacy = { pharmacyId, pharmacyKey }
     let counts: BackupCounts | null = null
     try {
       await exportBackup(core.log, file, { ...pharmacy, deviceId: core.device.id, madeAt: now() }, async written => {
-        counts = quick ? await checkOwnBackup(written, pharmacy, hashAt) : await checkBackup(written, pharmacy, keys)
+        counts = await prove(written, quick)
       })
     } catch (error) {
       if (error instanceof RecoveryRefused) return null

@@ -6,12 +6,13 @@ import path from 'node:path'
 import { RECOVERY_IDLE, type RecoveryRefusal, type RecoverySource, type RecoveryStatus } from '../../shared/backups.ts'
 import { openBackupFile, type Pharmacy } from './backup-file.ts'
 import { openDisk, removeScratch } from './old-disk.ts'
+import { nextTurn, openPace } from './pace.ts'
 import { type Reading, RecoveryRefused } from './reading.ts'
 import { keepRoomForSelling } from './room-for-selling.ts'
 import { type TakingOptions, type TakingStore, take } from './taking-entries.ts'
 
-/** Entries. */
-const COPY_LOG_EVERY = 200
+/** How many entries are brought back until they are copied on. */
+const COPIED_AT_ONCE = { first: 200, most: 2000 }
 
 export interface RecoveriesOptions extends Pharmacy, TakingOptions {
   /** This PC's id. */
@@ -50,6 +51,19 @@ export const openRecoveries = (options: RecoveriesOptions) => {
     },
   }
 
+  /** Copies the database's own log into it now and then: a sale would have to in the end. */
+  const copyingLog = () => {
+    const pace = openPace(COPIED_AT_ONCE)
+    let copiedAt = 0
+    return async (added: number): Promise<void> => {
+      const waiting = added - copiedAt
+      if (waiting < pace.amount) return
+      copiedAt = added
+      await nextTurn() // whoever sells goes first
+      await pace.timed(waiting, copyLog)
+    }
+  }
+
   const open = async (source: RecoverySource, file: string): Promise<Reading> => {
     if (source === 'backup') return openBackupFile(file, options)
     await cleared
@@ -59,14 +73,12 @@ export const openRecoveries = (options: RecoveriesOptions) => {
   const takeFrom = async (reading: Reading, source: RecoverySource, by: string): Promise<RecoveryStatus> => {
     if (source === 'disk' && reading.deviceId === deviceId) throw new RecoveryRefused('ownDisk')
     const { total } = reading
-    let copiedAt = 0
-    const tell = (read: number) => {
+    const copyLogAt = copyingLog()
+    const tell = ({ read, added }: { read: number; added: number }) => {
       status = { state: 'reading', source, read, total }
-      if (read - copiedAt < COPY_LOG_EVERY) return
-      copiedAt = read
-      copyLog()
+      return copyLogAt(added)
     }
-    tell(0)
+    await tell({ read: 0, added: 0 })
     const { brokenBy, sales: _, ...tally } = await take(reading, { ...options, store }, () => isStopped, tell)
     if (isStopped) return RECOVERY_IDLE
     const { read, added } = tally

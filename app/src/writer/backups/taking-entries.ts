@@ -3,11 +3,11 @@
  * PC's signature and its place in the chain, and only then joins the log.
  */
 import { createHash } from 'node:crypto'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Entry, EntryLog } from '@corvessa/domain-core/signed'
 import { ed25519FrameVerifier, evidenceOf, type KeyList, verifyEntries } from '@corvessa/sync'
 import type { RecoveryTally } from '../../shared/backups.ts'
 import { openBackupFile, type Pharmacy } from './backup-file.ts'
+import { nextTurn, openPace, type Pace } from './pace.ts'
 import { type Reading, RecoveryRefused } from './reading.ts'
 
 export type TakingStore = Pick<EntryLog, 'heads' | 'read' | 'receive' | 'noteEvidence'>
@@ -28,8 +28,8 @@ export interface Taken extends RecoveryTally {
   brokenBy: unknown
 }
 
-/** Whoever sells waits until these stand in the log. */
-const KEPT_AT_ONCE = 50
+/** Whoever sells waits until so many stand in the log. */
+const KEPT_AT_ONCE = { first: 50, most: 200 }
 
 const hasher = { hash: (text: string) => createHash('sha256').update(text).digest('hex') }
 
@@ -37,16 +37,17 @@ export const take = async (
   reading: Reading,
   { pharmacyId, store, keys, now }: TakingOptions,
   isStopped = () => false,
-  progress: (read: number) => void = () => {},
+  progress: (soFar: Taken) => Promise<void> | void = () => {},
 ): Promise<Taken> => {
   const taken: Taken = { read: 0, added: 0, held: 0, unknown: 0, refused: 0, sales: 0, brokenBy: undefined }
+  const pace = openPace(KEPT_AT_ONCE)
   const takeBatch = async (batch: readonly unknown[]) => {
     const verified = await verifyEntries(batch, { pharmacyId, store, hasher, verifier: ed25519FrameVerifier, keys })
-    await store.receive(verified.accepted)
+    await pace.timed(verified.accepted.length, () => store.receive(verified.accepted))
     return verified
   }
   try {
-    for await (const batch of inParts(reading.batches)) {
+    for await (const batch of inParts(reading.batches, pace)) {
       if (isStopped()) break
       // Sync may have brought some of it between the check and the keeping: then it is checked anew, once.
       const verified = await takeBatch(batch).catch(() => takeBatch(batch))
@@ -55,7 +56,7 @@ export const take = async (
       taken.held += verified.alreadyHeld.length
       taken.unknown += verified.rejected.filter(({ reason }) => reason === 'unknownDevice').length
       taken.sales += verified.accepted.filter(({ type }) => type === 'sale').length
-      progress(taken.read)
+      await progress(taken)
       await store.noteEvidence(evidenceOf(verified, 'recovery', now()))
       await nextTurn() // whoever sells goes first
     }
@@ -97,8 +98,12 @@ class ChainCheck implements TakingStore {
   async noteEvidence() {}
 }
 
-async function* inParts(batches: AsyncIterable<readonly unknown[]>): AsyncGenerator<unknown[]> {
+async function* inParts(batches: AsyncIterable<readonly unknown[]>, pace: Pace): AsyncGenerator<unknown[]> {
   for await (const batch of batches) {
-    for (let at = 0; at < batch.length; at += KEPT_AT_ONCE) yield batch.slice(at, at + KEPT_AT_ONCE)
+    for (let at = 0; at < batch.length; ) {
+      const part = batch.slice(at, at + pace.amount)
+      yield part
+      at += part.length
+    }
   }
 }

@@ -1,0 +1,34 @@
+import { setImmediate } from 'node:timers/promises'
+
+/** Whoever sells may wait for 100 ms, and their own sale is a part of that. */
+const PART_MS = 40
+
+export interface Pace {
+  /** How much to do until somebody else has their turn. */
+  readonly amount: number
+  /** Does so much. */
+  timed(done: number, part: () => Promise<void> | void): Promise<void>
+}
+
+/** Cuts a long work into parts that take about as long on every PC, going by how long the last one took. */
+export const openPace = ({ first, most }: { first: number; most: number }): Pace => {
+  let amount = first
+  return {
+    get amount() {
+      return amount
+    },
+    timed: async (done, part) => {
+      const began = performance.now()
+      await part()
+      const fits = (done * PART_MS) / Math.max(performance.now() - began, 0.1)
+      // One part may take long for a reason that has nothing to do with it.
+      if (done > 0) amount = Math.ceil(Math.min(Math.max(fits, amount / 2), amount * 1.5, most))
+    },
+  }
+}
+
+/** Settles once whoever came meanwhile has had their turn. The first may come before timers and messages do. */
+export const nextTurn = async (): Promise<void> => {
+  await setImmediate()
+  await setImmediate()
+}

@@ -1,0 +1,40 @@
+/**
+ * A backup is read again and proved on a thread of its own: that takes longer than to write it, and whoever sells meanwhile
+ * waits for none of it.
+ */
+import path from 'node:path'
+import { Worker } from 'node:worker_threads'
+import type { Head } from '@corvessa/domain-core/signed'
+import type { KeyRecord } from '@corvessa/sync'
+import type { RecoveryRefusal } from '../../shared/backups.ts'
+import type { Pharmacy } from './backup-file.ts'
+import { RecoveryRefused } from './reading.ts'
+
+export interface ToProve extends Pharmacy {
+  file: string
+  /** By PC, to check every signature with; null where the log has done that. */
+  keys: ReadonlyMap<string, KeyRecord | null> | null
+}
+
+export interface Proven {
+  entries: number
+  sales: number
+  /** Of each PC, for the log to compare. Empty where the signatures tell. */
+  newest: Head[]
+}
+
+export type Proof = Proven | { refused: RecoveryRefusal }
+
+/** It lies beside this file, also where the program is installed and all of it is JavaScript. */
+const THREAD = path.join(import.meta.dirname, `proving-thread${path.extname(import.meta.filename)}`)
+
+export const proveBackup = async (backup: ToProve): Promise<Proven> => {
+  const thread = new Worker(THREAD, { workerData: backup })
+  const proof = await new Promise<Proof>((resolve, reject) => {
+    thread.once('message', resolve)
+    thread.once('error', reject)
+    thread.once('exit', code => reject(new Error(`The proof of a backup ended with ${code}.`)))
+  })
+  if ('refused' in proof) throw new RecoveryRefused(proof.refused)
+  return proof
+}
