@@ -139,7 +139,9 @@ test('a PC’s disk is gone: the new one has every sale that had reached anybody
   const inBackup = [...onSecond, await sellOn('first')]
   const backup = path.join(folder, 'stick.corvessa-backup')
   await writeFile(picked(), backup)
-  expect(await askWriter(pages.first, { kind: 'backupExport' })).toMatchObject({ saved: true, sales: inBackup.length })
+  await pages.first.getByRole('button', { name: /^Backup: Backed up today, / }).click()
+  await pages.first.getByRole('button', { name: 'Export backup' }).click()
+  await pages.first.getByText(`Backup saved and checked: ${inBackup.length} sales`).waitFor()
   const all = [...inBackup, await sellOn('first')]
   cutPower('first')
   await programs.first.ended

@@ -1,10 +1,9 @@
-import { PERMISSIONS } from '@corvessa/domain-core/rules'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DeviceStatus } from '../src/shared/device-setup.ts'
-import type { OwnChainView, WriterRequest } from '../src/shared/writer-requests.ts'
+import type { OwnChainView } from '../src/shared/writer-requests.ts'
 import { expectUsable, press, scan, WINDOWS } from './counter.ts'
-import { openBrowser, openCounterPage } from './plain-page.ts'
+import { nameOf, openBrowser, openCounterPage, owner, ready } from './plain-page.ts'
 
 let browser: Browser
 
@@ -22,23 +21,6 @@ const person = (staffMemberId: string, name: string) => ({
   lockedUntil: null,
 })
 const staff = [person('ama', 'Ama Mensah'), person('kofi', 'Kofi Addo'), person('kwame', 'Kwame Owusu')]
-const owner = {
-  staffMemberId: 'ama',
-  name: 'Ama Mensah',
-  owner: true,
-  roleNames: [],
-  permissions: PERMISSIONS,
-  readsDispensing: true,
-  mustChangePin: false,
-}
-const ready: DeviceStatus = { kind: 'ready', registered: true, ownerToSetUp: null }
-
-/** What the request asks, by the name of its command or query where it has one. */
-const nameOf = (request: WriterRequest): string => {
-  if (request.kind === 'query' && 'type' in request.query) return String(request.query.type)
-  if (request.kind === 'execute' && 'type' in request.command) return String(request.command.type)
-  return request.kind
-}
 
 test('keys typed while the records open and before the list of staff has come all count, in their order', async () => {
   const recordsOpen = Promise.withResolvers<DeviceStatus>()

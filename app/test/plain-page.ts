@@ -5,8 +5,10 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { DomainError } from '@corvessa/domain-core'
+import { PERMISSIONS } from '@corvessa/domain-core/rules'
 import { findBrowser } from '@corvessa/shell'
 import { type Browser, chromium, type Page } from 'playwright-core'
+import { NOT_REGISTERED } from '../src/shared/backups.ts'
 import type { DeviceAnswer, DeviceCall, DeviceStatus } from '../src/shared/device-setup.ts'
 import type { RequestKind, WriterRequest, WriterResult } from '../src/shared/writer-requests.ts'
 
@@ -36,6 +38,7 @@ export const showPage = async (browser: Browser, read: (file: string) => Promise
 const QUIET: { [Kind in RequestKind]?: WriterResult<Kind> } = {
   ownChain: { state: 'ok' },
   ownRetirement: null,
+  backup: { ...NOT_REGISTERED, registered: true, backedUpAt: Date.now(), checkedAt: Date.now() },
   replacing: null,
   update: { state: 'none' },
   heldEntries: { count: 0 },
@@ -76,6 +79,26 @@ export const openCounterPage = async (
   `)
   await page.goto(`${ADDRESS}/index.html`)
   return page
+}
+
+export const ready: DeviceStatus = { kind: 'ready', registered: true, ownerToSetUp: null }
+
+/** An Owner, as the session query answers. */
+export const owner = {
+  staffMemberId: 'ama',
+  name: 'Ama Mensah',
+  owner: true,
+  roleNames: [],
+  permissions: PERMISSIONS,
+  readsDispensing: true,
+  mustChangePin: false,
+}
+
+/** What the request asks, by the name of its command or query where it has one. */
+export const nameOf = (request: WriterRequest): string => {
+  if (request.kind === 'query' && 'type' in request.query) return String(request.query.type)
+  if (request.kind === 'execute' && 'type' in request.command) return String(request.command.type)
+  return request.kind
 }
 
 export const pageAddress = (file: string): string => `${ADDRESS}/${file}`

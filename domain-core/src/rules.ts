@@ -32,6 +32,6 @@ export { refundOf, repaidCreditInCash } from './selling/refund.ts'
 export type { RecordSale } from './selling/sale-recording.ts'
 export { buyerNameOf, isBlank, MOMO_REFERENCE_MAX, tinOf } from './selling/sale-texts.ts'
 export type { LineEntered } from './selling/sales.ts'
-export { addCalendarDays, calendarDateAt, isCalendarDate, timeOfDayAt } from './vocabulary/calendar.ts'
+export { addCalendarDays, calendarDateAt, daysBetween, isCalendarDate, timeOfDayAt } from './vocabulary/calendar.ts'
 /** By what lists are narrowed and ordered. */
 export * from './vocabulary/lists.ts'

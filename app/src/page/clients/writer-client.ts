@@ -58,5 +58,8 @@ export const writerClient = {
   heldEntries: plain('heldEntries'),
   update: plain('update'),
   updateNow: plain('updateNow'),
+  backup: plain('backup'),
+  backupConnect: plain('backupConnect'),
+  backupExport: plain('backupExport'),
   time: plain('time'),
 }

@@ -2,6 +2,7 @@
 import { useEffect, useState } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import type { OwnChainView } from '../../shared/writer-requests.ts'
+import { type Said, tryToConnect } from '../backup/try-to-connect.ts'
 import { writerClient } from '../clients/writer-client.ts'
 import { formatCount } from '../formats/days.ts'
 import { KeyCap } from '../inputs/key-cap.tsx'
@@ -66,25 +67,15 @@ const waitingTexts = ({ contact, by }: BehindView, alone: boolean): { title: str
 
 const STATUS_SHOWN_MS = 8000
 
-interface Status {
-  text: string
-  warning?: boolean
-}
-
 const TryToConnect = () => {
   const [trying, setTrying] = useState(false)
-  const [status, setStatus] = useState<Status | null>(null)
+  const [status, setStatus] = useState<Said | null>(null)
 
   const tryNow = async () => {
     if (trying) return
     setTrying(true)
-    setStatus({ text: t('backup.connecting') })
-    try {
-      const { reached } = await writerClient.ownChainConnect()
-      setStatus(reached ? { text: t('backup.reached') } : { text: t('backup.notReached'), warning: true })
-    } catch {
-      setStatus({ text: t('backup.connectFailed'), warning: true })
-    }
+    setStatus({ text: t('backup.connecting'), failed: false })
+    setStatus(await tryToConnect(writerClient.ownChainConnect))
     setTrying(false)
   }
 
@@ -101,7 +92,7 @@ const TryToConnect = () => {
 
   return (
     <footer className="own-chain-try">
-      <p role="status" className={status?.warning ? 'warning' : undefined}>
+      <p role="status" className={status?.failed ? 'warning' : undefined}>
         {status?.text}
       </p>
       <button type="button" className="button button-go" disabled={trying} onClick={() => void tryNow()}>

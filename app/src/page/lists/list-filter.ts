@@ -12,6 +12,13 @@ interface Kept<Of extends Choices> {
   chosen: Partial<Chosen<Of>>
 }
 
+/** For a list's name in the screen memory: whoever is sent there finds what there is since that day, or of any day. */
+export const filterSince = (day: string | null): Kept<Choices> => ({
+  text: '',
+  date: day === null ? DATE_FILTER_DEFAULT : { preset: 'custom', from: day, to: '' },
+  chosen: {},
+})
+
 /**
  * By what a person narrows and orders a list: words, days, and the list's own choices, of which the first holds until
  * another is picked, and again when that one is no longer offered. It is as they left it when they come back to the screen. `asked` is what the list's query takes.

@@ -1,12 +1,17 @@
 import { type ComponentType, useEffect, useState } from 'react'
 import type { OwnRetirement } from '../../shared/retirements.ts'
 import { t } from '../../shared/texts/index.ts'
+import { BackupDrawer } from '../backup/backup-drawer.tsx'
+import { useBackupStatus } from '../backup/backup-status.ts'
+import { BackupStatusButton } from '../backup/backup-status-button.tsx'
+import { backupSinceDay } from '../backup/backup-words.ts'
 import { CreditAccountsScreen } from '../credit/credit-accounts-screen.tsx'
 import { DispensingScreen } from '../dispensing/dispensing-screen.tsx'
 import { DutyDialogWithClock } from '../duty/duty-drawer.tsx'
 import { modalDialogOpen } from '../inputs/dialogs.tsx'
 import { useKeyHoldUntil } from '../keys/use-key-hold.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
+import { filterSince } from '../lists/list-filter.ts'
 import { PatientsScreen } from '../patients/patients-screen.tsx'
 import { ScreenMemory } from '../reads/screen-memory.ts'
 import { ReceiptsScreen } from '../receipts/receipts-screen.tsx'
@@ -44,7 +49,7 @@ import {
   visibleTabs,
 } from './navigation.ts'
 import type { ScreenProps } from './screen-props.ts'
-import type { Session } from './session.ts'
+import { mayDecide, type Session } from './session.ts'
 import { SubTabs, screenPanel } from './sub-tabs.tsx'
 import { TabBar } from './tab-bar.tsx'
 import { TopBar } from './top-bar.tsx'
@@ -73,6 +78,9 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   const [closing, setClosing] = useState(false)
   const [dutyOpen, openDuty] = useState(false)
   const [closed, setClosed] = useState<TillClose | null>(null)
+  const backup = useBackupStatus()
+  const [backupOpen, openBackup] = useState(false)
+  const [timesSent, sendAfresh] = useState(0)
   const [memory] = useState(() => new Map<string, unknown>())
 
   const refresh = () => {
@@ -101,6 +109,13 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   const countTill = () => {
     askToLeave(null)
     setClosing(true)
+  }
+
+  const seeSinceBackup = () => {
+    memory.set('oversight.activity', filterSince(backupSinceDay(backup.status)))
+    sendAfresh(times => times + 1)
+    openBackup(false)
+    goTo('activity')
   }
 
   useWindowKeys(
@@ -142,6 +157,7 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
       <TopBar>
         {shownTab && <TabBar tabs={tabItems} current={shownTab.id} onPick={pickTab} />}
         <section className="session" aria-label={t('session.label')}>
+          {backup.status.registered && <BackupStatusButton status={backup.status} onPress={() => openBackup(true)} />}
           {sells && counter.till.landed && (
             <TillStatus
               till={counter.till.value}
@@ -172,6 +188,7 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
       </TopBar>
       <CounterStrips
         session={session}
+        backup={backup}
         saleInProgress={saleInProgress}
         till={counter.till.landed ? (counter.till.value ? 'open' : 'closed') : 'loading'}
         retirement={(shown !== 'sale' || counter.till.value?.handoverDue) && retirement ? retirement : null}
@@ -196,7 +213,9 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
                 onChanged={refresh}
               />
             ) : (
-              shown && <ShownScreen screen={shown} session={session} onGoTo={goTo} onChanged={refresh} />
+              shown && (
+                <ShownScreen key={timesSent} screen={shown} session={session} onGoTo={goTo} onChanged={refresh} />
+              )
             )}
           </ScreenMemory>
         </div>
@@ -227,6 +246,15 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
           signedInId={session.staffMemberId}
           onChanged={() => void counter.duty.refresh()}
           onClose={() => openDuty(false)}
+        />
+      )}
+      {backupOpen && (
+        <BackupDrawer
+          status={backup.status}
+          mayAct={mayDecide(session)}
+          onSeeSince={mayOpenScreen('activity', session) ? seeSinceBackup : undefined}
+          onChanged={backup.again}
+          onClose={() => openBackup(false)}
         />
       )}
       {closed && <TillCloseResult close={closed} onDone={onSwitch} />}

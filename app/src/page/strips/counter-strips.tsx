@@ -1,5 +1,7 @@
+import type { BackupStatus } from '../../shared/backups.ts'
 import type { OwnRetirement } from '../../shared/retirements.ts'
 import { t } from '../../shared/texts/index.ts'
+import { BackupOverdueStrip } from '../backup/backup-overdue-strip.tsx'
 import { retirementSentence } from '../retired/own-retirement.ts'
 import { mayOpenScreen } from '../signed-in/navigation.ts'
 import type { ScreenProps } from '../signed-in/screen-props.ts'
@@ -13,16 +15,20 @@ import { UpdateStrip } from './update-strip.tsx'
 interface CounterStripsProps extends Pick<ScreenProps, 'session' | 'onGoTo'> {
   /** Somebody is selling: what can wait neither comes nor goes until they are done. */
   saleInProgress: boolean
+  backup: { status: BackupStatus; again: () => void }
   till: 'loading' | 'open' | 'closed'
   /** Null also where the screen below says it. */
   retirement: OwnRetirement | null
 }
 
 /** What this PC does in the background, under the top bar: first what asks for a decision. */
-export const CounterStrips = ({ session, onGoTo, saleInProgress, till, retirement }: CounterStripsProps) => (
+export const CounterStrips = ({ session, onGoTo, saleInProgress, backup, till, retirement }: CounterStripsProps) => (
   <>
     {retirement && <StatusStrip icon="pc" title={t('retired.screen.title')} text={retirementSentence(retirement)} />}
-    <ReplacingStrip mayDecide={mayDecide(session)} />
+    {backup.status.registered && mayDecide(session) && (
+      <BackupOverdueStrip status={backup.status} hold={saleInProgress} onChanged={backup.again} />
+    )}
+    {backup.status.registered && <ReplacingStrip mayDecide={mayDecide(session)} />}
     <UpdateStrip hold={saleInProgress} till={till} />
     <LanNoteStrip hold={saleInProgress} onShow={mayOpenScreen('pcs', session) ? () => onGoTo('pcs') : undefined} />
     <HeldEntriesStrip hold={saleInProgress} />

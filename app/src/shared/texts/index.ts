@@ -75,6 +75,7 @@ import { staff } from './staff.ts'
 import { start } from './start.ts'
 import { startup } from './startup.ts'
 import { stock } from './stock.ts'
+import { strip } from './strip.ts'
 import { supplierAdjust } from './supplierAdjust.ts'
 import { tag } from './tag.ts'
 import { tax } from './tax.ts'
@@ -158,6 +159,7 @@ export const messages = {
   ...heldEntries,
   ...replacing,
   ...retired,
+  ...strip,
   ...orders,
   ...po,
   ...receipt,

@@ -1,0 +1,43 @@
+import type { BackupStatus } from '../../shared/backups.ts'
+import { t } from '../../shared/texts/index.ts'
+import { StatusStrip, useStripHide } from '../strips/status-strip.tsx'
+import { useHeld } from '../strips/use-held.ts'
+import { useBackupActions } from './backup-actions.tsx'
+import { backupHideKey, backupTitles } from './backup-words.ts'
+
+interface BackupOverdueStripProps {
+  status: BackupStatus
+  hold: boolean
+  /** What is backed up may have changed. */
+  onChanged: () => void
+}
+
+/** For who can do something about it, who may put it away until tomorrow. */
+export const BackupOverdueStrip = ({ status: latest, hold, onChanged }: BackupOverdueStripProps) => {
+  const status = useHeld(latest, hold)
+  const { hidden, hide } = useStripHide(backupHideKey(status))
+  return status.overdue && !hidden && <OverdueNow {...{ status, onChanged }} onHide={hide} />
+}
+
+interface OverdueNowProps extends Omit<BackupOverdueStripProps, 'hold'> {
+  onHide: (() => void) | undefined
+}
+
+const OverdueNow = ({ status, onChanged, onHide }: OverdueNowProps) => {
+  const { said, failed, buttons } = useBackupActions(status, onChanged, 'plain')
+  return (
+    <StatusStrip
+      icon="cloudUp"
+      look="warning"
+      title={backupTitles(status).title}
+      text={
+        <>
+          {t('backup.overdueHint')} <span className={failed ? 'backup-outcome warning' : 'backup-outcome'}>{said}</span>
+        </>
+      }
+      close={onHide && { label: t('strip.hideUntilTomorrow'), onClose: onHide }}
+    >
+      {buttons}
+    </StatusStrip>
+  )
+}

@@ -1,0 +1,5 @@
+import type { Family } from './family.ts'
+
+export const strip = {
+  'strip.hideUntilTomorrow': 'Hide until tomorrow',
+} as const satisfies Family<'strip'>
