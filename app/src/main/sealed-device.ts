@@ -4,9 +4,8 @@
  * moved or deleted: losing it would lose the key of the pharmacy's records.
  */
 import { generateKeyPairSync, randomBytes, randomInt, randomUUID } from 'node:crypto'
-import { readFileSync } from 'node:fs'
 import { type DeviceSecrets, type Registration, SELF_NAMED_PHARMACY } from '../shared/device-secrets.ts'
-import { type TextSealer, writeSealedFile } from './sealed-file.ts'
+import { bytesOf, type TextSealer, writeSealedFile } from './sealed-file.ts'
 
 /** A registration sent to the cloud whose answer is not kept yet: with the same key it can be fetched again. */
 export interface PendingRegistration extends PendingPairing {
@@ -40,16 +39,6 @@ export const readSealedDevice = (file: string, sealer: TextSealer): SealedDevice
   }
   if (isDeviceSecrets(value)) return { device: value }
   throw new Error(`${file} isn't a Device's secrets.`)
-}
-
-/** None only when there is no such file: one that can't be read now is not to be replaced by a new PC's. */
-const bytesOf = (file: string): Buffer | null => {
-  try {
-    return readFileSync(file)
-  } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return null
-    throw error
-  }
 }
 
 const unsealed = (file: string, bytes: Buffer, sealer: TextSealer): unknown => {

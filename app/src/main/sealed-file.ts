@@ -5,10 +5,13 @@ import type { Sealer } from '@corvessa/shell'
 
 export type TextSealer = Pick<Sealer, 'seal' | 'unseal'>
 
+export const writeSealedFile = (file: string, sealer: TextSealer, value: unknown): void =>
+  writeWhole(file, sealer.seal(JSON.stringify(value)))
+
 /** A reader finds either all that the file held or all that it holds now, also after a power cut. */
-export const writeSealedFile = (file: string, sealer: TextSealer, value: unknown): void => {
+export const writeWhole = (file: string, content: string | Uint8Array): void => {
   mkdirSync(path.dirname(file), { recursive: true })
-  writeFileSync(`${file}.partial`, sealer.seal(JSON.stringify(value)), { flush: true })
+  writeFileSync(`${file}.partial`, content, { flush: true })
   renameSync(`${file}.partial`, file)
 }
 
@@ -18,5 +21,15 @@ export const readSealedFile = (file: string, sealer: TextSealer): unknown => {
     return JSON.parse(sealer.unseal(readFileSync(file)))
   } catch {
     return null
+  }
+}
+
+/** None only when there is no such file: one that can't be read now is not to be taken for none. */
+export const bytesOf = (file: string): Buffer | null => {
+  try {
+    return readFileSync(file)
+  } catch (error) {
+    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return null
+    throw error
   }
 }

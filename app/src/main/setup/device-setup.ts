@@ -82,7 +82,7 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
 
   const keep = (sealed: SealedDevice): void => {
     try {
-      if ('device' in sealed) makeRoomFor(sealed.device.identity.pharmacyId, file, sealer)
+      if ('device' in sealed) makeRoomFor(sealed.device.identity.pharmacyId, file)
       writeSealedDevice(file, sealer, sealed)
     } catch (error) {
       console.error("main: couldn't keep how far this PC is set up", nameOf(error))
@@ -270,7 +270,7 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
   /** Answers only when it can't: until the program has ended, nothing else may begin here. */
   const setUpAfresh = async (): Promise<DeviceAnswer> => {
     if (!device || !(await deps.mayLeave())) return failed('refused')
-    leaveEarlierPc(file, sealer, device.identity)
+    leaveEarlierPc(file, device.identity)
     deps.startAgain()
     return new Promise(() => {})
   }

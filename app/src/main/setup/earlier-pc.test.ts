@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -22,7 +22,6 @@ vi.mock('node:fs', async original => {
   return { ...fs, renameSync, rmSync }
 })
 
-const sealer = { seal: (text: string) => Buffer.from(text), unseal: (sealed: Uint8Array) => String(sealed) }
 let folder: string
 beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'afresh-'))
@@ -42,9 +41,9 @@ const stands = () => Object.fromEntries(readdirSync(folder).map(name => [name, r
 const setUpAfresh = (pc: string, pharmacyId: string, next: string, nextPharmacyId: string) => {
   const device = at('device.sealed')
   if (existsSync(device) && readFileSync(device, 'utf8') === pc) {
-    leaveEarlierPc(device, sealer, { id: pc, businessId: 'b', pharmacyId, receiptPrefix: 'AA' })
+    leaveEarlierPc(device, { id: pc, businessId: 'b', pharmacyId, receiptPrefix: 'AA' })
   }
-  makeRoomFor(nextPharmacyId, device, sealer)
+  makeRoomFor(nextPharmacyId, device)
   put({ 'device.sealed': next })
 }
 
@@ -81,9 +80,15 @@ test('a PC set up afresh finds its pharmacy’s records or makes room for anothe
   }
 })
 
+test('while it can’t be read whose the records are, no other pharmacy’s key comes to them', () => {
+  put({ 'pharmacy.db': 'p1' })
+  mkdirSync(at('records-left.json'))
+  expect(() => makeRoomFor('p2', at('device.sealed'))).toThrow('EISDIR')
+})
+
 test('letters that the cloud gave lead to no other folder', () => {
   put({ 'device.sealed': 'first' })
   const identity = { id: 'first', businessId: 'b', pharmacyId: 'p1', receiptPrefix: '/../../A' }
-  leaveEarlierPc(at('device.sealed'), sealer, identity)
+  leaveEarlierPc(at('device.sealed'), identity)
   expect(stands()).toMatchObject({ 'device-A.sealed': 'first' })
 })

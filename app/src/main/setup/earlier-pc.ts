@@ -11,7 +11,7 @@ import { existsSync, renameSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { fields, isText } from '@corvessa/domain-core/signed'
 import type { DeviceSecrets } from '../../shared/device-secrets.ts'
-import { readSealedFile, type TextSealer, writeSealedFile } from '../sealed-file.ts'
+import { bytesOf, writeWhole } from '../sealed-file.ts'
 
 /** Whose the records are that stand here without their PC. */
 interface LeftRecords {
@@ -33,7 +33,7 @@ const OF_ONE_PHARMACY = [
 ]
 
 const besides = (deviceFile: string) => (name: string) => path.join(path.dirname(deviceFile), name)
-const leftFile = 'records-left.sealed'
+const leftFile = 'records-left.json'
 const called = (file: string, name: string): string => file.replace('.', `-${name}.`)
 
 /** Of two pharmacies' PCs, both may have the same letters. */
@@ -48,22 +48,27 @@ const freeName = (deviceFile: string, receiptPrefix: string): string => {
 }
 
 /** From then on this computer is no PC of any pharmacy. */
-export const leaveEarlierPc = (
-  deviceFile: string,
-  sealer: TextSealer,
-  { pharmacyId, receiptPrefix }: DeviceSecrets['identity'],
-): void => {
+export const leaveEarlierPc = (deviceFile: string, { pharmacyId, receiptPrefix }: DeviceSecrets['identity']): void => {
   const beside = besides(deviceFile)
   const left: LeftRecords = { pharmacyId, name: freeName(deviceFile, receiptPrefix) }
-  writeSealedFile(beside(leftFile), sealer, left)
+  writeWhole(beside(leftFile), JSON.stringify(left))
   renameSync(deviceFile, beside(called(path.basename(deviceFile), left.name)))
 }
 
+/** Fails where it can't tell whose the records are: with another pharmacy's key this computer would never open them. */
+const leftRecords = (file: string): LeftRecords | null => {
+  const bytes = bytesOf(file)
+  if (!bytes) return null
+  const left: unknown = JSON.parse(String(bytes))
+  if (isLeftRecords(left)) return left
+  throw new Error(`${file} doesn't say whose the records are.`)
+}
+
 /** Before this computer becomes a PC of the pharmacy. */
-export const makeRoomFor = (pharmacyId: string, deviceFile: string, sealer: TextSealer): void => {
+export const makeRoomFor = (pharmacyId: string, deviceFile: string): void => {
   const beside = besides(deviceFile)
-  const left = readSealedFile(beside(leftFile), sealer)
-  if (!isLeftRecords(left)) return
+  const left = leftRecords(beside(leftFile))
+  if (!left) return
   // Where the records themselves have gone already, the rest of them must not meet new ones.
   if (left.pharmacyId === pharmacyId && existsSync(beside(RECORDS))) return
   for (const file of OF_ONE_PHARMACY) {

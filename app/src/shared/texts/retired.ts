@@ -14,7 +14,7 @@ export const retired = {
   'retired.afresh.action': 'Set it up afresh',
   'retired.afresh.title': 'Set this PC up afresh?',
   'retired.afresh.body':
-    'Corvessa starts again here as on a new PC, and you sign in to your pharmacy or another one. The old records stay on this PC’s disk.',
+    'Corvessa starts again here as on a new PC, and needs the internet for that. Sales it couldn’t send yet go out once it’s back in this pharmacy. The old records stay on this PC’s disk.',
   'retired.afresh.tillOpen': 'Its till is still open: count and close it first, so that its cash is on record.',
   'retired.afresh.cancel': 'Not now',
   'retired.afresh.failed': 'This PC couldn’t be set up afresh just now. Try again in a moment.',
