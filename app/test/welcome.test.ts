@@ -187,8 +187,11 @@ test('a code is asked about for as long as it is shown, and a new one when it ha
   await heading('This code has run out')
   const checks = asked.length
   await expectUsableInEveryWindow(page)
-  answers.splice(0, answers.length, { ok: true, status: { kind: 'pairing', code: later } })
+  answers.splice(0, answers.length, failed('offline'), { ok: true, status: { kind: 'pairing', code: later } })
+  await press(page, 'Enter')
+  await says('Corvessa can’t be reached. Check this PC’s internet connection')
   await press(page, 'Enter')
   await page.getByText('ABCD-EFGH').waitFor()
-  expect(asked.slice(0, checks + 1)).toEqual([...Array(checks).fill({ kind: 'checkCode' }), { kind: 'askCode' }])
+  const askCode = { kind: 'askCode' }
+  expect(asked.slice(0, checks + 2)).toEqual([...Array(checks).fill({ kind: 'checkCode' }), askCode, askCode])
 })

@@ -28,6 +28,7 @@ export const PairingPanel = ({ code: firstCode, onLeave }: PairingPanelProps) =>
   const now = useClock()
   const [code, setCode] = useState(firstCode)
   const [asking, setAsking] = useState(false)
+  const [leaving, setLeaving] = useState(false)
   const [notice, setNotice] = useState<Notice | null>(null)
   const live = code !== null && now < code.expiresAt
 
@@ -45,7 +46,10 @@ export const PairingPanel = ({ code: firstCode, onLeave }: PairingPanelProps) =>
     if (answer.ok && answer.status.kind === 'pairing') setCode(answer.status.code)
   }
 
-  const leave = () => void callDevice({ kind: 'leaveCode' }).then(onLeave)
+  const leave = () => {
+    setLeaving(true)
+    void callDevice({ kind: 'leaveCode' }).then(onLeave)
+  }
 
   return (
     <div className="welcome-form">
@@ -55,13 +59,15 @@ export const PairingPanel = ({ code: firstCode, onLeave }: PairingPanelProps) =>
       </header>
       {live ? (
         <section className="code-card">
-          <CodeCheck
-            key={code.code}
-            onChecked={failure => {
-              setNotice(failure && noticeOf(failure, failure.code === 'offline' ? t('pairing.offline') : undefined))
-            }}
-            onGone={() => setCode(null)}
-          />
+          {!leaving && (
+            <CodeCheck
+              key={code.code}
+              onChecked={failure => {
+                setNotice(failure && noticeOf(failure, failure.code === 'offline' ? t('pairing.offline') : undefined))
+              }}
+              onGone={() => setCode(null)}
+            />
+          )}
           <p className="code">
             <span aria-hidden="true">{pairingCodeText(code.code)}</span>
             <span className="heard">{t('pairing.codeSpoken', { letters: [...code.code].join(' ') })}</span>
@@ -79,11 +85,12 @@ export const PairingPanel = ({ code: firstCode, onLeave }: PairingPanelProps) =>
             <p>{t('pairing.goneBody', { minutes: PAIRING_CODE_TTL_MS / 60_000 })}</p>
           </div>
           <button
+            key={String(asking)} // anew when no code came, or the focus that it lost would not come back
             type="button"
             className="button button-go"
             // biome-ignore lint/a11y/noAutofocus: it is the one thing to do now
             autoFocus
-            disabled={asking}
+            disabled={asking || leaving}
             onClick={() => void askCode()}
           >
             {asking ? t('pairing.asking') : t('pairing.newCode')}
@@ -105,7 +112,7 @@ export const PairingPanel = ({ code: firstCode, onLeave }: PairingPanelProps) =>
       <footer className="panel-foot">
         <WarningLine icon={notice?.offline ? 'wifi' : 'alert'}>{notice?.text ?? null}</WarningLine>
         {/* biome-ignore lint/a11y/noAutofocus: while the code waits there is nothing else to press */}
-        <button type="button" className="button" autoFocus={live} onClick={leave}>
+        <button type="button" className="button" autoFocus={live} disabled={leaving} onClick={leave}>
           {t('pairing.back')}
         </button>
       </footer>
