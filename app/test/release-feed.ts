@@ -1,4 +1,4 @@
-/** A cloud as far as updates need one, and the machine that signs the releases. */
+/** A feed of updates, and the machine that signs the releases. */
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -23,7 +23,6 @@ export const openReleaseFeed = async () => {
     (value: unknown): Answer =>
     response =>
       response.setHeader('content-type', 'application/json').end(JSON.stringify(value))
-  answers.set('/api/devices/challenge', json({ challenge: 'a-challenge-of-twenty-two' }))
   const server = createServer(({ url = '', headers }, response) => {
     asked.push({ path: url, headers })
     const answer = answers.get(url)
