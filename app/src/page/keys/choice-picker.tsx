@@ -109,7 +109,7 @@ export const ChoicePicker = <Value extends string>({
       />
       <Icon name="chevronDown" size={16} />
       {open && (
-        <div className="choice-list" id={`${id}-list`} role="listbox" aria-label={label}>
+        <div className="choice-list" ref={intoSight} id={`${id}-list`} role="listbox" aria-label={label}>
           {choices.map((choice, index) => (
             // biome-ignore lint/a11y/useKeyWithClickEvents: the field has the keys
             <div
