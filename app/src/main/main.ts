@@ -2,6 +2,7 @@
  * The program that the user starts at the counter. It holds this PC's secrets, starts the writer, which alone opens the
  * records, and shows the one window. A PC that is not set up yet has the window without a writer.
  */
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { isRecord } from '@corvessa/domain-core/signed'
 import { type DesktopWindow, openDesktop } from '@corvessa/shell'
@@ -149,7 +150,10 @@ const startBeside = (secrets: DeviceSecrets, isOwnerSetUp: boolean): void => {
       secrets: { ...secrets, registered },
       takeKeys: lan.takeKeys,
       toWriter: message => writer?.post(message),
-      keep: device => writeSealedDevice(deviceFile, desktop.sealer, { device }),
+      keep: device => {
+        // A PC that is set up afresh at this moment has left its file, and must not come back.
+        if (existsSync(deviceFile)) writeSealedDevice(deviceFile, desktop.sealer, { device })
+      },
     })
     if (registered.setup && isOwnerSetUp) cloud.firstSetupDone()
   }
