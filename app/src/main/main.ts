@@ -89,7 +89,10 @@ const start = async (): Promise<void> => {
     codes: !argv.includes('--no-pairing-codes'),
     openDevice,
     onOwnerVerified: () => writer?.post({ type: 'ownerVerified' }),
-    mayLeave: async () => (await writer?.mayLeave()) === true && !quitOrder.mayEnd(),
+    mayLeave: async () => {
+      const may = await writer?.mayLeave()
+      return may && !quitOrder.mayEnd() ? may : 'no'
+    },
     startAgain: quitOrder.startAgain,
   })
   if (desktop.sealer.available() === 'none') return fail(t('startup.noDpapi'))

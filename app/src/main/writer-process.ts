@@ -4,6 +4,7 @@
  */
 import path from 'node:path'
 import type { ChannelEnd, Desktop } from '@corvessa/shell'
+import type { MayLeave } from '../shared/retirements.ts'
 import type { UpdateCloseAnswer } from '../shared/updates.ts'
 import type { FromWriter, OpenMessage, ToWriter } from '../shared/writer-messages.ts'
 import { openDeskServices } from './desk-services.ts'
@@ -11,8 +12,8 @@ import { openDeskServices } from './desk-services.ts'
 export interface WriterProcess {
   firstAnswer: Promise<Extract<FromWriter, { type: 'ready' | 'failed' }>>
   post(message: ToWriter, port?: ChannelEnd): void
-  /** Whether this PC was retired, and an Owner is signed in who may set it up afresh. One asks at a time. */
-  mayLeave(): Promise<boolean>
+  /** Whether this PC may be set up afresh. One asks at a time. */
+  mayLeave(): Promise<MayLeave>
 }
 
 export interface WriterEvents {
@@ -25,7 +26,7 @@ export interface WriterEvents {
 
 export const startWriter = (desktop: Desktop, open: OpenMessage, events: WriterEvents): WriterProcess => {
   const first = Promise.withResolvers<Extract<FromWriter, { type: 'ready' | 'failed' }>>()
-  let mayLeave = Promise.withResolvers<boolean>()
+  let mayLeave = Promise.withResolvers<MayLeave>()
   const writer = desktop.startChild<ToWriter, FromWriter>({
     name: 'Corvessa writer',
     file: path.join(import.meta.dirname, '../writer/writer.ts'),

@@ -9,6 +9,12 @@ export interface OwnRetirement {
   replacedBy: string | null
 }
 
+/**
+ * Whether this PC, since it was retired, may be set up afresh by who is signed in. "withoutRecords": an older copy of them
+ * was put back before, and whoever went on with it would never get what it lacks.
+ */
+export type MayLeave = 'no' | 'withRecords' | 'withoutRecords'
+
 /** How far it is with the PC whose place this one takes. */
 export interface ReplaceView {
   prefix: string

@@ -1,6 +1,7 @@
 /** What the main process and the writer say to each other. Both are of one build. */
 import type { CloudTimeSample, DeviceKey, HeldKeys, TimeKey } from '@corvessa/sync'
 import type { DeviceSecrets } from './device-secrets.ts'
+import type { MayLeave } from './retirements.ts'
 import type { UpdateCloseAnswer, UpdateMoment, UpdateState } from './updates.ts'
 
 export type DemoMode =
@@ -41,7 +42,7 @@ export type ToWriter =
   /** An update may be installed once the writer has closed. It leaves a checked backup in the folder before. */
   | { type: 'closeForUpdate'; moment: UpdateMoment; backupDir: string }
   | { type: 'close' }
-  /** Whether this PC was retired, and an Owner is signed in who may set it up afresh. */
+  /** Whether this PC may be set up afresh. */
   | { type: 'mayLeave' }
   /** The answers to what the writer asked; `error` is null when it was done. */
   | { type: 'pagePrinted'; id: number; error: string | null }
@@ -78,7 +79,7 @@ export type FromWriter =
   | { type: 'cloudWanted' }
   /** The Owner has chosen their PIN on this PC. */
   | { type: 'firstSetupDone' }
-  | { type: 'mayLeave'; may: boolean }
+  | { type: 'mayLeave'; may: MayLeave }
   /** Somebody asked for the update that is ready. */
   | { type: 'updateNow' }
   /** The writer exits after it where `apply` is true, and when the program quits. */

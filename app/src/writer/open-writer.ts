@@ -10,6 +10,7 @@ import { type Core, type CoreDeps, openDomainCore, reusingStatements, sqliteDial
 import type { DeviceKey, HeldKeys, TimeKey } from '@corvessa/sync'
 import { Kysely } from 'kysely'
 import type { DeviceSecrets } from '../shared/device-secrets.ts'
+import type { MayLeave } from '../shared/retirements.ts'
 import type { UpdateCloseAnswer, UpdateMoment } from '../shared/updates.ts'
 import type { FileKind, SplitReport } from '../shared/writer-messages.ts'
 import { openBackups } from './backups/backups.ts'
@@ -176,9 +177,10 @@ export const openWriter = async (deps: WriterDeps) => {
       /** Of any PC of the pharmacy, this one too. */
       retirementsHeard: retirements?.hear,
 
-      /** Whether this PC was retired, and an Owner is signed in who may set it up afresh. */
-      mayLeave: async (): Promise<boolean> =>
-        ownRetirement.now() !== null && (await core.query({ type: 'session' }))?.owner === true,
+      mayLeave: async (): Promise<MayLeave> => {
+        if (!ownRetirement.now() || !(await core.query({ type: 'session' }))?.owner) return 'no'
+        return (await ownRetirement.isOlderCopy(core.log)) ? 'withoutRecords' : 'withRecords'
+      },
 
       updateChanged: updates.changed,
       closeForUpdate: (moment: UpdateMoment, folder: string): Promise<UpdateCloseAnswer> =>

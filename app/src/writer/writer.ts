@@ -103,7 +103,7 @@ const closeForUpdate = async (moment: UpdateMoment, folder: string): Promise<voi
 
 /** The page can't answer this in the writer's place. */
 const answerMayLeave = async (): Promise<void> => {
-  const may = (await writer?.mayLeave().catch(() => false)) ?? false
+  const may = (await writer?.mayLeave().catch(() => 'no' as const)) ?? 'no'
   main.post({ type: 'mayLeave', may })
 }
 

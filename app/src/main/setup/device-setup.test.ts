@@ -13,6 +13,7 @@ import {
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { DeviceSecrets } from '../../shared/device-secrets.ts'
 import type { DeviceAnswer, DeviceCall } from '../../shared/device-setup.ts'
+import type { MayLeave } from '../../shared/retirements.ts'
 import { type DeviceSetupDeps, openDeviceSetup } from './device-setup.ts'
 
 let cloud: StandInCloud
@@ -38,7 +39,7 @@ const newPc = (changes: Partial<DeviceSetupDeps> = {}) => {
   const run = () =>
     openDeviceSetup({
       ...{ file, sealer, cloudUrl: cloud.url, codes: true, onOwnerVerified: () => {} },
-      ...{ mayLeave: async () => false, startAgain: () => {} },
+      ...{ mayLeave: async () => 'no', startAgain: () => {} },
       openDevice: async (secrets, { ownerVerified }) => {
         opened.push({ secrets, ownerVerified })
         return { kind: 'ready', registered: true, ownerToSetUp: null }
@@ -199,7 +200,7 @@ test('only an owner of this pharmacy may go on to choose the first PIN', async (
 test('only a PC that may leave its pharmacy is set up afresh; nothing else begins before the program has ended', async () => {
   const owner = newOwner()
   await signedUp(owner)
-  const mayLeave = vi.fn(async () => false)
+  const mayLeave = vi.fn(async (): Promise<MayLeave> => 'no')
   const startAgain = vi.fn()
   const pc = newPc({ mayLeave, startAgain })
   const refused = { ok: false, failure: { code: 'refused' } }
@@ -208,7 +209,7 @@ test('only a PC that may leave its pharmacy is set up afresh; nothing else begin
   await pc.call(signIn(owner))
   expect(await pc.call({ kind: 'setUpAfresh' })).toEqual(refused)
 
-  mayLeave.mockResolvedValue(true)
+  mayLeave.mockResolvedValue('withRecords')
   void pc.call({ kind: 'setUpAfresh' })
   await vi.waitFor(() => expect(startAgain).toHaveBeenCalledOnce())
   expect(await pc.call(signIn(owner))).toEqual(refused)

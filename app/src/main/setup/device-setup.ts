@@ -19,6 +19,7 @@ import type {
   SetupFailure,
 } from '../../shared/device-setup.ts'
 import { businessesOf } from '../../shared/owner-businesses.ts'
+import type { MayLeave } from '../../shared/retirements.ts'
 import {
   type PendingPairing,
   type PendingRegistration,
@@ -49,8 +50,7 @@ export interface DeviceSetupDeps {
   openDevice(secrets: DeviceSecrets, opening: Opening): Promise<Ready>
   /** Whoever is about to choose the Owner's PIN is the Owner. */
   onOwnerVerified(): void
-  /** Whether this PC was retired, and an Owner is signed in who may set it up afresh. */
-  mayLeave(): Promise<boolean>
+  mayLeave(): Promise<MayLeave>
   /** Ends the program, which then starts again. */
   startAgain(): void
 }
@@ -269,8 +269,9 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
 
   /** Answers only when it can't: until the program has ended, nothing else may begin here. */
   const setUpAfresh = async (): Promise<DeviceAnswer> => {
-    if (!device || !(await deps.mayLeave())) return failed('refused')
-    leaveEarlierPc(file, device.identity)
+    const may = await deps.mayLeave()
+    if (!device || may === 'no') return failed('refused')
+    leaveEarlierPc(file, device.identity, may)
     deps.startAgain()
     return new Promise(() => {})
   }

@@ -41,7 +41,7 @@ const stands = () => Object.fromEntries(readdirSync(folder).map(name => [name, r
 const setUpAfresh = (pc: string, pharmacyId: string, next: string, nextPharmacyId: string) => {
   const device = at('device.sealed')
   if (existsSync(device) && readFileSync(device, 'utf8') === pc) {
-    leaveEarlierPc(device, { id: pc, businessId: 'b', pharmacyId, receiptPrefix: 'AA' })
+    leaveEarlierPc(device, { id: pc, businessId: 'b', pharmacyId, receiptPrefix: 'AA' }, 'withRecords')
   }
   makeRoomFor(nextPharmacyId, device)
   put({ 'device.sealed': next })
@@ -80,6 +80,14 @@ test('a PC set up afresh finds its pharmacy’s records or makes room for anothe
   }
 })
 
+test('no PC goes on with an older copy of its pharmacy’s records', () => {
+  put({ 'device.sealed': 'first', 'pharmacy.db': 'p1, older' })
+  const identity = { id: 'first', businessId: 'b', pharmacyId: 'p1', receiptPrefix: 'AA' }
+  leaveEarlierPc(at('device.sealed'), identity, 'withoutRecords')
+  makeRoomFor('p1', at('device.sealed'))
+  expect(stands()).toEqual({ 'device-AA.sealed': 'first', 'pharmacy-AA.db': 'p1, older' })
+})
+
 test('while it can’t be read whose the records are, no other pharmacy’s key comes to them', () => {
   put({ 'pharmacy.db': 'p1' })
   mkdirSync(at('records-left.json'))
@@ -89,6 +97,6 @@ test('while it can’t be read whose the records are, no other pharmacy’s key 
 test('letters that the cloud gave lead to no other folder', () => {
   put({ 'device.sealed': 'first' })
   const identity = { id: 'first', businessId: 'b', pharmacyId: 'p1', receiptPrefix: '/../../A' }
-  leaveEarlierPc(at('device.sealed'), identity)
+  leaveEarlierPc(at('device.sealed'), identity, 'withRecords')
   expect(stands()).toMatchObject({ 'device-A.sealed': 'first' })
 })

@@ -4,24 +4,26 @@
  *
  * 1. Nothing is deleted. The earlier PC's secrets hold the key of its records, and its records may hold what reached nobody.
  * 2. In the same pharmacy the new PC goes on with the records that stand here, and passes on what they hold. Another
- *    pharmacy's key doesn't open them: there they are put away first.
+ *    pharmacy's key doesn't open them: there they are put away first. So is an older copy that was put back.
  * 3. However it ends between two steps, the next start finds either the retired PC, or none and whose the records are.
  */
 import { existsSync, renameSync, rmSync } from 'node:fs'
 import path from 'node:path'
-import { fields, isText } from '@corvessa/domain-core/signed'
+import { fields, isText, orNone } from '@corvessa/domain-core/signed'
 import type { DeviceSecrets } from '../../shared/device-secrets.ts'
+import type { MayLeave } from '../../shared/retirements.ts'
 import { bytesOf, writeWhole } from '../sealed-file.ts'
 
 /** Whose the records are that stand here without their PC. */
 interface LeftRecords {
-  pharmacyId: string
+  /** Null when no PC is to go on with them. */
+  pharmacyId: string | null
   /** What the earlier PC's files are called by. */
   name: string
 }
 
 const isLeftRecords = fields<LeftRecords>({
-  pharmacyId: isText,
+  pharmacyId: orNone(isText),
   name: (value): value is string => isText(value) && /^[A-Za-z0-9-]*$/.test(value),
 })
 
@@ -48,9 +50,14 @@ const freeName = (deviceFile: string, receiptPrefix: string): string => {
 }
 
 /** From then on this computer is no PC of any pharmacy. */
-export const leaveEarlierPc = (deviceFile: string, { pharmacyId, receiptPrefix }: DeviceSecrets['identity']): void => {
+export const leaveEarlierPc = (
+  deviceFile: string,
+  { pharmacyId, receiptPrefix }: DeviceSecrets['identity'],
+  may: Exclude<MayLeave, 'no'>,
+): void => {
   const beside = besides(deviceFile)
-  const left: LeftRecords = { pharmacyId, name: freeName(deviceFile, receiptPrefix) }
+  const goesOn = may === 'withRecords'
+  const left: LeftRecords = { pharmacyId: goesOn ? pharmacyId : null, name: freeName(deviceFile, receiptPrefix) }
   writeWhole(beside(leftFile), JSON.stringify(left))
   renameSync(deviceFile, beside(called(path.basename(deviceFile), left.name)))
 }

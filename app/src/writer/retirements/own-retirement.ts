@@ -4,14 +4,22 @@
  */
 import { readFileSync } from 'node:fs'
 import { DomainError } from '@corvessa/domain-core'
-import { type DeviceRetirement, fields, isOne, isText, isWhole, orNone } from '@corvessa/domain-core/signed'
+import {
+  type DeviceRetirement,
+  type EntryLog,
+  fields,
+  isOne,
+  isText,
+  isWhole,
+  orNone,
+} from '@corvessa/domain-core/signed'
 import type { OwnRetirement } from '../../shared/retirements.ts'
 import { openKeptFile } from '../kept-file.ts'
 
 export type OwnRetirementKeeper = ReturnType<typeof openOwnRetirement>
 
 export const openOwnRetirement = (file: string, deviceId: string) => {
-  let own = readOwnRetirement(file, deviceId)
+  let own = readKept(file, deviceId)
   let isOnDisk = own !== null
   const kept = openKeptFile(file, '.partial', error => {
     isOnDisk = false
@@ -21,16 +29,24 @@ export const openOwnRetirement = (file: string, deviceId: string) => {
   const keep = (): void => {
     if (!own || isOnDisk) return
     isOnDisk = true
-    kept.keep(JSON.stringify({ deviceId, ...own }))
+    kept.keep(JSON.stringify(own))
   }
 
   return {
-    now: (): OwnRetirement | null => own,
+    now: (): OwnRetirement | null => own && { at: own.at, reason: own.reason, replacedBy: own.replacedBy },
 
     /** The cloud's word of it has been checked. */
-    take: ({ retiredAt, reason, replacedBy }: Pick<DeviceRetirement, 'retiredAt' | 'reason' | 'replacedBy'>): void => {
-      own ??= { at: retiredAt, reason, replacedBy }
+    take: ({ retiredAt, reason, replacedBy, held }: DeviceRetirement): void => {
+      own ??= { deviceId, at: retiredAt, reason, replacedBy, held }
       keep()
+    },
+
+    /** Whether the log lacks what the cloud held of this PC, or has something else in its place. */
+    isOlderCopy: async (log: Pick<EntryLog, 'read'>): Promise<boolean> => {
+      if (!own?.held) return false
+      const [sequence, at] = own.held
+      const [entry] = await log.read(deviceId, sequence - 1, 1)
+      return entry?.sequence !== sequence || entry.correctedTime !== at
     },
     keep,
 
@@ -43,24 +59,23 @@ export const openOwnRetirement = (file: string, deviceId: string) => {
   }
 }
 
-interface KeptRetirement extends OwnRetirement {
-  deviceId: string
-}
+type KeptRetirement = OwnRetirement & Pick<DeviceRetirement, 'deviceId' | 'held'>
 
 const isKeptRetirement = fields<KeptRetirement>({
   deviceId: isText,
   at: isWhole,
   reason: isOne('replaced', 'lost', 'stolen', 'unused'),
   replacedBy: orNone(isText),
+  held: orNone(
+    (value): value is [number, number] => Array.isArray(value) && value.length === 2 && value.every(isWhole),
+  ),
 })
 
 /** That of another PC says nothing: this one was set up afresh in its place. */
-const readOwnRetirement = (file: string, thisPc: string): OwnRetirement | null => {
+const readKept = (file: string, thisPc: string): KeptRetirement | null => {
   try {
     const value: unknown = JSON.parse(readFileSync(file, 'utf8'))
-    if (!isKeptRetirement(value) || value.deviceId !== thisPc) return null
-    const { at, reason, replacedBy } = value
-    return { at, reason, replacedBy }
+    return isKeptRetirement(value) && value.deviceId === thisPc ? value : null
   } catch {
     return null // there is none, or the cloud's next word tells it again
   }
