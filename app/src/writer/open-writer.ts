@@ -79,6 +79,8 @@ export const openWriter = async (deps: WriterDeps) => {
   let sync: PharmacySync | null = null
   let retirements: Retirements | null = null
   const ownRetirement = openOwnRetirement(beside('own-retirement.json'), identity.id)
+  /** Nothing comes back to a retired PC any more, and its Owner must be able to sign in. */
+  const chainToHeed = () => (ownRetirement.now() ? null : ownChain)
   try {
     const signingKey = createPrivateKey(secrets.signingKey)
     const core = await openDomainCore({
@@ -93,8 +95,8 @@ export const openWriter = async (deps: WriterDeps) => {
       device: identity,
       timeProofs: cloudKeys,
       ownEntries: {
-        ready: async () => ownChain?.ready(),
-        check: () => ownChain?.check(),
+        ready: async () => chainToHeed()?.ready(),
+        check: () => chainToHeed()?.check(),
         written: sequence => {
           ownChain?.wrote(sequence)
           sync?.wrote()
@@ -179,7 +181,9 @@ export const openWriter = async (deps: WriterDeps) => {
 
       mayLeave: async (): Promise<MayLeave> => {
         if (!ownRetirement.now() || !(await core.query({ type: 'session' }))?.owner) return 'no'
-        return (await ownRetirement.isOlderCopy(core.log)) ? 'withoutRecords' : 'withRecords'
+        await ownChain?.ready()
+        const isWhole = (ownChain?.view().state ?? 'ok') === 'ok' && !(await ownRetirement.isOlderCopy(core.log))
+        return isWhole ? 'withRecords' : 'withoutRecords'
       },
 
       updateChanged: updates.changed,

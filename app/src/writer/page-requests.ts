@@ -86,7 +86,7 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
       return null
     },
     ownChain: async () => {
-      const view = ownChain?.view() ?? { state: 'ok' }
+      const view = (!ownRetirement.now() && ownChain?.view()) || { state: 'ok' }
       return view.state === 'behind' ? { ...view, contact: (sync?.connectedPeers().length ?? 0) > 0 } : view
     },
     ownChainConnect: async () => (ownChain?.view().state === 'behind' ? reachCloud() : { reached: false }),

@@ -172,28 +172,32 @@ test('a PC whose place was taken begins no sale any more, also after a restart, 
   expect(await ask(old, { kind: 'ownRetirement' })).toEqual(retired)
 })
 
-test('a retired PC knows that its records were put back to an older copy, though nobody sends it the later ones', async () => {
-  const secrets = await register('aa')
-  const before = await start(secrets)
-  await before.core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
-  await stop('aa')
-  const [records, older] = [path.join(folder, 'aa', 'pharmacy.db'), path.join(folder, 'older.db')]
-  copyFileSync(records, older)
+test.each(['older than it remembers', 'older, and so is what it remembers'])(
+  'the Owner of a retired PC may set it up afresh, but not go on with records that are %s',
+  async put => {
+    const secrets = await register('aa')
+    const before = await start(secrets)
+    await before.core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
+    await stop('aa')
+    const [records, older] = [path.join(folder, 'aa', 'pharmacy.db'), path.join(folder, 'older.db')]
+    copyFileSync(records, older)
 
-  const later = await start(secrets)
-  await signInOwner(later)
-  await expect.poll(() => ask(later, { kind: 'backup' }), WITHIN).toMatchObject({ entries: 0 })
-  await client.retirePc(owner.token, owner.pharmacyId, 'aa', 'lost')
-  await expect.poll(() => later.mayLeave(), WITHIN).toBe('withRecords')
-  await stop('aa')
-  renameSync(older, records)
-  rmSync(path.join(folder, 'aa.mark'))
-  await expect(start(secrets)).rejects.toThrow('retired')
-  const putBack = writers.get('aa')!
-  expect(await putBack.mayLeave()).toBe('no')
-  await signInOwner(putBack)
-  expect(await putBack.mayLeave()).toBe('withoutRecords')
-})
+    const later = await start(secrets)
+    await signInOwner(later)
+    await expect.poll(() => ask(later, { kind: 'backup' }), WITHIN).toMatchObject({ entries: 0 })
+    await client.retirePc(owner.token, owner.pharmacyId, 'aa', 'lost')
+    await expect.poll(() => later.mayLeave(), WITHIN).toBe('withRecords')
+    await stop('aa')
+    renameSync(older, records)
+    if (put !== 'older than it remembers') rmSync(path.join(folder, 'aa.mark'))
+    await expect(start(secrets)).rejects.toThrow('retired')
+    const putBack = writers.get('aa')!
+    expect(await ask(putBack, { kind: 'ownChain' })).toEqual({ state: 'ok' })
+    expect(await putBack.mayLeave()).toBe('no')
+    await signInOwner(putBack)
+    expect(await putBack.mayLeave()).toBe('withoutRecords')
+  },
+)
 
 test('an owner reports a PC with their password, and it is retired on the word of the cloud alone', async () => {
   const writer = await startWithOwner()
