@@ -84,6 +84,9 @@ test('an overdue backup is told until it is put away; the dialog connects, expor
   expect(await page.locator(':focus').innerText()).toMatch(/^Close/)
   await press(page, 'Escape')
   expect(await page.getByRole('dialog').count()).toBe(0)
+
+  await press(page, 'Enter', 'Shift+Tab', 'Enter')
+  await page.getByRole('heading', { name: 'Activity log' }).waitFor()
 })
 
 test('who sells is told whom to ask; a PC without the cloud says nothing of backups', async () => {

@@ -28,7 +28,9 @@ export const walk: Walk = {
             backupConnect: { reached: false },
             backupExport: { saved: true, ...lastBackup },
             pharmacistOnDuty: { staffMemberId: 'kofi', name: 'Kofi Boateng', startedAt: now, confirmDue: false },
-            exceptionSummary: { unseen: 5 },
+            exceptionSummary: { unseen: 211 },
+            expiredBatches: { total: 88 },
+            pharmacists: [{ registration: { state: 'expired' } }],
           }
           return answers[nameOf(request)]
         },
@@ -66,8 +68,9 @@ export const walk: Walk = {
       ...owner,
       owner: false,
       roleNames: ['Counter staff'],
-      permissions: ['sell'],
+      permissions: ['sell', 'sellOnCredit', 'receiveStock'],
     })
+    await picture('backup-button-staff', counterStaff)
     await press(counterStaff, 'Enter')
     await picture('backup-ask-owner', counterStaff)
   },
