@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { OwnRetirement } from '../../shared/retirements.ts'
 import { t } from '../../shared/texts/index.ts'
 import { ConfirmDrawer } from '../inputs/dialogs.tsx'
@@ -40,7 +41,7 @@ const SetUpAfresh = ({ tillOpen }: { tillOpen: boolean }) => {
 
   /** Only a refusal is answered: else the program ends, and starts again at the welcome. */
   const setUpAfresh = () => {
-    setAsking(false)
+    flushSync(() => setAsking(false)) // so that the button has the focus again, where the step gives it back
     void step.ask({ kind: 'setUpAfresh' })
   }
 
