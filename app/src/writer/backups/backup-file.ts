@@ -10,7 +10,6 @@ import { createReadStream } from 'node:fs'
 import { open, rename, rm } from 'node:fs/promises'
 import { pipeline as pipe } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { StringDecoder } from 'node:string_decoder'
 import { createGunzip, createGzip } from 'node:zlib'
 import { byCodeUnits, type Entry, type EntryLog, type Head, isRecord } from '@corvessa/domain-core/signed'
 import { nextTurn } from './pace.ts'
@@ -181,21 +180,30 @@ const readEnds = async (file: string, pharmacyId: string) => {
 }
 
 async function* parsedLines(open: () => AsyncIterable<Buffer>): AsyncGenerator<unknown[]> {
-  const decoder = new StringDecoder()
   let batch: unknown[] = []
-  let rest = ''
-  for await (const piece of open()) {
-    const lines = (rest + decoder.write(piece)).split('\n')
-    rest = lines.pop()!
-    for (const line of lines) {
+  for await (const text of wholeLines(open())) {
+    for (const line of text.split('\n')) {
       if (line !== '') batch.push(parsed(line))
       if (batch.length < RECOVER_EVERY) continue
       yield batch
       batch = []
     }
   }
-  if (rest !== '') batch.push(parsed(rest))
   if (batch.length > 0) yield batch
+}
+
+/** As many lines at once as have come to their end; last what has none. */
+async function* wholeLines(pieces: AsyncIterable<Buffer>): AsyncGenerator<string> {
+  let begun: Buffer[] = []
+  for await (const piece of pieces) {
+    const end = piece.lastIndexOf('\n') + 1
+    if (end > 0) {
+      yield Buffer.concat([...begun, piece.subarray(0, end)]).toString()
+      begun = []
+    }
+    begun.push(piece.subarray(end))
+  }
+  yield Buffer.concat(begun).toString()
 }
 
 /** What is no JSON stays a text, which no check of entries lets pass. */
