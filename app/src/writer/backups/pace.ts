@@ -21,8 +21,8 @@ export const openPace = ({ first, most }: { first: number; most: number }): Pace
       const began = performance.now()
       await part()
       const fits = (done * PART_MS) / Math.max(performance.now() - began, 0.1)
-      // One part may take long for a reason that has nothing to do with it.
-      if (done > 0) amount = Math.ceil(Math.min(Math.max(fits, amount / 2), amount * 1.5, most))
+      // Less at once when it took too long, and more only step by step: the longest part is what somebody waits for.
+      if (done > 0) amount = Math.ceil(Math.min(Math.max(fits, amount / 2), amount * 1.1, most))
     },
   }
 }
