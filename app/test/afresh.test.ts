@@ -11,7 +11,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { DeviceCall } from '../src/shared/device-setup.ts'
 import type { WriterRequest } from '../src/shared/writer-requests.ts'
 import { program as file } from '../src/testing.ts'
-import { press } from './counter.ts'
+import { setUpByCall, signInAtCounter } from './owners-pc.ts'
 import { pageCore } from './page-core.ts'
 import '../src/page/clients/bridges.ts'
 
@@ -39,18 +39,7 @@ const start = async (): Promise<Page> => {
 }
 const call = (page: Page, asked: DeviceCall) => page.evaluate(one => corvessaDevice.call(one), asked)
 const ask = (page: Page, asked: WriterRequest) => page.evaluate(one => corvessaWriter.call(one), asked)
-/** The page may be loaded again before it hears the answer. */
-const become = async (page: Page, asked: DeviceCall) => {
-  await heading(page, 'Sign up your pharmacy')
-  await call(page, asked).catch(() => {})
-}
 const heading = (page: Page, name: string) => page.getByRole('heading', { name }).waitFor()
-
-const signInAtCounter = async (page: Page) => {
-  await heading(page, 'Who’s at the counter?')
-  await press(page, 'am', 'Enter', SIGNUP.pin, 'Enter')
-  await heading(page, 'Open the till')
-}
 
 const retire = async (deviceId: string) => {
   const client = new CloudClient({ baseUrl: cloud.url })
@@ -83,7 +72,7 @@ const setUpAfresh = async (page: Page) => {
 
 test('a retired PC is set up afresh by an Owner: its pharmacy’s records are there, and another’s don’t meet them', async () => {
   const first = await start()
-  await become(first, { kind: 'signUp', form: SIGNUP })
+  await setUpByCall(first, { kind: 'signUp', form: SIGNUP })
   await heading(first, 'Open the till') // who has just signed up is signed in
   const shop = pageCore(first)
   const [soap] = await stockShelves(shop, ['Soap'])
@@ -107,7 +96,7 @@ test('a retired PC is set up afresh by an Owner: its pharmacy’s records are th
 
   const second = await start()
   const { email, password } = SIGNUP
-  await become(second, { kind: 'signIn', email, password })
+  await setUpByCall(second, { kind: 'signIn', email, password })
   await signInAtCounter(second)
   expect(await pageCore(second).core.query({ type: 'saleToReturn', saleId })).toMatchObject({ saleId })
   expect(await ask(second, { kind: 'ownRetirement' })).toEqual({ ok: true, result: null })
@@ -119,7 +108,7 @@ test('a retired PC is set up afresh by an Owner: its pharmacy’s records are th
   await hearsOfIt(second)
   await setUpAfresh(second)
   const third = await start()
-  await become(third, { kind: 'signUp', form: { ...SIGNUP, email: 'ama@elsewhere.test' } })
+  await setUpByCall(third, { kind: 'signUp', form: { ...SIGNUP, email: 'ama@elsewhere.test' } })
   await heading(third, 'Open the till')
   await expect(pageCore(third).core.query({ type: 'saleToReturn', saleId })).rejects.toThrow('No Sale')
   expect(await readdir(userData)).toEqual(

@@ -13,6 +13,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { RecoverySource, RecoveryStatus } from '../src/shared/backups.ts'
 import { program as file } from '../src/testing.ts'
 import { press } from './counter.ts'
+import { signInAtCounter } from './owners-pc.ts'
 import { askWriter, pageCore } from './page-core.ts'
 
 type Pc = 'first' | 'second' | 'third'
@@ -65,11 +66,6 @@ const signInAsOwner = async (page: Page) => {
   await page.getByLabel('Email').fill(SIGNUP.email)
   await page.getByLabel('Password').fill(SIGNUP.password)
   await press(page, 'Enter')
-}
-const signInAtCounter = async (page: Page) => {
-  await page.getByRole('heading', { name: 'Who’s at the counter?' }).waitFor()
-  await press(page, 'am', 'Enter', SIGNUP.pin, 'Enter')
-  await page.getByRole('heading', { name: 'Open the till' }).waitFor()
 }
 
 /** Sells one strip, and gives the receipt's number. */

@@ -11,6 +11,7 @@ import { openCloud, SIGNUP, type StandInCloud } from '@corvessa/testing/cloud'
 import { type RunningProgram, startProgram } from '@corvessa/testing/program'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { program as file } from '../src/testing.ts'
+import { setUpByCall } from './owners-pc.ts'
 import { askWriter, pageCore } from './page-core.ts'
 import { openReleaseKey } from './release-feed.ts'
 
@@ -54,8 +55,7 @@ test('an update that was signed as another version is refused, and the cloud hea
   const program = await start()
   const page = await program.page()
   const { email, password } = SIGNUP
-  await page.getByRole('heading', { name: 'Sign up your pharmacy' }).waitFor()
-  await page.evaluate(owner => corvessaDevice.call({ kind: 'signIn', ...owner }), { email, password })
+  await setUpByCall(page, { kind: 'signIn', email, password })
   await program.said('main: update not taken: signature')
   await page.getByRole('heading', { name: 'Open the till' }).waitFor()
   await openTill(pageCore(page))
