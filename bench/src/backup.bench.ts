@@ -53,6 +53,7 @@ await bring(old.pc, fresh.pc)
 await tradeDays(old, goods, days, chanceOf(1))
 fresh.pc.clock.now = old.pc.clock.now
 await openTill(fresh.pc)
+copyLog(old.database) // years in one go: nobody waits for that
 
 const pharmacy = { pharmacyId: PHARMACY.pharmacyId, pharmacyKey: KEY }
 const keys = keysOf([old.pc, fresh.pc])
