@@ -76,7 +76,7 @@ for (const [size, entries] of [
 ] as const) {
   await copyUpTo(copied, entries / 23)
   copied = Math.ceil(entries / 23)
-  const raw = await medianTime(50, () => db.selectFrom('activity').selectAll().orderBy('entry_id').limit(100).execute())
+  const raw = await medianTime(50, () => db.selectFrom('activity').selectAll().orderBy('position').limit(100).execute())
   const ask = async (name: string, question: object) => {
     const value = await medianTime(10, () => core.query(question as never))
     const { total } = (await core.query(question as never)) as { total?: number }

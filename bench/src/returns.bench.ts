@@ -33,6 +33,7 @@ await core.execute({ type: 'returnSale', ...returned, approvalId: await pc.appro
 /** The columns that a copy has of its own: whatever names a sale or a return, and its time and numbers. */
 const OWN: Record<string, string> = {
   id: `id || ' ' || copy.n`,
+  entry_id: `entry_id || ' ' || copy.n`,
   sale_id: `sale_id || ' ' || copy.n`,
   return_id: `return_id || ' ' || copy.n`,
   completed_at: `completed_at + copy.n * 1000 * ${(DAYS * DAY_MS) / 15_000 / 1000}`,
@@ -41,7 +42,14 @@ const OWN: Record<string, string> = {
   receipt_number: `'AX-' || substr('000000' || (cast(substr(receipt_number, 4) as integer) + 10 * copy.n), -6)`,
   return_number: `'AX-R' || substr('000000' || (copy.n + 1), -6)`,
 }
-const TABLES = ['sales', 'fact_sale_lines', 'sale_payments', 'sale_taxes', 'sale_tax_levies'] as const
+const TABLES = [
+  'sales',
+  'fact_sale_lines',
+  'stock_movements',
+  'sale_payments',
+  'sale_taxes',
+  'sale_tax_levies',
+] as const
 const RETURN_TABLES = ['sale_returns', 'sale_return_lines', 'return_taxes', 'return_tax_levies'] as const
 
 const copyUpTo = async (from: number, to: number) => {
@@ -49,7 +57,8 @@ const copyUpTo = async (from: number, to: number) => {
     const { rows } = await sql<{ name: string }>`select name from pragma_table_info(${table})`.execute(db)
     const columns = rows.map(({ name }) => name)
     const values = columns.map(name => OWN[name] ?? `"${name}"`)
-    const ids = table === 'sales' || table === 'sale_payments' || table === 'sale_returns' ? 'id' : columns[0]!
+    // Of the stock movements only those of sales: no delivery came twice.
+    const ids = columns.includes('id') ? 'id' : table === 'stock_movements' ? 'sale_id' : columns[0]!
     await sql
       .raw(
         `with recursive copy (n) as (select ${from} union all select n + 1 from copy where n + 1 < ${to})

@@ -78,7 +78,7 @@ for (let run = 0; run < RUNS; run++) {
     const position = replayPosition(entry)
     await pc.db.transaction().execute(async trx => {
       const start = performance.now()
-      const place = { entryId: entry.id, part: 0, position }
+      const place = { entryId: entry.id, part: 0, position, saleId: payload.saleId }
       await recordMovement(trx, place, { stockItemId: id, batchId: batch, baseUnits: -1 })
       await recordSaleFacts(trx, entry, position)
       await projectionRules.stock?.recompute(trx, id, position)

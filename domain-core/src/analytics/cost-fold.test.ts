@@ -67,10 +67,10 @@ const openHistory = async (history: readonly Placed[]) => {
     const entry = entryAt(n)
     const position = replayPosition(entry)
     await trx.insertInto('entries').values(entryRow(entry)).execute()
-    const move = (baseUnits: number, batch: number) =>
+    const move = (baseUnits: number, batch: number, saleId?: string) =>
       recordMovement(
         trx,
-        { entryId: entry.id, part: 0, position },
+        { entryId: entry.id, part: 0, position, ...(saleId === undefined ? {} : { saleId }) },
         { stockItemId: ITEM, batchId: `batch ${batch}`, baseUnits },
       )
     const expiryOf = (batch: number) =>
@@ -83,7 +83,7 @@ const openHistory = async (history: readonly Placed[]) => {
       await makeBatch(trx, { ...batch, ...pack }, position)
       await move(does.packs * PACK, n)
     } else if (does.type === 'sale') {
-      await move(-does.units, does.batch)
+      await move(-does.units, does.batch, `sale ${n}`)
       await recordSaleFacts(trx, entry as Entry<Sale>, position)
     } else if (does.type === 'saleVoided') {
       const sale = history[does.sale]!.does

@@ -17,9 +17,9 @@ import { type CostEvent, type CostState, stepCost } from './cost-rate.ts'
 import { compareMovements, derivedKind, sourceEntryId } from './movement-order.ts'
 import type { factReturnLines } from './sale-facts.ts'
 import { extendDays, refreshDays } from './stock-days.ts'
-import { factStockMovements } from './stock-facts.ts'
+import { factStockMovements, factsOfMoved } from './stock-facts.ts'
 
-type Moved = Row<typeof stockMovements>
+type Moved = Omit<Row<typeof stockMovements>, 'sale_id'>
 type Fact = Row<typeof factStockMovements>
 type ReturnLine = Row<typeof factReturnLines>
 
@@ -67,9 +67,9 @@ const costMovements = async (
     if (saleLine) await costSaleLine(trx, saleLine, rate, value)
     if (returnLine) await costReturnLine(trx, returnLine, rate, value)
     const source = { pharmacy_id, at, day, reason, staff_member_id }
-    const fact = { ...movement, ...source, cost_value: value, rate_after: after.rate }
+    const fact = { ...movement, ...source, cost_value: value, rate_after: after.rate, taken_back: 0 }
     if (!held || !isSameMovement(held, fact)) await putFact(trx, fact)
-    else if (held.cost_value !== value || held.rate_after !== after.rate) await recost(trx, fact)
+    else if (held.cost_value !== value || held.rate_after !== after.rate || held.taken_back) await recost(trx, fact)
     else continue
     changed.push(fact)
   }
@@ -159,8 +159,8 @@ const costWrittenOff = async (trx: Transaction, line: ReturnLine) => {
   await costReturnLine(trx, line, rate, rate === null ? null : 0)
 }
 
-const isSameMovement = (a: Moved, b: Moved): boolean =>
-  a.position === b.position && a.batch_id === b.batch_id && a.base_units === b.base_units
+/** Of those with one key. */
+const isSameMovement = (a: Moved, b: Moved): boolean => a.batch_id === b.batch_id && a.base_units === b.base_units
 
 const keyOf = (entryId: string, part: number | null): string => `${part} ${entryId}`
 
@@ -218,17 +218,25 @@ interface Since {
 const movedSince = prepared((db, p: Since) =>
   db
     .selectFrom('stock_movements')
-    .selectAll()
+    .select(['entry_id', 'part', 'stock_item_id', 'batch_id', 'base_units', 'position'])
     .where('stock_item_id', '=', p.stockItemId)
     .where('position', '>=', p.from),
 )
 
+/** One taken back and recorded anew comes twice. */
 const factsSince = prepared((db, p: Since) =>
-  db
-    .selectFrom('fact_stock_movements')
-    .selectAll()
-    .where('stock_item_id', '=', p.stockItemId)
-    .where('position', '>=', p.from),
+  factsOfMoved(db)
+    .selectAll('fact')
+    .where('moved.stock_item_id', '=', p.stockItemId)
+    .where('moved.position', '>=', p.from)
+    .unionAll(
+      db
+        .selectFrom('fact_stock_movements')
+        .selectAll()
+        .where('stock_item_id', '=', p.stockItemId)
+        .where('taken_back', '=', sql.lit(1))
+        .where('position', '>=', p.from),
+    ),
 )
 
 const returnedSince = prepared((db, p: Since) =>
@@ -244,7 +252,7 @@ const soldSince = prepared((db, p: Since) =>
   db
     .selectFrom('stock_movements as moved')
     .innerJoin('fact_sale_lines as sold', join =>
-      join.onRef('sold.entry_id', '=', 'moved.entry_id').onRef('sold.line', '=', 'moved.part'),
+      join.onRef('sold.sale_id', '=', 'moved.sale_id').onRef('sold.line', '=', 'moved.part'),
     )
     .select(['sold.sale_id', 'sold.line', 'sold.entry_id', 'sold.pharmacy_id', 'sold.completed_at'])
     .select(['sold.staff_member_id', 'sold.cost_rate', 'sold.cost_total'])
@@ -256,13 +264,12 @@ type SaleLine = Awaited<ReturnType<typeof soldSince>>[number]
 
 /** At one position the greatest part is the last that can have changed the rate, or one worked out after it. */
 const rateBefore = prepared((db, p: Since) =>
-  db
-    .selectFrom('fact_stock_movements')
+  factsOfMoved(db)
     .select('rate_after')
-    .where('stock_item_id', '=', p.stockItemId)
-    .where('position', '<', p.from)
-    .orderBy('position', 'desc')
-    .orderBy('part', 'desc')
+    .where('moved.stock_item_id', '=', p.stockItemId)
+    .where('moved.position', '<', p.from)
+    .orderBy('moved.position', 'desc')
+    .orderBy('moved.part', 'desc')
     .limit(sql.lit(1)),
 )
 
@@ -293,13 +300,18 @@ const putFact = put(factStockMovements)
 const recost = prepared((db, p: Fact) =>
   db
     .updateTable('fact_stock_movements')
-    .set({ cost_value: p.cost_value, rate_after: p.rate_after })
-    .where('entry_id', '=', p.entry_id)
-    .where('part', '=', p.part),
+    .set({ cost_value: p.cost_value, rate_after: p.rate_after, taken_back: 0 })
+    .where('position', '=', p.position)
+    .where('part', '=', p.part)
+    .where('entry_id', '=', p.entry_id),
 )
 
 const deleteFact = prepared((db, p: Fact) =>
-  db.deleteFrom('fact_stock_movements').where('entry_id', '=', p.entry_id).where('part', '=', p.part),
+  db
+    .deleteFrom('fact_stock_movements')
+    .where('position', '=', p.position)
+    .where('part', '=', p.part)
+    .where('entry_id', '=', p.entry_id),
 )
 
 const putSaleCost = prepared((db, p: { saleId: string; line: number; rate: number | null; total: number | null }) =>

@@ -45,10 +45,9 @@ export const factSaleLines = table(
   },
   ['sale_id', 'line'],
   {
+    // None by stock item: its stock movements name what it was sold on, and stand together.
     indexes: [
-      index('fact_sale_lines_entry', ['entry_id', 'line']),
       index('fact_sale_lines_pharmacy_time', ['pharmacy_id', 'completed_at']),
-      index('fact_sale_lines_item_time', ['stock_item_id', 'completed_at', 'base_units', 'voided_at', 'sale_id']),
       index('fact_sale_lines_voided', ['pharmacy_id', 'voided_at'], 'voided_at is not null'),
     ],
   },

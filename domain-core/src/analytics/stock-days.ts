@@ -15,7 +15,7 @@ import { byCodeUnits, END, replayPosition } from '../log/position.ts'
 import { isExpired } from '../vocabulary/calendar.ts'
 import { stockValueOf } from './cost-rate.ts'
 import { compareMovements } from './movement-order.ts'
-import { factStockItemDays, type factStockMovements } from './stock-facts.ts'
+import { factStockItemDays, type factStockMovements, factsOfMoved } from './stock-facts.ts'
 
 type Day = Row<typeof factStockItemDays>
 type Moved = Row<typeof factStockMovements>
@@ -201,11 +201,10 @@ const daysSinceBatch = prepared((db, p: { stockItemId: string; batchId: string }
 
 /** Nothing, for what has just happened: then no days are gone through. */
 const movedSince = prepared((db, p: { stockItemId: string; position: string }) =>
-  db
-    .selectFrom('fact_stock_movements')
-    .select('position')
-    .where('stock_item_id', '=', p.stockItemId)
-    .where('position', '>=', p.position)
+  factsOfMoved(db)
+    .select('moved.position')
+    .where('moved.stock_item_id', '=', p.stockItemId)
+    .where('moved.position', '>=', p.position)
     .limit(sql.lit(1)),
 )
 
@@ -218,12 +217,11 @@ const daysSince = prepared((db, p: { stockItemId: string; position: string }) =>
 )
 
 const movementsFrom = prepared((db, p: { stockItemId: string; day: string; from: string }) =>
-  db
-    .selectFrom('fact_stock_movements')
-    .selectAll()
-    .where('stock_item_id', '=', p.stockItemId)
-    .where('position', '>=', p.from)
-    .where('day', '>=', p.day),
+  factsOfMoved(db)
+    .selectAll('fact')
+    .where('moved.stock_item_id', '=', p.stockItemId)
+    .where('moved.position', '>=', p.from)
+    .where('fact.day', '>=', p.day),
 )
 
 const expiriesOf = preparedForTexts((db, p: { stockItemId: string }, batchIds) =>

@@ -3,8 +3,12 @@
  * A cost rate is per base unit, a million times as large, so that it stays a whole number; null is a cost not known.
  */
 import { bigint, index, integer, orNull, table, text } from '../database/table.ts'
+import type { Db } from '../database/tables.ts'
 
-/** One row for each stock movement, under the same key. */
+/**
+ * One row for each stock movement. They stand in the order of all: those of a stock item are found through its movements,
+ * which lie together.
+ */
 export const factStockMovements = table(
   'fact_stock_movements',
   {
@@ -21,16 +25,29 @@ export const factStockMovements = table(
     staff_member_id: orNull(text),
     cost_value: orNull(bigint),
     rate_after: orNull(bigint),
+    /** 1 while its movement is taken back, and its costs and days are not worked out again yet. */
+    taken_back: integer,
   },
-  ['entry_id', 'part'],
+  ['position', 'part', 'entry_id'],
   {
     indexes: [
-      index('fact_stock_movements_item_position', ['stock_item_id', 'position', 'part']),
+      index('fact_stock_movements_taken_back', ['stock_item_id'], 'taken_back = 1'),
       // Of what is not sold: a sale has no page of it to write.
       index('fact_stock_movements_item_reason', ['stock_item_id', 'reason', 'day', 'position'], "reason <> 'sale'"),
     ],
   },
 )
+
+/** With their facts, from the stock item's movements on. */
+export const factsOfMoved = (db: Db) =>
+  db
+    .selectFrom('stock_movements as moved')
+    .innerJoin('fact_stock_movements as fact', join =>
+      join
+        .onRef('fact.position', '=', 'moved.position')
+        .onRef('fact.part', '=', 'moved.part')
+        .onRef('fact.entry_id', '=', 'moved.entry_id'),
+    )
 
 /** Only days on which something moved. For any other day, the close of the last one before it holds. */
 export const factStockItemDays = table(
@@ -56,5 +73,5 @@ export const factStockItemDays = table(
     batches: text,
   },
   ['stock_item_id', 'day'],
-  { indexes: [index('fact_stock_item_days_low', ['stock_item_id', 'day'], 'on_hand <= 0')] },
+  { rows: 'asMade', indexes: [index('fact_stock_item_days_low', ['stock_item_id', 'day'], 'on_hand <= 0')] },
 )

@@ -38,7 +38,14 @@ export interface Table<N extends string = string, C extends Columns = Columns> {
   readonly key: readonly string[]
   readonly unique: readonly Index[]
   readonly indexes: readonly Index[]
+  readonly rows: RowOrder
 }
+
+/**
+ * How SQLite lays the rows. `byKey`, a row is found in one step instead of two and writes a page less, but each further index
+ * holds the whole key. `asMade`, whatever is new stands at the end, and an index of its own finds rows by their key.
+ */
+export type RowOrder = 'byKey' | 'asMade'
 
 export const index = (name: string, on: readonly string[], where?: string): Index =>
   where === undefined ? { name, on } : { name, on, where }
@@ -47,8 +54,13 @@ export const table = <const N extends string, C extends Columns>(
   name: N,
   columns: C,
   key: readonly (keyof C & string)[],
-  { unique = [], indexes = [] }: { unique?: readonly Index[]; indexes?: readonly Index[] } = {},
-): Table<N, C> => ({ name, columns, key, unique, indexes })
+  {
+    unique = [],
+    indexes = [],
+    // An index of few rows costs little.
+    rows = unique.length === 0 && indexes.every(({ where }) => where !== undefined) ? 'byKey' : 'asMade',
+  }: { unique?: readonly Index[]; indexes?: readonly Index[]; rows?: RowOrder } = {},
+): Table<N, C> => ({ name, columns, key, unique, indexes, rows })
 
 type ValueOf<C> = C extends Column<infer T> ? T : never
 
@@ -75,10 +87,8 @@ export const ddlOf = (made: Table, dialect: Dialect): string[] => {
   )
   const key = made.key.length > 1 ? [`constraint "${made.name}_pk" primary key ${listed(made.key)}`] : []
   const unique = made.unique.map(({ name, on }) => `constraint "${name}" unique ${listed(on)}`)
-  // SQLite then finds a row in one step instead of two, in half the space. Further indexes would pay for it.
-  const onlyByKey = dialect === 'sqlite' && made.unique.length === 0 && made.indexes.length === 0
   return [
-    `create table if not exists "${made.name}" (${[...columns, ...key, ...unique].join(', ')})${onlyByKey ? ' without rowid' : ''}`,
+    `create table if not exists "${made.name}" (${[...columns, ...key, ...unique].join(', ')})${dialect === 'sqlite' && made.rows === 'byKey' ? ' without rowid' : ''}`,
     ...made.indexes.map(
       ({ name, on, where }) =>
         `create index if not exists "${name}" on "${made.name}" ${listed(on)}${where === undefined ? '' : ` where ${where}`}`,

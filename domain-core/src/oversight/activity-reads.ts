@@ -94,12 +94,7 @@ export const openActivityReads = ({ db, scope, device, countryPack, requireActor
       const { lines, total } = await findLines(db, scope.businessId, staffNames, asked)
       const columns = lines.select(['activity.entry_id', 'activity.position'])
       const rows = await keysetSelect(columns, BY_POSITION[order], question.after, limit).execute()
-      const viewOf = await activityViews(
-        db,
-        scope,
-        rows.slice(0, limit).map(row => row.entry_id),
-        staffNames,
-      )
+      const viewOf = await activityViews(db, scope, rows.slice(0, limit), staffNames)
       return keysetPage(rows, limit, row => [row.position], viewOf, total)
     })
   }
@@ -145,7 +140,7 @@ const BY_POSITION: Record<(typeof HISTORY_ORDERS)[number], Keyset> = {
   oldest: { direction: 'asc', keys: byPosition },
 }
 
-const shown = preparedForTexts((db, _: object, ids) =>
+const shown = preparedForTexts((db, _: object, positions) =>
   db
     .selectFrom('activity')
     .leftJoin('sales', 'sales.id', 'activity.sale_id')
@@ -156,17 +151,23 @@ const shown = preparedForTexts((db, _: object, ids) =>
     .selectAll('activity')
     .select(['sales.staff_member_id as seller', 'sales.receipt_number as sold_as', 'roles.name as role_name'])
     .select('account.value as account_name')
-    .where('activity.entry_id', 'in', ids),
+    .where('activity.position', 'in', positions),
 )
 
-const activityViews = async (db: Db, scope: Scope, ids: readonly string[], staffNames: ReadonlyMap<string, string>) => {
-  const rows = new Map((await shown(db, {}, ids)).map(row => [row.entry_id, row]))
+const activityViews = async (
+  db: Db,
+  scope: Scope,
+  lines: readonly { entry_id: string; position: string }[],
+  staffNames: ReadonlyMap<string, string>,
+) => {
+  const positions = lines.map(({ position }) => position)
+  const rows = new Map((await shown(db, {}, positions)).map(row => [row.entry_id, row]))
   const goods = await readNamesOfGoods(
     db,
     scope,
     [...rows.values()].map(row => row.product_id),
   )
-  const late = await readLateReferences(db, ids)
+  const late = await readLateReferences(db, [...rows.keys()])
   const nameOf = (id: string | null) => (id === null ? null : (staffNames.get(id) ?? null))
   return ({ entry_id }: { entry_id: string }): ActivityView => {
     const row = rows.get(entry_id)!

@@ -42,11 +42,10 @@ export const activity = table(
     /** The row's texts as written, in lower case: unlike other search columns not cut into words. */
     search: text,
   },
-  ['entry_id'],
+  // Like the indexes by type and PC it holds all that days are told by: years of lines are counted without reading one.
+  ['position', 'at'],
   {
     indexes: [
-      // Each holds all that days are told by: years of lines are counted without reading one.
-      index('activity_position', ['position', 'at']),
       // Without sales: they are most of the log, and so fill a page soon without an index.
       index('activity_type_position', ['activity_type', 'position', 'at'], "activity_type <> 'sale'"),
       index('activity_device_position', ['device_id', 'position', 'at']),
@@ -77,7 +76,7 @@ const insertRow = prepared((db, row: Row<typeof activity>) =>
   db
     .insertInto('activity')
     .values(row)
-    .onConflict(conflict => conflict.column('entry_id').doNothing()),
+    .onConflict(conflict => conflict.columns(['position', 'at']).doNothing()),
 )
 
 /** Not every type's payload is looked at whole before it comes here. */

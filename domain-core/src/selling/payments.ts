@@ -30,6 +30,7 @@ export const salePayments = table(
   },
   ['id'],
   {
+    rows: 'byKey',
     indexes: [
       index('sale_payments_sale', ['sale_id', 'method']),
       index('sale_payments_credit_account', ['credit_account_id'], 'credit_account_id is not null'),

@@ -98,7 +98,8 @@ export const saleEntries = {
       const stockItemIds = [...new Set(lines.map(({ stockItemId }) => stockItemId))]
       await countTileSale(trx, { pharmacyId, saleId, completedAt: correctedTime, stockItemIds })
       for (const [part, { stockItemId, batchId = null, baseUnitQuantity }] of lines.entries()) {
-        await recordMovement(trx, { entryId, part, position }, { stockItemId, batchId, baseUnits: -baseUnitQuantity })
+        const place = { entryId, part, position, saleId }
+        await recordMovement(trx, place, { stockItemId, batchId, baseUnits: -baseUnitQuantity })
       }
       await applySaleMedicine(trx, entry)
       await recordSaleTax(trx, entry, position)

@@ -57,6 +57,9 @@ const salesBesides = (db: Db, word: string, { goodsNames }: SaleSearch) => [
   sql`select sale_id from sale_payments join credit_accounts on credit_accounts.id = sale_payments.credit_account_id
     where credit_accounts.search like ${likePattern('% ', word)}`,
   ...(goodsNames
-    ? [sql`select sale_id from fact_sale_lines where stock_item_id in ${textsOf(db, idsNamed(goodsNames, word))}`]
+    ? [
+        sql`select sale_id from stock_movements where sale_id is not null
+          and stock_item_id in ${textsOf(db, idsNamed(goodsNames, word))}`,
+      ]
     : []),
 ]

@@ -37,9 +37,9 @@ export const sales = table(
     indexes: [
       index('sales_till_session_time', ['till_session_id', 'completed_at', 'receipt_sequence']),
       index('sales_staff_member', ['staff_member_id'], 'staff_member_id is not null'),
-      index('sales_pharmacy_time', ['pharmacy_id', 'completed_at', 'id']),
+      // With the number, since a part of one is looked for in all of them.
+      index('sales_pharmacy_time', ['pharmacy_id', 'completed_at', 'id', 'receipt_number']),
       index('sales_pharmacy_total', ['pharmacy_id', 'total', 'id']),
-      index('sales_receipt_number', ['pharmacy_id', 'receipt_number']),
     ],
   },
 )

@@ -158,10 +158,11 @@ const refuseTooMuch = (): never =>
 
 const saleNumbered = prepared((db, p: { pharmacyId: string; receiptNumber: string }) =>
   db
-    .selectFrom('sales')
-    .select('id')
+    .selectFrom('receipt_points')
+    .select('entry_id')
     .where('pharmacy_id', '=', p.pharmacyId)
-    .where('receipt_number', '=', p.receiptNumber),
+    .where('receipt_number', '=', p.receiptNumber)
+    .where('kind', '=', 'sale'),
 )
 
 const noteItem = prepared((db, row: { stock_item_id: string; position: string; entry_id: string }) =>

@@ -94,7 +94,7 @@ const isSame = (one: Reallocation, other: Reallocation | undefined): boolean =>
 
 /** Into the batch that was short, and out of the one that gave. */
 const movementsOf = ({ entry_id, part, stock_item_id, position, ...of }: Reallocation): MovementRow[] => {
-  const place = { entry_id, stock_item_id, position }
+  const place = { entry_id, stock_item_id, position, sale_id: null }
   return [
     { ...place, part, batch_id: of.from_batch_id, base_units: of.base_units },
     { ...place, part: part + 1, batch_id: of.to_batch_id, base_units: -of.base_units },

@@ -7,7 +7,10 @@ import { bigint, index, integer, orNull, type Row, table, text } from '../databa
 import type { Db, Transaction } from '../database/tables.ts'
 import { byCodeUnits } from '../log/position.ts'
 
-/** A row for each part of an entry. When an entry is replaced, its movements go and the quantities follow. */
+/**
+ * A row for each part of an entry. When an entry is replaced, its movements go and the quantities follow. A stock item's
+ * movements lie together, as they are read.
+ */
 export const stockMovements = table(
   'stock_movements',
   {
@@ -20,9 +23,12 @@ export const stockMovements = table(
     /** In is positive, out is negative. */
     base_units: bigint,
     position: text,
+    /** The sale whose line of this part it is; null for all that is not sold. */
+    sale_id: orNull(text),
   },
-  ['entry_id', 'part'],
-  { indexes: [index('stock_movements_item_position', ['stock_item_id', 'position'])] },
+  ['stock_item_id', 'position', 'part', 'entry_id'],
+  // A sale names its stock items itself, and has no page of it to write.
+  { indexes: [index('stock_movements_entry', ['entry_id'], 'sale_id is null')] },
 )
 
 /** Always the sum of the stock item's movements, also below zero. */
@@ -60,11 +66,21 @@ export interface MovementPlace {
   entryId: string
   part: number
   position: string
+  /** Of what a sale took, whose lines are its parts. */
+  saleId?: string
 }
 
 /** Every movement goes through here, so that quantities are always their sums. */
 export const recordMovement = async (trx: Transaction, place: MovementPlace, movement: Movement): Promise<void> => {
-  await insertMovement(trx, { ...place, ...movement })
+  await insertMovement(trx, {
+    entry_id: place.entryId,
+    part: place.part,
+    stock_item_id: movement.stockItemId,
+    batch_id: movement.batchId,
+    base_units: movement.baseUnits,
+    position: place.position,
+    sale_id: place.saleId ?? null,
+  })
   await moveStock(trx, movement)
   if (movement.batchId !== null) await moveBatch(trx, { ...movement, batchId: movement.batchId })
 }
@@ -79,11 +95,10 @@ export const takeBackMovements = async (trx: Transaction, entryId: string): Prom
   return [...new Set(taken.map(movement => movement.stock_item_id))].sort(byCodeUnits)
 }
 
-export const takeBackMovement = async (
-  trx: Transaction,
-  { entry_id, part, stock_item_id: stockItemId, batch_id: batchId, base_units }: Omit<MovementRow, 'position'>,
-): Promise<void> => {
-  await deleteMovement(trx, { entryId: entry_id, part })
+export const takeBackMovement = async (trx: Transaction, movement: Omit<MovementRow, 'sale_id'>): Promise<void> => {
+  const { stock_item_id: stockItemId, batch_id: batchId, base_units } = movement
+  await deleteMovement(trx, movement)
+  await markTakenBack(trx, movement)
   await moveStock(trx, { stockItemId, baseUnits: -base_units })
   if (batchId !== null) await moveBatch(trx, { stockItemId, batchId, baseUnits: -base_units })
 }
@@ -156,25 +171,33 @@ const addToBatch = prepared((db, p: BatchMoved) =>
     ),
 )
 
-const insertMovement = prepared((db, p: MovementPlace & Movement) =>
-  db.insertInto('stock_movements').values({
-    entry_id: p.entryId,
-    part: p.part,
-    stock_item_id: p.stockItemId,
-    batch_id: p.batchId,
-    base_units: p.baseUnits,
-    position: p.position,
-  }),
-)
-
 export type MovementRow = Row<typeof stockMovements>
 
+const insertMovement = prepared((db, row: MovementRow) => db.insertInto('stock_movements').values(row))
+
 const movementsOf = prepared((db, p: { entryId: string }) =>
-  db.selectFrom('stock_movements').selectAll().where('entry_id', '=', p.entryId),
+  db.selectFrom('stock_movements').selectAll().where('entry_id', '=', p.entryId).where('sale_id', 'is', null),
 )
 
-const deleteMovement = prepared((db, p: { entryId: string; part: number }) =>
-  db.deleteFrom('stock_movements').where('entry_id', '=', p.entryId).where('part', '=', p.part),
+type MovementKey = Pick<MovementRow, 'stock_item_id' | 'position' | 'part' | 'entry_id'>
+
+/** Its costs and the days after it are worked out again from there. */
+const markTakenBack = prepared((db, p: MovementKey) =>
+  db
+    .updateTable('fact_stock_movements')
+    .set({ taken_back: 1 })
+    .where('position', '=', p.position)
+    .where('part', '=', p.part)
+    .where('entry_id', '=', p.entry_id),
+)
+
+const deleteMovement = prepared((db, p: MovementKey) =>
+  db
+    .deleteFrom('stock_movements')
+    .where('stock_item_id', '=', p.stock_item_id)
+    .where('position', '=', p.position)
+    .where('part', '=', p.part)
+    .where('entry_id', '=', p.entry_id),
 )
 
 /** Of one stock item, in position order. */

@@ -38,8 +38,10 @@ import {
 export const missingId = (saleId: string, stockItemId: string): string => `missing:${saleId}:${stockItemId}`
 
 /** The stock items that an entry moved, ascending. What else it touches, its own projection tells. */
-export const stockItemsTouched = async (trx: Transaction, { id }: Entry): Promise<string[]> =>
-  (await itemsMovedBy(trx, { entryId: id })).map(({ stock_item_id }) => stock_item_id)
+export const stockItemsTouched = async (trx: Transaction, entry: Entry): Promise<string[]> =>
+  isSale(entry)
+    ? [...new Set(entry.payload.lines.map(({ stockItemId }) => stockItemId))].sort(byCodeUnits)
+    : (await itemsMovedBy(trx, { entryId: entry.id })).map(({ stock_item_id }) => stock_item_id)
 
 export const recomputeStockItem = async (trx: Transaction, stockItemId: string, from: string): Promise<void> => {
   const here = { stockItemId, position: from }
@@ -233,6 +235,7 @@ const itemsMovedBy = prepared((db, p: { entryId: string }) =>
     .select('stock_item_id')
     .distinct()
     .where('entry_id', '=', p.entryId)
+    .where('sale_id', 'is', null)
     .orderBy('stock_item_id'),
 )
 
