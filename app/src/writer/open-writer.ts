@@ -117,6 +117,7 @@ export const openWriter = async (deps: WriterDeps) => {
       sync = await openPharmacySync({
         ...{ core, secrets, lanKeys, cloudKeys, clock, ownChain, lanSync, onCloudWanted },
         checkRetired: retirements.checkOwn,
+        copyLog: () => copyLog(database),
         cloudUrl: registered.cloudUrl,
         cloudHeldFile: beside('cloud-held.json'),
         country: ghanaCountryPack.countryCode,

@@ -1,4 +1,5 @@
 import type SqliteFile from 'better-sqlite3-multiple-ciphers'
+import { nextTurn, openPace } from './pace.ts'
 
 const LOOK_EVERY_MS = 2000
 /** Some hundred sales without a pause. */
@@ -25,7 +26,23 @@ export const copyWhenQuiet = (database: SqliteFile.Database): void => {
   }, LOOK_EVERY_MS).unref()
 }
 
-/** Also between the parts of a long work, which would never be quiet: a sale would have to do it in the end. */
+/** In entries that were taken in. */
+const COPIED_AT_ONCE = { first: 200, most: 2000 }
+
+/** Years of entries come in without a quiet moment: they are copied between their parts, or a sale would have to in the end. */
+export const copyBetweenParts = (copy: () => void): ((taken: number) => Promise<void>) => {
+  const pace = openPace(COPIED_AT_ONCE)
+  let waiting = 0
+  return async taken => {
+    waiting += taken
+    if (waiting < pace.amount) return
+    const copied = waiting
+    waiting = 0
+    await nextTurn()
+    await pace.timed(copied, copy)
+  }
+}
+
 export const copyLog = (database: SqliteFile.Database): void => {
   if (database.inTransaction) return
   try {

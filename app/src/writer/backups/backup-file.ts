@@ -12,7 +12,7 @@ import { pipeline as pipe } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { createGunzip, createGzip } from 'node:zlib'
 import { byCodeUnits, type Entry, type EntryLog, type Head, isRecord } from '@corvessa/domain-core/signed'
-import { nextTurn } from './pace.ts'
+import { nextTurn } from '../pace.ts'
 import { type Reading, RecoveryRefused } from './reading.ts'
 
 const BACKUP_FORMAT = 'corvessa-backup'

@@ -3,16 +3,19 @@
  * recovery runs at a time, and what became of it stands until the next one begins.
  */
 import path from 'node:path'
-import { RECOVERY_IDLE, type RecoveryRefusal, type RecoverySource, type RecoveryStatus } from '../../shared/backups.ts'
+import {
+  RECOVERY_IDLE,
+  type RecoveryRefusal,
+  type RecoverySource,
+  type RecoveryStatus,
+  type RecoveryTally,
+} from '../../shared/backups.ts'
+import { copyBetweenParts } from '../quiet-copying.ts'
 import { openBackupFile, type Pharmacy } from './backup-file.ts'
 import { openDisk, removeScratch } from './old-disk.ts'
-import { nextTurn, openPace } from './pace.ts'
 import { type Reading, RecoveryRefused } from './reading.ts'
 import { keepRoomForSelling } from './room-for-selling.ts'
 import { type TakingOptions, type TakingStore, take } from './taking-entries.ts'
-
-/** How many entries are brought back until they are copied on. */
-const COPIED_AT_ONCE = { first: 200, most: 2000 }
 
 export interface RecoveriesOptions extends Pharmacy, TakingOptions {
   /** This PC's id. */
@@ -51,19 +54,6 @@ export const openRecoveries = (options: RecoveriesOptions) => {
     },
   }
 
-  /** Copies the database's own log into it now and then: a sale would have to in the end. */
-  const copyingLog = () => {
-    const pace = openPace(COPIED_AT_ONCE)
-    let copiedAt = 0
-    return async (added: number): Promise<void> => {
-      const waiting = added - copiedAt
-      if (waiting < pace.amount) return
-      copiedAt = added
-      await nextTurn() // whoever sells goes first
-      await pace.timed(waiting, copyLog)
-    }
-  }
-
   const open = async (source: RecoverySource, file: string): Promise<Reading> => {
     if (source === 'backup') return openBackupFile(file, options)
     await cleared
@@ -73,12 +63,15 @@ export const openRecoveries = (options: RecoveriesOptions) => {
   const takeFrom = async (reading: Reading, source: RecoverySource, by: string): Promise<RecoveryStatus> => {
     if (source === 'disk' && reading.deviceId === deviceId) throw new RecoveryRefused('ownDisk')
     const { total } = reading
-    const copyLogAt = copyingLog()
-    const tell = ({ read, added }: { read: number; added: number }) => {
+    status = { state: 'reading', source, read: 0, total }
+    const copied = copyBetweenParts(copyLog)
+    let told = 0
+    const tell = ({ read, added }: RecoveryTally) => {
       status = { state: 'reading', source, read, total }
-      return copyLogAt(added)
+      const more = added - told
+      told = added
+      return copied(more)
     }
-    await tell({ read: 0, added: 0 })
     const { brokenBy, sales: _, ...tally } = await take(reading, { ...options, store }, () => isStopped, tell)
     if (isStopped) return RECOVERY_IDLE
     const { read, added } = tally

@@ -6,8 +6,8 @@ import { createHash } from 'node:crypto'
 import type { Entry, EntryLog } from '@corvessa/domain-core/signed'
 import { ed25519FrameVerifier, evidenceOf, type KeyList, verifyEntries } from '@corvessa/sync'
 import type { RecoveryTally } from '../../shared/backups.ts'
+import { nextTurn, openPace, type Pace } from '../pace.ts'
 import { openBackupFile, type Pharmacy } from './backup-file.ts'
-import { nextTurn, openPace, type Pace } from './pace.ts'
 import { type Reading, RecoveryRefused } from './reading.ts'
 
 export type TakingStore = Pick<EntryLog, 'heads' | 'read' | 'receive' | 'noteEvidence'>

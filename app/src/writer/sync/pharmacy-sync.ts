@@ -25,6 +25,7 @@ import { openBackupWatch } from '../backups/backup-watch.ts'
 import type { DeviceClock, LanRole } from '../clock/device-clock.ts'
 import type { OwnChain } from '../own-chain/own-chain.ts'
 import { relayTellingChain, watchedLog } from '../own-chain/watched-log.ts'
+import { copyBetweenParts } from '../quiet-copying.ts'
 import { openCloudLink } from './cloud-link.ts'
 import { openDeviceSync } from './device-sync.ts'
 import { withAloneCap } from './lan-role.ts'
@@ -47,6 +48,8 @@ export interface PharmacySyncDeps {
   lanSync: boolean
   /** The cloud may know of PCs that this one doesn't. */
   onCloudWanted(): void
+  /** Copies what was recorded from the database's own log into it. */
+  copyLog(): void
   /** What came in may say that this PC itself was retired. */
   checkRetired(): Promise<void>
 }
@@ -82,12 +85,19 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     split: ({ deviceId, sequence }) => noteSplit(deviceId, sequence),
   })
 
+  const copied = copyBetweenParts(deps.copyLog)
   const sync = openDeviceSync({
     secrets,
     lanKeys,
     now: clock.correctedNow,
     time: clock.sessionTime,
-    store,
+    store: {
+      ...store,
+      receive: async entries => {
+        await store.receive(entries)
+        await copied(entries.length)
+      },
+    },
     onUnknownPc: deps.onCloudWanted,
     cloudHeld: relayTellingChain(backupWatch.relay, ownChain, cloudsWord),
     ownerMarks: ownerMarkSink({ ...cloudsWord, core }),
