@@ -1,5 +1,6 @@
 import { openTimers } from '@corvessa/testing'
 import { expect, test } from 'vitest'
+import type { LanRole } from '../clock/device-clock.ts'
 import { syncUrlOf } from './cloud-connection.ts'
 import { type CloudLinkOptions, openCloudLink } from './cloud-link.ts'
 
@@ -144,9 +145,21 @@ test('the cloud is called once one of its keys is known', async () => {
   expect([link.state(), cloud.called]).toEqual(['connected', [0]])
 })
 
+test.each<LanRole>(['alone', 'follower'])(
+  'a person who asks before the PC knows that it is %s reaches the cloud',
+  async role => {
+    const { link, cloud, pass } = openLink('welcome')
+    Object.assign(cloud, { backsUp: true, answersIn: 5000 })
+    const reached = link.tryNow()
+    await pass(1)
+    link.roleChanged(role)
+    await pass(6)
+    expect([await reached, link.state(), cloud.called]).toEqual([true, 'connected', [0]])
+  },
+)
+
 test('a person who asks hears whether the cloud was reached', async () => {
   const { link, cloud, pass } = openLink('drop')
-  expect(await link.tryNow()).toBe(false)
   link.roleChanged('alone')
   await pass(100)
   cloud.answers = 'welcome'

@@ -14,7 +14,8 @@
  *
  * A follower goes to the cloud itself when its hub hasn't backed it up for 5 seconds, or when a person asks. It goes back
  * behind the hub once that backs it up, but stays connected for 30 seconds: else it would come and go. A call for which a
- * person waits is not given up before they have their answer.
+ * person waits is not given up before they have their answer. They may also ask in the first seconds, before the PC knows
+ * its role.
  */
 import type { CloudTimeSample, SyncNodeOptions } from '@corvessa/sync'
 import type { LanRole } from '../clock/device-clock.ts'
@@ -65,7 +66,8 @@ export const openCloudLink = (options: CloudLinkOptions) => {
   const waits = openWaits(clock)
   let role: LanRole = 'undecided'
   let followsSince = 0
-  let followerDirect = false
+  /** A follower's own way to the cloud, or of a PC that doesn't know its role yet. */
+  let ownWay = false
   const followerWaits = openWaits(clock)
   let call: Call | null = null
   let retryIn = RETRY_FIRST_MS
@@ -76,7 +78,7 @@ export const openCloudLink = (options: CloudLinkOptions) => {
   /** The people who wait to hear whether the cloud was reached. */
   const trying = new Set<(reached: boolean) => void>()
 
-  const isDirect = (): boolean => role === 'alone' || role === 'hub' || (role === 'follower' && followerDirect)
+  const isDirect = (): boolean => role === 'alone' || role === 'hub' || ownWay
 
   const decide = (): void => {
     if (isClosed) return
@@ -163,8 +165,8 @@ export const openCloudLink = (options: CloudLinkOptions) => {
     const isBackedUp = await hubBacksUp().catch(() => false)
     if (role !== 'follower') return
     const connectedFor = call && call.openedAt !== null ? clock.now() - call.openedAt : Number.POSITIVE_INFINITY
-    if (!isBackedUp && clock.now() - followsSince >= FOLLOWER_GRACE_MS) followerDirect = true
-    else if (isBackedUp && connectedFor >= FOLLOWER_DIRECT_MIN_MS && trying.size === 0) followerDirect = false
+    if (!isBackedUp && clock.now() - followsSince >= FOLLOWER_GRACE_MS) ownWay = true
+    else if (isBackedUp && connectedFor >= FOLLOWER_DIRECT_MIN_MS && trying.size === 0) ownWay = false
     decide()
   }
 
@@ -174,7 +176,7 @@ export const openCloudLink = (options: CloudLinkOptions) => {
     roleChanged: (next: LanRole): void => {
       if (next === role || isClosed) return
       role = next
-      followerDirect = false
+      ownWay = trying.size > 0
       followerWaits.cancelAll()
       if (role === 'follower') {
         followsSince = clock.now()
@@ -191,8 +193,8 @@ export const openCloudLink = (options: CloudLinkOptions) => {
 
     /** Answers whether the cloud was reached. */
     tryNow: async (): Promise<boolean> => {
-      followerDirect = role === 'follower'
-      if (isClosed || !isDirect()) return false
+      ownWay = true
+      if (isClosed) return false
       stopRetrying()
       retryIn = RETRY_FIRST_MS
       if (call) {
