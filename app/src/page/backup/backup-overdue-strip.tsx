@@ -32,7 +32,8 @@ const OverdueNow = ({ status, onChanged, onHide }: OverdueNowProps) => {
       title={backupTitles(status).title}
       text={
         <>
-          {t('backup.overdueHint')} <span className={failed ? 'backup-outcome warning' : 'backup-outcome'}>{said}</span>
+          <span className="backup-hint">{t('backup.overdueHint')}</span>{' '}
+          <span className={failed ? 'backup-outcome warning' : 'backup-outcome'}>{said}</span>
         </>
       }
       close={onHide && { label: t('strip.hideUntilTomorrow'), onClose: onHide }}
