@@ -128,6 +128,18 @@ test('a quantity is typed over; a scan into its box is another product', async (
     .toEqual(['Cetirizine 10mg 4 GHS 28.00 strip, GHS 7.00', 'Paracetamol 500mg 1 GHS 2.50 strip, GHS 2.50'])
 })
 
+test('who keeps the sale after a press above it goes on by keyboard: Enter pays, and clears no basket', async () => {
+  await scan(page, paracetamol)
+  await page.getByRole('button', { name: /^Type a new quantity of strip of Paracetamol/ }).click()
+  await press(page, '12')
+  await page.getByRole('button', { name: 'Switch staff' }).click()
+  await page.getByRole('alertdialog').getByText('(1 line, GHS 30.00)').waitFor()
+  await press(page, 'Escape')
+  await page.getByRole('button', { name: 'Sale', exact: true }).click()
+  await press(page, 'Enter')
+  await page.getByRole('dialog').getByText('GHS 30.00').first().waitFor()
+})
+
 test('a scan counts whatever was typed before it', async () => {
   await press(page, 'cet')
   await scan(page, paracetamol)

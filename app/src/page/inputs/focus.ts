@@ -27,6 +27,18 @@ export const keepFocusInBox = (event: MouseEvent): void => {
   if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
 }
 
+/**
+ * For what stands around the screen: after a press there the keyboard still works the screen, or the next Enter would press
+ * the same button again. What was being typed is taken first, as it is whenever a box is left.
+ */
+export const keepFocusInScreen = (event: MouseEvent): void => {
+  event.preventDefault()
+  const box = document.activeElement
+  if (!(box instanceof HTMLInputElement)) return
+  box.blur()
+  box.focus()
+}
+
 export const preventDefaultHandler = (event: SyntheticEvent): void => event.preventDefault()
 
 /**

@@ -9,6 +9,7 @@ import { CreditAccountsScreen } from '../credit/credit-accounts-screen.tsx'
 import { DispensingScreen } from '../dispensing/dispensing-screen.tsx'
 import { DutyDialogWithClock } from '../duty/duty-drawer.tsx'
 import { modalDialogOpen } from '../inputs/dialogs.tsx'
+import { keepFocusInScreen } from '../inputs/focus.ts'
 import { useKeyHoldUntil } from '../keys/use-key-hold.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
 import { filterSince } from '../lists/list-filter.ts'
@@ -156,7 +157,7 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
     <div className="shell">
       <TopBar>
         {shownTab && <TabBar tabs={tabItems} current={shownTab.id} onPick={pickTab} />}
-        <section className="session" aria-label={t('session.label')}>
+        <section className="session" aria-label={t('session.label')} onMouseDown={keepFocusInScreen}>
           {backup.status.registered && <BackupStatusButton status={backup.status} onPress={() => openBackup(true)} />}
           {sells && counter.till.landed && (
             <TillStatus

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import { formatCount } from '../formats/days.ts'
+import { keepFocusInScreen } from '../inputs/focus.ts'
 import { Icon } from '../inputs/icon.tsx'
 import { KeyCap } from '../inputs/key-cap.tsx'
 import { useCtrlHeld } from '../keys/modifier-keys.ts'
@@ -70,6 +71,7 @@ export const TabBar = ({ tabs, current, onPick }: TabBarProps) => {
           aria-label={tabLabelWithBadge(tab)}
           aria-keyshortcuts={`Control+${tabDigit(tab.id)}`}
           aria-current={tab.id === current ? 'page' : undefined}
+          onMouseDown={tab.id === current ? keepFocusInScreen : undefined}
           onClick={() => pick(tab.id)}
         >
           <TabFace label={tab.label} badge={tab.badge} />

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react'
+import { keepFocusInScreen } from '../inputs/focus.ts'
 import { Icon, type IconName } from '../inputs/icon.tsx'
 import './status-strip.css'
 
@@ -16,7 +17,8 @@ interface StatusStripProps {
 
 /** One line under the top bar: what this PC does in the background, and what it means for the counter. */
 export const StatusStrip = ({ icon, title, text, look = 'calm', children, close }: StatusStripProps) => (
-  <div className="strip" data-look={look}>
+  // biome-ignore lint/a11y/noStaticElementInteractions: it only minds where the focus is
+  <div className="strip" data-look={look} onMouseDown={keepFocusInScreen}>
     <Icon name={icon} />
     <p role="status">
       <b>{title}</b> <span>{text}</span>
