@@ -15,6 +15,7 @@ import {
 import { statfs } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import type { Entry, Head } from '@corvessa/domain-core/signed'
 import { publicKeyOf } from '@corvessa/sync'
 import { openTill, sell, stockShelves } from '@corvessa/testing'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -255,6 +256,25 @@ test('a backup that could not be written leaves the one before it', async () => 
   expect(await ask(a, { kind: 'backupExport' })).toMatchObject({ code: 'internal' })
   expect(readFileSync(file)).toEqual(before)
   expect(existsSync(`${file}.partial`)).toBe(false)
+})
+
+test('a backup in which an entry is missing or another is not kept', async () => {
+  const { a } = await tradeApart()
+  const { read } = a.core.log
+  const [{ sequence: newest }] = (await a.core.log.heads()) as [Head]
+  const faults: ((entry: Entry) => Entry[])[] = [
+    entry => (entry.sequence === newest ? [] : [entry]),
+    entry => [entry.sequence === newest ? { ...entry, version: 9 } : entry],
+  ]
+  for (const fault of faults) {
+    const reading = vi
+      .spyOn(a.core.log, 'read')
+      .mockImplementation(async (...asked) => (await read(...asked)).flatMap(fault))
+    picked = path.join(folder, 'faulty.corvessa-backup')
+    expect(await ask(a, { kind: 'backupExport' })).toEqual({ saved: false, unchecked: true })
+    expect(readdirSync(folder).filter(name => name.startsWith('faulty'))).toEqual([])
+    reading.mockRestore()
+  }
 })
 
 test('two backups into the same file at once are both saved', async () => {

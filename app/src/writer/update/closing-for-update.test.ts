@@ -115,6 +115,20 @@ test('without a backup there is no update, and selling goes on', async () => {
   expect(await ask({ kind: 'pcs' })).toMatchObject({ pcs: [{ thisPc: true }] })
 })
 
+test('a backup that is no faithful copy of the records costs the update', async () => {
+  const { read } = writer.core.log
+  const other = 'f'.repeat(64)
+  const reading = vi.spyOn(writer.core.log, 'read')
+  // As the log has it once the file is written.
+  reading.mockImplementationOnce(read).mockImplementation(async (...asked) => {
+    return (await read(...asked)).map(entry => ({ ...entry, hash: other }))
+  })
+  expect(await writer.closeForUpdate('asked', backups)).toEqual({ apply: false, because: 'backup' })
+  expect(readdirSync(backups)).toEqual([])
+  reading.mockRestore()
+  expect(await writer.closeForUpdate('asked', backups)).toMatchObject({ apply: true })
+})
+
 test('a clock that tells no time costs the update, and selling goes on', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const refuse = vi.fn()
