@@ -5,9 +5,7 @@
  * its own day and those after it.
  */
 import { sql } from 'kysely'
-import { unindexed } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
-import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Row } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
@@ -120,8 +118,12 @@ const heldOn = (day: Day | undefined): [batchId: string | null, units: number][]
 const judged = async (trx: Transaction, stockItemId: string, days: readonly Day[]): Promise<Day[]> => {
   const held = new Map(days.map(day => [day, heldOn(day).filter(([, units]) => units > 0)]))
   const batchIds = new Set([...held.values()].flat().flatMap(([batchId]) => batchId ?? []))
-  const expiring = batchIds.size === 0 ? [] : await expiriesOf(trx, { stockItemId }, [...batchIds])
-  const expiries = new Map(expiring.map(batch => [batch.id, batch]))
+  // One by one: a list for SQLite to look through takes longer than the few that are held.
+  const expiries = new Map<string, { expiry: string | null; position: string }>()
+  for (const batchId of batchIds) {
+    const batch = await expiryOf.first(trx, { stockItemId, batchId })
+    if (batch) expiries.set(batchId, batch)
+  }
   return days.map(day => {
     let unexpired = 0
     let nextExpiry: string | null = null
@@ -224,12 +226,11 @@ const movementsFrom = prepared((db, p: { stockItemId: string; day: string; from:
     .where('fact.day', '>=', p.day),
 )
 
-const expiriesOf = preparedForTexts((db, p: { stockItemId: string }, batchIds) =>
+const expiryOf = prepared((db, p: { stockItemId: string; batchId: string }) =>
   db
     .selectFrom('batches as batch')
     .innerJoin('batch_origins as origin', 'origin.batch_id', 'batch.id')
-    .select(['batch.id', 'batch.expiry', 'origin.position'])
-    .where('batch.id', 'in', batchIds)
-    // Else every batch that the stock item ever had is gone through.
-    .where(unindexed(db, sql.ref<string>('batch.stock_item_id')), '=', p.stockItemId),
+    .select(['batch.expiry', 'origin.position'])
+    .where('batch.id', '=', p.batchId)
+    .where('batch.stock_item_id', '=', p.stockItemId),
 )

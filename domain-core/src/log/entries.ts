@@ -1,4 +1,5 @@
 import { bigint, type Columns, index, integer, orNull, type Row, table, text } from '../database/table.ts'
+import { NO_TIME_PROOF } from '../vocabulary/checks.ts'
 import type { Entry } from './entry.ts'
 
 /** What is looked up in a PC's chain by its type: each has an index of its entries alone. */
@@ -39,7 +40,8 @@ export const entries = table('entries', entryColumns, ['id'], {
   unique: [index('entries_device_sequence', ['device_id', 'sequence'])],
   indexes: [
     index('entries_attested_order', ['order_key', 'device_id', 'sequence'], 'attested_time is not null'),
-    index('entries_unattested', ['time_proof'], 'attested_time is null'),
+    // A PC that never spoke with the cloud writes no page of it.
+    index('entries_unproven', ['time_proof'], `attested_time is null and time_proof <> '${NO_TIME_PROOF}'`),
     index('entries_replay_order', ['order_key', 'device_id', 'sequence']),
     ...LOOKED_UP.map(type => index(`entries_newest_${type}`, ['device_id', 'sequence'], `type = '${type}'`)),
   ],

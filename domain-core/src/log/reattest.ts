@@ -6,6 +6,9 @@ import type { ProjectionEngine } from '../projections/engine.ts'
 import { replayLog } from '../projections/rebuild.ts'
 import { ATTEST_TOLERANCE_MS, NO_TIME_PROOF, type TimeProofs } from '../vocabulary/checks.ts'
 
+/** As written in the index of just these entries. */
+const isUnproven = sql<boolean>`attested_time is null and time_proof <> ${sql.lit(NO_TIME_PROOF)}`
+
 /**
  * Entries carry proofs of the time that this PC may only learn to check later, when it holds more of the cloud's keys.
  * What then becomes proven changes what follows from the entries, so the log is replayed.
@@ -22,13 +25,7 @@ export const openReattest = (deps: { db: Db; timeProofs: TimeProofs | null; engi
         await replayLog(trx, engine)
       })
     }
-    const unproven = await db
-      .selectFrom('entries')
-      .select('time_proof')
-      .distinct()
-      .where('attested_time', 'is', null)
-      .where('time_proof', '!=', NO_TIME_PROOF)
-      .execute()
+    const unproven = await db.selectFrom('entries').select('time_proof').distinct().where(isUnproven).execute()
     const proven = unproven.flatMap(({ time_proof: proof }) => {
       const at = timeProofs.provenTime(proof)
       return at === null ? [] : [{ proof, at }]
@@ -42,7 +39,7 @@ export const openReattest = (deps: { db: Db; timeProofs: TimeProofs | null; engi
           .updateTable('entries')
           .set({ attested_time: least(trx, sql.ref('corrected_time'), latest) })
           .where('time_proof', '=', proof)
-          .where('attested_time', 'is', null)
+          .where(isUnproven)
           .executeTakeFirst()
         attested += Number(numUpdatedRows)
       }
