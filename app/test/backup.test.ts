@@ -43,9 +43,11 @@ test('an overdue backup is told until it is put away; the dialog connects, expor
   await press(page, 'Enter')
   await page.getByText(title).waitFor({ state: 'detached' })
 
+  await page.getByRole('button', { name: `Backup: ${title}` }).dblclick()
+  const dialog = page.getByRole('dialog', { name: title })
+  await dialog.getByRole('button', { name: 'Close' }).click()
   await page.getByRole('button', { name: `Backup: ${title}` }).focus()
   await press(page, 'Enter')
-  const dialog = page.getByRole('dialog', { name: title })
   await expectUsableInEveryWindow(page)
   const said = (text: string) => dialog.getByRole('status').filter({ hasText: text }).waitFor()
   const places = () =>

@@ -83,7 +83,8 @@ export const ModalDialog = ({
       aria-describedby={describedBy}
       onMouseDown={keepFocusOnMouseDown}
       onClick={event => {
-        if (event.target === event.currentTarget) onBackdropClick?.()
+        // Who double-clicks the button that opens it would close it again.
+        if (event.target === event.currentTarget && event.detail < 2) onBackdropClick?.()
       }}
       onCancel={event => event.preventDefault()}
     >
