@@ -64,7 +64,9 @@ export const chargedLines = async (
     return: sql<ChargedLine>`(
       select returned_at as at, return_id as id, made.line, return_number as number, made.sale_id, sold.receipt_number,
         sold.taxed, counted_gross as gross, counted_tax as tax
-      from return_taxes as made ${joinInOrder(db)} sale_taxes as sold on sold.sale_id = made.sale_id and sold.line = made.line
+      from return_taxes as made ${joinInOrder(db)} sales on sales.id = made.sale_id
+        ${joinInOrder(db)} sale_taxes as sold on sold.pharmacy_id = sales.pharmacy_id and sold.completed_at = sales.completed_at
+          and sold.sale_id = made.sale_id and sold.line = made.line
       where made.pharmacy_id = ${pharmacyId} and ${counts})`,
   }
   return kind => lines[kind].as('charged')

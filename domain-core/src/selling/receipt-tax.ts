@@ -6,6 +6,7 @@ import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { prepared } from '../database/prepared.ts'
 import type { Db } from '../database/tables.ts'
 import type { Levy } from './tax.ts'
+import { taxesOfSales } from './tax-records.ts'
 import { chargedAt, readRegistrations } from './tax-registrations.ts'
 
 /** As receipts, days and documents show them. */
@@ -110,11 +111,10 @@ interface Of {
 }
 
 const linesOfSale = prepared((db, p: Of) =>
-  db
-    .selectFrom('sale_taxes')
-    .select(['taxed', 'gross', 'tax', 'position', 'completed_at'])
-    .where('sale_id', '=', p.id)
-    .where('pharmacy_id', '=', p.pharmacy),
+  taxesOfSales(db)
+    .select(['sold.taxed', 'sold.gross', 'sold.tax', 'sold.position', 'sold.completed_at'])
+    .where('sales.id', '=', p.id)
+    .where('sales.pharmacy_id', '=', p.pharmacy),
 )
 
 const leviesOfSale = prepared((db, p: { id: string }) =>
@@ -122,10 +122,9 @@ const leviesOfSale = prepared((db, p: { id: string }) =>
 )
 
 const linesOfReturn = prepared((db, p: Of) =>
-  db
-    .selectFrom('return_taxes as returned')
-    .innerJoin('sale_taxes as sold', join =>
-      join.onRef('sold.sale_id', '=', 'returned.sale_id').onRef('sold.line', '=', 'returned.line'),
+  taxesOfSales(db)
+    .innerJoin('return_taxes as returned', join =>
+      join.onRef('returned.sale_id', '=', 'sales.id').onRef('returned.line', '=', 'sold.line'),
     )
     .select(['returned.taxed', 'returned.gross', 'returned.tax', 'sold.position', 'sold.completed_at'])
     .where('returned.return_id', '=', p.id)

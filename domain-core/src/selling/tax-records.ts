@@ -7,14 +7,17 @@
  */
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, integer, type Row, table, text } from '../database/table.ts'
-import type { Transaction } from '../database/tables.ts'
+import type { Db, Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
 import { flagDerived } from '../oversight/exceptions.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
 import type { Sale } from './sales.ts'
 import { isLineTax, taxMatchesLine, taxOf } from './tax-back-out.ts'
 
-/** Only sale lines that came with a tax record, and whose record adds up to the line. */
+/**
+ * Only sale lines that came with a tax record, and whose record adds up to the line. By time, as reports read them: those of
+ * one sale are found by `taxesOfSales`.
+ */
 export const saleTaxes = table(
   'sale_taxes',
   {
@@ -31,9 +34,19 @@ export const saleTaxes = table(
     gross: bigint,
     tax: bigint,
   },
-  ['sale_id', 'line'],
-  { indexes: [index('sale_taxes_time', ['pharmacy_id', 'completed_at', 'sale_id'])] },
+  ['pharmacy_id', 'completed_at', 'sale_id', 'line'],
 )
+
+/** The sale tells the time under which its taxes stand. */
+export const taxesOfSales = (db: Db) =>
+  db
+    .selectFrom('sales')
+    .innerJoin('sale_taxes as sold', join =>
+      join
+        .onRef('sold.pharmacy_id', '=', 'sales.pharmacy_id')
+        .onRef('sold.completed_at', '=', 'sales.completed_at')
+        .onRef('sold.sale_id', '=', 'sales.id'),
+    )
 
 export const saleTaxLevies = table(
   'sale_tax_levies',
@@ -208,7 +221,7 @@ const returnsOf = prepared((db, p: SoldLine) =>
 )
 
 const grossSold = prepared((db, p: SoldLine) =>
-  db.selectFrom('sale_taxes').select('gross').where('sale_id', '=', p.sale).where('line', '=', p.line),
+  taxesOfSales(db).select('sold.gross').where('sales.id', '=', p.sale).where('sold.line', '=', p.line),
 )
 
 const leviesSold = prepared((db, p: SoldLine) =>
