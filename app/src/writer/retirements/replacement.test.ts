@@ -65,6 +65,11 @@ test('the old PC is asked after every 15 seconds, through an outage too, until t
   expect(await replacement.view()).toBe(null)
   await nextQuestion()
   expect(again).toHaveLength(2)
+
+  const closed = replacing(draining)
+  replacement.close()
+  await nextQuestion()
+  expect(closed).toEqual([])
 })
 
 test('who does not want to wait has the cloud told so until the retirement has proved itself', async () => {

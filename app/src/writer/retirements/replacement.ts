@@ -33,7 +33,7 @@ export const openReplacement = ({ secrets, cloud, isRetired, heard, onLan }: Rep
   let retireAsked = false
 
   const lookInLog = async (deviceId: string): Promise<void> => {
-    isDone ||= await isRetired(deviceId)
+    if (await isRetired(deviceId)) isDone = true // never false again: it may be closed meanwhile
   }
 
   const ask = async (deviceId: string): Promise<void> => {
