@@ -277,6 +277,16 @@ test('a backup in which an entry is missing or another is not kept', async () =>
   }
 })
 
+test('a backup that the program does not finish before it closes leaves nothing behind', async () => {
+  const { a } = await tradeApart()
+  picked = path.join(folder, 'stick.corvessa-backup')
+  const saving = ask(a, { kind: 'backupExport' })
+  await expect.poll(() => existsSync(`${picked}.partial`), { interval: 1 }).toBe(true)
+  await a.close()
+  expect(readdirSync(folder).filter(name => name.startsWith('stick'))).toEqual([])
+  expect(await saving).toMatchObject({ code: 'internal' })
+})
+
 test('two backups into the same file at once are both saved', async () => {
   const { a, entries } = await tradeApart()
   const saved = { saved: true, entries, sales: 3 }

@@ -84,8 +84,7 @@ export const openBackups = ({ core, secrets, sync, ownRetirement, beside, now, c
     isRecovering,
     close: async (): Promise<void> => {
       waits.cancelAll()
-      await recoveries?.stop()
-      await own.close()
+      await Promise.all([recoveries?.stop(), own.close()])
     },
   }
 }

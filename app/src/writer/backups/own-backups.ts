@@ -3,7 +3,7 @@
  */
 import { readFileSync } from 'node:fs'
 import type { Core } from '@corvessa/domain-core'
-import { fields, isWholeNumber } from '@corvessa/domain-core/signed'
+import { type EntryLog, fields, isWholeNumber } from '@corvessa/domain-core/signed'
 import type { KeyList } from '@corvessa/sync'
 import type { BackupExported, LastBackup } from '../../shared/backups.ts'
 import { openKeptFile } from '../kept-file.ts'
@@ -38,11 +38,22 @@ export const openOwnBackups = (deps: OwnBackupsDeps) => {
   let last = readLast(lastFile)
 
   const pharmacy = { pharmacyId, pharmacyKey }
+  const closing = new AbortController()
+  const log: Pick<EntryLog, 'heads' | 'read'> = {
+    heads: () => core.log.heads(),
+    read: async (...asked) => {
+      closing.signal.throwIfAborted()
+      return core.log.read(...asked)
+    },
+  }
 
   const prove = async (file: string, quick: boolean): Promise<BackupCounts> => {
     const pcs = quick ? [] : await core.log.heads()
     const keysOfAll = new Map(pcs.map(({ deviceId }) => [deviceId, keys.keyOf(deviceId)]))
-    const { newest, ...counts } = await proveBackup({ ...pharmacy, file, keys: quick ? null : keysOfAll })
+    const { newest, ...counts } = await proveBackup(
+      { ...pharmacy, file, keys: quick ? null : keysOfAll },
+      closing.signal,
+    )
     for (const { deviceId, sequence, hash } of newest) {
       const [entry] = await core.log.read(deviceId, sequence - 1, 1)
       if (entry?.sequence !== sequence || entry.hash !== hash) throw new RecoveryRefused('incomplete')
@@ -53,7 +64,7 @@ export const openOwnBackups = (deps: OwnBackupsDeps) => {
   const write = async (file: string, quick: boolean): Promise<BackupCounts | null> => {
     let counts: BackupCounts | null = null
     try {
-      await exportBackup(core.log, file, { ...pharmacy, deviceId: core.device.id, madeAt: now() }, async written => {
+      await exportBackup(log, file, { ...pharmacy, deviceId: core.device.id, madeAt: now() }, async written => {
         counts = await prove(written, quick)
       })
     } catch (error) {
@@ -89,7 +100,12 @@ export const openOwnBackups = (deps: OwnBackupsDeps) => {
       return { saved: true, ...counts }
     },
 
-    close: kept.written,
+    /** The program has little time to close: a backup that is not done by then is given up, and its file removed. */
+    close: async (): Promise<void> => {
+      closing.abort()
+      await writing
+      await kept.written()
+    },
   }
 }
 

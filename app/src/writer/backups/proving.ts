@@ -28,8 +28,12 @@ export type Proof = Proven | { refused: RecoveryRefusal }
 /** It lies beside this file, also where the program is installed and all of it is JavaScript. */
 const THREAD = path.join(import.meta.dirname, `proving-thread${path.extname(import.meta.filename)}`)
 
-export const proveBackup = async (backup: ToProve): Promise<Proven> => {
+export const proveBackup = async (backup: ToProve, closing: AbortSignal): Promise<Proven> => {
+  closing.throwIfAborted()
   const thread = new Worker(THREAD, { workerData: backup })
+  const stop = () => void thread.terminate()
+  closing.addEventListener('abort', stop)
+  thread.once('exit', () => closing.removeEventListener('abort', stop))
   const proof = await new Promise<Proof>((resolve, reject) => {
     thread.once('message', resolve)
     thread.once('error', reject)
