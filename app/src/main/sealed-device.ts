@@ -1,7 +1,7 @@
 /**
  * This PC's identity and secrets: one file, sealed so that only this user of this PC can read it, which the main process
- * alone reads and writes. Before the PC is registered, the same file holds how far that has come. It is never repaired,
- * moved or deleted: losing it would lose the key of the pharmacy's records.
+ * alone reads and writes. Before the PC is registered, the same file holds how far that has come. It is never repaired or
+ * deleted: losing it would lose the key of the pharmacy's records. Only a retired PC's is put aside.
  */
 import { generateKeyPairSync, randomBytes, randomInt, randomUUID } from 'node:crypto'
 import { type DeviceSecrets, type Registration, SELF_NAMED_PHARMACY } from '../shared/device-secrets.ts'
