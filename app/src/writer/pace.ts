@@ -10,8 +10,15 @@ export interface Pace {
   timed(done: number, part: () => Promise<void> | void): Promise<void>
 }
 
+export interface PaceLimits {
+  /** A slow disk takes its time for every part, however small: with ever smaller ones the work would hardly get on. */
+  least: number
+  first: number
+  most: number
+}
+
 /** Cuts a long work into parts that take about as long on every PC, going by how long the last one took. */
-export const openPace = ({ first, most }: { first: number; most: number }): Pace => {
+export const openPace = ({ least, first, most }: PaceLimits): Pace => {
   let amount = first
   return {
     get amount() {
@@ -22,7 +29,7 @@ export const openPace = ({ first, most }: { first: number; most: number }): Pace
       await part()
       const fits = (done * PART_MS) / Math.max(performance.now() - began, 0.1)
       // Less at once when it took too long, and more only step by step: the longest part is what somebody waits for.
-      if (done > 0) amount = Math.ceil(Math.min(Math.max(fits, amount / 2), amount * 1.1, most))
+      if (done > 0) amount = Math.ceil(Math.min(Math.max(fits, amount / 2, least), amount * 1.1, most))
     },
   }
 }

@@ -27,7 +27,7 @@ export const copyWhenQuiet = (database: SqliteFile.Database): void => {
 }
 
 /** In entries that were taken in. */
-const COPIED_AT_ONCE = { first: 200, most: 2000 }
+const COPIED_AT_ONCE = { least: 50, first: 200, most: 2000 }
 
 /** Years of entries come in without a quiet moment: they are copied between their parts, or a sale would have to in the end. */
 export const copyBetweenParts = (copy: () => void): ((taken: number) => Promise<void>) => {

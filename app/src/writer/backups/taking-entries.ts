@@ -29,7 +29,7 @@ export interface Taken extends RecoveryTally {
 }
 
 /** Whoever sells waits until so many stand in the log. */
-const KEPT_AT_ONCE = { first: 50, most: 200 }
+const KEPT_AT_ONCE = { least: 10, first: 50, most: 200 }
 
 const hasher = { hash: (text: string) => createHash('sha256').update(text).digest('hex') }
 
