@@ -1,38 +1,28 @@
 import { type ComponentType, useEffect, useState } from 'react'
-import type { OwnRetirement } from '../../shared/retirements.ts'
 import { t } from '../../shared/texts/index.ts'
 import { BackupDrawer } from '../backup/backup-drawer.tsx'
 import { useBackupStatus } from '../backup/backup-status.ts'
-import { BackupStatusButton } from '../backup/backup-status-button.tsx'
 import { backupSinceDay } from '../backup/backup-words.ts'
 import { CreditAccountsScreen } from '../credit/credit-accounts-screen.tsx'
 import { DispensingScreen } from '../dispensing/dispensing-screen.tsx'
 import { DutyDialogWithClock } from '../duty/duty-drawer.tsx'
 import { modalDialogOpen } from '../inputs/dialogs.tsx'
-import { keepFocusInScreen } from '../inputs/focus.ts'
-import { useKeyHoldUntil } from '../keys/use-key-hold.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
 import { filterSince } from '../lists/list-filter.ts'
 import { PatientsScreen } from '../patients/patients-screen.tsx'
 import { ScreenMemory } from '../reads/screen-memory.ts'
 import { ReceiptsScreen } from '../receipts/receipts-screen.tsx'
 import { useOwnRetirement } from '../retired/own-retirement.ts'
-import { RetiredPcScreen } from '../retired/retired-pc-screen.tsx'
 import { ReturnsScreen } from '../returns/returns-screen.tsx'
-import { SaleScreen } from '../sale/sale-screen.tsx'
-import { type KeptSale, useKeptSale, useSaleInProgress } from '../sale/sale-state.ts'
-import { initialsOf, roleLine } from '../signin/people.ts'
+import { useKeptSale, useSaleInProgress } from '../sale/sale-state.ts'
 import { CounterStrips } from '../strips/counter-strips.tsx'
 import { CloseTillFlow } from '../till/closing/close-till-flow.tsx'
 import { TillCloseResult } from '../till/closing/till-close-result.tsx'
 import type { TillClose } from '../till/closing/till-count-drawer.tsx'
-import { OpenTillScreen } from '../till/open-till-screen.tsx'
-import { TillHandoverScreen } from '../till/till-handover-screen.tsx'
 import { TillScreen } from '../till/till-screen.tsx'
 import { useBadgeCounts } from './badges.ts'
 import { ComingPlace } from './coming-place.tsx'
-import { type Counter, useCounter } from './counter.ts'
-import { DutyStatus, TillStatus } from './counter-status.tsx'
+import { useCounter } from './counter.ts'
 import { LeaveQuestion } from './leave-question.tsx'
 import {
   badgeCount,
@@ -49,8 +39,10 @@ import {
   tabOfScreen,
   visibleTabs,
 } from './navigation.ts'
+import { SalePlace } from './sale-place.tsx'
 import type { ScreenProps } from './screen-props.ts'
 import { mayDecide, type Session } from './session.ts'
+import { SessionArea } from './session-area.tsx'
 import { SubTabs, screenPanel } from './sub-tabs.tsx'
 import { TabBar } from './tab-bar.tsx'
 import { TopBar } from './top-bar.tsx'
@@ -150,42 +142,20 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
     shownTab && shownTab.id !== 'sale' ? shownTab.screens.filter(screen => !FOLDED_SCREENS.includes(screen)) : []
   const withSubTabs = subTabs.length > 1
   const marked = shown && FOLDED_SCREENS.includes(shown) ? 'products' : shown
-  const sells = mayOpenScreen('sale', session)
-  const role = roleLine(session.owner, session.roleNames)
 
   return (
     <div className="shell">
       <TopBar>
         {shownTab && <TabBar tabs={tabItems} current={shownTab.id} onPick={pickTab} />}
-        <section className="session" aria-label={t('session.label')} onMouseDown={keepFocusInScreen}>
-          {backup.status.registered && <BackupStatusButton status={backup.status} onPress={() => openBackup(true)} />}
-          {sells && counter.till.landed && (
-            <TillStatus
-              till={counter.till.value}
-              onPress={() => (counter.till.value ? leave('count', countTill) : goTo('sale'))}
-            />
-          )}
-          {sells && counter.duty.value && (
-            <DutyStatus duty={counter.duty.value.pharmacist} onPress={() => openDuty(true)} />
-          )}
-          <div className="session-person" title={role ? `${session.name}, ${role}` : session.name}>
-            <span className="avatar" aria-hidden="true">
-              {initialsOf(session.name)}
-            </span>
-            <span className="session-name">
-              <b>{session.name}</b>
-              <span>{role}</span>
-            </span>
-          </div>
-          <button
-            type="button"
-            className="bar-button"
-            title={t('session.switch')}
-            onClick={() => leave('switch', onSwitch)}
-          >
-            {t('session.switch')}
-          </button>
-        </section>
+        <SessionArea
+          session={session}
+          backup={backup.status}
+          counter={counter}
+          onBackup={() => openBackup(true)}
+          onTill={() => (counter.till.value ? leave('count', countTill) : goTo('sale'))}
+          onDuty={() => openDuty(true)}
+          onSwitch={() => leave('switch', onSwitch)}
+        />
       </TopBar>
       <CounterStrips
         session={session}
@@ -208,7 +178,7 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
           <ScreenMemory value={memory}>
             {shown === 'sale' ? (
               <SalePlace
-                {...{ session, counter, sale, saleInProgress, retirement, onSwitch }}
+                {...{ session, counter, sale, retirement, onSwitch }}
                 onCount={countTill}
                 onGoTo={goTo}
                 onChanged={refresh}
@@ -260,38 +230,6 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
       )}
       {closed && <TillCloseResult close={closed} onDone={onSwitch} />}
     </div>
-  )
-}
-
-interface SalePlaceProps extends ScreenProps {
-  counter: Counter
-  sale: KeptSale
-  saleInProgress: boolean
-  /** Undefined until it is known. */
-  retirement: OwnRetirement | null | undefined
-  onSwitch: () => void
-  onCount: () => void
-}
-
-/** Selling, once there is a till for the money to go into. */
-const SalePlace = ({ counter, sale, saleInProgress, retirement, onSwitch, onCount, ...props }: SalePlaceProps) => {
-  const { till, settings, duty } = counter
-  const ready = till.landed && settings.landed && retirement !== undefined
-  useKeyHoldUntil(ready)
-  if (!ready) return null
-  if (till.value?.handoverDue) return <TillHandoverScreen till={till.value} onCount={onCount} onSwitch={onSwitch} />
-  if (retirement && !saleInProgress) {
-    return <RetiredPcScreen retirement={retirement} owner={props.session.owner} tillOpen={till.value !== null} />
-  }
-  if (!till.value) return <OpenTillScreen onOpened={till.refresh} />
-  return (
-    <SaleScreen
-      {...props}
-      kept={sale}
-      paymentLayout={settings.value?.paymentLayout ?? 'drawer'}
-      requirePharmacistForClassA={settings.value?.requirePharmacistForClassA ?? false}
-      onSold={duty.refresh}
-    />
   )
 }
 
