@@ -46,17 +46,21 @@ const setUpAfresh = (pc: string, pharmacyId: string, next: string, nextPharmacyI
   makeRoomFor(nextPharmacyId, device)
   put({ 'device.sealed': next })
 }
+const killedAfter = (steps: number, ...pcs: Parameters<typeof setUpAfresh>) => {
+  stepsLeft = steps
+  try {
+    setUpAfresh(...pcs)
+  } catch {}
+  stepsLeft = Number.POSITIVE_INFINITY
+}
+
+const records = { 'pharmacy.db': 'p1', 'pharmacy.db-wal': 'p1, newest', 'drafts.json': 'p1, typed' }
 
 test('a PC set up afresh finds its pharmacy’s records or makes room for another’s, whenever the program is killed', () => {
-  const records = { 'pharmacy.db': 'p1', 'pharmacy.db-wal': 'p1, newest', 'drafts.json': 'p1, typed' }
   const ofComputer = { 'hardware.json': 'printer' }
   for (let steps = 0; steps < 12; steps++) {
     put({ ...records, ...ofComputer, 'device.sealed': 'first' })
-    stepsLeft = steps
-    try {
-      setUpAfresh('first', 'p1', 'second', 'p1')
-    } catch {}
-    stepsLeft = Number.POSITIVE_INFINITY
+    killedAfter(steps, 'first', 'p1', 'second', 'p1')
     setUpAfresh('first', 'p1', 'second', 'p1')
     expect(stands()).toMatchObject({
       ...records,
@@ -65,18 +69,26 @@ test('a PC set up afresh finds its pharmacy’s records or makes room for anothe
       'device-AA.sealed': 'first',
     })
 
-    stepsLeft = steps
-    try {
-      setUpAfresh('second', 'p1', 'third', 'p2')
-    } catch {}
-    stepsLeft = Number.POSITIVE_INFINITY
+    killedAfter(steps, 'second', 'p1', 'third', 'p2')
     setUpAfresh('second', 'p1', 'third', 'p2')
     expect(stands()).toEqual({
       ...{ ...ofComputer, 'device.sealed': 'third', 'device-AA.sealed': 'first', 'device-AA-2.sealed': 'second' },
       ...{ 'pharmacy-AA-2.db': 'p1', 'pharmacy-AA-2.db-wal': 'p1, newest', 'drafts-AA-2.json': 'p1, typed' },
     })
     rmSync(folder, { recursive: true })
-    folder = mkdtempSync(path.join(tmpdir(), 'afresh-'))
+    mkdirSync(folder)
+  }
+})
+
+test('records that were half put away for another pharmacy are never met in part by a PC of their own', () => {
+  for (let steps = 0; steps < 12; steps++) {
+    put({ ...records, 'device.sealed': 'first' })
+    killedAfter(steps, 'first', 'p1', 'second', 'p2')
+    setUpAfresh('first', 'p1', 'second', 'p1')
+    const here = Object.keys(stands()).filter(name => name in records)
+    expect([0, 3]).toContain(here.length)
+    rmSync(folder, { recursive: true })
+    mkdirSync(folder)
   }
 })
 
