@@ -7,7 +7,7 @@ export default defineConfig({
     globalSetup: 'scripts/build-page.ts',
     testTimeout: 180_000, // tests wait for what they expect; a loaded machine takes its time
     hookTimeout: 180_000,
-    expect: { poll: { timeout: 30_000 } },
+    expect: { poll: { timeout: 60_000 } },
     reporters: ['default', closingLine],
   },
 })

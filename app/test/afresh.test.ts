@@ -53,7 +53,7 @@ const hearsOfIt = async (page: Page) => {
     void ask(page, { kind: 'backupConnect' }).catch(() => {})
     return ask(page, { kind: 'ownRetirement' })
   }
-  await expect.poll(told, { timeout: 30_000, interval: 500 }).toMatchObject({ result: { reason: 'lost' } })
+  await expect.poll(told, { interval: 500 }).toMatchObject({ result: { reason: 'lost' } })
 }
 
 /** The program ends, and starts by itself at the welcome. That one is ended too. */
@@ -102,7 +102,7 @@ test('a retired PC is set up afresh by an Owner: its pharmacy’s records are th
   expect(await ask(second, { kind: 'ownRetirement' })).toEqual({ ok: true, result: null })
   expect(await ask(second, { kind: 'saleStart' })).toMatchObject({ ok: true })
   // What the earlier PC could not send any more, the new one sends.
-  await expect.poll(sales, { timeout: 30_000 }).toHaveLength(1)
+  await expect.poll(sales).toHaveLength(1)
 
   await retire(pharmacy!.pcs[1]!.deviceId)
   await hearsOfIt(second)

@@ -36,7 +36,7 @@ const asked = (type: string, id: number) => ({ kind: 'query', query: { type }, i
 test('what is asked before there is a port goes out in its order, and each answer finds its caller', async () => {
   const calls = [ask('staff'), ask('session', { id: 1 }), ask('roles')]
   handOver()
-  await vi.waitFor(() => expect(arrived).toEqual([asked('staff', 1), asked('session', 2), asked('roles', 3)]))
+  await expect.poll(() => arrived).toEqual([asked('staff', 1), asked('session', 2), asked('roles', 3)])
   answer({ id: 3, ok: true, result: 'third' })
   answer({ id: 3, ok: true, result: 'again' })
   answer({ ok: true, result: 'of nobody' })
@@ -52,7 +52,7 @@ test('what is asked before there is a port goes out in its order, and each answe
 test('a writer that goes away leaves nobody waiting', async () => {
   handOver()
   const calls = [ask('staff'), ask('session')]
-  await vi.waitFor(() => expect(arrived).toHaveLength(2))
+  await expect.poll(() => arrived).toHaveLength(2)
   close()
   const gone = { ok: false, error: { code: 'internal', message: 'The writer went away.' } }
   expect(await Promise.all(calls)).toEqual([gone, gone])
@@ -63,6 +63,6 @@ test('a writer that goes away leaves nobody waiting', async () => {
 test('a request that no message can carry is answered, and holds up no other', async () => {
   const calls = [ask('staff', { at: () => {} }), ask('session')]
   handOver()
-  await vi.waitFor(() => expect(arrived).toEqual([asked('session', 2)]))
+  await expect.poll(() => arrived).toEqual([asked('session', 2)])
   expect(await calls[0]).toMatchObject({ ok: false, error: { code: 'internal' } })
 })

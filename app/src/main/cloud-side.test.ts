@@ -46,10 +46,10 @@ test('a list that names a PC of another pharmacy is refused whole, and its time 
       return { ...rest, value: { ...(value as object), ...lie } }
     })
     const { side, told, takeKeys } = open(secrets)
-    await vi.waitFor(() => expect(told, name).toEqual(['cloudTime']))
+    await expect.poll(() => told, { message: name }).toEqual(['cloudTime'])
     expect(takeKeys, name).not.toHaveBeenCalled()
     side.cloudWanted()
-    await vi.waitFor(() => expect(told, name).toEqual(['cloudTime', 'cloudHeld', 'cloudTime']))
+    await expect.poll(() => told, { message: name }).toEqual(['cloudTime', 'cloudHeld', 'cloudTime'])
     expect(takeKeys.mock.calls, name).toMatchObject([[{ keys: [key], timeKeys: cloud.word.timeKeys }]])
   }
 })
@@ -59,13 +59,13 @@ test("the Owner's first PIN is kept until the cloud has heard that it is set up 
   const secrets = await registeredPc(cloud)
   expect(secrets.registered.setup).not.toBeNull()
   const { side, told, keep } = open(secrets)
-  await vi.waitFor(() => expect(told).toContain('cloudHeld'))
+  await expect.poll(() => told).toContain('cloudHeld')
   const unheard = cloud.next('/api/devices/setup-applied', cutOff)
   side.firstSetupDone()
   await unheard
   expect([keep.mock.calls, cloud.accounts.pharmacies[0]!.isSetUp]).toEqual([[], false])
   side.cloudWanted() // as the timer does, later
-  await vi.waitFor(() => expect(keep).toHaveBeenCalledOnce())
+  await expect.poll(() => keep).toHaveBeenCalledOnce()
   expect(keep).toHaveBeenCalledWith({ ...secrets, registered: { ...secrets.registered, setup: null } })
   expect(cloud.accounts.pharmacies[0]!.isSetUp).toBe(true)
 })

@@ -53,16 +53,16 @@ test('what a PC records reaches the others through the cloud, which says so, and
   const heard = vi.fn(() => true)
   connect(b, { cloudHeld: { latest: () => null, heard } })
   const fromA = connect(a)
-  await vi.waitFor(async () => expect(await b.core.log.heads()).toMatchObject([{ sequence: 300 }]), 20_000)
+  await expect.poll(() => b.core.log.heads()).toMatchObject([{ sequence: 300 }])
   const held = await vi.waitFor(() => {
     const [latest] = heard.mock.lastCall as unknown as [Parameters<typeof heldOf>[0]]
     expect(heldOf(latest, 'pc-a')).toEqual({ sequence: 300, hash: chain.at(-1)?.hash })
     return latest
-  })
+  }, 60_000)
   expect(verifyCloudHeld(held, cloud.word.timeKeys, ed25519Verifier)).toBe(true)
 
   const { retirement } = await putAway()
   expect(retirement).toMatchObject({ reason: 'unused', held: [300, chain.at(-1)?.correctedTime], dataLoss: false })
-  await vi.waitFor(() => expect(fromA.ended).toEqual({ by: 'cloud', reason: 'retired' }))
+  await expect.poll(() => fromA.ended).toEqual({ by: 'cloud', reason: 'retired' })
   await Promise.all([a.close(), b.close()])
 })

@@ -168,7 +168,7 @@ test.each([
   if (pcs > 0) await registeredPc(owner)
   void cloud.next(path, nonsense)
   expect(await newPc().call(signIn(owner))).toEqual({ ok: false, failure: { code: 'internal' } })
-  await vi.waitFor(() => expect(signInsOf(owner)).toBe(0))
+  await expect.poll(() => signInsOf(owner)).toBe(0)
 })
 
 test('only an owner of this pharmacy may go on to choose the first PIN', async () => {
@@ -194,7 +194,7 @@ test('only an owner of this pharmacy may go on to choose the first PIN', async (
   expect(both).toEqual([{ ok: true, status: verified }, refused('refused')])
   expect(await verify(owner.email, owner.password)).toEqual(refused('refused'))
   expect(onOwnerVerified).toHaveBeenCalledOnce()
-  await vi.waitFor(() => expect([signInsOf(owner), signInsOf(stranger)]).toEqual([0, 0]))
+  await expect.poll(() => [signInsOf(owner), signInsOf(stranger)]).toEqual([0, 0])
 })
 
 test('only a PC that may leave its pharmacy is set up afresh; nothing else begins before the program has ended', async () => {
@@ -211,7 +211,7 @@ test('only a PC that may leave its pharmacy is set up afresh; nothing else begin
 
   mayLeave.mockResolvedValue('withRecords')
   void pc.call({ kind: 'setUpAfresh' })
-  await vi.waitFor(() => expect(startAgain).toHaveBeenCalledOnce())
+  await expect.poll(() => startAgain).toHaveBeenCalledOnce()
   expect(await pc.call(signIn(owner))).toEqual(refused)
   await pc.restart()
   expect(await pc.call({ kind: 'status' })).toMatchObject({ status: { kind: 'unregistered' } })

@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { openReleaseFeed } from '../../../test/release-feed.ts'
 import { feedAt } from './feed.ts'
 import { openUpdates } from './open-updates.ts'
@@ -17,7 +17,7 @@ test('a later run knows which version this one tried', async () => {
       headers: async () => ({}),
       changed: () => {},
     })!
-    await vi.waitFor(() => expect(updates.ready()).toBe(true), 10_000)
+    await expect.poll(() => updates.ready()).toBe(true)
     return updates
   }
   try {

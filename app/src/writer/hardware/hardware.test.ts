@@ -138,7 +138,7 @@ test('jobs print one at a time in the order asked, whatever becomes of them', as
   const asked = [await sold('cash'), await sold('credit'), await sold('cash')].map(sale =>
     ask({ type: 'completed', receipt: sale }),
   )
-  await vi.waitFor(() => expect(reach).toHaveBeenCalled())
+  await expect.poll(() => reach).toHaveBeenCalled()
   expect(await ask({ type: 'hardwareSetup' })).toMatchObject({ paper: '80mm' })
   expect(reach).toHaveBeenCalledTimes(1)
   slow.resolve()

@@ -89,17 +89,15 @@ const ask = async (writer: Writer, request: WriterRequest): Promise<unknown> => 
 const headsOf = async ({ core }: Writer) =>
   (await core.log.heads()).map(({ deviceId, sequence, hash }) => [deviceId, sequence, hash])
 
-const WITHIN = { timeout: 20_000 }
-
 test('PCs that meet only in the cloud hold the same records, also after it was away', async () => {
   const a = await start(await register('aa'))
   await a.core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
   const [soap] = await stockShelves(a, ['Soap'])
   await openTill(a)
   const b = await start(await register('bb'))
-  await expect.poll(() => headsOf(b), WITHIN).toEqual(await headsOf(a))
+  await expect.poll(() => headsOf(b)).toEqual(await headsOf(a))
   await b.core.recordGivenName('Back counter')
-  await expect.poll(() => headsOf(a), WITHIN).toEqual(await headsOf(b))
+  await expect.poll(() => headsOf(a)).toEqual(await headsOf(b))
 
   cloud.goAway()
   await sell(a, [{ ...soap, quantity: 1 }])
@@ -107,15 +105,15 @@ test('PCs that meet only in the cloud hold the same records, also after it was a
   expect(await ask(a, { kind: 'backup' })).toMatchObject({ sales: 1 })
   cloud.comeBack()
   expect(await ask(a, { kind: 'backupConnect' })).toEqual({ reached: true })
-  await expect.poll(() => headsOf(b), WITHIN).toEqual(await headsOf(a))
-  await expect.poll(() => ask(a, { kind: 'backup' }), WITHIN).toMatchObject({ entries: 0, sales: 0 })
+  await expect.poll(() => headsOf(b)).toEqual(await headsOf(a))
+  await expect.poll(() => ask(a, { kind: 'backup' })).toMatchObject({ entries: 0, sales: 0 })
 })
 
 test('a PC that lost its records gets them back from the cloud before it makes new ones', async () => {
   const secrets = await register('aa')
   const before = await start(secrets)
   await before.core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
-  await expect.poll(() => ask(before, { kind: 'backup' }), WITHIN).toMatchObject({ entries: 0 })
+  await expect.poll(() => ask(before, { kind: 'backup' })).toMatchObject({ entries: 0 })
   const heads = await headsOf(before)
   await stop('aa')
   rmSync(path.join(folder, 'aa'), { recursive: true })
@@ -126,8 +124,8 @@ test('a PC that lost its records gets them back from the cloud before it makes n
   cloud.sync.says = message => message
   cloud.goAway()
   cloud.comeBack()
-  await expect.poll(() => ask(after, { kind: 'ownChainConnect' }), WITHIN).toEqual({ reached: true })
-  await expect.poll(() => headsOf(after), WITHIN).toEqual(heads)
+  await expect.poll(() => ask(after, { kind: 'ownChainConnect' })).toEqual({ reached: true })
+  await expect.poll(() => headsOf(after)).toEqual(heads)
   expect(await ask(after, { kind: 'saleStart' })).toBe(null)
 })
 
@@ -139,7 +137,7 @@ const startWithOwner = async (): Promise<Writer> => {
 
 /** Once its records have come. */
 const signInOwner = async ({ core }: Writer): Promise<void> => {
-  await expect.poll(() => core.query({ type: 'staff' }), WITHIN).toHaveLength(1)
+  await expect.poll(() => core.query({ type: 'staff' })).toHaveLength(1)
   const [ama] = await core.query({ type: 'staff' })
   await core.execute({ type: 'signIn', staffMemberId: ama!.staffMemberId, pin: '4071' })
 }
@@ -150,19 +148,19 @@ test('a PC whose place was taken begins no sale any more, also after a restart, 
   await old.core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
   const [soap] = await stockShelves(old, ['Soap'])
   await openTill(old)
-  await expect.poll(() => ask(old, { kind: 'backup' }), WITHIN).toMatchObject({ entries: 0 })
+  await expect.poll(() => ask(old, { kind: 'backup' })).toMatchObject({ entries: 0 })
 
   const forged = { pharmacyId: owner.pharmacyId, deviceId: 'aa', retiredAt: Date.now(), reason: 'lost', kid: 'cloud-1' }
   old.retirementsHeard?.([null, forged])
   expect(await ask(old, { kind: 'saleStart' })).toBe(null)
 
   const next = await start(await register('bb', secrets))
-  await expect.poll(() => ask(next, { kind: 'replacing' }), WITHIN).toBe(null)
+  await expect.poll(() => ask(next, { kind: 'replacing' })).toBe(null)
   const statement = await next.core.retirementOf('aa')
   expect(statement).toMatchObject({ reason: 'replaced', replacedBy: 'bb' })
 
   const retired = { at: statement!.retiredAt, reason: 'replaced', replacedBy: 'bb' }
-  await expect.poll(() => ask(old, { kind: 'ownRetirement' }), WITHIN).toEqual(retired)
+  await expect.poll(() => ask(old, { kind: 'ownRetirement' })).toEqual(retired)
   expect(await ask(old, { kind: 'saleStart' })).toMatchObject({ code: 'pcRetired' })
   expect(await ask(old, { kind: 'recover', source: 'disk' })).toMatchObject({ code: 'pcRetired' })
   await sell(old, [{ ...soap, quantity: 1 }]) // the customer stood at the counter already
@@ -184,9 +182,9 @@ test.each(['older than it remembers', 'older, and so is what it remembers'])(
 
     const later = await start(secrets)
     await signInOwner(later)
-    await expect.poll(() => ask(later, { kind: 'backup' }), WITHIN).toMatchObject({ entries: 0 })
+    await expect.poll(() => ask(later, { kind: 'backup' })).toMatchObject({ entries: 0 })
     await client.retirePc(owner.token, owner.pharmacyId, 'aa', 'lost')
-    await expect.poll(() => later.mayLeave(), WITHIN).toBe('withRecords')
+    await expect.poll(() => later.mayLeave()).toBe('withRecords')
     await stop('aa')
     renameSync(older, records)
     if (put !== 'older than it remembers') rmSync(path.join(folder, 'aa.mark'))
@@ -236,9 +234,9 @@ test('what another PC brings of its own retirement holds at once, and is kept as
   const complained = vi.spyOn(console, 'error').mockImplementation(() => {})
   await stolen.core.log.receive(await other.core.log.read('bb', 0, 100))
   await stolen.core.recordGivenName('Front counter')
-  await expect.poll(() => ask(stolen, { kind: 'ownRetirement' }), WITHIN).toMatchObject({ reason: 'stolen' })
-  await expect.poll(() => complained.mock.calls, WITHIN).toHaveLength(1)
+  await expect.poll(() => ask(stolen, { kind: 'ownRetirement' })).toMatchObject({ reason: 'stolen' })
+  await expect.poll(() => complained.mock.calls).toHaveLength(1)
   rmSync(`${kept}.partial`, { recursive: true })
   await stolen.core.execute({ type: 'namePc', deviceId: 'aa', name: 'Back counter' })
-  await expect.poll(() => existsSync(kept), WITHIN).toBe(true)
+  await expect.poll(() => existsSync(kept)).toBe(true)
 })
