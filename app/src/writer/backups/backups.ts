@@ -73,6 +73,7 @@ export const openBackups = ({ core, secrets, sync, ownRetirement, beside, now, c
       if (source !== 'backup' && source !== 'disk') throw new Error('Not a source of records.')
       if (!recoveries || isRecovering()) return { started: false }
       const file = await pickFile('open', '', source)
+      ownRetirement.check() // it may have come while they looked for the file
       return { started: file !== null && recoveries.start(source, file, by) }
     },
     recovery: async () => recoveries?.status() ?? RECOVERY_IDLE,
