@@ -10,8 +10,8 @@ export interface DeviceBridge {
 }
 
 /**
- * All but "status", "verifyOwner" and "setUpAfresh" are steps of a PC that is not set up yet. One step runs at a time: another that comes
- * meanwhile is refused.
+ * All but "status", "verifyOwner" and "setUpAfresh" are steps of a PC that is not set up yet. One step runs at a time:
+ * another that comes meanwhile is refused.
  */
 export type DeviceCall =
   | { kind: 'status' }
