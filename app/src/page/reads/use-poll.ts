@@ -22,7 +22,7 @@ export const usePoll = <Answer>(
   const ask = useEffectEvent(read)
   const hear = useEffectEvent(take)
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another key is the reason to ask afresh
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another key alone is the reason to ask afresh
   useEffect(() => {
     if (everyMs === null) return
     let timer: ReturnType<typeof setTimeout> | undefined
@@ -54,5 +54,5 @@ export const usePoll = <Answer>(
       clearTimeout(timer)
       document.removeEventListener('visibilitychange', lookAgain)
     }
-  }, [everyMs, key, firstAfterMs, onlySeen])
+  }, [everyMs, key, onlySeen])
 }
