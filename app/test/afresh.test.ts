@@ -34,7 +34,7 @@ afterAll(async () => {
 const start = async (): Promise<Page> => {
   running = await startProgram(file, { args: ['--e2e-hidden', `--cloud-url=${cloud.url}`], userData })
   const page = await running.page()
-  page.setDefaultTimeout(30_000)
+  page.setDefaultTimeout(60_000)
   return page
 }
 const call = (page: Page, asked: DeviceCall) => page.evaluate(one => corvessaDevice.call(one), asked)

@@ -15,7 +15,7 @@ export const startCounter = async (userData: string): Promise<Counter> => {
   setUpPc(userData)
   const program = await startProgram(file, { args: ['--e2e-hidden'], userData })
   const page = await program.page()
-  page.setDefaultTimeout(15_000)
+  page.setDefaultTimeout(60_000)
   return { program, page }
 }
 

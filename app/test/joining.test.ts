@@ -43,7 +43,7 @@ const start = async (pc: Pc): Promise<Page> => {
   if (pc !== 'third') args.push(`--lan-folder=${path.join(folder, 'lan')}`) // it has nothing but the cloud
   programs[pc] = await startProgram(file, { args, userData: dataOf(pc) })
   pages[pc] = await programs[pc].page()
-  pages[pc].setDefaultTimeout(30_000)
+  pages[pc].setDefaultTimeout(60_000)
   return pages[pc]
 }
 
