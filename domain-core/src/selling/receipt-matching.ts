@@ -71,7 +71,7 @@ export const matchReceiptOf = async (trx: Transaction, entry: Entry, position: s
     ...{ pharmacy_id: pharmacyId, receipt_number: receipt.receiptNumber, position, entry_id: entryId },
     ...{ kind, at, device_id: deviceId, settled_at: kind === 'unseenReturn' ? END : null },
   })
-  await matchReceipt(trx, receipt)
+  await matchReceipt(trx, receipt, position)
 }
 
 /** Those whose unseen returns a newly logged entry may find too late, or no longer so. */
@@ -94,7 +94,8 @@ interface Receipt {
   receiptNumber: string
 }
 
-const matchReceipt = async (trx: Transaction, receipt: Receipt): Promise<void> => {
+/** Given the position of the entry that is new, only what it changes is written. */
+const matchReceipt = async (trx: Transaction, receipt: Receipt, added?: string): Promise<void> => {
   const points = await pointsOf(trx, receipt)
   if (!points.some(({ kind }) => kind === 'return' || kind === 'unseenReturn')) return
   const entryIds = points.map(({ entry_id }) => entry_id)
@@ -118,7 +119,12 @@ const matchReceipt = async (trx: Transaction, receipt: Receipt): Promise<void> =
       events.push({ ...occasion, kind, returned: made, overdue })
     }
   }
+  const isNewSale = events.some(({ kind, position }) => kind === 'sale' && position === added)
+  const earlier =
+    added === undefined || isNewSale ? [] : matchReturns(events.filter(({ position }) => position !== added))
+  const known = new Map(earlier.map(match => [match.returnId, JSON.stringify(match)]))
   for (const match of matchReturns(events)) {
+    if (known.get(match.returnId) === JSON.stringify(match)) continue
     const { point, made } = returns.get(match.returnId)!
     if (point.kind === 'unseenReturn') await keepMatch(trx, point, match, match.matchedAt === null ? null : saleId)
     await keepMismatches(trx, match, made)

@@ -255,6 +255,8 @@ export const countApprovalEntries = {
       const stockItemId = adjusted.length === 1 ? adjusted[0]?.stockItemId : null
       return { kind: 'stockAdjustment', ...approvalFacts(approval), count: adjusted.length, stockItemId }
     },
+    introduces: ({ payload: { lines } }) =>
+      lines.flatMap(({ newBatches }) => newBatches.map(({ batchId }) => ({ kind: 'batch', id: batchId }))),
     activity: ({ approval }) => ({ activityType: 'stockCount', ...approvalLine(approval) }),
     apply: async (trx, { id: entryId, correctedTime: at, payload }, position) => {
       const { countId, lines, approval } = payload

@@ -242,6 +242,7 @@ export const openingCountEntries = {
       source: maybe(fields<WorkbookRows>({ file: isText, rows: listOf(isCount) })),
     }),
     needs: 'receiveStock',
+    introduces: ({ payload: { newBatches } }) => newBatches.map(({ batchId }) => ({ kind: 'batch', id: batchId })),
     activity: ({ by, stockItemId }) => ({ activityType: 'stockCount', staffMemberId: by, productId: stockItemId }),
     apply: async (trx, { id: entryId, correctedTime: at, payload }, position) => {
       const { stockItemId, newBatches, movements, source } = payload
