@@ -67,7 +67,11 @@ const openKeptSale = () => {
   let isLast = false
   const hearers = new Set<() => void>()
   const change: ChangeSale = changed => {
+    const had = state.basket.length > 0
     state = { ...state, ...changed(state) }
+    // Whoever comes next has nothing to do with a prescription or a payment for what was put back.
+    if (had && state.basket.length === 0 && state.stage.kind !== 'done')
+      state = { ...state, rx: null, stage: { kind: 'selling' } }
     for (const hear of hearers) hear()
   }
   return {

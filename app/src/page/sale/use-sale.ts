@@ -111,6 +111,8 @@ export const useSale = (
   const complete: Sale['complete'] = payments => {
     const now = kept.now()
     if (now.stage.kind !== 'paying' || now.stage.completing || now.basket.length === 0) return
+    // In the foot of the basket a line can come in while people pay.
+    if (!rxReady(now.rx, needsOf(now.basket))) return startPaying(now.stage.draft)
     changePaying(() => ({ completing: true, error: null }))
     void keysWait(() => record(payments))
   }
