@@ -4,6 +4,7 @@
  */
 import type { ListPage } from '@corvessa/domain-core/rules'
 import { useEffect, useEffectEvent, useState } from 'react'
+import { useReadsInTurn } from '../reads/in-turn.ts'
 
 /** What every list query takes besides its own filters. */
 export interface PageAsked {
@@ -53,6 +54,7 @@ export const useGrowingList = <Asked extends object, Row>(
   const [reading, setReading] = useState({ read: 0, key, rows: pageSize })
   const [loadingAfter, setLoadingAfter] = useState<string | null>(null)
   const current = held?.key === key ? held : null
+  const inTurn = useReadsInTurn()
 
   const joined = (before: readonly Row[], further: readonly Row[]): Row[] => {
     const known = new Set(before.map(idOf))
@@ -74,14 +76,14 @@ export const useGrowingList = <Asked extends object, Row>(
     const land = (landing: (before: Held<Row> | null) => ListPage<Row> & { failed: boolean }) => {
       if (newest) setHeld(before => ({ ...landing(before?.key === key ? before : null), key, read: reading.read }))
     }
-    readRows(reading.key === key ? reading.rows : pageSize).then(
-      page => land(() => ({ ...page, failed: false })),
+    inTurn(() => readRows(reading.key === key ? reading.rows : pageSize)).then(
+      page => page && land(() => ({ ...page, failed: false })),
       () => land(before => ({ ...(before ?? { rows: [], next: null, total: 0 }), failed: true })),
     )
     return () => {
       newest = false
     }
-  }, [key, reading, pageSize])
+  }, [key, reading, pageSize, inTurn])
 
   const more = async () => {
     const after = current?.next ?? null

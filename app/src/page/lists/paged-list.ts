@@ -4,6 +4,7 @@
  */
 import type { ListPage } from '@corvessa/domain-core/rules'
 import { useEffect, useEffectEvent, useState } from 'react'
+import { useReadsInTurn } from '../reads/in-turn.ts'
 import type { PageAsked } from './growing-list.ts'
 
 interface Answer<Row> {
@@ -52,6 +53,7 @@ export const usePagedList = <Asked extends object, Row>(
   const index = tokens.length - 1
   const after = tokens[index] ?? null
 
+  const inTurn = useReadsInTurn()
   const readPage = useEffectEvent(() => read({ ...asked, limit: pageSize, after }))
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of them is a reason to read anew
@@ -61,11 +63,14 @@ export const usePagedList = <Asked extends object, Row>(
       if (!newest) return
       setAnswer(before => ({ key, index, attempt, page: page ?? before?.page ?? NO_PAGE, failed: page === null }))
     }
-    readPage().then(land, () => land(null))
+    inTurn(readPage).then(
+      page => page && land(page),
+      () => land(null),
+    )
     return () => {
       newest = false
     }
-  }, [key, index, after, attempt])
+  }, [key, index, after, attempt, inTurn])
 
   const current = answer?.key === key && answer.index === index && answer.attempt === attempt ? answer : null
   const { rows, total } = answer?.page ?? NO_PAGE
