@@ -8,7 +8,6 @@ import { unindexed } from '../database/dialect.ts'
 import { asOfOneMoment } from '../database/one-moment.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Db } from '../database/tables.ts'
-import { isIndexedWord } from '../database/words.ts'
 import type { RequireActor } from '../people/actor.ts'
 import { readStaffNames } from '../people/staff-members.ts'
 import {
@@ -35,7 +34,7 @@ import type { PaymentMethod } from './payments.ts'
 import type { OwedAndRepaid } from './refund.ts'
 import { readReturnedLines } from './return-checks.ts'
 import { creditLeft, readOwedAndRepaid, readSaleMoney } from './sale-money.ts'
-import { salesToRead, saleWordsToFind } from './sale-words.ts'
+import { isCommon, salesToRead, saleWordsToFind } from './sale-words.ts'
 import { findSale, type SaleLine } from './sales.ts'
 
 export interface PharmacySalesQuestion {
@@ -115,7 +114,7 @@ export const openReturnSales = ({ db, scope, countryPack, requireActor }: Return
           return found
         }
         // Few sales are looked up one by one; of many, the first in the list's own order soon fill the page.
-        const isNarrow = filter === 'returned' || filter === 'voided' || words.some(isIndexedWord)
+        const isNarrow = filter === 'returned' || filter === 'voided' || words.some(word => !isCommon(word, search))
         const total = await countRows(matching(isNarrow))
         const found = matching(isNarrow && total <= FEW)
         const columns = found.select(['id', 'receipt_number', 'completed_at', 'total', 'staff_member_id', 'lines'])

@@ -40,8 +40,20 @@ export const salesToRead = (db: Db, words: readonly string[], search: SaleSearch
     const bySeller = sql`select id from sales where ${sellerHolds(db, word, search)}`
     return sql<SqlBool>`sales.id in (${sql.join([byNumber, bySeller, ...salesBesides(db, word, search)], sql` union all `)})`
   }
-  return words.reduce((sales, word) => sales.where(holding(word)), db.selectFrom('sales'))
+  /** Looked for in one sale after another, since many hold it: the number and the seller, which an index holds, first. */
+  const holdingCommon = (word: string) => {
+    const others = salesBesides(db, word, search).map(found => sql`sales.id in (${found})`)
+    return sql<SqlBool>`(${sql.join([numberHolds(word), sellerHolds(db, word, search), ...others], sql` or `)})`
+  }
+  return words.reduce(
+    (sales, word) => sales.where((isCommon(word, search) ? holdingCommon : holding)(word)),
+    db.selectFrom('sales'),
+  )
 }
+
+/** Too short to be found by an index, as long as the letters that begin a receipt's number, or in a seller's name. */
+export const isCommon = (word: string, { staffNames }: SaleSearch): boolean =>
+  !isIndexedWord(word) || /^\p{L}{3}$/u.test(word) || idsNamed(staffNames, word).length > 0
 
 const numberHolds = (word: string) => sql<SqlBool>`lower(sales.receipt_number) like ${likePattern('%', word)}`
 

@@ -38,7 +38,7 @@ export const sales = table(
       index('sales_till_session_time', ['till_session_id', 'completed_at', 'receipt_sequence']),
       index('sales_staff_member', ['staff_member_id'], 'staff_member_id is not null'),
       // With the number, since a part of one is looked for in all of them.
-      index('sales_pharmacy_time', ['pharmacy_id', 'completed_at', 'id', 'receipt_number']),
+      index('sales_pharmacy_time', ['pharmacy_id', 'completed_at', 'id', 'receipt_number', 'staff_member_id']),
       index('sales_pharmacy_total', ['pharmacy_id', 'total', 'id']),
     ],
   },
