@@ -29,6 +29,7 @@ test.each([
   ['500 PARA para', ['Paracetamol 500mg']],
   ['paracetamol500', []],
   ['0.3%', ['Gentamicin eye drops 0.3%']],
+  ['para 500 mg', ['Paracetamol 500mg']],
   [' (+) ', []],
 ])('%j finds %j', async (text, products) => {
   expect(await found(text)).toEqual(products)
@@ -48,6 +49,16 @@ test('what is stocked comes first, then names in plain order, and never more tha
   const [first] = await search('para', 1)
   expect(first).toMatchObject({ stockItem: { stockItemId, prices: [{ packLevel: 'bottle', price: 500 }] } })
   for (const limit of [0, -3, 2.5, 200]) expect(await search('m', limit)).toHaveLength((await search('m')).length)
+})
+
+test('what is called as was typed comes before what only holds the words', async () => {
+  for (const name of ['Calcium + Vitamin C', 'Vitamin B complex', 'Vitamin C']) await addLocal(name, '100 mg')
+  expect(await found('vit c')).toEqual([
+    'Vitamin C 100 mg',
+    'Vitamin C effervescent 1000mg',
+    'Vitamin B complex 100 mg',
+    'Calcium + Vitamin C 100 mg',
+  ])
 })
 
 test("a pharmacy's own product is found in place of its twin until they are merged, then as that", async () => {

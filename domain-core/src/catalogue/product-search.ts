@@ -15,7 +15,7 @@ import { byName, catalogueNames, type Named } from './master-catalogue/catalogue
 import { mergedHere } from './merges/followed-merges.ts'
 import { hiddenTwinsAmong } from './merges/waiting-twins.ts'
 import { type ProductMatch, readProducts } from './products.ts'
-import { hasWords, searchWords } from './words.ts'
+import { hasWords, productWordsOf, searchWords, wordsLed } from './words.ts'
 
 const MAX_SEARCH_RESULTS = 50
 
@@ -33,8 +33,14 @@ export interface SearchOptions {
   stockedOnly?: boolean
 }
 
-const bySearchOrder = (a: Found, b: Found): number =>
-  Number(a.stockItemId === null) - Number(b.stockItemId === null) || byName(a, b)
+/** What is called as was typed first, then by name. */
+const asTyped = <P extends Named>(products: readonly P[], words: readonly string[]): P[] =>
+  products
+    .map(product => ({ product, led: wordsLed(productWordsOf(product), words) }))
+    .sort((a, b) => b.led - a.led || byName(a.product, b.product))
+    .map(({ product }) => product)
+
+const stockedBefore = (a: Found, b: Found): number => Number(a.stockItemId === null) - Number(b.stockItemId === null)
 
 export const searchProducts = (
   db: Db,
@@ -42,7 +48,9 @@ export const searchProducts = (
   text: unknown,
   { limit: asked, stockedOnly = false }: SearchOptions = {},
 ): Promise<ProductMatch[]> => {
-  const words = wordsToFind(searchWords(text))
+  const typed = wordsToFind(searchWords(text))
+  // Names come before strengths, in whichever order they were typed.
+  const words = [...typed.filter(word => !/^\d/.test(word)), ...typed.filter(word => /^\d/.test(word))]
   if (words.length === 0) return Promise.resolve([])
   const limit = pageSize(asked, MAX_SEARCH_RESULTS, MAX_SEARCH_RESULTS)
   return asOfOneMoment(db, async db => {
@@ -51,7 +59,7 @@ export const searchProducts = (
     const found = [...listed.stocked, ...locals.stocked, ...(await asMerged(db, scope, locals.others))]
     if (!stockedOnly) found.push(...(await withoutHidden(db, scope, listed.others, limit - listed.stocked.length)))
     const shown = stockedOnly ? found.filter(({ stockItemId }) => stockItemId !== null) : found
-    return matchesOf(db, scope, shown.sort(bySearchOrder).slice(0, limit))
+    return matchesOf(db, scope, asTyped(shown, words).sort(stockedBefore).slice(0, limit))
   })
 }
 
@@ -63,11 +71,14 @@ const localsBeginning = prepared((db, p: { business: string; word: string }) =>
     .where('business_id', '=', p.business),
 )
 
-/** The business's own products that have the words, by name. */
+/** The business's own products that have the words, as they were typed. */
 const searchLocals = async (db: Db, { businessId }: Scope, words: readonly string[]): Promise<Named[]> => {
   const [longest = '', ...others] = words.toSorted((a, b) => b.length - a.length)
   const found = await localsBeginning(db, { business: businessId, word: longest })
-  return found.filter(product => hasWords(product, others)).sort(byName)
+  return asTyped(
+    found.filter(product => hasWords(product, others)),
+    words,
+  )
 }
 
 const stockItemsOf = prepared((db, p: { pharmacy: string; products: string }) =>

@@ -129,11 +129,15 @@ export const normalisedText = (text: string): string => {
 
 export const normalised = remembering(normalisedText)
 
+/** "500 mg" is written as often as "500mg"; while it is typed, it is "500 m" for a moment. */
+const UNIT_APART = /(?<=\d)\s+(?=(?:m(?:c?g?|l)|g|l|iu?|%)(?![\p{L}\p{N}]))/gu
+
 /** The words to find a product by, in what someone typed or in a product's own name. */
 export const searchWords = (text: unknown): string[] =>
   typeof text === 'string'
     ? text
         .toLowerCase()
+        .replace(UNIT_APART, '')
         .split(/[\s+/(),-]+/)
         .filter(word => word !== '')
     : []
@@ -149,6 +153,21 @@ export const hasWords = (product: { name: string; strength: string | null }, wor
   const own = productWordsOf(product)
   return words.every(word => own.some(one => one.startsWith(word)))
 }
+
+/**
+ * How many of the typed words begin the product's own, one after another: "vit c" is Vitamin C before it is Calcium +
+ * Vitamin C. Of a number the whole counts, so that "warfarin 1" is not first of all that of 10mg.
+ */
+export const wordsLed = (own: readonly string[], typed: readonly string[]): number => {
+  let led = 0
+  while (led < typed.length && isMeant(own[led] ?? '', typed[led]!)) led++
+  return led
+}
+
+const isMeant = (own: string, typed: string): boolean =>
+  own.startsWith(typed) && !(isDigit(typed.at(-1)) && /^[\d.]/.test(own.slice(typed.length)))
+
+const isDigit = (character = ''): boolean => character >= '0' && character <= '9'
 
 /** Standard words by how often they are used, the most used first. */
 export const rankedWords = (uses: Iterable<readonly [word: string, count: number]>, limit = 300): string[] => {

@@ -3,13 +3,15 @@ import type { Add } from '../log/write-entries.ts'
 import type { Needs } from '../projections/entry-type.ts'
 import { inTableOrder, PERMISSIONS, type Permission } from './permissions.ts'
 
-/** A staff member as every rule reads them. They work here when they are an owner or hold a role here. */
+/** A staff member as every rule reads them. */
 export interface StaffMember {
   staffMemberId: string
   name: string
   owner: boolean
   /** The roles held at this PC's pharmacy. */
   roleIds: string[]
+  /** Added here and not removed. PCs apart may have taken all their roles: then they may do nothing until one is given. */
+  isHere: boolean
   pinHash: string
   /** Their PIN is a one-time PIN: they choose their own before anything else. */
   mustChangePin: boolean
@@ -42,7 +44,7 @@ export type RequireOwner = (actor: Actor) => void
 /** How a person's command records: nothing is written before it is said whose right it takes. */
 export type WriteAs = <T>(needs: Needs, work: (trx: Transaction, add: Add, actor: Actor) => Promise<T>) => Promise<T>
 
-export const worksHere = ({ owner, roleIds }: StaffMember): boolean => owner || roleIds.length > 0
+export const worksHere = ({ owner, isHere }: StaffMember): boolean => owner || isHere
 
 export const permissionsOf = ({ owner, roleIds }: StaffMember, roles: readonly Role[]): Permission[] =>
   owner

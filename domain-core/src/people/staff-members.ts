@@ -339,14 +339,18 @@ interface StaffRow extends Row<typeof staffMembers> {
   removed: number | null
 }
 
-const toStaffMember = (row: StaffRow): StaffMember => ({
-  staffMemberId: row.id,
-  name: row.name,
-  owner: row.owner === 1,
-  roleIds: row.role_ids !== null && row.removed !== 1 ? JSON.parse(row.role_ids) : [],
-  pinHash: row.pin_hash,
-  mustChangePin: row.pin_one_time === 1,
-})
+const toStaffMember = (row: StaffRow): StaffMember => {
+  const roleIds = row.removed === 1 ? null : row.role_ids
+  return {
+    staffMemberId: row.id,
+    name: row.name,
+    owner: row.owner === 1,
+    roleIds: roleIds === null ? [] : JSON.parse(roleIds),
+    isHere: roleIds !== null,
+    pinHash: row.pin_hash,
+    mustChangePin: row.pin_one_time === 1,
+  }
+}
 
 const staffHere = prepared((db, here: Scope) => staffWithRolesHere(db, here))
 

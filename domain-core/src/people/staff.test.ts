@@ -191,3 +191,18 @@ test('whatever another PC says of roles, people and settings, everyone here sign
     pharmacyName: 'Osu Chemists',
   })
 })
+
+test('who lost every role to changes made apart is still there, and is given one again', async () => {
+  const [a, b] = await openStaffedPcs('a', 'b')
+  const { staffMemberId } = a.people.seller
+  await a.core.execute({ type: 'setStaffRoles', staffMemberId, roleIds: ['manager'] })
+  await b.core.execute({ type: 'setStaffRoles', staffMemberId, roleIds: ['counterStaff'] })
+  await exchange(a, b)
+  for (const { core } of [a, b]) {
+    expect(await core.query({ type: 'staff' })).toContainEqual(expect.objectContaining({ staffMemberId, roleIds: [] }))
+  }
+  await a.core.execute({ type: 'setStaffRoles', staffMemberId, roleIds: ['manager'] })
+  await a.signIn('seller')
+  await a.close()
+  await b.close()
+})

@@ -6,7 +6,7 @@ import type { DialectAdapter } from 'kysely'
 import { prepared } from '../../database/prepared.ts'
 import type { Db } from '../../database/tables.ts'
 import { byCodeUnits } from '../../log/position.ts'
-import { comparableText, productWordsOf } from '../words.ts'
+import { comparableText, productWordsOf, wordsLed } from '../words.ts'
 import { loadedCopy } from './master-catalogue.ts'
 
 export interface Named {
@@ -16,7 +16,7 @@ export interface Named {
 }
 
 export interface CatalogueNames {
-  /** The products that have, for every word, one that begins with it. */
+  /** The products that have, for every word, one that begins with it: those first whose names begin as was typed. */
   matching(words: readonly string[]): Named[]
   /** The ids of the products of that name and strength, however they are spaced or capitalised. */
   named(product: Omit<Named, 'id'>): readonly string[]
@@ -43,9 +43,10 @@ export const catalogueNames = async (db: Db): Promise<CatalogueNames> => {
 
 const arrange = (products: Named[]): CatalogueNames => {
   const all = products.sort(byName)
+  const wordsAt = all.map(productWordsOf)
   const placesByWord = new Map<string, number[]>()
-  for (const [place, product] of all.entries()) {
-    for (const word of productWordsOf(product)) {
+  for (const [place, words] of wordsAt.entries()) {
+    for (const word of words) {
       const places = placesByWord.get(word)
       if (places) places.push(place)
       else placesByWord.set(word, [place])
@@ -64,7 +65,14 @@ const arrange = (products: Named[]): CatalogueNames => {
           for (const place of sorted[at]![1]) if (had[place] === nth) had[place] = nth + 1
         }
       }
-      return all.filter((_, place) => had[place] === words.length)
+      const led: Named[][] = words.map(() => [])
+      const others: Named[] = []
+      for (let place = 0; place < all.length; place++) {
+        if (had[place] !== words.length) continue
+        const list = led[words.length - wordsLed(wordsAt[place]!, words)] ?? others
+        list.push(all[place]!)
+      }
+      return [...led, others].flat()
     },
     named: product => {
       sameNames ??= Map.groupBy(all, comparable)
