@@ -1,10 +1,13 @@
 import { ANY_SIGNATURE } from '@corvessa/testing'
 import { expect, test } from 'vitest'
 import { type ClockChange, type LanRole, openDeviceClock } from './device-clock.ts'
-import { type KeptClock, keptClockFrom } from './kept-clock.ts'
+import { FRESH_CLOCK, type KeptClock, keptClockFrom } from './kept-clock.ts'
 
 const MINUTE = 60_000
+const YEARS = 7 * 365 * 24 * 60
 const START = Date.UTC(2026, 8, 1, 8)
+/** No date holds it. */
+const NEVER = 8_700_000_000_000_000
 
 const proofOf = (time: number) => `cloud.${time}.${ANY_SIGNATURE}`
 
@@ -38,8 +41,9 @@ const openClockOf = (role: LanRole, kept: KeptClock | null = null) => {
     set: (minutes: number) => {
       wrong += minutes * MINUTE
     },
-    restart: (as: LanRole) => {
+    restart: (as: LanRole, minutesOff = 0) => {
       clock.flush()
+      passed += minutesOff * MINUTE
       clock = start(as)
     },
     role: (next: LanRole) => clock.setRole(next),
@@ -52,6 +56,7 @@ const openClockOf = (role: LanRole, kept: KeptClock | null = null) => {
     /** How far the time is off the true one, in minutes. */
     off: () => (clock.correctedNow() - START - passed) / MINUTE,
     proof: () => clock.timeProof(),
+    answer: () => clock.sessionTime.answer(),
   }
 }
 
@@ -209,6 +214,59 @@ test.each<[string, LanRole, (pc: Pc) => void, number, string[]]>([
     0,
     ['setBack -60 own'],
   ],
+  [
+    'a wrong clock is put right after the hub has told the time',
+    'follower',
+    pc => {
+      pc.set(-YEARS)
+      pc.hub()
+      pc.set(YEARS)
+      pc.pass(1)
+      expect(pc.off()).toBe(0)
+      pc.restart('follower')
+    },
+    0,
+    [`setBack -${YEARS} own`],
+  ],
+  [
+    "the hub's jumps forward after the cloud has told the time, and back",
+    'hub',
+    pc => {
+      pc.cloud()
+      pc.set(10)
+      expect(pc.off()).toBe(0)
+      pc.set(-10)
+    },
+    0,
+    ['drift 10 own', 'setBack -10 own'],
+  ],
+  [
+    'a wrong clock is put right while the PC is off',
+    'alone',
+    pc => {
+      pc.set(-YEARS)
+      pc.cloud()
+      pc.set(YEARS)
+      pc.restart('undecided', 600)
+    },
+    0,
+    [`drift ${YEARS} cloud`],
+  ],
+  [
+    'an empty battery sets the clock back each night, and somebody puts it right',
+    'alone',
+    pc => {
+      pc.set(-YEARS)
+      pc.cloud()
+      pc.set(-700)
+      pc.restart('undecided', 600)
+      expect(pc.off()).toBe(-600)
+      pc.set(YEARS + 700)
+    },
+    0,
+    [`drift ${YEARS} cloud`, 'setBack -100 own'],
+  ],
+  ['the hub tells what no date can hold', 'follower', pc => pc.hub(NEVER / MINUTE), 0, []],
 ])("the pharmacy's time when %s", (_, role, happens, off, told) => {
   const pc = openClockOf(role)
   pc.pass(1)
@@ -223,4 +281,19 @@ test("a hub's proof is passed on only when a key of the cloud signed it", () => 
   expect(pc.proof()).toBeNull()
   pc.hub(0, 'h', proofOf(START))
   expect(pc.proof()).toBe(proofOf(START))
+})
+
+test('a PC that an empty battery has set back takes the first word of the cloud, and tells no time before', () => {
+  const pc = openClockOf('hub')
+  pc.pass(1)
+  pc.set(-YEARS)
+  pc.restart('undecided', 600)
+  expect([pc.off(), pc.answer()]).toEqual([-600, null])
+  pc.cloud()
+  expect([pc.off(), pc.answer()]).toEqual([0, { at: expect.any(Number), proof: expect.any(String) }])
+})
+
+test('a kept time that no date can hold is none', () => {
+  const pc = openClockOf('alone', { ...FRESH_CLOCK, offset: NEVER - START, issued: NEVER })
+  expect(pc.off()).toBe(0)
 })

@@ -4,13 +4,15 @@
  *
  * 1. It never follows the PC's clock back: what somebody sets that back by is carried on top of the offset (`absorbed`)
  *    until the clock comes forward again, or a new offset is taken.
- * 2. What the cloud last said is kept for when this PC follows it again, until the PC's clock is set.
- * 3. A move of more than 5 minutes is reported, once, by the PC whose clock was wrong. Who only follows a hub whose time
+ * 2. Nor does it follow it forward, once a hub or the cloud has told the time (`skipped`): a wrong clock that is put right
+ *    would take its offset along, into the future. In a run that wasn't told yet, a clock set past the time is believed.
+ * 3. What the cloud last said is kept for when this PC follows it again, until the PC's clock is set.
+ * 4. A move of more than 5 minutes is reported, once, by the PC whose clock was wrong. Who only follows a hub whose time
  *    moved says so.
  */
 import type { Core } from '@corvessa/domain-core'
 import type { CloudTimeSample, SyncNodeOptions, TimeAnswer } from '@corvessa/sync'
-import { FRESH_CLOCK, type KeptClock } from './kept-clock.ts'
+import { FRESH_CLOCK, isInDates, type KeptClock } from './kept-clock.ts'
 
 export type ClockChange = Parameters<Core['noteClockChange']>[0]
 
@@ -34,6 +36,8 @@ const SET_BACK_MS = 2000
 const MAX_ROUND_TRIP_MS = 10_000
 const KEEP_EVERY_MS = 60_000
 const CLOCK_TOLERANCE_MS = 300_000
+/** A PC that is still in use is hardly ever off for longer. */
+const LONGEST_OFF_MS = 14 * 24 * 3_600_000
 
 export type DeviceClock = ReturnType<typeof openDeviceClock>
 
@@ -44,6 +48,12 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
   let hubLine: number | null = null
   /** The cloud's time came while it wasn't followed, and was never compared. */
   let isCloudUnseen = false
+  /** By a hub or the cloud, in this run: the steady clock carries the time from then on. */
+  let isTold = false
+  /** An empty battery set the PC's clock back while it was off, and how long that was, only others know. */
+  let isBehind = false
+  /** How far the PC's clock was set forward without the time following it. */
+  let skipped = 0
   const read = () => ({ raw: raw(), steady: steady() })
   /** Both clocks when they were last read, or a new offset made good for whatever had happened before. */
   let mark = read()
@@ -51,14 +61,14 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
 
   const save = (): void => {
     keptAt = steady()
-    keep({ ...clock })
+    keep({ ...clock, offset: clock.offset - skipped })
   }
 
   const report = (change: ClockChange): void => {
     if (Math.abs(change.by) > CLOCK_TOLERANCE_MS) changed(change)
   }
 
-  const takesCloud = (): boolean => role === 'hub' || role === 'alone'
+  const takesCloud = (): boolean => role === 'hub' || role === 'alone' || isBehind
 
   /** It was the offset of a clock that has been set since. */
   const forgetCloud = (): void => {
@@ -72,16 +82,21 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
     mark = now
     if (Math.abs(jump) > SET_BACK_MS) forgetCloud()
     if (jump < -SET_BACK_MS) {
-      clock.absorbed -= jump
+      const givenBack = Math.min(skipped, -jump)
+      skipped -= givenBack
+      clock.absorbed -= jump + givenBack
       save()
       report({ change: 'setBack', by: jump, source: 'own' })
     } else if (jump > SET_BACK_MS) {
       const givenBack = Math.min(clock.absorbed, jump)
       clock.absorbed -= givenBack
+      if (clock.absorbed === 0) isBehind = false
+      const further = jump - givenBack
+      skipped += isTold ? further : Math.min(further, Math.max(0, clock.offset - skipped))
       save()
-      if (role === 'hub') report({ change: 'drift', by: jump - givenBack, source: 'own' })
+      if (role === 'hub') report({ change: 'drift', by: further, source: 'own' })
     }
-    const corrected = now.raw + clock.offset + clock.absorbed
+    const corrected = now.raw + clock.offset + clock.absorbed - skipped
     clock.issued = Math.max(clock.issued, corrected)
     if (now.steady - keptAt >= KEEP_EVERY_MS) save()
     return corrected
@@ -90,6 +105,9 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
   const take = (offset: number, source: 'cloud' | 'hub', proof: string | null): void => {
     Object.assign(clock, { offset, source, proof, absorbed: 0, issued: raw() + offset })
     mark = read()
+    isTold = true
+    isBehind = false
+    skipped = 0
     save()
   }
 
@@ -105,7 +123,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
   }
 
   const fromHub = ({ at, proof }: TimeAnswer, roundTrip: number, hub: string): void => {
-    if (role !== 'follower' || !isQuick(roundTrip)) return
+    if (role !== 'follower' || !isQuick(roundTrip) || !isInDates(at)) return
     correctedNow() // the cloud's word may count no longer
     const now = raw()
     const steadyAt = steady()
@@ -119,15 +137,26 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
     if (judged) report({ change: 'drift', by: move, source: 'hub', ...(judged === 'followed' && { followed: true }) })
   }
 
-  const answer = (): TimeAnswer => ({ at: correctedNow(), proof: clock.proof })
+  /** A PC that is behind tells nothing: those that ask it may know better. */
+  const answer = (): TimeAnswer | null => {
+    const at = correctedNow()
+    return isBehind ? null : { at, proof: clock.proof }
+  }
 
   /** What the PC's clock did while the program didn't run. */
   const resume = (): void => {
+    const wasOff = raw() - clock.issued
+    // Without its offset the time goes on where it ended: a clock that was far off has been put right.
+    if (Math.abs(clock.offset) > LONGEST_OFF_MS && wasOff >= -SET_BACK_MS && wasOff <= LONGEST_OFF_MS) {
+      clock.offset = 0
+      forgetCloud()
+    }
     const behind = (absorbed: number) => clock.issued - (raw() + clock.offset + absorbed)
     if (behind(0) <= SET_BACK_MS) clock.absorbed = 0
     const setBack = behind(clock.absorbed)
     if (setBack <= SET_BACK_MS) return
     clock.absorbed += setBack
+    isBehind = true
     forgetCloud()
     save()
     report({ change: 'setBack', by: -setBack, source: 'own' })
@@ -155,7 +184,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
 
     fromCloud: ({ proof, sentAt, receivedAt }: CloudTimeSample): void => {
       const at = provenTime(proof)
-      if (at === null || !isQuick(receivedAt - sentAt)) return
+      if (at === null || !isQuick(receivedAt - sentAt) || !isInDates(at)) return
       const offset = midpointOffset(at, sentAt, receivedAt)
       if (!takesCloud()) {
         correctedNow() // what happened to the PC's clock before is no matter of this offset

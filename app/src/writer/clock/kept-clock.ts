@@ -27,16 +27,22 @@ export const FRESH_CLOCK: KeptClock = {
   hub: null,
 }
 
+const LAST_TIME = Date.UTC(9999, 11, 30)
+
+/** Whoever tells a time that no date can hold tells none: no sale could be dated by it. */
+export const isInDates = (time: number): boolean => Math.abs(time) <= LAST_TIME
+
+const isMs: Is<number> = (value): value is number => isWhole(value) && isInDates(value)
 const isProof = (value: unknown): value is string => isText(value) && value !== 'none' && isTimeProof(value)
 
 const isKeptClock: Is<KeptClock> = fields<KeptClock>({
-  offset: isWhole,
+  offset: isMs,
   source: isOne('own', 'cloud', 'hub'),
   proof: orNone(isProof),
-  cloud: orNone(fields<{ offset: number; proof: string }>({ offset: isWhole, proof: isProof })),
-  issued: isWhole,
-  absorbed: (value): value is number => isWhole(value) && value >= 0,
-  hub: orNone(fields<{ id: string; offset: number }>({ id: isText, offset: isWhole })),
+  cloud: orNone(fields<{ offset: number; proof: string }>({ offset: isMs, proof: isProof })),
+  issued: isMs,
+  absorbed: (value): value is number => isMs(value) && value >= 0,
+  hub: orNone(fields<{ id: string; offset: number }>({ id: isText, offset: isMs })),
 })
 
 /** Earlier builds kept neither what was absorbed nor the hub. */
