@@ -1,5 +1,6 @@
 import { openPc, openSqlite, openStaffedPcs, type PharmacyPc } from '@corvessa/testing'
 import { afterEach, describe, expect, test } from 'vitest'
+import { dropProjections } from './database/schema.ts'
 import type { Transaction } from './database/tables.ts'
 import { flagDerived } from './oversight/exceptions.ts'
 import { DomainError } from './vocabulary/refusal.ts'
@@ -140,6 +141,14 @@ describe('opening a database again', () => {
   test.each<[string, (pc: PharmacyPc) => Promise<unknown>, string]>([
     ['rebuilds nothing when nothing changed', async () => {}, 'changed by hand'],
     ['rebuilds after an earlier program', pc => meta(pc, 'projectionsVersion', '57'), 'box'],
+    [
+      'ends a rebuild that broke off',
+      async pc => {
+        await meta(pc, 'projectionsVersion', 'due')
+        await dropProjections(pc.db)
+      },
+      'box',
+    ],
     ['rebuilds for another time zone', pc => meta(pc, 'analyticsTimeZone', 'Europe/Paris'), 'box'],
   ])('%s', async (_, before, name) => {
     const pc = await open()

@@ -15,6 +15,8 @@ export const openEncryptedDatabase = (path: string, hexKey: string): SqliteFile.
     database.pragma('foreign_keys = ON')
     // Else a long change or sort goes into temporary files, which the cipher leaves as plain text.
     database.pragma('temp_store = MEMORY')
+    // The cipher's library has all that is deleted written over with zeros, which nobody without the key can tell apart.
+    database.pragma('secure_delete = OFF')
     // In KiB. A sale touches a hundred pages: after years of trading they don't fit the driver's default, and each page
     // that is read again is deciphered again.
     database.pragma('cache_size = -65536')

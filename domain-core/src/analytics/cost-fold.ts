@@ -186,9 +186,9 @@ interface EntryBehind {
   saleId: string | null
 }
 
-/** What a movement's fact takes from its entry. A delivery moves many stock items one after another. */
+/** What a movement's fact takes from its entry. A delivery moves many stock items, each worked out by itself. */
 const entryBehind = remembered<string, EntryBehind>(
-  () => 'last',
+  id => id,
   async (trx, id) => {
     const entry = await loggedEntry.first(trx, { id })
     const reason = (entry && Object.hasOwn(REASONS, entry.type) && REASONS[entry.type]) || 'other'

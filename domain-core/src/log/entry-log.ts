@@ -140,7 +140,7 @@ export const openEntryLog = (deps: EntryLogDeps): EntryLog => {
         }
         for (const device of [...grown].sort(byCodeUnits)) added.push(...(await takeUpWaiting(trx, device)))
         const deferred: Deferred = new Map()
-        for (const entry of added) await engine.projectLogged(trx, entry, deferred)
+        await engine.projectLogged(trx, added, deferred)
         const last = added.at(-1)
         if (last) await engine.recomputeDeferred(trx, deferred, last)
       })

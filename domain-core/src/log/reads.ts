@@ -5,7 +5,7 @@ import { type LOOKED_UP, loggedEntryOf } from './entries.ts'
 import type { Entry, SeenVector } from './entry.ts'
 
 /** How many entries a long read takes at a time: the log itself never stands in memory. */
-const RUN = 1000
+const RUN = 200
 
 export interface Head {
   deviceId: string
@@ -84,14 +84,14 @@ const runAfter = prepared((db, p: { order: number; device: string; sequence: num
     .limit(sql.lit(RUN)),
 )
 
-/** Every entry in replay order, read in runs so that the reader may write between them. */
-export async function* entriesInOrder(db: Db): AsyncGenerator<Entry> {
+/** Every entry in replay order, in runs so that the reader may write between them. */
+export async function* runsInOrder(db: Db): AsyncGenerator<Entry[]> {
   let after = { order: Number.MIN_SAFE_INTEGER, device: '', sequence: 0 }
   for (;;) {
     const rows = await runAfter(db, after)
-    for (const row of rows) yield loggedEntryOf(row)
     const last = rows.at(-1)
-    if (!last || rows.length < RUN) return
+    if (!last) return
+    yield rows.map(loggedEntryOf)
     after = { order: last.order_key, device: last.device_id, sequence: last.sequence }
   }
 }

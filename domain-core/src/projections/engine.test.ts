@@ -42,7 +42,7 @@ const project = async (pc: PharmacyPc, entries: Entry[], rules: Partial<Projecti
   const engine = openProjectionEngine({ ...projectionRules, ...rules })
   await pc.db.transaction().execute(async trx => {
     const deferred: Deferred = new Map()
-    for (const entry of entries) await engine.projectLogged(trx, entry, deferred)
+    await engine.projectLogged(trx, entries, deferred)
     await engine.recomputeDeferred(trx, deferred, entries.at(-1)!)
   })
   return engine

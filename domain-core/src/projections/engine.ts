@@ -64,10 +64,11 @@ export interface StockRules {
 export type Deferred = Map<string, { from: string; entry: Entry }>
 
 export interface ProjectionEngine {
-  projectLogged(trx: Transaction, entry: Entry, deferred?: Deferred): Promise<void>
+  /** Entries that were made before or elsewhere, one after another. */
+  projectLogged(trx: Transaction, entries: readonly Entry[], deferred: Deferred): Promise<void>
   noteLogged(trx: Transaction, entry: Entry): Promise<void>
   applyEntry(trx: Transaction, entry: Entry, deferred?: Deferred): Promise<void>
-  /** Does what was put off while a batch was projected, given with its last entry. */
+  /** Does what was put off while entries were projected, given with the last of them, and leaves nothing put off. */
   recomputeDeferred(trx: Transaction, deferred: Deferred, last: Entry): Promise<void>
   knownVersion(type: string): number | null
 }
@@ -77,7 +78,7 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
 
   const knownVersion = (type: string) => types.get(type)?.version ?? null
 
-  const noteLogged = async (trx: Transaction, entry: Entry): Promise<void> => {
+  const noteLogged = async (trx: Transaction, entry: Entry, guard = guardRule): Promise<void> => {
     const position = replayPosition(entry)
     const clockPutBack = (await rules.noteClock?.(trx, entry, position)) ?? false
     await rules.noteRetiredDevice?.(trx, entry)
@@ -85,7 +86,7 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     if (!dueReceipts) return
     const attestedTime = (await attestedTimeOf.first(trx, { id: entry.id }))?.attested_time ?? null
     const due = { pharmacyId: entry.pharmacyId, attestedTime, position, clockPutBack }
-    await guardRule(trx, entry, position, 'returns', () => dueReceipts(trx, due))
+    await guard(trx, entry, position, 'returns', () => dueReceipts(trx, due))
   }
 
   const applyEntry = async (trx: Transaction, entry: Entry, deferred?: Deferred, guard = guardRule): Promise<void> => {
@@ -110,27 +111,45 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     await rules.activity?.(trx, entry, position)
   }
 
-  const projectLogged = async (trx: Transaction, entry: Entry, deferred?: Deferred): Promise<void> => {
-    await noteLogged(trx, entry)
-    const known = knownVersion(entry.type)
-    const position = replayPosition(entry)
-    if (known === null || entry.version > known) await flagNewerVersion(trx, entry, position)
-    if (known !== null && entry.version > known) return
-    const project = (guard: typeof guardRule) =>
-      underSavepoint(trx, 'project_entry', () => applyEntry(trx, entry, deferred, guard))
+  const projectEach = async (
+    trx: Transaction,
+    entries: readonly Entry[],
+    guard: typeof guardRule,
+    apply: (entry: Entry) => Promise<void>,
+  ): Promise<void> => {
+    for (const entry of entries) {
+      await noteLogged(trx, entry, guard)
+      const known = knownVersion(entry.type)
+      if (known === null || entry.version > known) await flagNewerVersion(trx, entry, replayPosition(entry))
+      if (known === null || entry.version <= known) await apply(entry)
+    }
+  }
+
+  const applyOrFlag = async (trx: Transaction, entry: Entry, deferred: Deferred): Promise<void> => {
     try {
-      // Nearly always every rule works out: only an entry that fails is projected again, with a guard around each.
-      await project(unguarded).catch(error => (isDatabaseFailure(error) ? Promise.reject(error) : project(guardRule)))
+      await underSavepoint(trx, 'project_entry', () => applyEntry(trx, entry, deferred))
     } catch (error) {
       if (isDatabaseFailure(error)) throw error
-      await flagDerived(trx, `unprojectable:${entry.deviceId}:${entry.sequence}`, entry, position, {
+      await flagDerived(trx, `unprojectable:${entry.deviceId}:${entry.sequence}`, entry, replayPosition(entry), {
         kind: 'unprojectable',
         subject: entry.id,
         detail: `${entry.type}@${entry.version}`,
       })
       // Of two things with one id, which only a broken PC makes, this PC shows the one that it heard of first. In the
       // order of positions it may be the other, as on a PC that works everything out anew.
-      if (deferred && isTakenKey(error)) await rebuildAtNextStart(trx)
+      if (isTakenKey(error)) await rebuildAtNextStart(trx)
+    }
+  }
+
+  const projectLogged = async (trx: Transaction, entries: readonly Entry[], deferred: Deferred): Promise<void> => {
+    try {
+      // Nearly always every rule works out: only where one fails does each entry, and each rule, get its own savepoint.
+      await underSavepoint(trx, 'project_entries', () =>
+        projectEach(trx, entries, unguarded, entry => applyEntry(trx, entry, deferred, unguarded)),
+      )
+    } catch (error) {
+      if (isDatabaseFailure(error)) throw error
+      await projectEach(trx, entries, guardRule, entry => applyOrFlag(trx, entry, deferred))
     }
   }
 
@@ -151,6 +170,7 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
         })
       }
     }
+    deferred.clear()
   }
 
   return { projectLogged, noteLogged, applyEntry, recomputeDeferred, knownVersion }

@@ -1,5 +1,6 @@
 import { ANALYTICS_TIME_ZONE_META } from '../analytics/analytics-day.ts'
 import { reapplyContributionPages } from '../catalogue/contribution-pages.ts'
+import { whileFilling } from '../database/filling.ts'
 import {
   createFilledWordIndexes,
   createProjections,
@@ -10,7 +11,7 @@ import { ddlOf } from '../database/table.ts'
 import { type Db, projectionTables, type Transaction } from '../database/tables.ts'
 import { readMeta, writeMeta } from '../log/core-meta.ts'
 import type { Entry } from '../log/entry.ts'
-import { entriesInOrder } from '../log/reads.ts'
+import { runsInOrder } from '../log/reads.ts'
 import type { Deferred, ProjectionEngine } from './engine.ts'
 import { holdsNewlyKnownEntries } from './newer-versions.ts'
 
@@ -25,16 +26,30 @@ const VERSION_META = 'projectionsVersion'
 /** Has the next start work everything out anew. */
 export const rebuildAtNextStart = (trx: Transaction): Promise<void> => writeMeta(trx, VERSION_META, 'due')
 
+/**
+ * How many entries are projected before the stock that they moved is worked out. After all of them the rows it rests on would
+ * be read from the disk again, and after each there would be more to work out.
+ */
+const WORKED_OUT_AFTER = 20_000
+
 /** Drops every projection and fills it again, inside the caller's transaction. */
 export const replayLog = async (trx: Transaction, engine: ProjectionEngine): Promise<void> => {
   await dropProjections(trx)
+  await fillProjections(trx, engine)
+}
+
+const fillProjections = async (trx: Transaction, engine: ProjectionEngine): Promise<void> => {
   await createUnindexedProjections(trx)
-  // What a stock item's history comes to is worked out once, when all of it is there.
   const deferred: Deferred = new Map()
-  let last: Entry | null = null
-  for await (const entry of entriesInOrder(trx)) {
-    await engine.projectLogged(trx, entry, deferred)
-    last = entry
+  let last: Entry | undefined
+  let waiting = 0
+  for await (const run of runsInOrder(trx)) {
+    await engine.projectLogged(trx, run, deferred)
+    last = run.at(-1)!
+    waiting += run.length
+    if (waiting < WORKED_OUT_AFTER) continue
+    await engine.recomputeDeferred(trx, deferred, last)
+    waiting = 0
   }
   if (last) await engine.recomputeDeferred(trx, deferred, last)
   await reapplyContributionPages(trx)
@@ -59,10 +74,17 @@ export const openProjections = async (
     await createProjections(db)
     if (!(await holdsNewlyKnownEntries(db, engine.knownVersion))) return
   }
-  // The zone stands with the days that were counted in it: both are there after a crash, or neither.
+  // Apart, so that their room is free to be filled. Nobody reads them meanwhile, and what breaks off the next start does.
   await db.transaction().execute(async trx => {
-    await writeMeta(trx, ANALYTICS_TIME_ZONE_META, timeZone)
-    await replayLog(trx, engine)
-    await writeMeta(trx, VERSION_META, version)
+    await rebuildAtNextStart(trx)
+    await dropProjections(trx)
   })
+  await whileFilling(db, () =>
+    // The zone stands with the days that were counted in it: both are there after a crash, or neither.
+    db.transaction().execute(async trx => {
+      await writeMeta(trx, ANALYTICS_TIME_ZONE_META, timeZone)
+      await fillProjections(trx, engine)
+      await writeMeta(trx, VERSION_META, version)
+    }),
+  )
 }

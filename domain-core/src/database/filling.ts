@@ -1,0 +1,22 @@
+import { sql } from 'kysely'
+import { dialectOf } from './dialect.ts'
+import type { Db } from './tables.ts'
+
+/**
+ * For one long transaction that fills room which was free before it. SQLite's write-ahead log would hold every page of it
+ * a second time, to be copied at the end; its journal holds only what was there, which is next to nothing.
+ */
+export const whileFilling = async (db: Db, fill: () => Promise<void>): Promise<void> => {
+  if (dialectOf(db) !== 'sqlite') return fill()
+  const set = async (name: string, value: unknown): Promise<unknown> => {
+    const { rows } = await sql.raw<Record<string, unknown>>(`pragma ${name}`).execute(db)
+    await sql.raw(`pragma ${name} = ${value}`).execute(db)
+    return rows[0]?.[name]
+  }
+  const journal = await set('journal_mode', 'truncate')
+  // In KiB: many pages are written to again and again, and would be ciphered and deciphered each time.
+  const cache = await set('cache_size', -262_144)
+  await fill()
+  await set('cache_size', cache)
+  await set('journal_mode', journal)
+}
