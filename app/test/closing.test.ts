@@ -109,13 +109,17 @@ test('a till is closed by keyboard: it is counted blind, and then says what is m
   await heading('MoMo payments with no MoMo Reference')
   await press(page, 'Enter', 'Enter')
   await heading('Count the till')
-  await press(page, ...Array(8).fill('Enter'))
-  // The second Enter closes the till; what is pressed too often doesn't take the result away.
-  await press(page, 'Enter', 'Enter', 'Enter')
+  // A double Enter asks, and doesn't answer.
+  await press(page, ...Array(10).fill('Enter'))
+  await says('The count can’t be changed once the till is closed.')
+  await page.waitForTimeout(500)
+  // What is pressed too often doesn't take the result away.
+  await press(page, 'Enter', 'Enter')
 
   await heading('Short by GHS 0.50')
   await says('1 MoMo payment (GHS 5.00) has no MoMo Reference.')
   await expectUsableInEveryWindow(page)
+  await page.waitForTimeout(500)
   await press(page, 'Enter')
   await heading('Who’s at the counter?')
   await press(page, 'ama', 'Enter', '4071', 'Enter')

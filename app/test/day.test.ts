@@ -14,8 +14,13 @@ let counter: Counter
 let printer: ReceiptPrinter
 let page: Page
 
-/** Esi sells, Kofi approves, and Yaw takes the duty over from Ama, the Owner. */
+/**
+ * Esi Owusu sells, Kofi Boateng approves, and Yaw takes the duty over from Ama, the Owner. The others share a first name
+ * with them.
+ */
 const STAFF = [
+  { name: 'Esi Addo', roleIds: ['counterStaff'], pin: '8406' },
+  { name: 'Kofi Asante', roleIds: ['manager'], pin: '9517' },
   { name: 'Kofi Boateng', roleIds: ['manager'], pin: '5192' },
   { name: 'Yaw Darko', roleIds: ['counterStaff'], pin: '7305', registration: 'PC 3108' },
   { name: 'Esi Owusu', roleIds: ['counterStaff'], pin: '6283' },
@@ -62,13 +67,13 @@ const push = async (name: string | RegExp) => {
   await page.getByRole('button', { name, exact: true }).focus()
   await press(page, 'Enter')
 }
-/** The first reason, and Kofi's first letter and PIN. */
-const KOFI_APPROVES = ['1', 'Enter', 'k', '5192', 'Enter']
+/** The first reason, and Kofi Boateng's name and PIN. */
+const KOFI_APPROVES = ['1', 'Enter', 'kofi b', '5192', 'Enter']
 
 test('a cashier’s day, from the float to a close that is short by GHS 0.50', async () => {
   await push('Switch staff')
   await heading('Who’s at the counter?')
-  await press(page, 'esi', 'Enter', '6283', 'Enter')
+  await press(page, 'esi owusu', 'Enter', '6283', 'Enter')
   await heading('Open the till')
   await press(page, '100', 'Enter')
   await says('Tap a tile, type or scan to start a Sale')
@@ -122,11 +127,13 @@ test('a cashier’s day, from the float to a close that is short by GHS 0.50', a
   // No 200s and no 100s, a 50 and two 20s, and coins.
   await press(page, 'Enter', 'Enter', '1', 'Enter', '2', 'Enter', 'Enter', 'Enter', 'Enter', 'Enter', '1.50', 'Enter')
   await says('The count can’t be changed once the till is closed.')
+  await page.waitForTimeout(500) // sooner, a key belongs to the press that asked
   await press(page, 'Enter')
   await heading('Short by GHS 0.50')
   expect(await page.getByRole('dialog').innerText()).toMatch(/Expected\s+GHS\s+92.00\s+Counted\s+GHS\s+91.50/)
   // For the float, a cash sale, two returns, a repayment, a payout and the count; not for what went on or off the account.
   expect(printer.jobs.filter(job => Buffer.from(job).includes(Buffer.of(0x1b, 0x70)))).toHaveLength(7)
+  await page.waitForTimeout(500) // and to the one that closed it
   await press(page, 'Enter')
   await heading('Who’s at the counter?')
 })

@@ -93,7 +93,7 @@ test('a sale is paid in parts; a scan is neither money nor a reference; F7 print
   await press(page, '734', 'Enter')
   await page.getByText('Ref 734').waitFor()
   await expectUsableHere()
-  await press(page, 'F8', 'Osu  Clinic', 'Tab', 'c 0004', 'Enter', '50', 'Enter')
+  await press(page, '5', 'F8', 'Osu  Clinic', 'Tab', 'c 0004', 'Enter', '0', 'Enter')
 
   await done().getByText('GHS 30.00').first().waitFor()
   await done().getByText('Buyer Details on the receipt: Osu Clinic, TIN C0004').waitFor()

@@ -97,6 +97,44 @@ test('a key held down is one press, and a press on a button that Tab has reached
   await expect.poll(lineTexts).toHaveLength(1)
 })
 
+test('a double click is one press: its second half is not for what the first has brought up', async () => {
+  const doubleClick = async (name: RegExp) => {
+    const { x, y, width, height } = (await page.getByRole('button', { name }).last().boundingBox())!
+    await page.mouse.dblclick(x + width / 2, y + height / 2, { delay: 50 })
+  }
+  await pc.core.execute({ type: 'addCreditAccount', name: 'Adom Transport' })
+  const before = await sales()
+  await scan(page, paracetamol)
+  await lines().first().waitFor()
+  await doubleClick(/^One more strip/)
+  await expect.poll(lineTexts).toEqual(['Paracetamol 500mg 3 GHS 7.50 strip, GHS 2.50'])
+  for (const [keys, button, opens] of [
+    [[], /^Split the payment/, 'Complete sale'],
+    [['F1'], /^MoMo/, 'Payment received'],
+    [['F1'], /^Credit/, 'Put on account'],
+  ] as const) {
+    await press(page, ...keys)
+    await doubleClick(button)
+    await page.getByRole('dialog').getByRole('button', { name: opens }).waitFor()
+    expect(await sales()).toEqual(before)
+    await press(page, 'Escape', 'Escape')
+  }
+  await press(page, 'F1')
+  await doubleClick(/^Complete sale/)
+  await page.getByText('No change').waitFor()
+  expect(await sales()).toHaveLength(before.length + 1)
+
+  await page.reload()
+  await page.getByRole('button', { name: /^Till Session: Till open/ }).click()
+  await page.getByRole('button', { name: 'One total' }).click()
+  await press(page, '50')
+  await doubleClick(/^Close till/)
+  await page.getByText('The count can’t be changed once the till is closed.').waitFor()
+  await doubleClick(/^Back/)
+  await selling()
+  expect(await pc.core.query({ type: 'session' })).not.toBeNull()
+})
+
 test('a pointer that rests where the matches appear picks none of them', async () => {
   await press(page, 'parac')
   const second = await page.getByRole('button', { name: 'Paracetamol 120mg/5ml, add one bottle' }).boundingBox()

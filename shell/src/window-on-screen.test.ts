@@ -1,10 +1,10 @@
 /** The window as people have it before them: every key and click reaches the browser first. */
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { type RunningProgram, startProgram } from '@corvessa/testing/program'
 import { canHaveScreen, openScreen, type Screen } from '@corvessa/testing/screen'
-import type { Page } from 'playwright-core'
+import { chromium, type Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 
 declare global {
@@ -135,6 +135,21 @@ test('the mouse neither zooms nor goes back, and a window that was zoomed once o
   screen.do('click', '5')
   await expect.poll(() => page.evaluate(() => scrollY)).toBeGreaterThan(0)
   expect(await view()).toEqual(before)
+})
+
+test('a page that is loaded again after a crash hears the keys, with no click into it', async () => {
+  const devTools = await page.context().newCDPSession(page)
+  void devTools.send('Page.crash').catch(() => {})
+  await program.said('the child says port 2 is open')
+  const [port] = (await readFile(path.join(userData, 'window/DevToolsActivePort'), 'utf8')).split('\n')
+  const again = (await chromium.connectOverCDP(`http://127.0.0.1:${port}`)).contexts()[0]!.pages()[0]!
+  await again.locator('body[data-ready]').waitFor()
+  await again.evaluate(() => {
+    window.heard = []
+    window.addEventListener('keydown', ({ key }) => window.heard.push(key))
+  })
+  press(['a'])
+  await expect.poll(() => again.evaluate(() => window.heard)).toEqual(['a'])
 })
 
 test('the browser’s tools are closed as soon as they open', async () => {

@@ -229,7 +229,14 @@ interface CrashingPage {
 
 const reloadAfterCrash = ({ cdp, page, log, crashed }: CrashingPage): void => {
   let last = Number.NEGATIVE_INFINITY
+  let deaf = false
+  cdp.on('Page.loadEventFired', () => {
+    // The window has kept the focus, but what has taken the page's place hears no key until it is given it anew.
+    if (deaf) void page('Page.bringToFront').catch(() => {})
+    deaf = false
+  })
   cdp.on('Inspector.targetCrashed', async () => {
+    deaf = true
     log('page: crashed, and is loaded again')
     crashed()
     // A page that crashes at every load must not take all of the PC's time.

@@ -10,6 +10,7 @@ import { keypadEdit } from '../../src/page/inputs/keypad-edit.ts'
 import { MoneyKeypad } from '../../src/page/inputs/money-keypad.tsx'
 import { NumberSetting } from '../../src/page/inputs/number-setting.tsx'
 import { ChoicePicker } from '../../src/page/keys/choice-picker.tsx'
+import { openPointer } from '../../src/page/keys/double-presses.ts'
 import { openKeyboard } from '../../src/page/keys/keyboard.ts'
 import { scannedText } from '../../src/page/keys/scans.ts'
 import { useHoldUntilReady, useKeyHold } from '../../src/page/keys/use-key-hold.ts'
@@ -214,6 +215,7 @@ const Widgets = () => {
 }
 
 openKeyboard()
+openPointer()
 createRoot(document.getElementById('root') ?? document.body).render(
   location.hash === '' ? <Widgets /> : <StockList paged={location.hash === '#pages'} />,
 )

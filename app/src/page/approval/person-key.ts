@@ -23,10 +23,13 @@ export const personKey = <Person extends { name: string }>(
   } else if (event.key === 'Enter' || /^\d$/.test(event.key)) {
     typed = NO_NAME_TYPED
     choose(selected, event.key === 'Enter' ? undefined : event.key)
-  } else if (!isWritten(event) || event.key === ' ') return false
+  } else if (!isWritten(event)) return false
   else {
     typed = nameWith(typed, event.key, typedAt(event))
-    move(findPersonByTyping(people, typed.text) ?? selected)
+    const found = findPersonByTyping(people, typed.text)
+    // A blank within a name belongs to it; any other presses the button.
+    if (!found && event.key === ' ') return false
+    move(found ?? selected)
   }
   return true
 }

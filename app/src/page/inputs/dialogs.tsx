@@ -25,10 +25,10 @@ const dropOpeningKey = (): (() => void) => {
   return stop
 }
 
-/** A box that has the focus again has no caret yet when its text was changed under the dialog: it would take no key. */
+/** A box that has the focus again may have lost its caret, or have it at the start: what is typed goes on at the end. */
 const putCaretBack = (): void => {
   const box = document.activeElement
-  if (isTextField(box) && box.selectionStart !== null) box.setSelectionRange(box.selectionStart, box.selectionEnd)
+  if (isTextField(box) && box.selectionStart !== null) box.setSelectionRange(box.value.length, box.value.length)
 }
 
 interface ModalDialogProps {
@@ -83,8 +83,7 @@ export const ModalDialog = ({
       aria-describedby={describedBy}
       onMouseDown={keepFocusOnMouseDown}
       onClick={event => {
-        // Who double-clicks the button that opens it would close it again.
-        if (event.target === event.currentTarget && event.detail < 2) onBackdropClick?.()
+        if (event.target === event.currentTarget) onBackdropClick?.()
       }}
       onCancel={event => event.preventDefault()}
     >

@@ -2,7 +2,7 @@ import { type MouseEvent, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../shared/texts/index.ts'
 import { isBarcode } from '../formats/barcode.ts'
-import { typedAt } from '../keys/replay.ts'
+import { isSecondPress } from '../keys/double-presses.ts'
 import { scannedText } from '../keys/scans.ts'
 import { isWritten } from '../keys/text-fields.ts'
 import { useHoldUntilReady, useKeyHold } from '../keys/use-key-hold.ts'
@@ -28,9 +28,6 @@ interface SaleScreenProps extends ScreenProps {
   requirePharmacistForClassA: boolean
   onSold: () => void
 }
-
-/** Nobody has read the change sooner: such a key belongs to the press that completed the sale. */
-const CHANGE_STAYS_MS = 400
 
 /** A control that somebody has reached with Tab is theirs to press, and the tabs above have keys of their own. */
 const isForItsTarget = ({ key, target }: KeyboardEvent): boolean => {
@@ -168,7 +165,7 @@ export const SaleScreen = (props: SaleScreenProps) => {
       if (/^(Shift|CapsLock|Tab|Control|Alt|Meta|AltGraph|NumLock|F7)$/.test(event.key)) return
       const typed = isWritten(event)
       if (!typed) event.preventDefault()
-      if (typed || typedAt(event) > stage.shownAt + CHANGE_STAYS_MS) leaveDone()
+      if (typed || !isSecondPress(event, stage.shownAt)) leaveDone()
     },
     { active: stage.kind === 'done', first: true },
   )

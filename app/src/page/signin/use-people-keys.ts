@@ -37,10 +37,12 @@ export const usePeopleKeys = <Person extends { name: string }>({
     all[Math.min(Math.max(target, 0), all.length - 1)]?.focus()
   }
 
-  const typeAhead = (letter: string, now: number) => {
-    typed.current = nameWith(typed.current, letter, now)
+  /** Answers whether it found somebody. */
+  const typeAhead = (key: string, now: number): boolean => {
+    typed.current = nameWith(typed.current, key, now)
     const found = findPersonByTyping(people, typed.current.text)
     if (found) tiles()[people.indexOf(found)]?.focus()
+    return found !== undefined
   }
 
   useWindowKeys(
@@ -52,7 +54,8 @@ export const usePeopleKeys = <Person extends { name: string }>({
       if (step) moveBy(step, focused)
       else if (/^\p{L}$/u.test(event.key)) typeAhead(event.key, typedAt(event))
       else if (event.key === 'Enter' && person) onPick(person)
-      else return
+      // A blank within a name belongs to it; any other presses the tile.
+      else if (event.key !== ' ' || !typeAhead(' ', typedAt(event))) return
       event.preventDefault()
     },
     { active },

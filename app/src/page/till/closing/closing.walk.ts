@@ -47,7 +47,9 @@ export const walk: Walk = {
     await page.getByRole('button', { name: 'One total' }).click()
     await press(page, 'Enter')
     await picture('close-total')
-    await press(page, '34.50', 'Enter', 'Enter')
+    await press(page, '34.50', 'Enter')
+    await page.waitForTimeout(500) // sooner, an Enter belongs to the one before
+    await press(page, 'Enter')
     await page.getByText('Short by').waitFor()
     await picture('close-short')
   },

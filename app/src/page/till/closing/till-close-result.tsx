@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useRef } from 'react'
+import { type ReactNode, useId, useRef, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { TIME_ZONE } from '../../formats/country.ts'
 import { formatCount, formatTime } from '../../formats/days.ts'
@@ -7,6 +7,7 @@ import { formatLocalMoney } from '../../formats/money.ts'
 import { ModalDialog } from '../../inputs/dialogs.tsx'
 import { Icon } from '../../inputs/icon.tsx'
 import { KeyCap } from '../../inputs/key-cap.tsx'
+import { isSecondPress } from '../../keys/double-presses.ts'
 import { varianceKind } from './cash-count.ts'
 import type { TillClose } from './till-count-drawer.tsx'
 import './closing.css'
@@ -23,6 +24,7 @@ const missingText = ({ count, amount: sum }: TillClose['momoReferencesMissing'])
 export const TillCloseResult = ({ close, onDone }: { close: TillClose; onDone: () => void }) => {
   const id = useId()
   const done = useRef<HTMLButtonElement>(null)
+  const [shownAt] = useState(() => performance.now())
   const { variance, momoReferencesMissing, closedAt } = close
   const kind = varianceKind(variance)
   const warnings = [kind === 'balanced' ? null : t('till.varianceNotice'), missingText(momoReferencesMissing)]
@@ -35,7 +37,7 @@ export const TillCloseResult = ({ close, onDone }: { close: TillClose; onDone: (
       onKey={event => {
         if (event.key !== 'Enter' && event.key !== 'Escape') return
         event.preventDefault()
-        onDone()
+        if (!isSecondPress(event, shownAt)) onDone()
       }}
     >
       <div className="sides">

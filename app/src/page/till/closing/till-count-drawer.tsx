@@ -12,6 +12,7 @@ import { MoneyKeypad } from '../../inputs/money-keypad.tsx'
 import { ErrorLine } from '../../inputs/notice.tsx'
 import { useSending } from '../../inputs/sending.ts'
 import { SideDrawer } from '../../inputs/side-drawer.tsx'
+import { isSecondPress } from '../../keys/double-presses.ts'
 import { useRefusedScan } from '../../keys/use-refused-scan.ts'
 import { type CountBox, checkTillCount, countedOf, type TillCount, wholeCountOf } from './cash-count.ts'
 import { CloseTillSteps } from './close-till-steps.tsx'
@@ -67,7 +68,9 @@ export const TillCountDrawer = ({
   const active = boxes.includes(chosen) ? chosen : (boxes[0] ?? 'coins')
   const activeField = useRef<HTMLInputElement>(null)
   const closeButton = useRef<HTMLButtonElement>(null)
-  const [confirming, setConfirming] = useState(false)
+  /** Since when it asks whether to close. */
+  const [askedAt, setAskedAt] = useState<number | null>(null)
+  const confirming = askedAt !== null
   const [wrong, setWrong] = useState<CountBox | null>(null)
   const counted = countedOf(count, CURRENCY)
 
@@ -77,7 +80,7 @@ export const TillCountDrawer = ({
     setActive(box)
   }
   const keepCounting = () => {
-    setConfirming(false)
+    setAskedAt(null)
     goTo(active)
   }
   const { busy, problem, say, send } = useSending({
@@ -95,7 +98,7 @@ export const TillCountDrawer = ({
 
   const change = (next: Partial<TillCount>) => {
     onCount(before => ({ ...before, ...next }))
-    setConfirming(false)
+    setAskedAt(null)
     setWrong(null)
     say(null)
   }
@@ -121,13 +124,13 @@ export const TillCountDrawer = ({
     const refusal = checkTillCount(count, CURRENCY)
     say(refusal?.text ?? null)
     setWrong(refusal?.box ?? null)
-    setConfirming(refusal === null)
+    setAskedAt(refusal === null ? performance.now() : null)
     if (refusal) goTo(refusal.box)
     else closeButton.current?.focus()
   }
 
   const move = (by: 1 | -1) => {
-    setConfirming(false)
+    setAskedAt(null)
     goTo(boxes[boxes.indexOf(active) + by] ?? active)
   }
 
@@ -138,7 +141,7 @@ export const TillCountDrawer = ({
     if (key === 'Enter') {
       if (target instanceof HTMLButtonElement && target !== closeButton.current) return
       if (!confirming && typeof active === 'number' && target !== closeButton.current) move(1)
-      else closeOrCheck()
+      else if (askedAt === null || !isSecondPress(event, askedAt)) closeOrCheck()
     } else if (byNote && (key === 'ArrowDown' || key === 'ArrowUp')) move(key === 'ArrowDown' ? 1 : -1)
     else if (typeof active === 'number' && (key === '+' || key === '-')) step(active, key === '+' ? 1 : -1)
     else return
