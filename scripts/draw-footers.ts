@@ -5,7 +5,7 @@ import { findBrowser } from '@corvessa/shell'
 import { chromium } from 'playwright-core'
 
 const root = path.join(import.meta.dirname, '..')
-const logo = readFileSync(path.join(root, 'app/src/page/look/logo-white.svg'), 'utf8').replaceAll('#fff', '#000')
+const logo = readFileSync(path.join(root, 'app/src/page/kit/look/logo-white.svg'), 'utf8').replaceAll('#fff', '#000')
 const footers = { FOOTER_80MM: { width: 576, height: 64 }, FOOTER_58MM: { width: 384, height: 46 } }
 
 const browser = await chromium.launch({ executablePath: findBrowser() ?? '' })

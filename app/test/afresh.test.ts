@@ -13,7 +13,7 @@ import type { WriterRequest } from '../src/shared/writer-requests.ts'
 import { program as file } from '../src/testing.ts'
 import { setUpByCall, signInAtCounter } from './owners-pc.ts'
 import { pageCore } from './page-core.ts'
-import '../src/page/clients/bridges.ts'
+import '../src/page/kit/clients/bridges.ts'
 
 let cloud: StandInCloud
 let userData: string

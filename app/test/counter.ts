@@ -3,7 +3,7 @@ import { type RunningProgram, startProgram } from '@corvessa/testing/program'
 import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
-import '../src/page/clients/bridges.ts'
+import '../src/page/kit/clients/bridges.ts'
 import { program as file, setUpPc } from '../src/testing.ts'
 
 export interface Counter {

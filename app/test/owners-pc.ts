@@ -1,7 +1,7 @@
 /** What an owner does who brings a PC into their pharmacy, which the stand-in cloud knows. */
 import { SIGNUP } from '@corvessa/testing/cloud'
 import type { Page } from 'playwright-core'
-import '../src/page/clients/bridges.ts'
+import '../src/page/kit/clients/bridges.ts'
 import type { DeviceCall } from '../src/shared/device-setup.ts'
 import { press } from './counter.ts'
 

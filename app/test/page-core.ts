@@ -1,7 +1,7 @@
 /** The records of the running program, for tests and pictures that need more in them than their screen puts there. */
 import type { Core } from '@corvessa/domain-core'
 import type { Page } from 'playwright-core'
-import '../src/page/clients/bridges.ts'
+import '../src/page/kit/clients/bridges.ts'
 import type { WriterRequest } from '../src/shared/writer-requests.ts'
 
 type PageCore = Pick<Core, 'execute' | 'query'>

@@ -12,7 +12,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { DeviceCall } from '../src/shared/device-setup.ts'
 import type { WriterAnswer, WriterRequest } from '../src/shared/writer-requests.ts'
 import { program as file, openRecords, setUpPc } from '../src/testing.ts'
-import '../src/page/clients/bridges.ts'
+import '../src/page/kit/clients/bridges.ts'
 
 let folder: string
 let userData: string

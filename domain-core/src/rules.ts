@@ -18,8 +18,7 @@ export { PC_NAME_MAX, pcNameOf, unsafeInName } from './oversight/pc-name.ts'
 export { isLockedOut } from './people/lockout.ts'
 export { CREDIT_LIMIT_PERMISSION, PERMISSIONS, type Permission } from './people/permissions.ts'
 export { isWeakPin } from './people/pins.ts'
-export type { ProtectedAction } from './selling/approval.ts'
-export type { PaymentMethod } from './selling/payments.ts'
+export type { ProtectedAction } from './selling/approvals/approval.ts'
 export {
   isProtectedActionKind,
   isReasonFor,
@@ -27,11 +26,12 @@ export {
   OTHER_REASON,
   PROTECTED_ACTIONS,
   type ProtectedActionKind,
-} from './selling/protected-actions-list.ts'
-export { refundOf, repaidCreditInCash } from './selling/refund.ts'
-export type { RecordSale } from './selling/sale-recording.ts'
-export { buyerNameOf, isBlank, MOMO_REFERENCE_MAX, tinOf } from './selling/sale-texts.ts'
-export type { LineEntered } from './selling/sales.ts'
+} from './selling/approvals/protected-actions-list.ts'
+export type { PaymentMethod } from './selling/payments/payments.ts'
+export { refundOf, repaidCreditInCash } from './selling/returns/refund.ts'
+export type { RecordSale } from './selling/sales/sale-recording.ts'
+export { buyerNameOf, isBlank, MOMO_REFERENCE_MAX, tinOf } from './selling/sales/sale-texts.ts'
+export type { LineEntered } from './selling/sales/sales.ts'
 export { addCalendarDays, calendarDateAt, daysBetween, isCalendarDate, timeOfDayAt } from './vocabulary/calendar.ts'
 /** By what lists are narrowed and ordered. */
 export * from './vocabulary/lists.ts'

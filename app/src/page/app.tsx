@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react'
 import type { DeviceStatus } from '../shared/device-setup.ts'
 import { t } from '../shared/texts/index.ts'
-import { callDevice } from './clients/device-client.ts'
-import { SessionGate } from './gate/session-gate.tsx'
-import { useKeyHoldUntil } from './keys/use-key-hold.ts'
-import { useNewestRead } from './reads/newest-read.ts'
-import { TopBar } from './signed-in/top-bar.tsx'
-import { WelcomeScreen } from './welcome/welcome-screen.tsx'
+import { TopBar } from './frame/top-bar/top-bar.tsx'
+import { callDevice } from './kit/clients/device-client.ts'
+import { useKeyHoldUntil } from './kit/keys/use-key-hold.ts'
+import { useNewestRead } from './kit/reads/newest-read.ts'
+import { SessionGate } from './start/gate/session-gate.tsx'
+import { WelcomeScreen } from './start/welcome/welcome-screen.tsx'
 
 /**
  * Asks once what this PC is, and shows one thing for the whole life of the page. When setting the PC up changes what it

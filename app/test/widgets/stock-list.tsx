@@ -1,11 +1,11 @@
 import { useState } from 'react'
-import { DateRangeChip } from '../../src/page/lists/chips.tsx'
-import { useGrowingList } from '../../src/page/lists/growing-list.ts'
-import { List } from '../../src/page/lists/list.tsx'
-import { useListFilter } from '../../src/page/lists/list-filter.ts'
-import { usePagedList } from '../../src/page/lists/paged-list.ts'
-import { ListToolbar } from '../../src/page/lists/toolbar.tsx'
-import { useNotice } from '../../src/page/reads/notices.ts'
+import { DateRangeChip } from '../../src/page/kit/lists/chips.tsx'
+import { useGrowingList } from '../../src/page/kit/lists/growing-list.ts'
+import { List } from '../../src/page/kit/lists/list.tsx'
+import { useListFilter } from '../../src/page/kit/lists/list-filter.ts'
+import { usePagedList } from '../../src/page/kit/lists/paged-list.ts'
+import { ListToolbar } from '../../src/page/kit/lists/toolbar.tsx'
+import { useNotice } from '../../src/page/kit/reads/notices.ts'
 import { later } from './later.ts'
 
 const STOCK = Array.from({ length: 65 }, (_, place) => `${place < 33 ? 'Syrup' : 'Tablet'} ${place + 1}`)

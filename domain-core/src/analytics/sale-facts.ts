@@ -7,8 +7,8 @@ import { bigint, index, integer, orNull, type Row, table, text } from '../databa
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
 import { byCodeUnits } from '../log/position.ts'
-import type { Approval } from '../selling/approval.ts'
-import { type Sale, saleLineOf } from '../selling/sales.ts'
+import type { Approval } from '../selling/approvals/approval.ts'
+import { type Sale, saleLineOf } from '../selling/sales/sales.ts'
 
 /** A voided sale keeps its lines, marked with the void that stands. */
 export const factSaleLines = table(

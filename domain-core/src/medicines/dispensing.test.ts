@@ -1,7 +1,7 @@
 import { ghanaCountryPack as countryPack, type MasterCatalogueCopy } from '@corvessa/country-pack-ghana'
 import { exchange, OPENING_TIME, openStaffedPcs, openTill, type StaffedPc, sell, type Who } from '@corvessa/testing'
 import { expect, test } from 'vitest'
-import type { Sale } from '../selling/sales.ts'
+import type { Sale } from '../selling/sales/sales.ts'
 import type { DispensingRequest } from './dispensing-at-sale.ts'
 import { readSpans } from './medicine-flags.ts'
 

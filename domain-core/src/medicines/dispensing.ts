@@ -18,7 +18,7 @@ import {
   maybe,
   orNone,
 } from '../projections/payload-fields.ts'
-import type { Sale } from '../selling/sales.ts'
+import type { Sale } from '../selling/sales/sales.ts'
 import { textWords } from '../vocabulary/lists.ts'
 import { addToStretch, spanKey } from './medicine-flags.ts'
 import type { MedicineRecord } from './medicine-rules.ts'

@@ -13,8 +13,8 @@ import { isIndexedWord, mayHoldWord } from '../database/words.ts'
 import { readSpans, type Span } from '../medicines/medicine-flags.ts'
 import type { RequireActor } from '../people/actor.ts'
 import { readStaffNames } from '../people/staff-members.ts'
-import { type ClosePayment, readCloseMomoPayments } from '../selling/momo-references.ts'
-import { idsNamed } from '../selling/sale-words.ts'
+import { type ClosePayment, readCloseMomoPayments } from '../selling/payments/momo-references.ts'
+import { idsNamed } from '../selling/sales/sale-search.ts'
 import {
   dayRange,
   EXCEPTION_SORTS,

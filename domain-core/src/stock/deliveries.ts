@@ -12,10 +12,10 @@ import { isCalendarDate } from '../vocabulary/calendar.ts'
 import { isPrice, isQuantity, isSum } from '../vocabulary/ceilings.ts'
 import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
-import { makeBatch } from './batches.ts'
+import { makeBatch } from './batches/batches.ts'
 import { recordMovement } from './stock-movements.ts'
-import { applySupplierDelivery } from './supplier-balances.ts'
-import { findSupplier } from './suppliers.ts'
+import { applySupplierDelivery } from './suppliers/supplier-balances.ts'
+import { findSupplier } from './suppliers/suppliers.ts'
 
 export interface DeliveryLine {
   /** The batch that the line makes. */

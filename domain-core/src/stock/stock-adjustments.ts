@@ -13,8 +13,8 @@ import {
   type HeldApprovals,
   isApproval,
   type ProtectedAction,
-} from '../selling/approval.ts'
-import type { CheckAction } from '../selling/protected-actions.ts'
+} from '../selling/approvals/approval.ts'
+import type { CheckAction } from '../selling/approvals/protected-actions.ts'
 import { isChange } from '../vocabulary/ceilings.ts'
 import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'

@@ -24,10 +24,10 @@ import {
 } from '../vocabulary/lists.ts'
 import { countRows, offsetPage, readOffset } from '../vocabulary/paging.ts'
 import type { Scope } from '../vocabulary/scope.ts'
-import { type BatchView, pickBatch, readBatches, sellableQuantity, toBatchView } from './batches.ts'
-import { isCounted } from './counted-stock-items.ts'
-import { heldBatches } from './held-batches.ts'
-import { readReorderLevels } from './reorder-levels.ts'
+import { type BatchView, pickBatch, readBatches, sellableQuantity, toBatchView } from './batches/batches.ts'
+import { heldBatches } from './batches/held-batches.ts'
+import { isCounted } from './counts/counted-stock-items.ts'
+import { readReorderLevels } from './orders/reorder-levels.ts'
 
 export interface ProductsQuestion {
   filter?: (typeof PRODUCT_FILTERS)[number] | null

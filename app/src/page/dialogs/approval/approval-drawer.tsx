@@ -1,0 +1,233 @@
+import { OTHER_REASON, PROTECTED_ACTIONS, type ProtectedAction } from '@corvessa/domain-core/rules'
+import { type ReactNode, useRef, useState } from 'react'
+import { t } from '../../../shared/texts/index.ts'
+import { writerClient } from '../../kit/clients/writer-client.ts'
+import { Icon } from '../../kit/inputs/icon.tsx'
+import { PinPad } from '../../kit/inputs/pin-pad.tsx'
+import { refuseForm, useSending } from '../../kit/inputs/sending.ts'
+import { SideDrawer } from '../../kit/inputs/side-drawer.tsx'
+import { cycleIndex } from '../../kit/keys/cycle-index.ts'
+import { isWritten } from '../../kit/keys/text-fields.ts'
+import { approvalPinProblemText, reasonWithNote } from '../../words/approvals.ts'
+import { type Approver, ApproverStep } from './approver-step.tsx'
+import { useApprovers } from './approvers.ts'
+import { personKey } from './person-key.ts'
+import { ReasonStep } from './reason-step.tsx'
+import { StepHead } from './step-head.tsx'
+import './approval.css'
+
+interface ApprovalDrawerProps<Done> {
+  action: ProtectedAction
+  title: string
+  /** What is asked, read from behind by whoever is called over to approve it. */
+  summary: readonly { label: string; value: ReactNode; lead?: boolean }[]
+  confirmLabel: string
+  requester: { staffMemberId: string; name: string }
+  reasons?: readonly string[]
+  /** Does what was approved. When that fails, the drawer says why, and stays. */
+  onApproved: (approvalId: string) => Promise<Done>
+  /** Closes the drawer, and shows what was done. */
+  onDone: (done: Done) => void
+  onCancel: () => void
+}
+
+/** Somebody asks and says why; somebody who may approve it does so with their own PIN. */
+export const ApprovalDrawer = <Done,>({
+  action,
+  title,
+  summary,
+  confirmLabel,
+  requester,
+  reasons = PROTECTED_ACTIONS[action.kind].reasons,
+  onApproved,
+  onDone,
+  onCancel,
+}: ApprovalDrawerProps<Done>) => {
+  const currentReason = useRef<HTMLInputElement>(null)
+  const noteField = useRef<HTMLInputElement>(null)
+  const [step, setStep] = useState<'reason' | 'approver' | 'pin'>('reason')
+  const [reason, setReason] = useState(reasons.length === 1 ? (reasons[0] ?? null) : null)
+  const [note, setNote] = useState('')
+  const [picked, pick] = useState<string | null>(null)
+  const [pin, setPin] = useState('')
+  const { approvers, failed, available, now, lock, readAgain } = useApprovers(action.kind)
+  const { busy, problem, say, send } = useSending({ otherProblem: 'approval.other', onRefused: () => setPin('') })
+
+  const complete = reason !== null && (reason !== OTHER_REASON || note.trim() !== '')
+  const approver = approvers?.find(({ staffMemberId }) => staffMemberId === picked)
+  const selected =
+    available.find(({ staffMemberId }) => staffMemberId === picked) ??
+    available.find(({ staffMemberId }) => staffMemberId === requester.staffMemberId) ??
+    available[0] ??
+    null
+
+  const goTo = (next: typeof step) => {
+    say(null)
+    setStep(next)
+  }
+
+  const back = () => {
+    if (busy) return
+    if (step === 'reason') onCancel()
+    else goTo(step === 'pin' ? 'approver' : 'reason')
+  }
+
+  const chooseReason = (chosen: string) => {
+    say(null)
+    setReason(chosen)
+    if (chosen === OTHER_REASON) noteField.current?.focus()
+  }
+
+  const next = () => {
+    if (complete) goTo('approver')
+    else if (reason === OTHER_REASON) noteField.current?.focus()
+  }
+
+  const choose = ({ staffMemberId }: Approver, firstDigit = '') => {
+    pick(staffMemberId)
+    setPin(firstDigit)
+    goTo('pin')
+  }
+
+  const submit = () => {
+    if (!approver || reason === null) return
+    const { staffMemberId: approverId, name } = approver
+    const said = note.trim()
+    send(async () => {
+      const answer = await writerClient.execute({
+        type: 'approveProtectedAction',
+        ...{ action, approverId, pin, reason },
+        ...(said && { note: said }),
+      })
+      if (answer.outcome === 'approved') return onApproved(answer.approvalId)
+      if (answer.outcome === 'lockedOut') lock(approverId, answer.lockedUntil)
+      return refuseForm(approvalPinProblemText(answer, name))
+    }, onDone)
+  }
+
+  /** Answers whether the key was one for the reasons; what is typed otherwise goes into the note. */
+  const reasonKey = (event: KeyboardEvent): boolean => {
+    if (event.key === 'Enter') next()
+    else if (event.target === noteField.current) return false
+    else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
+      const at = Math.max(0, reasons.indexOf(reason ?? ''))
+      const chosen = reasons[cycleIndex(at, reasons.length, event.key === 'ArrowDown')]
+      if (chosen !== undefined) chooseReason(chosen)
+    } else if (!isWritten(event) || event.key === ' ') return false
+    else {
+      const chosen = /^[1-9]$/.test(event.key) ? reasons[Number(event.key) - 1] : undefined
+      if (chosen === undefined) noteField.current?.focus()
+      else chooseReason(chosen)
+      return chosen !== undefined
+    }
+    return true
+  }
+
+  const approverKey = (event: KeyboardEvent): boolean =>
+    personKey(event, available, selected, ({ staffMemberId }) => pick(staffMemberId), choose)
+
+  const onKey = (event: KeyboardEvent) => {
+    // The PIN pad has its own keys.
+    if (step === 'pin' || event.ctrlKey || event.altKey || event.metaKey) return
+    if (event.key === 'Escape') return back()
+    // A button that somebody has gone to is theirs to press.
+    if (event.key === 'Enter' && event.target instanceof HTMLElement && event.target.matches('button:not(.row)')) return
+    if (step === 'reason' ? reasonKey(event) : approverKey(event)) event.preventDefault()
+  }
+
+  return (
+    <SideDrawer
+      icon="lock"
+      title={title}
+      backLabel={step === 'reason' ? t('approval.cancel') : t('approval.back')}
+      busy={busy}
+      onBack={back}
+      onKey={onKey}
+      initialFocus={currentReason}
+    >
+      <section className="side-ground asked">
+        <dl className="facts">
+          {summary.map(({ label, value, lead }) => (
+            <div key={label} className={lead ? 'lead' : undefined}>
+              <dt>{label}</dt>
+              <dd>{value}</dd>
+            </div>
+          ))}
+          <div>
+            <dt>{t('approval.askedBy')}</dt>
+            <dd>{requester.name}</dd>
+          </div>
+          {step !== 'reason' && (
+            <div>
+              <dt>{t('approval.reasonChosen')}</dt>
+              <dd>
+                <ReasonChip
+                  text={reasonWithNote(action.kind, reason, note.trim())}
+                  disabled={busy}
+                  onPress={() => goTo('reason')}
+                />
+              </dd>
+            </div>
+          )}
+        </dl>
+        <p className="key-hint">
+          <Icon name="alert" />
+          {t('approval.recorded')}
+        </p>
+      </section>
+      <section className="side-paper">
+        {step === 'reason' && (
+          <ReasonStep
+            {...{ reasons, reason, note, complete, noteField }}
+            kind={action.kind}
+            current={currentReason}
+            onReason={chooseReason}
+            onNote={setNote}
+            onNext={next}
+          />
+        )}
+        {step === 'approver' && (
+          <ApproverStep
+            {...{ approvers, failed, selected, now }}
+            requesterId={requester.staffMemberId}
+            onChoose={choose}
+            onReadAgain={readAgain}
+          />
+        )}
+        {step === 'pin' && approver && (
+          <div className="side-body step">
+            <StepHead step={3} title={t('approval.pinTitle', { name: approver.name })} />
+            <PinPad
+              id="approval-pin"
+              label={t('approval.pinLabel', { name: approver.name })}
+              value={pin}
+              onChange={typed => {
+                setPin(typed)
+                say(null)
+              }}
+              onSubmit={submit}
+              onCancel={back}
+              submitLabel={busy ? t('approval.working') : confirmLabel}
+              busy={busy}
+              error={problem}
+              hint={t('approval.pinHint')}
+            />
+          </div>
+        )}
+      </section>
+    </SideDrawer>
+  )
+}
+
+const ReasonChip = ({ text, disabled, onPress }: { text: string; disabled: boolean; onPress: () => void }) => (
+  <button
+    type="button"
+    className="chip chip-wrap"
+    aria-label={`${t('approval.changeReason')}: ${text}`}
+    disabled={disabled}
+    onClick={onPress}
+  >
+    {text}
+    <Icon name="pencil" size={16} />
+  </button>
+)

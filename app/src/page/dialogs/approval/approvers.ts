@@ -1,0 +1,43 @@
+import { isLockedOut, type ProtectedActionKind } from '@corvessa/domain-core/rules'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { writerClient } from '../../kit/clients/writer-client.ts'
+import { useClock } from '../../kit/formats/clock.ts'
+import { useKeyHold } from '../../kit/keys/use-key-hold.ts'
+import { useNewestRead } from '../../kit/reads/newest-read.ts'
+import type { Approver } from './approver-step.tsx'
+
+/** Who may approve a kind of action. What is typed before they are known comes back once they are on the screen. */
+export const useApprovers = (action: ProtectedActionKind) => {
+  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true, holdUntilListed: true })
+  const newest = useNewestRead()
+  const now = useClock()
+  const [{ approvers, failed }, setRead] = useState<{ approvers: readonly Approver[] | null; failed: boolean }>({
+    approvers: null,
+    failed: false,
+  })
+
+  const read = () => {
+    const reading = writerClient.query({ type: 'approvers', action }).catch(() => null)
+    void newest.take(reading, answer => {
+      flushSync(() => setRead({ approvers: answer, failed: answer === null }))
+      keyHold.listed()
+    })
+  }
+  const firstRead = useEffectEvent(read)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each action has approvers of its own
+  useEffect(() => firstRead(), [action])
+
+  return {
+    approvers,
+    failed,
+    readAgain: read,
+    now,
+    available: (approvers ?? []).filter(({ lockedUntil }) => !isLockedOut(lockedUntil, now)),
+    lock: (staffMemberId: string, lockedUntil: number) =>
+      setRead(({ approvers: all, ...rest }) => ({
+        ...rest,
+        approvers: all?.map(one => (one.staffMemberId === staffMemberId ? { ...one, lockedUntil } : one)) ?? null,
+      })),
+  }
+}

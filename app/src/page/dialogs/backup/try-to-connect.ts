@@ -1,0 +1,17 @@
+import { t } from '../../../shared/texts/index.ts'
+
+/** What a person is told of what they asked for. */
+export interface Said {
+  text: string
+  failed: boolean
+}
+
+/** Asks the writer to reach the cloud now, whichever request does so here. */
+export const tryToConnect = async (connect: () => Promise<{ reached: boolean }>): Promise<Said> => {
+  try {
+    const { reached } = await connect()
+    return { text: t(reached ? 'backup.reached' : 'backup.notReached'), failed: !reached }
+  } catch {
+    return { text: t('backup.connectFailed'), failed: true }
+  }
+}

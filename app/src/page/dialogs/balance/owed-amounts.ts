@@ -1,0 +1,24 @@
+/** Amounts that are typed against a balance: what is paid of it, and what puts it right. */
+import { typedAmount } from '../../kit/formats/money.ts'
+
+export type OwedAmount = { ok: true; amount: number } | { ok: false; problem: 'unreadable' | 'tooMuch' }
+
+const unreadable: OwedAmount = { ok: false, problem: 'unreadable' }
+const tooMuch: OwedAmount = { ok: false, problem: 'tooMuch' }
+
+/** With nothing typed it is all that is owed. */
+export const repaymentAmount = (text: string, balance: number): OwedAmount => {
+  const amount = text.trim() === '' ? Math.max(0, balance) : typedAmount(text)
+  if (!amount) return unreadable
+  return amount > balance ? tooMuch : { ok: true, amount }
+}
+
+export type AdjustmentDirection = 'down' | 'up'
+
+/** Below zero it takes off the balance, which it never takes below nothing. */
+export const adjustmentAmount = (text: string, direction: AdjustmentDirection, balance: number): OwedAmount => {
+  const amount = typedAmount(text)
+  if (amount === null) return unreadable
+  if (direction === 'up') return { ok: true, amount }
+  return amount > balance ? tooMuch : { ok: true, amount: -amount }
+}

@@ -1,0 +1,37 @@
+import { type RefObject, useLayoutEffect } from 'react'
+import { t } from '../../../shared/texts/index.ts'
+import type { Duty } from '../../frame/counter.ts'
+import { KeyCap } from '../../kit/inputs/key-cap.tsx'
+
+export const DUTY_ACTIONS = ['duty.stillOnDuty', 'duty.handover', 'duty.markOff'] as const
+export type DutyAction = (typeof DUTY_ACTIONS)[number]
+
+interface DutyActionsProps {
+  duty: NonNullable<Duty>
+  busy: boolean
+  first: RefObject<HTMLButtonElement | null>
+  onAct: (action: DutyAction) => void
+}
+
+/** What the one who is on duty may have come for. */
+export const DutyActions = ({ duty: { name, confirmDue }, busy, first, onAct }: DutyActionsProps) => {
+  useLayoutEffect(() => first.current?.focus(), [first])
+  return (
+    <div className="list reasons">
+      {DUTY_ACTIONS.map((action, place) => (
+        <button
+          key={action}
+          ref={place === 0 ? first : undefined}
+          type="button"
+          className="row row-tall"
+          aria-pressed={place === 0 && confirmDue}
+          disabled={busy}
+          onClick={() => onAct(action)}
+        >
+          <KeyCap>{String(place + 1)}</KeyCap>
+          <span>{t(action, { name })}</span>
+        </button>
+      ))}
+    </div>
+  )
+}

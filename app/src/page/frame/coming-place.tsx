@@ -1,0 +1,13 @@
+import { t } from '../../shared/texts/index.ts'
+import { Icon } from '../kit/inputs/icon.tsx'
+
+/** Stands where a screen is still to come: its name, and that nobody need look for more. */
+export const ComingPlace = ({ name }: { name: string }) => (
+  <div className="empty-place">
+    <span className="badge-round">
+      <Icon name="calendar" size={22} />
+    </span>
+    <h1>{name}</h1>
+    <p>{t('app.coming')}</p>
+  </div>
+)

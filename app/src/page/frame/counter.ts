@@ -1,0 +1,25 @@
+/** What the top bar and the sale need to know of this PC's till, the pharmacy's habits and the pharmacist on duty. */
+import { type AnswerOf, writerClient } from '../kit/clients/writer-client.ts'
+import { useFreshRead } from '../kit/reads/fresh-read.ts'
+
+const { query } = writerClient
+
+/** A till that can't be read counts as closed: opening one that is open goes on with it. */
+const readTill = () => query({ type: 'tillSession' }).catch(() => null)
+
+const readSettings = async () => {
+  const { paymentLayout, requirePharmacistForClassA } = await query({ type: 'pharmacySettings' })
+  return { paymentLayout, requirePharmacistForClassA }
+}
+
+export type Duty = AnswerOf<'pharmacistOnDuty'>
+export type Till = Awaited<ReturnType<typeof readTill>>
+
+export const useCounter = () => ({
+  till: useFreshRead(readTill),
+  settings: useFreshRead(readSettings),
+  /** Nobody on duty is an answer too: `value` is null only until there is one. */
+  duty: useFreshRead(async () => ({ pharmacist: await query({ type: 'pharmacistOnDuty' }) })),
+})
+
+export type Counter = ReturnType<typeof useCounter>

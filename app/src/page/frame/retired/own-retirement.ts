@@ -1,0 +1,24 @@
+import { calendarDateAt } from '@corvessa/domain-core/rules'
+import { useState } from 'react'
+import type { OwnRetirement } from '../../../shared/retirements.ts'
+import { t } from '../../../shared/texts/index.ts'
+import { writerClient } from '../../kit/clients/writer-client.ts'
+import { TIME_ZONE } from '../../kit/formats/country.ts'
+import { formatDay } from '../../kit/formats/days.ts'
+import { usePoll } from '../../kit/reads/use-poll.ts'
+
+const RETIREMENT_POLL_MS = 5000
+
+/**
+ * That this PC itself was retired, which nothing undoes; null while it wasn't, undefined until that is known. A PC that
+ * can't tell sells: the writer refuses what it has to.
+ */
+export const useOwnRetirement = (): OwnRetirement | null | undefined => {
+  const [retirement, setRetirement] = useState<OwnRetirement | null>()
+  const read = () => writerClient.ownRetirement().catch(() => null)
+  usePoll(read, setRetirement, retirement ? null : RETIREMENT_POLL_MS)
+  return retirement
+}
+
+export const retirementSentence = ({ reason, at }: OwnRetirement): string =>
+  t(`retired.screen.${reason}`, { date: formatDay(calendarDateAt(at, TIME_ZONE)) })

@@ -1,0 +1,41 @@
+import type { OwnRetirement } from '../../shared/retirements.ts'
+import { useKeyHoldUntil } from '../kit/keys/use-key-hold.ts'
+import { SaleScreen } from '../screens/sale/sale/sale-screen.tsx'
+import { type KeptSale, useSaleInProgress } from '../screens/sale/sale/sale-state.ts'
+import type { ScreenProps } from '../screens/screen-props.ts'
+import { OpenTillScreen } from '../screens/till/opening/open-till-screen.tsx'
+import { TillHandoverScreen } from '../screens/till/opening/till-handover-screen.tsx'
+import type { Counter } from './counter.ts'
+import { RetiredPcScreen } from './retired/retired-pc-screen.tsx'
+
+interface SalePlaceProps extends ScreenProps {
+  counter: Counter
+  sale: KeptSale
+  /** Undefined until it is known. */
+  retirement: OwnRetirement | null | undefined
+  onSwitch: () => void
+  onCount: () => void
+}
+
+/** Selling, once there is a till for the money to go into. */
+export const SalePlace = ({ counter, sale, retirement, onSwitch, onCount, ...props }: SalePlaceProps) => {
+  const { till, settings, duty } = counter
+  const saleInProgress = useSaleInProgress(sale)
+  const ready = till.landed && settings.landed && retirement !== undefined
+  useKeyHoldUntil(ready)
+  if (!ready) return null
+  if (till.value?.handoverDue) return <TillHandoverScreen till={till.value} onCount={onCount} onSwitch={onSwitch} />
+  if (retirement && !saleInProgress) {
+    return <RetiredPcScreen retirement={retirement} owner={props.session.owner} tillOpen={till.value !== null} />
+  }
+  if (!till.value) return <OpenTillScreen onOpened={till.refresh} />
+  return (
+    <SaleScreen
+      {...props}
+      kept={sale}
+      paymentLayout={settings.value?.paymentLayout ?? 'drawer'}
+      requirePharmacistForClassA={settings.value?.requirePharmacistForClassA ?? false}
+      onSold={duty.refresh}
+    />
+  )
+}

@@ -1,0 +1,249 @@
+import { type ComponentType, useEffect, useState } from 'react'
+import { t } from '../../shared/texts/index.ts'
+import { BackupDrawer } from '../dialogs/backup/backup-drawer.tsx'
+import { useBackupStatus } from '../dialogs/backup/backup-status.ts'
+import { backupSinceDay } from '../dialogs/backup/backup-words.ts'
+import { DutyDialogWithClock } from '../dialogs/duty/duty-drawer.tsx'
+import { CloseTillFlow } from '../dialogs/till-closing/close-till-flow.tsx'
+import { TillCloseResult } from '../dialogs/till-closing/till-close-result.tsx'
+import type { TillClose } from '../dialogs/till-closing/till-count-drawer.tsx'
+import { modalDialogOpen } from '../kit/inputs/dialogs.tsx'
+import { useWindowKeys } from '../kit/keys/use-window-keys.ts'
+import { filterSince } from '../kit/lists/list-filter.ts'
+import { ScreenMemory } from '../kit/reads/screen-memory.ts'
+import { CreditAccountsScreen } from '../screens/credit/credit/credit-accounts-screen.tsx'
+import { PatientsScreen } from '../screens/credit/patients/patients-screen.tsx'
+import {
+  badgeCount,
+  badgeTexts,
+  FOLDED_SCREENS,
+  mayOpenScreen,
+  permittedScreen,
+  type ScreenId,
+  screenForTab,
+  type TabId,
+  type TabItem,
+  tabBadgeCount,
+  tabFromCtrlDigit,
+  tabOfScreen,
+  visibleTabs,
+} from '../screens/navigation.ts'
+import { DispensingScreen } from '../screens/sale/dispensing/dispensing-screen.tsx'
+import { ReceiptsScreen } from '../screens/sale/receipts/receipts-screen.tsx'
+import { ReturnsScreen } from '../screens/sale/returns/returns-screen.tsx'
+import { useKeptSale, useSaleInProgress } from '../screens/sale/sale/sale-state.ts'
+import type { ScreenProps } from '../screens/screen-props.ts'
+import { mayDecide, type Session } from '../screens/session.ts'
+import { TillScreen } from '../screens/till/till/till-screen.tsx'
+import { useBadgeCounts } from './badges.ts'
+import { ComingPlace } from './coming-place.tsx'
+import { useCounter } from './counter.ts'
+import { LeaveQuestion } from './leave-question.tsx'
+import { useOwnRetirement } from './retired/own-retirement.ts'
+import { SalePlace } from './sale-place.tsx'
+import { CounterStrips } from './strips/counter-strips.tsx'
+import { SubTabs, screenPanel } from './tabs/sub-tabs.tsx'
+import { TabBar } from './tabs/tab-bar.tsx'
+import { SessionArea } from './top-bar/session-area.tsx'
+import { TopBar } from './top-bar/top-bar.tsx'
+import './signed-in-shell.css'
+
+interface SignedInShellProps {
+  session: Session
+  /** Signs out, for the next person. */
+  onSwitch: () => void
+}
+
+/** All that the page shows while somebody is signed in. Each sign-in gets a fresh one. */
+export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
+  const [current, setCurrent] = useState<ScreenId>('sale')
+  const [remembered, setRemembered] = useState<Partial<Record<TabId, ScreenId>>>({})
+  const badges = useBadgeCounts(session)
+  const { counts } = badges
+  const counter = useCounter()
+  const sale = useKeptSale()
+  const saleInProgress = useSaleInProgress(sale)
+  const retirement = useOwnRetirement()
+  useEffect(() => {
+    if (retirement) sale.endAfterThis()
+  }, [retirement, sale])
+  const [leaving, askToLeave] = useState<'switch' | 'count' | null>(null)
+  const [closing, setClosing] = useState(false)
+  const [dutyOpen, openDuty] = useState(false)
+  const [closed, setClosed] = useState<TillClose | null>(null)
+  const backup = useBackupStatus()
+  const [backupOpen, openBackup] = useState(false)
+  const [timesSent, sendAfresh] = useState(0)
+  const [memory] = useState(() => new Map<string, unknown>())
+
+  const refresh = () => {
+    badges.refresh()
+    counter.duty.refresh()
+  }
+
+  const shown = permittedScreen(current, session)
+  const tabs = visibleTabs(session)
+  const shownTab = shown && tabs.find(({ id }) => id === tabOfScreen(shown))
+
+  const goTo = (screen: ScreenId) => {
+    setCurrent(screen)
+    setRemembered(before => ({ ...before, [tabOfScreen(screen)]: screen }))
+    refresh()
+  }
+
+  const pickTab = (tab: TabId) => {
+    const screen = screenForTab(tab, remembered[tab], session)
+    if (screen) goTo(screen)
+  }
+
+  /** What would clear the basket asks first. */
+  const leave = (reason: 'switch' | 'count', go: () => void) =>
+    sale.now().basket.length > 0 ? askToLeave(reason) : go()
+  const countTill = () => {
+    askToLeave(null)
+    setClosing(true)
+  }
+
+  const seeSinceBackup = () => {
+    memory.set('oversight.activity', filterSince(backupSinceDay(backup.status)))
+    sendAfresh(times => times + 1)
+    openBackup(false)
+    goTo('activity')
+  }
+
+  useWindowKeys(
+    event => {
+      const tab = tabFromCtrlDigit(event)
+      if (!tab) return
+      event.preventDefault()
+      if (!modalDialogOpen()) pickTab(tab)
+    },
+    { first: true, underDialogs: true },
+  )
+
+  const screenItem = (id: ScreenId): TabItem<ScreenId> => ({
+    id,
+    label: t(`nav.screen.${id}`),
+    badge: badgeCount(id, counts),
+    badgeText: badgeTexts(id, counts),
+  })
+
+  const tabItems = tabs.map(({ id, screens }): TabItem<TabId> => {
+    const texts = screens.map(screen => badgeTexts(screen, counts)).filter(text => text !== null)
+    return {
+      id,
+      label: t(`nav.tab.${id}`),
+      badge: tabBadgeCount(id, session, counts),
+      badgeText: texts.length > 0 ? texts.join(t('list.separator')) : null,
+    }
+  })
+
+  const subTabs =
+    shownTab && shownTab.id !== 'sale' ? shownTab.screens.filter(screen => !FOLDED_SCREENS.includes(screen)) : []
+  const withSubTabs = subTabs.length > 1
+  const marked = shown && FOLDED_SCREENS.includes(shown) ? 'products' : shown
+
+  return (
+    <div className="shell">
+      <TopBar>
+        {shownTab && <TabBar tabs={tabItems} current={shownTab.id} onPick={pickTab} />}
+        <SessionArea
+          session={session}
+          backup={backup.status}
+          counter={counter}
+          onBackup={() => openBackup(true)}
+          onTill={() => (counter.till.value ? leave('count', countTill) : goTo('sale'))}
+          onDuty={() => openDuty(true)}
+          onSwitch={() => leave('switch', onSwitch)}
+        />
+      </TopBar>
+      <CounterStrips
+        session={session}
+        backup={backup}
+        saleInProgress={saleInProgress}
+        till={counter.till.landed ? (counter.till.value ? 'open' : 'closed') : 'loading'}
+        retirement={(shown !== 'sale' || counter.till.value?.handoverDue) && retirement ? retirement : null}
+        onGoTo={goTo}
+      />
+      <main>
+        {shownTab && marked && withSubTabs && (
+          <SubTabs
+            label={t(`nav.tab.${shownTab.id}`)}
+            screens={subTabs.map(screenItem)}
+            current={marked}
+            onPick={goTo}
+          />
+        )}
+        <div className="screen" {...(marked && withSubTabs && screenPanel(marked))}>
+          <ScreenMemory value={memory}>
+            {shown === 'sale' ? (
+              <SalePlace
+                {...{ session, counter, sale, retirement, onSwitch }}
+                onCount={countTill}
+                onGoTo={goTo}
+                onChanged={refresh}
+              />
+            ) : (
+              shown && (
+                <ShownScreen key={timesSent} screen={shown} session={session} onGoTo={goTo} onChanged={refresh} />
+              )
+            )}
+          </ScreenMemory>
+        </div>
+      </main>
+      {leaving && (
+        <LeaveQuestion
+          reason={leaving}
+          basket={sale.now().basket}
+          onLeave={leaving === 'count' ? countTill : onSwitch}
+          onKeep={() => askToLeave(null)}
+        />
+      )}
+      {closing && counter.till.value && (
+        <CloseTillFlow
+          till={counter.till.value}
+          onBack={() => setClosing(false)}
+          onClosed={close => {
+            setClosing(false)
+            setClosed(close)
+            void counter.till.refresh()
+          }}
+        />
+      )}
+      {dutyOpen && counter.duty.value && (
+        <DutyDialogWithClock
+          duty={counter.duty.value.pharmacist}
+          tillOpen={counter.till.value !== null}
+          signedInId={session.staffMemberId}
+          onChanged={() => void counter.duty.refresh()}
+          onClose={() => openDuty(false)}
+        />
+      )}
+      {backupOpen && (
+        <BackupDrawer
+          status={backup.status}
+          mayAct={mayDecide(session)}
+          onSeeSince={mayOpenScreen('activity', session) ? seeSinceBackup : undefined}
+          onChanged={backup.again}
+          onClose={() => openBackup(false)}
+        />
+      )}
+      {closed && <TillCloseResult close={closed} onDone={onSwitch} />}
+    </div>
+  )
+}
+
+/** The screens join here one by one. */
+const SCREENS: Partial<Record<ScreenId, ComponentType<ScreenProps>>> = {
+  dispensing: DispensingScreen,
+  patients: PatientsScreen,
+  returns: ReturnsScreen,
+  receipts: ReceiptsScreen,
+  till: TillScreen,
+  credit: CreditAccountsScreen,
+}
+
+const ShownScreen = ({ screen, ...props }: ScreenProps & { screen: ScreenId }) => {
+  const Screen = SCREENS[screen]
+  return Screen ? <Screen {...props} /> : <ComingPlace name={t(`nav.screen.${screen}`)} />
+}

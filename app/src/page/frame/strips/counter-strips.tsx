@@ -1,0 +1,36 @@
+import type { BackupStatus } from '../../../shared/backups.ts'
+import type { OwnRetirement } from '../../../shared/retirements.ts'
+import { t } from '../../../shared/texts/index.ts'
+import { mayOpenScreen } from '../../screens/navigation.ts'
+import type { ScreenProps } from '../../screens/screen-props.ts'
+import { mayDecide } from '../../screens/session.ts'
+import { retirementSentence } from '../retired/own-retirement.ts'
+import { BackupOverdueStrip } from './backup-overdue-strip.tsx'
+import { HeldEntriesStrip } from './held-entries-strip.tsx'
+import { LanNoteStrip } from './lan-note-strip.tsx'
+import { ReplacingStrip } from './replacing-strip.tsx'
+import { StatusStrip } from './status-strip.tsx'
+import { UpdateStrip } from './update-strip.tsx'
+
+interface CounterStripsProps extends Pick<ScreenProps, 'session' | 'onGoTo'> {
+  /** Somebody is selling: what can wait neither comes nor goes until they are done. */
+  saleInProgress: boolean
+  backup: { status: BackupStatus; again: () => void }
+  till: 'loading' | 'open' | 'closed'
+  /** Null also where the screen below says it. */
+  retirement: OwnRetirement | null
+}
+
+/** What this PC does in the background, under the top bar: first what asks for a decision. */
+export const CounterStrips = ({ session, onGoTo, saleInProgress, backup, till, retirement }: CounterStripsProps) => (
+  <>
+    {retirement && <StatusStrip icon="pc" title={t('retired.screen.title')} text={retirementSentence(retirement)} />}
+    {backup.status.registered && mayDecide(session) && (
+      <BackupOverdueStrip status={backup.status} hold={saleInProgress} onChanged={backup.again} />
+    )}
+    {backup.status.registered && <ReplacingStrip mayDecide={mayDecide(session)} />}
+    <UpdateStrip hold={saleInProgress} till={till} />
+    <LanNoteStrip hold={saleInProgress} onShow={mayOpenScreen('pcs', session) ? () => onGoTo('pcs') : undefined} />
+    <HeldEntriesStrip hold={saleInProgress} />
+  </>
+)

@@ -1,0 +1,57 @@
+import { type KeyboardEvent, useRef } from 'react'
+import { type ScreenId, type TabItem, tabKeyMove, tabLabelWithBadge } from '../../screens/navigation.ts'
+import { TabFace } from './tab-face.tsx'
+import './sub-tabs.css'
+
+const SCREEN_PANEL_ID = 'screen-panel'
+
+const subTabId = (screen: ScreenId): string => `subtab-${screen}`
+
+/** What makes the screen's area the panel of the tab that is marked. */
+export const screenPanel = (marked: ScreenId) =>
+  ({ id: SCREEN_PANEL_ID, role: 'tabpanel', 'aria-labelledby': subTabId(marked) }) as const
+
+interface SubTabsProps {
+  label: string
+  screens: readonly TabItem<ScreenId>[]
+  current: ScreenId
+  onPick: (screen: ScreenId) => void
+}
+
+/** The screens of one main tab. The arrows look along them; only a press opens one. */
+export const SubTabs = ({ label, screens, current, onPick }: SubTabsProps) => {
+  const row = useRef<HTMLDivElement>(null)
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const tabs = [...(row.current?.querySelectorAll('button') ?? [])]
+    const next = tabKeyMove(
+      event.key,
+      tabs.findIndex(tab => tab.matches(':focus')),
+      tabs.length,
+    )
+    if (next === null) return
+    event.preventDefault()
+    tabs[next]?.focus()
+  }
+
+  return (
+    <div className="sub-tabs" ref={row} role="tablist" tabIndex={-1} aria-label={label} onKeyDown={onKeyDown}>
+      {screens.map(screen => (
+        <button
+          key={screen.id}
+          type="button"
+          role="tab"
+          id={subTabId(screen.id)}
+          className="sub-tab"
+          tabIndex={screen.id === current ? 0 : -1}
+          aria-label={tabLabelWithBadge(screen)}
+          aria-selected={screen.id === current}
+          aria-controls={screen.id === current ? SCREEN_PANEL_ID : undefined}
+          onClick={() => onPick(screen.id)}
+        >
+          <TabFace label={screen.label} badge={screen.badge} />
+        </button>
+      ))}
+    </div>
+  )
+}

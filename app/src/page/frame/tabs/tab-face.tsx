@@ -1,0 +1,12 @@
+import { formatCount } from '../../kit/formats/days.ts'
+
+/** Drawn by the style sheet: the name of the tab says the count too, and what it counts. */
+const NavBadge = ({ count }: { count: number }) =>
+  count > 0 && <span className="nav-badge" data-shows={formatCount(count)} aria-hidden="true" />
+
+export const TabFace = ({ label, badge }: { label: string; badge: number }) => (
+  <>
+    {label}
+    <NavBadge count={badge} />
+  </>
+)

@@ -1,0 +1,65 @@
+import type { Core } from '@corvessa/domain-core'
+import type { HardwareAnswer, HardwareRequest, HardwareRequestOf, HardwareType } from '../../../shared/hardware.ts'
+import type { RequestKind, RequestOf, WriterRequest, WriterResult } from '../../../shared/writer-requests.ts'
+import './bridges.ts'
+
+/** The writer refused. The code says why to the program, the message to a developer; people get `errorMessage`. */
+export class CounterError extends Error {
+  override readonly name = 'CounterError'
+  readonly code: string
+
+  constructor(code: string, message: string) {
+    super(message)
+    this.code = code
+  }
+}
+
+export const errorCodeOf = (error: unknown): string => (error instanceof CounterError ? error.code : 'internal')
+
+const callWriter = async <Result>(request: WriterRequest): Promise<Result> => {
+  const answer = await globalThis.corvessaWriter.call<Result>(request)
+  if (answer.ok) return answer.result
+  throw new CounterError(answer.error.code, answer.error.message)
+}
+
+/** The kinds of request that carry nothing but their name. */
+type PlainKind = { [Kind in RequestKind]: { kind: Kind } extends RequestOf<Kind> ? Kind : never }[RequestKind]
+
+const plain =
+  <Kind extends PlainKind>(kind: Kind) =>
+  (): Promise<WriterResult<Kind>> =>
+    callWriter({ kind })
+
+const execute: Core['execute'] = command => callWriter({ kind: 'execute', command })
+const query: Core['query'] = asked => callWriter({ kind: 'query', query: asked })
+type QueryName = Parameters<typeof query>[0]['type']
+/** What a query answers, by its name; of a list, `RowOf` is one row. */
+export type AnswerOf<Name extends QueryName> = Awaited<ReturnType<typeof query<Name>>>
+export type RowOf<Name extends QueryName> =
+  AnswerOf<Name> extends { rows: readonly (infer Row)[] } | readonly (infer Row)[] ? Row : never
+
+/** What it answers follows from the request's type. */
+const hardware = <Type extends HardwareType>(request: HardwareRequestOf<Type>): Promise<HardwareAnswer<Type>> =>
+  callWriter({ kind: 'hardware', request: request as HardwareRequest })
+
+/** One operation for each kind of request that the writer takes; a refusal is thrown, never answered. */
+export const writerClient = {
+  execute,
+  query,
+  hardware,
+  draft: (request: RequestOf<'draft'>['request']): Promise<unknown> => callWriter({ kind: 'draft', request }),
+  saleStart: plain('saleStart'),
+  pcs: plain('pcs'),
+  ownChain: plain('ownChain'),
+  ownChainConnect: plain('ownChainConnect'),
+  ownRetirement: plain('ownRetirement'),
+  replacing: plain('replacing'),
+  replaceNow: plain('replaceNow'),
+  heldEntries: plain('heldEntries'),
+  update: plain('update'),
+  updateNow: plain('updateNow'),
+  backup: plain('backup'),
+  backupConnect: plain('backupConnect'),
+  backupExport: plain('backupExport'),
+  time: plain('time'),
+}

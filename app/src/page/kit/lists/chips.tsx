@@ -1,0 +1,188 @@
+/** What narrows and orders a list, at one press or from a short choice. */
+import { type KeyboardEvent, useRef } from 'react'
+import { t } from '../../../shared/texts/index.ts'
+import { formatCount } from '../formats/days.ts'
+import { DateField } from '../inputs/date-field.tsx'
+import { Icon, type IconName } from '../inputs/icon.tsx'
+import { cycleIndex } from '../keys/cycle-index.ts'
+import { DATE_PRESETS, type DateFilter } from './date-filter.ts'
+
+interface ChoiceProps<Value extends string> {
+  value: Value
+  values: readonly Value[]
+  labelOf: (value: Value) => string
+  onChange: (value: Value) => void
+}
+
+interface ChipGroupProps<Value extends string> extends ChoiceProps<Value> {
+  label: string
+  countOf?: (value: Value) => number | undefined
+}
+
+/** One of a few, all in sight. */
+export const ChipGroup = <Value extends string>({
+  label,
+  value,
+  values,
+  labelOf,
+  countOf,
+  onChange,
+}: ChipGroupProps<Value>) => {
+  const group = useRef<HTMLDivElement>(null)
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'ArrowLeft' && event.key !== 'ArrowRight') return
+    event.preventDefault()
+    const chips = [...(group.current?.querySelectorAll('button') ?? [])]
+    const focused = chips.findIndex(chip => chip.matches(':focus'))
+    chips[cycleIndex(focused, chips.length, event.key === 'ArrowRight')]?.focus()
+  }
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see
+    <div ref={group} className="buttons" role="group" aria-label={label} onKeyDown={onKeyDown}>
+      {values.map(one => {
+        const count = countOf?.(one)
+        return (
+          <button key={one} type="button" className="chip" aria-pressed={one === value} onClick={() => onChange(one)}>
+            {one === value && <Icon name="check" size={16} />}
+            {labelOf(one)}
+            {count !== undefined && <span className="figures">{formatCount(count)}</span>}
+          </button>
+        )
+      })}
+    </div>
+  )
+}
+
+interface ChipOption<Value extends string> {
+  value: Value
+  label: string
+  /** Options that follow each other with the same one stand under it. */
+  group?: string
+}
+
+interface ChipSelectProps<Value extends string> {
+  label: string
+  value: Value
+  /** While it is chosen, the chip narrows nothing. */
+  anyValue: Value
+  options: readonly ChipOption<Value>[]
+  icon?: IconName
+  /** Shows what is chosen in place of the label. */
+  showValue?: boolean
+  onChange: (value: Value) => void
+}
+
+/** One of many, from the browser's own choice list. */
+export const ChipSelect = <Value extends string>({
+  label,
+  value,
+  anyValue,
+  options,
+  icon,
+  showValue = false,
+  onChange,
+}: ChipSelectProps<Value>) => {
+  const set = value !== anyValue
+  const chosen = options.find(option => option.value === value)
+  return (
+    <span className={`chip chip-select${set ? ' chip-set' : ''}`}>
+      {icon && <Icon name={icon} size={16} />}
+      <span aria-hidden="true">
+        {!showValue && label} {showValue ? chosen?.label : set && <b>{chosen?.label}</b>}
+      </span>
+      <Icon name="chevronDown" size={16} />
+      <select
+        aria-label={label}
+        value={value}
+        onChange={event => {
+          const picked = options.find(option => option.value === event.target.value)
+          if (picked) onChange(picked.value)
+        }}
+      >
+        {grouped(options).map(({ group, members }) => {
+          const choices = members.map(option => (
+            <option key={option.value} value={option.value}>
+              {option.label}
+            </option>
+          ))
+          return group === undefined ? (
+            choices
+          ) : (
+            <optgroup key={members[0]?.value} label={group}>
+              {choices}
+            </optgroup>
+          )
+        })}
+      </select>
+      {set && (
+        <button
+          type="button"
+          className="clear"
+          aria-label={t('list.clearFilter', { name: label })}
+          onClick={() => onChange(anyValue)}
+        >
+          <Icon name="close" size={16} />
+        </button>
+      )}
+    </span>
+  )
+}
+
+const grouped = <Value extends string>(options: readonly ChipOption<Value>[]) => {
+  const runs: { group: string | undefined; members: ChipOption<Value>[] }[] = []
+  for (const option of options) {
+    const run = runs.at(-1)
+    if (run && run.group === option.group) run.members.push(option)
+    else runs.push({ group: option.group, members: [option] })
+  }
+  return runs
+}
+
+export const SortChip = <Value extends string>({ value, values, labelOf, onChange }: ChoiceProps<Value>) => (
+  <ChipSelect
+    label={t('list.sort')}
+    icon="sort"
+    showValue
+    value={value}
+    anyValue={value}
+    options={values.map(one => ({ value: one, label: labelOf(one) }))}
+    onChange={onChange}
+  />
+)
+
+interface DateRangeChipProps {
+  value: DateFilter
+  onChange: (days: DateFilter) => void
+}
+
+export const DateRangeChip = ({ value, onChange }: DateRangeChipProps) => (
+  <>
+    <ChipSelect
+      label={t('list.date')}
+      icon="calendar"
+      value={value.preset}
+      anyValue="any"
+      options={DATE_PRESETS.map(preset => ({ value: preset, label: t(`list.date.${preset}`) }))}
+      onChange={preset => onChange(preset === 'custom' ? { ...value, preset } : { preset, from: '', to: '' })}
+    />
+    {value.preset === 'custom' && (
+      <span className="date-range">
+        <DateField
+          aria-label={t('list.dateFrom')}
+          value={value.from}
+          max={value.to}
+          onChange={from => onChange({ ...value, from })}
+        />
+        <span aria-hidden="true">–</span>
+        <DateField
+          aria-label={t('list.dateTo')}
+          value={value.to}
+          min={value.from}
+          onChange={to => onChange({ ...value, to })}
+        />
+      </span>
+    )}
+  </>
+)

@@ -1,0 +1,80 @@
+/** Under a list's rows: how many there are, and the way to the others; or that they could not be read. */
+import type { ReactNode } from 'react'
+import { t } from '../../../shared/texts/index.ts'
+import { formatCount } from '../formats/days.ts'
+import { Icon } from '../inputs/icon.tsx'
+import { KeyCap } from '../inputs/key-cap.tsx'
+import { ErrorLine } from '../inputs/notice.tsx'
+import { useWindowKeys } from '../keys/use-window-keys.ts'
+import type { GrowingList } from './growing-list.ts'
+import type { PagedList } from './paged-list.ts'
+
+export const ListMore = <Row,>({ list }: { list: GrowingList<Row> }) => (
+  <div className="list-foot">
+    <HowMany list={list}>
+      {t('list.showing', { shown: formatCount(list.rows.length), total: formatCount(list.total) })}
+    </HowMany>
+    {list.hasMore && !list.failed && (
+      <button type="button" className="button button-quiet" disabled={list.loadingMore} onClick={list.more}>
+        {t('list.more', { count: formatCount(list.moreCount) })}
+      </button>
+    )}
+  </div>
+)
+
+/** PgUp and PgDn turn the pages wherever the focus is, but in a choice list, which has these keys itself. */
+export const ListPager = <Row,>({ label, list }: { label: string; list: PagedList<Row> }) => {
+  const { rows, firstRow, total, previous, next } = list
+  useWindowKeys(event => {
+    const turn = { PageUp: previous, PageDown: next }[event.key]
+    if (!turn || event.target instanceof HTMLSelectElement) return
+    event.preventDefault()
+    turn()
+  })
+
+  return (
+    <nav className="list-foot" aria-label={label}>
+      <HowMany list={list}>
+        {rows.length > 0 &&
+          t('list.range', {
+            first: formatCount(firstRow),
+            last: formatCount(firstRow + rows.length - 1),
+            total: formatCount(total),
+          })}
+      </HowMany>
+      <button type="button" className="button" disabled={!previous} onClick={() => previous?.()}>
+        <Icon name="chevronLeft" size={16} />
+        {t('list.previous')}
+        <KeyCap>{t('list.keyPrevious')}</KeyCap>
+      </button>
+      <button type="button" className="button" disabled={!next} onClick={() => next?.()}>
+        {t('list.next')}
+        <KeyCap>{t('list.keyNext')}</KeyCap>
+        <Icon name="chevronRight" size={16} />
+      </button>
+    </nav>
+  )
+}
+
+interface HowManyProps {
+  list: { failed: boolean; settled: boolean; refresh: () => void }
+  children: ReactNode
+}
+
+const HowMany = ({ list, children }: HowManyProps) => {
+  if (!list.failed) {
+    return (
+      <span role="status" aria-busy={!list.settled}>
+        {children}
+      </span>
+    )
+  }
+  return (
+    <>
+      <ErrorLine>{t('list.failed')}</ErrorLine>
+      <button type="button" className="button" disabled={!list.settled} onClick={list.refresh}>
+        {t('list.retry')}
+      </button>
+    </>
+  )
+}

@@ -1,0 +1,26 @@
+import { useState } from 'react'
+import type { Pc, PcList } from '../../../shared/writer-requests.ts'
+import { writerClient } from '../clients/writer-client.ts'
+import { useAsyncValue } from './async-load.ts'
+import { usePoll } from './use-poll.ts'
+
+const PCS_POLL_MS = 10_000
+const THREE_DAYS_MS = 3 * 24 * 60 * 60 * 1000
+
+/** The pharmacy's PCs, kept up to date; the last list that came while a read is under way or has failed. */
+export const usePcsList = (key = ''): PcList | null => {
+  const [list, setList] = useState<PcList | null>(null)
+  usePoll(writerClient.pcs, setList, PCS_POLL_MS, { key })
+  return list
+}
+
+export const hasSeveralPcs = (list: PcList | null): boolean => list?.registered === true && list.pcs.length > 1
+
+/** False only for a PC that is known to be alone: until the list has come there may be others. */
+export const useSeveralPcs = (key = ''): boolean => {
+  const list = useAsyncValue<PcList | null>(writerClient.pcs, null, key)
+  return list === null || hasSeveralPcs(list)
+}
+
+export const unseenForThreeDays = ({ on, lastSeenAt }: Pick<Pc, 'on' | 'lastSeenAt'>, now: number): boolean =>
+  !on && lastSeenAt !== null && now - lastSeenAt >= THREE_DAYS_MS

@@ -1,0 +1,157 @@
+import { CREDIT_MOVEMENT_KINDS, calendarDateAt, HISTORY_ORDERS } from '@corvessa/domain-core/rules'
+import { useState } from 'react'
+import { t } from '../../../../shared/texts/index.ts'
+import { type RowOf, writerClient } from '../../../kit/clients/writer-client.ts'
+import { TIME_ZONE } from '../../../kit/formats/country.ts'
+import { formatDay, formatTime } from '../../../kit/formats/days.ts'
+import { SignedMoney } from '../../../kit/formats/local-money.tsx'
+import { Icon } from '../../../kit/inputs/icon.tsx'
+import { ChipSelect, SortChip } from '../../../kit/lists/chips.tsx'
+import { useGrowingList } from '../../../kit/lists/growing-list.ts'
+import { List } from '../../../kit/lists/list.tsx'
+import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
+import { reasonWithNote } from '../../../words/approvals.ts'
+
+type CreditMovement = RowOf<'creditAccountHistory'>
+
+const KINDS = ['all', ...CREDIT_MOVEMENT_KINDS] as const
+
+const PAGE_SIZE = 20
+
+interface Asked {
+  creditAccountId: string | null
+  text: string
+  kind: (typeof KINDS)[number]
+  order: (typeof HISTORY_ORDERS)[number]
+}
+
+/** What moved the account that is shown. Another account's history is looked at afresh. */
+export const useCreditHistory = (creditAccountId: string | null) => {
+  const afresh: Asked = { creditAccountId, text: '', kind: 'all', order: 'newest' }
+  const [asked, ask] = useState(afresh)
+  if (asked.creditAccountId !== creditAccountId) ask(afresh)
+
+  const list = useGrowingList(
+    { ...asked, text: asked.text.trim() },
+    async ({ creditAccountId: of, kind, ...question }) =>
+      of === null
+        ? { rows: [], next: null, total: 0 }
+        : writerClient.query({
+            type: 'creditAccountHistory',
+            creditAccountId: of,
+            ...(kind !== 'all' && { kind }),
+            ...question,
+          }),
+    movement => movement.movementId,
+    PAGE_SIZE,
+  )
+  const [landedFor, land] = useState<string | null>(null)
+  if (list.settled && landedFor !== asked.creditAccountId) land(asked.creditAccountId)
+
+  return {
+    asked,
+    /** Until it has come, the rows are those of the account before. */
+    list: landedFor === creditAccountId ? list : { ...list, rows: [], loading: true },
+    filter: {
+      text: asked.text,
+      setText: (text: string) => ask({ ...asked, text }),
+      filtered: asked.kind !== 'all' || asked.text.trim() !== '',
+      clear: () => ask({ ...asked, kind: 'all', text: '' }),
+    },
+    choose: (choice: Partial<Pick<Asked, 'kind' | 'order'>>) => ask({ ...asked, ...choice }),
+  }
+}
+
+export type CreditHistory = ReturnType<typeof useCreditHistory>
+
+export const CreditAccountHistory = ({ history }: { history: CreditHistory }) => {
+  const { asked, list, filter, choose } = history
+  const unused = !filter.filtered && !list.loading && !list.failed && list.total === 0
+  return (
+    <section className="credit-history">
+      <h2>{t('creditScreen.history')}</h2>
+      {!unused && (
+        <ListToolbar
+          label={t('creditScreen.history')}
+          filter={filter}
+          searchLabel={t('creditScreen.findReceipt')}
+          searchPlaceholder={t('creditScreen.receiptPlaceholder')}
+        >
+          <SortChip
+            values={HISTORY_ORDERS}
+            value={asked.order}
+            labelOf={order => t(`creditScreen.order.${order}`)}
+            onChange={order => choose({ order })}
+          />
+          <ChipSelect
+            label={t('creditScreen.historyKind')}
+            showValue
+            value={asked.kind}
+            anyValue="all"
+            options={KINDS.map(kind => ({ value: kind, label: t(`creditScreen.kind.${kind}`) }))}
+            onChange={kind => choose({ kind })}
+          />
+        </ListToolbar>
+      )}
+      <List
+        label={t('creditScreen.history')}
+        className="credit-moves"
+        list={list}
+        filter={filter}
+        empty={{ icon: 'history', text: t('creditScreen.noHistory') }}
+      >
+        {movement => (
+          <>
+            <span className="two-lines">
+              <b>{creditMoveText(movement)}</b>
+              <span className="help">{movedWhen(movement)}</span>
+              <OverLimitNote movement={movement} />
+            </span>
+            <span className={movement.amount < 0 ? 'paid-off' : undefined}>
+              <SignedMoney>{movement.amount}</SignedMoney>
+            </span>
+          </>
+        )}
+      </List>
+    </section>
+  )
+}
+
+const creditMoveText = ({ kind, receiptNumber, method, approval }: CreditMovement): string => {
+  const numbered = { receiptNumber: receiptNumber ?? '' }
+  switch (kind) {
+    case 'sale':
+      return t('creditScreen.move.sale', numbered)
+    case 'void':
+      return t('creditScreen.move.void', numbered)
+    case 'return':
+      return t('creditScreen.move.return', numbered)
+    case 'repayment':
+      return t(method === 'momo' ? 'creditScreen.move.repayment.momo' : 'creditScreen.move.repayment.cash')
+    case 'adjustment':
+      return t('creditScreen.move.adjustment', {
+        reason: approval ? reasonWithNote('creditAdjustment', approval.reason, approval.note) : '',
+      })
+    default:
+      return t('entry.unknownKind', { kind })
+  }
+}
+
+const movedWhen = ({ at, staffName }: CreditMovement): string =>
+  t('creditScreen.moveMeta', {
+    date: formatDay(calendarDateAt(at, TIME_ZONE)),
+    time: formatTime(at, TIME_ZONE),
+    name: staffName ?? '',
+  })
+
+const OverLimitNote = ({ movement: { kind, approval } }: { movement: CreditMovement }) =>
+  kind === 'sale' &&
+  approval && (
+    <span className="help over-limit">
+      <Icon name="lock" size={14} />
+      {t('creditScreen.overLimitNote', {
+        name: approval.approvedByName ?? '',
+        reason: reasonWithNote('overCreditLimit', approval.reason, approval.note),
+      })}
+    </span>
+  )

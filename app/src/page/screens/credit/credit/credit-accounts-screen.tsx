@@ -1,0 +1,163 @@
+import { CREDIT_ACCOUNT_FILTERS, CREDIT_ACCOUNT_SORTS, CREDIT_LIMIT_PERMISSION } from '@corvessa/domain-core/rules'
+import { useRef, useState } from 'react'
+import { t } from '../../../../shared/texts/index.ts'
+import { writerClient } from '../../../kit/clients/writer-client.ts'
+import { LocalMoney } from '../../../kit/formats/local-money.tsx'
+import { formatLocalMoney } from '../../../kit/formats/money.ts'
+import { type TillDone, TillNotice } from '../../../kit/hardware/till-notice.tsx'
+import { focusSearch } from '../../../kit/inputs/focus.ts'
+import { Icon } from '../../../kit/inputs/icon.tsx'
+import { ChipGroup, SortChip } from '../../../kit/lists/chips.tsx'
+import { useGrowingList } from '../../../kit/lists/growing-list.ts'
+import { List } from '../../../kit/lists/list.tsx'
+import { useListFilter } from '../../../kit/lists/list-filter.ts'
+import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
+import { useNotice } from '../../../kit/reads/notices.ts'
+import type { ScreenProps } from '../../screen-props.ts'
+import { type AccountDone, readAccount } from './account-done.ts'
+import { AdjustBalance } from './adjust-balance.tsx'
+import { AccountTag, CreditAccountDetail } from './credit-account-detail.tsx'
+import type { CreditAccount } from './credit-account-fields.ts'
+import { CreditAccountForm } from './credit-account-form.tsx'
+import { useCreditHistory } from './credit-account-history.tsx'
+import { RepaymentDrawer } from './repayment-drawer.tsx'
+import './credit.css'
+
+/** It stays about the account that it was opened for, whatever the list shows by then. */
+type Doing = { what: 'add' } | { what: 'edit' | 'repay' | 'adjust'; account: CreditAccount }
+
+/** Who buys on credit, what they owe, and what they pay back of it. */
+export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
+  const place = useRef<HTMLDivElement>(null)
+  const filter = useListFilter('credit.accounts', { filter: CREDIT_ACCOUNT_FILTERS, sort: CREDIT_ACCOUNT_SORTS })
+  const list = useGrowingList(
+    filter.asked,
+    question => writerClient.query({ type: 'creditAccounts', ...question }),
+    account => account.creditAccountId,
+  )
+  const [picked, pick] = useState<CreditAccount | null>(null)
+  const rowOf = (id: string | undefined) => list.rows.find(row => row.creditAccountId === id)
+  const account = rowOf(picked?.creditAccountId) ?? picked ?? list.rows[0] ?? null
+  const history = useCreditHistory(account?.creditAccountId ?? null)
+  const { notice, say } = useNotice<TillDone>(list.settled && history.list.settled)
+  const [doing, start] = useState<Doing | null>(null)
+
+  const open = (next: Doing) => {
+    say(null)
+    // It stays the one that is shown, whoever comes first in the list by then.
+    if (next.what !== 'add') pick(next.account)
+    start(next)
+  }
+
+  const showAnew = (now: CreditAccount | null) =>
+    pick(shown => (now && shown?.creditAccountId === now.creditAccountId ? now : shown))
+
+  const readAgain = () => {
+    list.refresh()
+    history.list.refresh()
+  }
+
+  /** What was refused may have been done on another PC meanwhile. */
+  const cancel = () => {
+    start(null)
+    readAgain()
+    if (picked) void readAccount(picked.creditAccountId).then(showAnew)
+  }
+
+  const finish = ({ account: changed, ...done }: AccountDone) => {
+    if (changed) pick(changed)
+    start(null)
+    say(done, { afterRead: true })
+    readAgain()
+    onChanged()
+    // Once the dialog has closed: another Enter must not open it again, and take what is left.
+    queueMicrotask(() => place.current && focusSearch(place.current))
+  }
+
+  return (
+    <div className="sides wide-panel" ref={place}>
+      <section className="side-ground">
+        <header className="place-head">
+          <div>
+            <h1>{t('creditScreen.title')}</h1>
+            <p className="intro">{t('creditScreen.intro')}</p>
+          </div>
+          <button type="button" className="button" onClick={() => open({ what: 'add' })}>
+            <Icon name="plus" />
+            {t('creditScreen.add')}
+          </button>
+        </header>
+        <ListToolbar
+          label={t('creditScreen.title')}
+          filter={filter}
+          searchLabel={t('creditScreen.search')}
+          searchPlaceholder={t('creditScreen.searchPlaceholder')}
+          autoFocus
+        >
+          <SortChip
+            values={CREDIT_ACCOUNT_SORTS}
+            value={filter.values.sort}
+            labelOf={value => t(`creditScreen.sort.${value}`)}
+            onChange={sort => filter.choose({ sort })}
+          />
+          <ChipGroup
+            label={t('creditScreen.filter')}
+            values={CREDIT_ACCOUNT_FILTERS}
+            value={filter.values.filter}
+            labelOf={value => t(`creditScreen.filter.${value}`)}
+            onChange={value => filter.choose({ filter: value })}
+          />
+        </ListToolbar>
+        <List
+          label={t('creditScreen.title')}
+          className="credit-accounts"
+          list={list}
+          filter={filter}
+          empty={{ icon: 'credit', text: t('creditScreen.empty') }}
+          picked={rowOf(account?.creditAccountId)?.creditAccountId ?? null}
+          onPick={id => pick(rowOf(id) ?? null)}
+        >
+          {row => (
+            <>
+              <b>{row.name}</b>
+              <span className="help">
+                {row.creditLimit === null
+                  ? t('credit.noLimit')
+                  : t('credit.limit', { amount: formatLocalMoney(row.creditLimit) })}
+              </span>
+              <AccountTag account={row} />
+              <LocalMoney>{row.balance}</LocalMoney>
+            </>
+          )}
+        </List>
+        <TillNotice done={notice} />
+      </section>
+      <aside className="side-paper" inert={list.loading}>
+        {account ? (
+          <CreditAccountDetail
+            key={account.creditAccountId}
+            account={account}
+            history={history}
+            onRepay={() => open({ what: 'repay', account })}
+            onEdit={() => open({ what: 'edit', account })}
+            onAdjust={() => open({ what: 'adjust', account })}
+          />
+        ) : (
+          <p className="empty-place">{t('creditScreen.pick')}</p>
+        )}
+      </aside>
+      {(doing?.what === 'add' || doing?.what === 'edit') && (
+        <CreditAccountForm
+          account={doing.what === 'edit' ? doing.account : null}
+          canSetLimits={session.permissions.includes(CREDIT_LIMIT_PERMISSION)}
+          onSaved={finish}
+          onCancel={cancel}
+        />
+      )}
+      {doing?.what === 'repay' && <RepaymentDrawer account={doing.account} onTaken={finish} onCancel={cancel} />}
+      {doing?.what === 'adjust' && (
+        <AdjustBalance account={doing.account} session={session} onAdjusted={finish} onCancel={cancel} />
+      )}
+    </div>
+  )
+}

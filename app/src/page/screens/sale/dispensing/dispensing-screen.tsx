@@ -1,0 +1,56 @@
+import type { ReactNode } from 'react'
+import { t } from '../../../../shared/texts/index.ts'
+import { type RowOf, writerClient } from '../../../kit/clients/writer-client.ts'
+import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
+import { useAsyncValue } from '../../../kit/reads/async-load.ts'
+import { useScreenMemory } from '../../../kit/reads/screen-memory.ts'
+import type { ScreenProps } from '../../screen-props.ts'
+import { PlaceHead } from '../place-head.tsx'
+import { DispensingRecordsView } from './dispensing-records-view.tsx'
+import { DutyPeriodsView } from './duty-periods-view.tsx'
+
+const VIEWS = ['records', 'duty'] as const
+type View = (typeof VIEWS)[number]
+const VIEW_NAMES = { records: 'dispensing.viewRecords', duty: 'dispensing.viewDuty' } as const
+const VIEW_LISTS = { records: DispensingRecordsView, duty: DutyPeriodsView }
+
+export interface DispensingViewProps {
+  /** The screen's own head, above the list. */
+  head: ReactNode
+  /** Leads to the screen's other list. */
+  views: ReactNode
+}
+
+/** What was dispensed, and who was there to supervise it. */
+export const DispensingScreen = ({ onGoTo }: ScreenProps) => {
+  const [view, show] = useScreenMemory<View>('dispensing.view', 'records')
+  const pharmacists = useAsyncValue(() => writerClient.query({ type: 'pharmacists' }), null)
+  const View = VIEW_LISTS[view]
+  return (
+    <View
+      head={
+        <PlaceHead
+          title={t('dispensing.title')}
+          intro={pharmacists ? superintendentText(pharmacists) : ''}
+          onGoTo={onGoTo}
+        />
+      }
+      views={
+        <ViewSwitch
+          label={t('dispensing.view')}
+          views={VIEWS}
+          shown={view}
+          labelOf={one => t(VIEW_NAMES[one])}
+          onShow={show}
+        />
+      }
+    />
+  )
+}
+
+const superintendentText = (pharmacists: readonly RowOf<'pharmacists'>[]): string => {
+  const named = pharmacists.find(({ superintendent }) => superintendent)
+  return named
+    ? t('dispensing.superintendent', { name: named.name, number: named.registration.number })
+    : t('dispensing.noSuperintendent')
+}

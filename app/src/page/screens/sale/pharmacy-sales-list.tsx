@@ -1,0 +1,93 @@
+/** All that the pharmacy ever sold, on whichever PC: where a sale is found to take something back, or to print again. */
+import { PHARMACY_SALE_FILTERS, PHARMACY_SALE_SORTS } from '@corvessa/domain-core/rules'
+import type { ReactNode } from 'react'
+import { t } from '../../../shared/texts/index.ts'
+import { type RowOf, writerClient } from '../../kit/clients/writer-client.ts'
+import { LocalMoney } from '../../kit/formats/local-money.tsx'
+import { ChipSelect, DateRangeChip, SortChip } from '../../kit/lists/chips.tsx'
+import { useGrowingList } from '../../kit/lists/growing-list.ts'
+import { List } from '../../kit/lists/list.tsx'
+import { useListFilter } from '../../kit/lists/list-filter.ts'
+import { ListToolbar } from '../../kit/lists/toolbar.tsx'
+import { soldWhen } from './return-words.ts'
+import './return-lists.css'
+
+/** What narrows it is remembered under the name. */
+export const usePharmacySales = (name: string) => {
+  const filter = useListFilter(name, { filter: PHARMACY_SALE_FILTERS, sort: PHARMACY_SALE_SORTS })
+  const list = useGrowingList(
+    filter.asked,
+    question => writerClient.query({ type: 'pharmacySales', ...question }),
+    sale => sale.saleId,
+  )
+  return { filter, list }
+}
+
+interface PharmacySalesListProps {
+  sales: ReturnType<typeof usePharmacySales>
+  /** Leads to the screen's other list. */
+  views: ReactNode
+  picked: string | null
+  onPick: (saleId: string) => void
+  onOpen: (saleId: string) => void
+}
+
+export const PharmacySalesList = ({
+  sales: { filter, list },
+  views,
+  picked,
+  onPick,
+  onOpen,
+}: PharmacySalesListProps) => (
+  <>
+    <ListToolbar
+      label={t('returns.salesList')}
+      filter={filter}
+      searchLabel={t('returns.search')}
+      searchPlaceholder={t('returns.searchPlaceholder')}
+      autoFocus
+      before={views}
+    >
+      <ChipSelect
+        label={t('returns.filter')}
+        value={filter.values.filter}
+        anyValue="all"
+        options={PHARMACY_SALE_FILTERS.map(value => ({ value, label: t(`returns.filter.${value}`) }))}
+        onChange={value => filter.choose({ filter: value })}
+      />
+      <DateRangeChip value={filter.date} onChange={filter.setDate} />
+      <SortChip
+        values={PHARMACY_SALE_SORTS}
+        value={filter.values.sort}
+        labelOf={value => t(`returns.sort.${value}`)}
+        onChange={sort => filter.choose({ sort })}
+      />
+    </ListToolbar>
+    <List
+      label={t('returns.salesList')}
+      className="returns-list"
+      list={list}
+      filter={filter}
+      empty={{ icon: 'receipt', text: t('returns.noSales') }}
+      {...{ picked, onPick, onOpen }}
+    >
+      {sale => (
+        <>
+          <b>{sale.receiptNumber}</b>
+          <span className="help">{soldWhen(sale)}</span>
+          <span className="help cut goods">{sale.lineNames.join(t('list.separator'))}</span>
+          <SaleTag sale={sale} />
+          <LocalMoney>{sale.total}</LocalMoney>
+        </>
+      )}
+    </List>
+  </>
+)
+
+/** The gravest that holds. */
+const SaleTag = ({ sale: { voided, fullyReturned, returned, credit } }: { sale: RowOf<'pharmacySales'> }) => {
+  if (voided) return <span className="tag tag-bad">{t('returns.voidedTag')}</span>
+  if (fullyReturned) return <span className="tag">{t('returns.returnedTag')}</span>
+  if (returned > 0) return <span className="tag">{t('returns.partReturnedTag')}</span>
+  return credit > 0 ? <span className="tag">{t('returns.creditTag')}</span> : <span />
+}

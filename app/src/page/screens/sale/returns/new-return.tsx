@@ -1,0 +1,194 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+import { t } from '../../../../shared/texts/index.ts'
+import { errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
+import { errorMessage } from '../../../kit/formats/labels.ts'
+import { ReceiptStatusLine } from '../../../kit/hardware/receipt-status-line.tsx'
+import { focusSearch } from '../../../kit/inputs/focus.ts'
+import { DoneNotice, ErrorLine } from '../../../kit/inputs/notice.tsx'
+import type { Release } from '../../../kit/keys/key-hold-buffer.ts'
+import { useKeyHold } from '../../../kit/keys/use-key-hold.ts'
+import { useGrowingList } from '../../../kit/lists/growing-list.ts'
+import { useAsyncLoad } from '../../../kit/reads/async-load.ts'
+import { useNotice } from '../../../kit/reads/notices.ts'
+import type { ScreenProps } from '../../screen-props.ts'
+import { PharmacySalesList, usePharmacySales } from '../pharmacy-sales-list.tsx'
+import type { SaleToReturn } from './return-choice.ts'
+import { ReturnForm } from './return-form.tsx'
+import type { ReturnsViewProps } from './returns-screen.tsx'
+import { UnseenReturn } from './unseen-return.tsx'
+import { useReturnReceipt } from './use-return-receipt.ts'
+
+const { query } = writerClient
+
+/** What has been returned, and what to do about it now. */
+export interface ReturnDone {
+  returnId: string
+  text: string
+}
+
+type SaleRead = { read: number } & ({ sale: SaleToReturn } | { problem: string })
+
+/**
+ * The sale whose return is made. It is read anew each time it is shown; the one before stays in sight until then, out of
+ * reach. What is typed after a sale was opened waits for its form.
+ */
+const useSaleToReturn = () => {
+  const [asked, ask] = useState<{ saleId: string | null; read: number; opened: boolean }>({
+    saleId: null,
+    read: 0,
+    opened: false,
+  })
+  const { saleId, read } = asked
+  const load = async (): Promise<SaleRead | null> => {
+    if (saleId === null) return null
+    return query({ type: 'saleToReturn', saleId }).then(
+      sale => ({ read, sale }),
+      error => ({ read, problem: errorMessage(errorCodeOf(error), 'returns.failed') }),
+    )
+  }
+  const { latest, landed } = useAsyncLoad(load, null, String(read))
+
+  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
+  const opening = useRef<Release | null>(null)
+  useLayoutEffect(() => {
+    const release = opening.current
+    if (!landed || !release) return
+    opening.current = null
+    queueMicrotask(() => keyHold.replay(release))
+  }, [landed, keyHold])
+
+  const show = (shownId: string | null, opened = false) =>
+    ask(before => ({ saleId: shownId, read: before.read + 1, opened }))
+  return {
+    ...asked,
+    shown: latest && 'sale' in latest ? latest : null,
+    problem: landed && latest && 'problem' in latest ? latest.problem : null,
+    landed,
+    show,
+    open: (openedId: string) => {
+      opening.current ??= keyHold.hold()
+      show(openedId, true)
+    },
+  }
+}
+
+interface NewReturnProps extends ReturnsViewProps, Pick<ScreenProps, 'session' | 'onChanged'> {
+  tillOpen: boolean
+}
+
+/** Finds the sale on the customer's receipt, and takes back what they bring. */
+export const NewReturn = ({ head, views, session, tillOpen, onChanged }: NewReturnProps) => {
+  const place = useRef<HTMLDivElement>(null)
+  const sales = usePharmacySales('returns.sales')
+  const sale = useSaleToReturn()
+  const { shown } = sale
+  const returnedOf = shown && shown.sale.returned > 0 ? shown.sale.saleId : null
+  const earlier = useGrowingList(
+    { saleId: returnedOf, read: shown?.read },
+    async ({ saleId, limit, after }) =>
+      saleId === null
+        ? { rows: [], next: null, total: 0 }
+        : query({ type: 'returns', saleId, sort: 'oldest', limit, after }),
+    made => made.returnId,
+  )
+  /** The receipt number of a return without its sale, as it stood in the search. */
+  const [unseen, returnUnseen] = useState<string | null>(null)
+  const { notice, say } = useNotice<ReturnDone>(sales.list.settled && sale.landed && earlier.settled)
+  const receipt = useReturnReceipt()
+  const printed = notice && receipt.of(notice.returnId)
+
+  /** The sale on the customer's receipt is not here, whatever was looked at before. */
+  const nothingFound = sales.list.settled && !sales.list.failed && sales.list.rows.length === 0
+
+  const toSearch = () => place.current && focusSearch(place.current)
+
+  const pick = (saleId: string) => {
+    const same = saleId === sale.saleId
+    if (same && unseen === null && sale.problem === null) return
+    if (notice && !same) say(null)
+    returnUnseen(null)
+    sale.show(saleId)
+  }
+
+  const returned = (done: ReturnDone) => {
+    receipt.start(done.returnId)
+    say(done, { afterRead: true })
+    sales.list.refresh()
+    if (unseen === null) sale.show(sale.saleId)
+    else returnUnseen(null)
+    onChanged()
+    // Once the approval has closed, which gives the focus back to where it was.
+    queueMicrotask(toSearch)
+  }
+
+  return (
+    <div className="sides wide-panel" ref={place}>
+      <section className="side-ground">
+        {head}
+        <PharmacySalesList
+          sales={sales}
+          views={views}
+          picked={unseen === null ? sale.saleId : null}
+          onPick={pick}
+          onOpen={saleId => {
+            if (notice && saleId !== sale.saleId) say(null)
+            returnUnseen(null)
+            sale.open(saleId)
+          }}
+        />
+        {notice && (
+          <DoneNotice text={notice.text}>
+            {printed && <ReceiptStatusLine state={printed} onPrint={receipt.printAgain} />}
+          </DoneNotice>
+        )}
+        {!notice && sale.problem && <ErrorLine>{sale.problem}</ErrorLine>}
+      </section>
+      <section className="side-paper" inert={!sale.landed}>
+        {unseen !== null ? (
+          <UnseenReturn
+            receiptNumber={unseen}
+            onReturned={returned}
+            onCancel={() => {
+              returnUnseen(null)
+              toSearch()
+            }}
+            {...{ session, tillOpen }}
+          />
+        ) : shown && !nothingFound ? (
+          <ReturnForm
+            key={shown.read}
+            sale={shown.sale}
+            earlier={earlier}
+            opened={sale.opened}
+            onBack={toSearch}
+            onReturned={returned}
+            {...{ session, tillOpen }}
+          />
+        ) : (
+          <UnseenOffer
+            receiptNumber={sales.filter.text.trim().toUpperCase()}
+            onStart={receiptNumber => {
+              say(null)
+              returnUnseen(receiptNumber)
+            }}
+          />
+        )}
+      </section>
+    </div>
+  )
+}
+
+interface UnseenOfferProps {
+  receiptNumber: string
+  onStart: (receiptNumber: string) => void
+}
+
+const UnseenOffer = ({ receiptNumber, onStart }: UnseenOfferProps) => (
+  <div className="empty-place unseen-offer">
+    <p>{t('returns.pickSale')}</p>
+    <p>{t('unseenReturn.offer')}</p>
+    <button type="button" className="button" onClick={() => onStart(receiptNumber)}>
+      {receiptNumber === '' ? t('unseenReturn.startBlank') : t('unseenReturn.start', { receiptNumber })}
+    </button>
+  </div>
+)

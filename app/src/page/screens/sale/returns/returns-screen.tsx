@@ -1,0 +1,41 @@
+import type { ReactNode } from 'react'
+import { t } from '../../../../shared/texts/index.ts'
+import { writerClient } from '../../../kit/clients/writer-client.ts'
+import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
+import { useAsyncValue } from '../../../kit/reads/async-load.ts'
+import { useScreenMemory } from '../../../kit/reads/screen-memory.ts'
+import type { ScreenProps } from '../../screen-props.ts'
+import { PlaceHead } from '../place-head.tsx'
+import { NewReturn } from './new-return.tsx'
+import { ReturnsMade } from './returns-made.tsx'
+
+const VIEWS = ['new', 'made'] as const
+type View = (typeof VIEWS)[number]
+const VIEW_NAMES = { new: 'returns.viewNew', made: 'returns.viewMade' } as const
+
+export interface ReturnsViewProps {
+  /** The screen's own head, above the list. */
+  head: ReactNode
+  /** Leads to the screen's other list. */
+  views: ReactNode
+}
+
+/** Takes back what was sold, and shows what came back. */
+export const ReturnsScreen = ({ session, onGoTo, onChanged }: ScreenProps) => {
+  const [view, show] = useScreenMemory<View>('returns.view', 'new')
+  // The writer refuses a return into a closed till itself.
+  const tillOpen = useAsyncValue(async () => (await writerClient.query({ type: 'tillSession' })) !== null, true)
+  const props: ReturnsViewProps = {
+    head: <PlaceHead title={t('returns.title')} intro={t('returns.intro')} onGoTo={onGoTo} />,
+    views: (
+      <ViewSwitch
+        label={t('returns.view')}
+        views={VIEWS}
+        shown={view}
+        labelOf={one => t(VIEW_NAMES[one])}
+        onShow={show}
+      />
+    ),
+  }
+  return view === 'made' ? <ReturnsMade {...props} /> : <NewReturn {...props} {...{ session, tillOpen, onChanged }} />
+}

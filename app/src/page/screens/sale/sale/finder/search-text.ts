@@ -1,0 +1,59 @@
+/** What stands in the search box, read as people and scanners write there. */
+import { ASKED_COUNT_MAX, ASKED_WORD_MAX, askedWordOf } from '@corvessa/domain-core/rules'
+import { t } from '../../../../../shared/texts/index.ts'
+import type { AnswerOf } from '../../../../kit/clients/writer-client.ts'
+import { isBarcode } from '../../../../kit/formats/barcode.ts'
+import { nameAndStrength } from '../../../../kit/formats/labels.ts'
+import type { Product } from '../basket/basket.ts'
+
+export type BasketInput =
+  | { kind: 'blank' }
+  | { kind: 'scan'; quantity: number; gtin: string }
+  | { kind: 'search'; quantity: number; text: string }
+
+/** "3 paracetamol" is three of it, and "3" before a barcode three of that pack. */
+export const parseBasketInput = (typed: string): BasketInput => {
+  const whole = typed.trim().replace(/\s+/g, ' ')
+  if (whole === '') return { kind: 'blank' }
+  const [, count, rest] = /^(\d{1,4}) (.+)$/.exec(whole) ?? []
+  const counted = rest !== undefined && Number(count) > 0
+  const quantity = counted ? Number(count) : 1
+  const text = counted ? rest : whole
+  return isBarcode(text) ? { kind: 'scan', quantity, gtin: text } : { kind: 'search', quantity, text }
+}
+
+/**
+ * A barcode that a scanner typed behind what stood in its box already. Of that only a count means something: "3" and then
+ * the scan. Null when a person typed it all.
+ */
+export const scanInto = (typed: string, scanned: string | null): { count: number | null; gtin: string } | null => {
+  const gtin = scanned?.trim() ?? ''
+  const text = typed.trim()
+  if (!isBarcode(gtin) || !text.endsWith(gtin)) return null
+  const before = text.slice(0, -gtin.length).trim()
+  return { count: /^\d{1,4}$/.test(before) ? Number(before) : null, gtin }
+}
+
+export const isAllDigits = (text: string): boolean => /^\d+$/.test(text)
+
+/** What customers ask for and the pharmacy does not stock: the marked product, or else what was typed in vain. */
+export const askedCandidate = (input: BasketInput, matches: readonly Product[], marked: number) => {
+  if (input.kind !== 'search' || isAllDigits(input.text)) return null
+  const product = matches[marked]
+  if (product?.stockItem) return null
+  const asked = [...(product ? nameAndStrength(product) : input.text)].slice(0, ASKED_WORD_MAX).join('')
+  const word = askedWordOf(asked)
+  return word && { word, count: Math.min(input.quantity, ASKED_COUNT_MAX), productId: product?.productId ?? null }
+}
+
+type Scanned = NonNullable<AnswerOf<'productByBarcode'>>
+export type SizeClash = Extract<Scanned, { sizesDiffer: unknown }>['sizesDiffer']
+
+export const sizeClashText = ({ why, product, packLevel, barcodeBaseUnits, ownBaseUnits }: SizeClash): string =>
+  t(why === 'link' ? 'scan.sizesLink' : 'scan.sizesCatalogue', {
+    name: nameAndStrength(product),
+    level: packLevel,
+    barcode: barcodeBaseUnits,
+    own: ownBaseUnits,
+    unit: product.baseUnit,
+  })

@@ -1,0 +1,154 @@
+/** Finding what a customer wants: by words, by barcode, or not at all. */
+import { useEffect, useState } from 'react'
+import { t } from '../../../../../shared/texts/index.ts'
+import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client.ts'
+import { formatCount } from '../../../../kit/formats/days.ts'
+import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts'
+import { cycleIndex } from '../../../../kit/keys/cycle-index.ts'
+import { scannedText } from '../../../../kit/keys/scans.ts'
+import { type PickedPack, type Product, priceOf } from '../basket/basket.ts'
+import type { Sale } from '../sale-state.ts'
+import { askedCandidate, isAllDigits, parseBasketInput, scanInto, sizeClashText } from './search-text.ts'
+
+const { query, execute } = writerClient
+
+/** Longer than a scanner takes from one key to the next: the beginnings of a barcode are no search. */
+const DIGITS_WAIT_MS = 40
+
+interface Found {
+  text: string
+  matches: readonly Product[]
+}
+
+const NOTHING_FOUND: Found = { text: '', matches: [] }
+
+interface FinderNotice {
+  notice: string | null
+  say: (notice: string | null) => void
+}
+
+export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
+  const [text, setText] = useState('')
+  const [found, setFound] = useState(NOTHING_FOUND)
+  const [marked, mark] = useState(0)
+  const [noted, setNoted] = useState<string | null>(null)
+  const [toPrice, setToPrice] = useState<PickedPack | null>(null)
+
+  const input = parseBasketInput(text)
+  const wanted = input.kind === 'search' ? input.text : ''
+  /** The matches answer the text as it stands; those of the text before stay in sight until then. */
+  const landed = found.text === wanted
+
+  useEffect(() => {
+    let newest = true
+    const land = (matches: readonly Product[]) => {
+      if (!newest) return
+      setFound({ text: wanted, matches })
+      mark(0)
+    }
+    if (wanted === '') return land([])
+    const search = () => query({ type: 'searchProducts', text: wanted }).then(land, () => land([]))
+    const timer = isAllDigits(wanted) ? setTimeout(search, DIGITS_WAIT_MS) : void search()
+    return () => {
+      newest = false
+      clearTimeout(timer)
+    }
+  }, [wanted])
+
+  const type = (typed: string) => {
+    setText(typed)
+    say(null)
+    if (typed !== '') setNoted(null)
+  }
+
+  /** Leaves the box ready for the next product, with what there is to say of the last one. */
+  const finish = (said: string | null = null) => {
+    setText('')
+    say(said)
+  }
+
+  const pick = (product: Product, packLevel: string | null, quantity: number, entered: PickedPack['entered']) => {
+    if (sale.recording) return
+    const level = packLevel ?? product.stockItem?.prices[0]?.packLevel ?? product.packLevels[0]?.name
+    if (level === undefined) return
+    const pack = { product, packLevel: level, quantity, entered }
+    if (priceOf(product, level) !== undefined) {
+      sale.add(pack)
+      finish()
+    } else if (product.packLevels.some(({ name }) => name === level)) {
+      setToPrice(pack)
+      finish()
+    } else {
+      finish(t('search.packNotSold', { name: nameAndStrength(product), packLevel: level }))
+    }
+  }
+
+  const failed = (error: unknown) => () => say(errorMessage(errorCodeOf(error)))
+
+  const lookUp = (gtin: string, quantity: number) =>
+    void sale.keysWait(() =>
+      query({ type: 'productByBarcode', gtin }).then(
+        scanned => () => {
+          if (!scanned) finish(t('scan.unknown', { gtin }))
+          else if ('sizesDiffer' in scanned) finish(sizeClashText(scanned.sizesDiffer))
+          else pick(scanned.product, scanned.packLevel, quantity, 'scan')
+        },
+        failed,
+      ),
+    )
+
+  /** Enter in the search box. Answers false while it has to wait for what the text finds. */
+  const submit = (): boolean => {
+    const scanned = scannedText()
+    const scan = scanInto(text, scanned)
+    if (scan) lookUp(scan.gtin, scan.count || 1)
+    else if (input.kind === 'blank') sale.startPaying()
+    else if (input.kind === 'scan') lookUp(input.gtin, input.quantity)
+    else if (isAllDigits(input.text) && scanned !== null) finish(t('scan.misread'))
+    else if (!landed) return false
+    else if (found.matches[marked]) pick(found.matches[marked], null, input.quantity, 'typed')
+    return true
+  }
+
+  const asked = landed ? askedCandidate(input, found.matches, marked) : null
+
+  /** Notes what the pharmacy doesn't stock. */
+  const noteAsked = () => {
+    if (!asked) return
+    const { word, count } = asked
+    void sale.keysWait(() =>
+      execute({ type: 'recordAskedNotStocked', ...asked }).then(
+        () => () => {
+          finish()
+          setNoted(count > 1 ? t('asked.doneCount', { word, count: formatCount(count) }) : t('asked.done', { word }))
+        },
+        failed,
+      ),
+    )
+  }
+
+  return {
+    text,
+    type,
+    input,
+    landed,
+    matches: found.matches,
+    marked,
+    mark,
+    /** One match up or down. */
+    step: (down: boolean) => mark(cycleIndex(marked, found.matches.length, down)),
+    notice,
+    say,
+    noted,
+    asked,
+    noteAsked,
+    pick,
+    lookUp,
+    submit,
+    clear: () => finish(),
+    toPrice,
+    setToPrice,
+  }
+}
+
+export type Finder = ReturnType<typeof useFinder>

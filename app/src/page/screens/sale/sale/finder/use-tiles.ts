@@ -1,0 +1,46 @@
+/** What can be picked without typing: the pharmacy's tiles, or the products of one of its groups. */
+import { useEffect, useEffectEvent, useRef } from 'react'
+import { writerClient } from '../../../../kit/clients/writer-client.ts'
+import { useToday } from '../../../../kit/formats/clock.ts'
+import { TIME_ZONE } from '../../../../kit/formats/country.ts'
+import { useGrowingList } from '../../../../kit/lists/growing-list.ts'
+import { useFreshRead } from '../../../../kit/reads/fresh-read.ts'
+import { useScreenMemory } from '../../../../kit/reads/screen-memory.ts'
+
+const { query } = writerClient
+
+const GROUP_TILES_PAGE = 24
+
+export const useTiles = (saleNumber: number) => {
+  const best = useFreshRead(() => query({ type: 'tiles' }))
+  const groups = useFreshRead(() => query({ type: 'productGroups' })).value ?? []
+  const [groupId, keepGroup] = useScreenMemory<string | null>('sale.group', null)
+  // It may have been deleted on another PC.
+  const group = groups.find(one => one.groupId === groupId) ?? null
+  const ofGroup = useGrowingList(
+    { groupId: group?.groupId ?? null },
+    async ({ groupId, ...page }) =>
+      groupId === null ? { rows: [], next: null, total: 0 } : query({ type: 'productGroupTiles', groupId, ...page }),
+    ({ product }) => product.productId,
+    GROUP_TILES_PAGE,
+  )
+
+  const refresh = () => {
+    best.refresh()
+    ofGroup.refresh()
+  }
+
+  // A sale took from the stock that they show, and midnight takes what has expired.
+  const today = useToday(TIME_ZONE)
+  const asOf = `${saleNumber} ${today}`
+  const shownAsOf = useRef(asOf)
+  const refreshShown = useEffectEvent(refresh)
+  useEffect(() => {
+    if (shownAsOf.current !== asOf) refreshShown()
+    shownAsOf.current = asOf
+  }, [asOf])
+
+  return { best: best.value, bestLanded: best.landed, groups, group, ofGroup, keepGroup, refresh }
+}
+
+export type Tiles = ReturnType<typeof useTiles>

@@ -1,0 +1,62 @@
+import { useState } from 'react'
+import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client.ts'
+import { errorMessage } from '../../../../kit/formats/labels.ts'
+import { useAsyncLoad } from '../../../../kit/reads/async-load.ts'
+import type { Sale } from '../sale-state.ts'
+import type { CreditAccount } from './payment-decision.ts'
+import type { PaymentDraft } from './payment-draft.ts'
+
+const { query, execute } = writerClient
+
+/** Each has a number key. */
+const SHOWN = 9
+const NONE = { rows: [] as readonly CreditAccount[], total: 0 }
+
+/** The accounts that a sale can go on, while it is to be paid by credit. */
+export const useCreditAccounts = (sale: Sale, { method, accountText, accountId }: PaymentDraft) => {
+  const text = accountText.trim()
+  const wanted = method === 'credit'
+  const [added, setAdded] = useState(0)
+  const [adding, setAdding] = useState(false)
+  const { latest, landed } = useAsyncLoad(
+    async () => (wanted ? query({ type: 'creditAccounts', text, limit: SHOWN }) : NONE),
+    NONE,
+    // Read again after a refusal, too: what an account owes may have grown on another PC.
+    [wanted, sale.saleNumber, sale.recording, added, text].join(),
+  )
+  const { rows, total } = latest
+
+  /** With the name alone: what else there is to know of them can wait until the customer has gone. */
+  const add = () => {
+    if (text === '' || adding) return
+    setAdding(true)
+    void sale.keysWait(() =>
+      execute({ type: 'addCreditAccount', name: text }).then(
+        ({ creditAccountId }) =>
+          () => {
+            setAdding(false)
+            setAdded(added + 1)
+            sale.changePaying(({ draft }) => ({ draft: { ...draft, accountId: creditAccountId }, error: null }))
+          },
+        (error: unknown) => () => {
+          setAdding(false)
+          sale.changePaying(() => ({ error: errorMessage(errorCodeOf(error)) }))
+        },
+      ),
+    )
+  }
+
+  return {
+    text,
+    rows,
+    /** How many more there are than are shown. */
+    more: total - rows.length,
+    landed,
+    picked: rows.find(account => account.creditAccountId === accountId) ?? rows[0] ?? null,
+    adding,
+    add,
+    permitted: sale.session.permissions.includes('sellOnCredit'),
+  }
+}
+
+export type CreditAccounts = ReturnType<typeof useCreditAccounts>

@@ -1,0 +1,78 @@
+import { cycleIndex } from '../../../../kit/keys/cycle-index.ts'
+import { isWritten } from '../../../../kit/keys/text-fields.ts'
+import { useHoldUntilReady, useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
+import { useWindowKeys } from '../../../../kit/keys/use-window-keys.ts'
+import type { StepProps } from '../step-props.ts'
+import { PAYMENT_METHODS } from './payment-methods.ts'
+import type { Payment } from './use-payment.ts'
+
+interface PaymentKeysOptions {
+  box: StepProps['box']
+  toBuyer: () => void
+}
+
+/** The keys while people pay. What is typed goes into the box, wherever the focus is. */
+export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOptions): void => {
+  const { active, draft, accounts, edit, submit, payBy, split, back } = payment
+  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
+  const waitsForAccounts = useHoldUntilReady(keyHold, accounts.landed)
+
+  const step = (down: boolean) => {
+    const { rows, picked } = accounts
+    const to = picked && rows[cycleIndex(rows.indexOf(picked), rows.length, down)]
+    if (to) edit({ accountId: to.creditAccountId })
+  }
+
+  /** Answers whether the key was one for the accounts. */
+  const accountKey = (key: string): boolean => {
+    const digit = /^\d$/.test(key)
+    if (!digit && !/^(Enter|ArrowDown|ArrowUp|F3)$/.test(key)) return false
+    if (waitsForAccounts(key)) return true
+    if (digit) {
+      const account = accounts.rows[Number(key) - 1]
+      keyHold.unlessScanned(() => {
+        if (!account) return
+        edit({ accountId: account.creditAccountId })
+        submit({ account })
+      })
+    } else if (key.startsWith('Arrow')) step(key === 'ArrowDown')
+    else if (key === 'Enter' && accounts.rows.length === 0 && accounts.text !== '') accounts.add()
+    else submit()
+    return true
+  }
+
+  /** With MoMo as a part of the payment there are two boxes, one under the other. */
+  const boxes = (): HTMLInputElement[] => [...(box.current?.closest('section')?.querySelectorAll('input') ?? [])]
+  const toBox = (place: number) => boxes()[place]?.focus()
+
+  const actions: Record<string, () => void> = {
+    Escape: back,
+    F5: split,
+    F8: toBuyer,
+    Enter: () => {
+      const [amount, reference] = boxes()
+      if (reference && amount?.matches(':focus')) reference.focus()
+      else submit()
+    },
+    ArrowDown: () => toBox(1),
+    ArrowUp: () => toBox(0),
+    ...Object.fromEntries(PAYMENT_METHODS.map(({ method, key }) => [key, () => payBy(method)])),
+  }
+
+  useWindowKeys(
+    event => {
+      const { key, target } = event
+      if (event.ctrlKey || event.altKey || event.metaKey) return
+      // Whoever has reached a button with Tab presses it.
+      if (target instanceof HTMLButtonElement && (key === 'Enter' || key === ' ')) return
+      if (draft.method === 'credit' && accountKey(key)) event.preventDefault()
+      else if (actions[key] || /^F\d+$/.test(key)) {
+        event.preventDefault()
+        actions[key]?.()
+      } else if ((isWritten(event) || key === 'Backspace') && !boxes().some(one => one.matches(':focus'))) {
+        box.current?.focus()
+      }
+    },
+    { active, first: true },
+  )
+}

@@ -1,0 +1,127 @@
+/** A payment as it is entered, and what each button and key does to it. */
+import type { PaymentMethod } from '@corvessa/domain-core/rules'
+import { useState } from 'react'
+import { t } from '../../../../../shared/texts/index.ts'
+import { formatLocalMoney } from '../../../../kit/formats/money.ts'
+import { rxReady } from '../prescription/prescription-draft.ts'
+import type { Sale } from '../sale-state.ts'
+import {
+  type CreditAccount,
+  decidePayment,
+  type OverLimit,
+  type PaymentProblem,
+  previewPayment,
+} from './payment-decision.ts'
+import { newPaymentDraft, type PaymentDraft, removeSplitPart, toggleSplit } from './payment-draft.ts'
+import { useCreditAccounts } from './use-credit-accounts.ts'
+
+const problemText = (problem: PaymentProblem, due: number): string => {
+  switch (problem) {
+    case 'unreadable':
+      return t('cash.invalidAmount')
+    case 'scanned':
+      return t('pay.scanned')
+    case 'notEnough':
+      return t('cash.notEnough')
+    case 'momoTooMuch':
+      return t('momo.tooMuch', { amount: formatLocalMoney(due) })
+    case 'partsTooMuch':
+      return t('error.paymentsDontAddUp')
+    case 'referenceTooLong':
+      return t('momo.referenceTooLong')
+    case 'noAccount':
+      return t('credit.pickFirst')
+    case 'creditStopped':
+      return t('error.creditBlocked')
+  }
+}
+
+/** What stands in the foot of the basket before anybody pays. */
+const NOT_BEGUN = newPaymentDraft('cash')
+
+export const usePayment = (sale: Sale) => {
+  const { stage, total, needs, changePaying } = sale
+  const paying = stage.kind === 'paying' ? stage : null
+  const draft = paying?.draft ?? NOT_BEGUN
+  const accounts = useCreditAccounts(sale, draft)
+  const account = accounts.picked
+  const [overLimit, askOverLimit] = useState<OverLimit | null>(null)
+  const preview = previewPayment(draft, { total, account })
+  const busy = paying?.completing ?? false
+  /** With no money to take there is nothing to split, owe or send. */
+  const free = total === 0
+
+  const edit = (changes: Partial<PaymentDraft>) =>
+    changePaying(now => (now.completing ? {} : { draft: { ...now.draft, ...changes }, error: null }))
+
+  const say = (error: string) => changePaying(() => ({ error }))
+
+  const submit = (given: { amount?: number; account?: CreditAccount } = {}) => {
+    if (!paying || busy) return
+    const decision = decidePayment(draft, { total, account, ...given })
+    if (decision.kind === 'complete') sale.complete(decision.payments)
+    else if (decision.kind === 'part') edit(decision.draft)
+    else if (decision.kind === 'approveCredit') {
+      edit({ accountId: decision.account.creditAccountId })
+      askOverLimit(decision)
+    } else {
+      if (decision.problem === 'scanned') edit({ cashText: '', momoAmountText: '' })
+      say(problemText(decision.problem, preview.due))
+    }
+  }
+
+  /** In the foot of the basket a note can be taken before the payment has begun, and that pays. */
+  const payByNote = (amount: number) => {
+    if (paying) return submit({ amount })
+    if (!rxReady(sale.rx, needs)) return sale.startPaying()
+    const decision = decidePayment(NOT_BEGUN, { total, amount, account: null })
+    if (decision.kind !== 'complete') return
+    sale.startPaying()
+    sale.complete(decision.payments)
+  }
+
+  const payBy = (method: PaymentMethod) => {
+    if (busy || (free && method !== 'cash')) return
+    if (!paying) sale.startPaying(newPaymentDraft(method))
+    else if (method === draft.method) submit()
+    else edit({ method })
+  }
+
+  const split = () => {
+    if (busy || free) return
+    if (paying) edit(toggleSplit(draft))
+    else sale.startPaying(newPaymentDraft('cash', { split: true }))
+  }
+
+  const back = () => {
+    if (!paying || busy) return
+    if (draft.split) edit(newPaymentDraft(draft.method))
+    else if (needs.dispensing) {
+      changePaying(() => ({ phase: 'rx', error: null }))
+      sale.change(({ rx }) => ({ rx: rx && { ...rx, done: null } }))
+    } else sale.backToSelling()
+  }
+
+  return {
+    active: paying !== null,
+    busy,
+    free,
+    draft,
+    preview,
+    error: paying?.error ?? null,
+    accounts,
+    edit,
+    say,
+    submit,
+    payByNote,
+    payBy,
+    split,
+    back,
+    takeBack: (place: number) => edit(removeSplitPart(draft, place)),
+    /** What a manager is asked for now. */
+    overLimit,
+    askOverLimit,
+  }
+}
+
+export type Payment = ReturnType<typeof usePayment>

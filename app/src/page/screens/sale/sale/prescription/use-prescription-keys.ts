@@ -1,0 +1,50 @@
+import { cycleIndex } from '../../../../kit/keys/cycle-index.ts'
+import { isWritten } from '../../../../kit/keys/text-fields.ts'
+import { useHoldUntilReady, useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
+import { useWindowKeys } from '../../../../kit/keys/use-window-keys.ts'
+import type { StepProps } from '../step-props.ts'
+import type { Prescription } from './use-prescription.ts'
+
+/** The keys of the prescription. What is typed goes into the current box, wherever the focus is. */
+export const usePrescriptionKeys = (prescription: Prescription, box: StepProps['box']): void => {
+  const { rx, landed, places, pharmacists, pharmacist, edit, next, authorise, back, withoutPrescription } = prescription
+  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
+  const waits = useHoldUntilReady(keyHold, landed)
+  const authorising = rx.box === 'pin'
+
+  const step = (down: boolean) => {
+    if (authorising) {
+      const at = pharmacist ? pharmacists.indexOf(pharmacist) : -1
+      const to = pharmacists[cycleIndex(at, pharmacists.length, down)]
+      if (to) edit({ pharmacistId: to.staffMemberId, pin: '' })
+    } else edit({ highlight: cycleIndex(rx.highlight, places, down) })
+  }
+
+  /** Answers whether the key was one for this step. */
+  const takes = ({ key }: KeyboardEvent): boolean => {
+    // The PIN pad has the others.
+    if (authorising && !/^(F\d+|Arrow(Up|Down))$/.test(key)) return false
+    if (/^(Enter|F[1235])$/.test(key)) {
+      if (authorising) authorise()
+      else if (!waits(key)) next()
+    } else if (key === 'ArrowDown' || key === 'ArrowUp') {
+      if (!waits(key)) step(key === 'ArrowDown')
+    } else if (key === 'Escape') back()
+    else if (key === 'F6') withoutPrescription()
+    else if (key === 'Backspace' && rx.box === 'patient' && rx.patient) edit({ patient: null, patientText: '' })
+    else return /^F\d+$/.test(key)
+    return true
+  }
+
+  useWindowKeys(
+    event => {
+      const { key, target } = event
+      if (event.ctrlKey || event.altKey || event.metaKey) return
+      // Whoever has reached a button with Tab presses it.
+      if (target instanceof HTMLButtonElement && (key === 'Enter' || key === ' ')) return
+      if (takes(event)) event.preventDefault()
+      else if (!authorising && (isWritten(event) || key === 'Backspace')) box.current?.focus()
+    },
+    { first: true },
+  )
+}

@@ -1,0 +1,195 @@
+/** For whom a prescription medicine is, as it is entered, and what each button and key does to it. */
+import { useState } from 'react'
+import { t } from '../../../../../shared/texts/index.ts'
+import { errorCodeOf, type RowOf, writerClient } from '../../../../kit/clients/writer-client.ts'
+import { errorMessage } from '../../../../kit/formats/labels.ts'
+import { PIN_MIN_DIGITS } from '../../../../kit/inputs/pin.ts'
+import { useAsyncLoad } from '../../../../kit/reads/async-load.ts'
+import { approvalPinProblemText } from '../../../../words/approvals.ts'
+import type { Sale } from '../sale-state.ts'
+import {
+  type DraftPatient,
+  finishRx,
+  type PrescriptionDraft,
+  patientFromText,
+  previousRxBox,
+  RX_DRAFT_EMPTY,
+  type RxProblem,
+} from './prescription-draft.ts'
+
+const { query, execute } = writerClient
+
+const PATIENTS_SHOWN = 5
+const NO_PATIENTS = { rows: [] as readonly RowOf<'patients'>[], total: 0 }
+const NO_NAMES: readonly string[] = []
+const NOBODY: readonly Pharmacist[] = []
+
+export type Pharmacist = RowOf<'pharmacists'>
+
+export const pickedFields = ({ patientId, name, phone }: RowOf<'patients'>) => ({ patientId, name, phone })
+
+const PROBLEMS = {
+  patientNeeded: 'rx.problem.patient',
+  prescriberNeeded: 'rx.problem.prescriber',
+  pinNeeded: 'rx.problem.pin',
+  noPrescriptionRefused: 'rx.problem.noPrescription',
+  notAllowedToAdd: 'rx.problem.notAllowedToAdd',
+} as const satisfies Record<RxProblem, string>
+
+/** Whoever is on duty is most likely standing here. */
+const defaultPharmacist = (pharmacists: readonly Pharmacist[]): Pharmacist | null => {
+  const free = pharmacists.filter(({ lockedUntil }) => lockedUntil === null)
+  return free.find(({ onDuty }) => onDuty) ?? free[0] ?? null
+}
+
+export const usePrescription = (sale: Sale) => {
+  const { session, needs, changePaying } = sale
+  const rx = sale.rx ?? RX_DRAFT_EMPTY
+  const { box, patient, patientText, prescriberText, highlight } = rx
+  const [checking, setChecking] = useState(false)
+  const busy = checking || sale.recording
+  const mayAdd = session.permissions.includes('sellOnCredit')
+
+  const text = patientText.trim()
+  const searching = box === 'patient' && !patient && text !== ''
+  const patients = useAsyncLoad(
+    async () => (searching ? query({ type: 'patients', text, limit: PATIENTS_SHOWN }) : NO_PATIENTS),
+    NO_PATIENTS,
+    searching ? text : '',
+  )
+  const found = searching ? patients.latest : NO_PATIENTS
+
+  const prescribing = box === 'prescriber'
+  const wanted = prescribing ? prescriberText.trim() : ''
+  const prescribers = useAsyncLoad(
+    async () => (prescribing ? query({ type: 'prescribers', text: wanted }) : NO_NAMES),
+    NO_NAMES,
+    [prescribing, wanted].join(),
+  )
+  const names = prescribing ? prescribers.latest.filter(name => name.toLowerCase() !== wanted.toLowerCase()) : NO_NAMES
+
+  const authorising = box === 'pin'
+  const { value: registered, landed: pharmacistsLanded } = useAsyncLoad(
+    async () => (authorising ? query({ type: 'pharmacists' }) : NOBODY),
+    NOBODY,
+    String(authorising),
+  )
+  const pharmacists = registered.filter(
+    ({ registration, mustChangePin }) => registration.state !== 'expired' && !mustChangePin,
+  )
+  const pharmacist =
+    pharmacists.find(({ staffMemberId }) => staffMemberId === rx.pharmacistId) ?? defaultPharmacist(pharmacists)
+
+  /** Whom the text itself names, where such a one can be added. */
+  const typed = searching ? patientFromText(text) : null
+  const toAdd = mayAdd ? typed : null
+
+  const edit = (changes: Partial<PrescriptionDraft>) => {
+    sale.change(now => ({ rx: { ...(now.rx ?? RX_DRAFT_EMPTY), ...changes } }))
+    changePaying(() => ({ error: null }))
+  }
+  const refuse = (problem: RxProblem, changes: Partial<PrescriptionDraft> = {}) => {
+    edit(changes)
+    changePaying(() => ({ error: t(PROBLEMS[problem]) }))
+  }
+
+  const pickPatient = (picked: DraftPatient) =>
+    edit({ patient: picked, patientText: '', highlight: 0, box: 'prescriber' })
+
+  const pickPrescriber = (name: string) => edit({ prescriberText: name, highlight: 0, box: 'reference' })
+
+  const finish = (as: 'prescription' | 'noPrescription', changes: Partial<PrescriptionDraft> = {}) => {
+    const finished = finishRx({ ...rx, ...changes }, needs, as)
+    if (typeof finished === 'string') return refuse(finished, changes)
+    edit(finished)
+    changePaying(() => ({ phase: 'pay' }))
+  }
+
+  const nextOfPatient = () => {
+    if (patient) return edit({ box: 'prescriber', highlight: 0 })
+    const picked = found.rows[highlight]
+    if (picked) return pickPatient({ kind: 'existing', ...pickedFields(picked) })
+    if (!typed) return refuse('patientNeeded')
+    if (toAdd) pickPatient({ kind: 'new', ...toAdd })
+    else refuse('notAllowedToAdd')
+  }
+
+  const nextOfPrescriber = () => {
+    const picked = names[highlight - 1]
+    if (picked !== undefined) pickPrescriber(picked)
+    else if (wanted === '') refuse('prescriberNeeded')
+    else edit({ box: 'reference' })
+  }
+
+  const next = () => {
+    if (busy) return
+    if (box === 'patient') nextOfPatient()
+    else if (box === 'prescriber') nextOfPrescriber()
+    else if (!patient) refuse('patientNeeded', { box: 'patient', highlight: 0 })
+    else if (prescriberText.trim() === '') refuse('prescriberNeeded', { box: 'prescriber', highlight: 0 })
+    else if (needs.pharmacist && !rx.authorisation) edit({ box: 'pin', pin: '' })
+    else finish('prescription')
+  }
+
+  const check = async ({ staffMemberId: pharmacistId, name }: Pharmacist): Promise<() => void> => {
+    const failed = (problem: string) => () => {
+      edit({ pin: '' })
+      changePaying(() => ({ error: problem }))
+    }
+    try {
+      const answer = await execute({ type: 'authoriseDispensing', pharmacistId, pin: rx.pin })
+      if (answer.outcome !== 'authorised') return failed(approvalPinProblemText(answer, name))
+      const authorisation = { authorisationId: answer.authorisationId, pharmacistId }
+      return () => finish('prescription', { pin: '', authorisation })
+    } catch (error) {
+      return failed(errorMessage(errorCodeOf(error)))
+    }
+  }
+
+  /** A pharmacist says with their PIN that this may be handed over. */
+  const authorise = () => {
+    if (busy || !pharmacist || rx.pin.length < PIN_MIN_DIGITS) return
+    setChecking(true)
+    void sale.keysWait(async () => {
+      const shown = await check(pharmacist)
+      return () => {
+        setChecking(false)
+        shown()
+      }
+    })
+  }
+
+  const back = () => {
+    if (busy) return
+    const before = previousRxBox(box)
+    if (before) edit({ box: before, highlight: 0, pin: '' })
+    else sale.backToSelling()
+  }
+
+  return {
+    rx,
+    busy,
+    checking,
+    mayAdd,
+    patients: { rows: found.rows, more: found.total - found.rows.length, toAdd },
+    names,
+    /** What the current box offers has been read for the text in it. */
+    landed: box === 'patient' ? !searching || patients.landed : !prescribing || prescribers.landed,
+    pharmacists,
+    pharmacistsLanded,
+    pharmacist,
+    /** How many places the highlight has; before the earlier prescribers there is one more, for what was typed. */
+    places: box === 'patient' ? found.rows.length + (toAdd ? 1 : 0) : names.length && names.length + 1,
+    edit,
+    pickPatient,
+    pickPrescriber,
+    next,
+    authorise,
+    back,
+    withoutPrescription: () => {
+      if (!busy) finish('noPrescription')
+    },
+  }
+}
+
+export type Prescription = ReturnType<typeof usePrescription>

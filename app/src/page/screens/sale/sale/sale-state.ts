@@ -1,0 +1,139 @@
+/**
+ * The sale in progress. The signed-in shell keeps it, so that it is there again when somebody comes back from another
+ * screen; switching staff drops it.
+ *
+ * Stages: selling → paying (first the prescription, when the basket needs one, then the payment) → done → selling. Only a
+ * recorded sale leads to done, and only that empties the basket.
+ */
+import type { RecordSale } from '@corvessa/domain-core/rules'
+import { useState, useSyncExternalStore } from 'react'
+import { writerClient } from '../../../kit/clients/writer-client.ts'
+import type { ReceiptPrintState } from '../../../kit/hardware/receipt-print.ts'
+import type { Session } from '../../session.ts'
+import type { Basket, PickedPack, SaleStockRecord } from './basket/basket.ts'
+import type { PaymentDraft } from './payment/payment-draft.ts'
+import type { DispensingNeeds, PrescriptionDraft } from './prescription/prescription-draft.ts'
+
+export type SalePayments = RecordSale['payments']
+export type Buyer = { name: string; tin: string | null }
+
+export interface Paying {
+  kind: 'paying'
+  phase: 'rx' | 'pay'
+  draft: PaymentDraft
+  /** Why it didn't go on; the next thing typed clears it. */
+  error: string | null
+  /** The sale is being recorded: nothing may change meanwhile. */
+  completing: boolean
+}
+
+type Recorded = Awaited<ReturnType<typeof writerClient.execute<'recordSale'>>>
+
+export interface Done extends Recorded {
+  kind: 'done'
+  /** Names. */
+  oversold: string[]
+  payments: SalePayments
+  buyer: Buyer | null
+  receipt: ReceiptPrintState
+  /** Somebody asked for a receipt while it wasn't known yet whether one prints by itself. */
+  receiptWanted: boolean
+  /** When it was shown, on the clock of the page's events. */
+  shownAt: number
+}
+
+export type SaleStage = { kind: 'selling' } | Paying | Done
+
+export interface SaleState {
+  /** Another one with each sale: what was asked for an earlier sale says nothing of this one. */
+  saleNumber: number
+  basket: Basket
+  /** By stock item, for all that was in the basket during this sale. */
+  stock: ReadonlyMap<string, SaleStockRecord>
+  stage: SaleStage
+  /** Kept while people go back to the basket. */
+  rx: PrescriptionDraft | null
+}
+
+const NEW_SALE: SaleState = { saleNumber: 1, basket: [], stock: new Map(), stage: { kind: 'selling' }, rx: null }
+
+export type ChangeSale = (change: (now: SaleState) => Partial<SaleState>) => void
+
+const SALE_START_GAP_MS = 1000
+
+const openKeptSale = () => {
+  let state = NEW_SALE
+  let startedAt = Number.NEGATIVE_INFINITY
+  let isLast = false
+  const hearers = new Set<() => void>()
+  const change: ChangeSale = changed => {
+    const had = state.basket.length > 0
+    state = { ...state, ...changed(state) }
+    // Whoever comes next has nothing to do with a prescription or a payment for what was put back.
+    if (had && state.basket.length === 0 && state.stage.kind !== 'done')
+      state = { ...state, rx: null, stage: { kind: 'selling' } }
+    for (const hear of hearers) hear()
+  }
+  return {
+    /** As it stands at this very moment: answers of the writer come long after they were asked for. */
+    now: () => state,
+    change,
+    onChange: (hear: () => void) => {
+      hearers.add(hear)
+      return () => hearers.delete(hear)
+    },
+    /** This PC was retired: what is being sold is still recorded, and nothing begins after it. */
+    endAfterThis: () => {
+      isLast = true
+    },
+    /** Tells the writer that a sale begins, and answers whether it may. Other reasons why not have screens of their own. */
+    start: (): boolean => {
+      if (isLast) return false
+      const now = performance.now()
+      if (now - startedAt < SALE_START_GAP_MS) return true
+      startedAt = now
+      writerClient.saleStart().catch(() => {})
+      return true
+    },
+  }
+}
+
+export type KeptSale = ReturnType<typeof openKeptSale>
+
+export const useKeptSale = (): KeptSale => useState(openKeptSale)[0]
+
+/** From the first line in the basket until the next sale may begin. */
+export const useSaleInProgress = ({ now, onChange }: KeptSale): boolean =>
+  useSyncExternalStore(onChange, () => now().basket.length > 0 || now().stage.kind !== 'selling')
+
+/**
+ * What each step of the sale gets to work with, and how it answers.
+ *
+ * 1. A step hears its own keys by `useWindowKeys`, while it is the one that takes typing; a dialog silences all under
+ *    it. Who takes a key prevents its default, also when the key does nothing now: F5 would load the page anew.
+ * 2. Who asks the writer something does so by `keysWait`. What is typed meanwhile waits for what the answer draws.
+ * 3. Only the search and a line's quantity take scans: they say so with `data-takes-scans`.
+ */
+export interface Sale extends SaleState {
+  session: Session
+  /** The sale is being recorded: whatever came into the basket now would be handed over unsold. */
+  recording: boolean
+  total: number
+  needs: DispensingNeeds
+  buyer: Buyer | null
+  setBuyer: (buyer: Buyer | null) => void
+  change: ChangeSale
+  /** Changes the paying stage; nothing once it is over. */
+  changePaying: (change: (now: Paying) => Partial<Paying>) => void
+  /** Another line, or more of the one that is there. */
+  add: (pack: PickedPack) => void
+  /** Asks, and then draws what the function that comes back changes, before a waiting key is given back. */
+  keysWait: (ask: () => Promise<() => void>) => Promise<void>
+  /** Begins with the prescription, when that is still to be done. Nothing with an empty basket. */
+  startPaying: (draft?: PaymentDraft) => void
+  backToSelling: () => void
+  /** Records the sale, once however often it is called. On a refusal the step stays, with its error. */
+  complete: (payments: SalePayments) => void
+  /** Of the sale that is done: prints, prints a copy, or tries again. */
+  printReceipt: () => void
+}

@@ -1,0 +1,246 @@
+import type { RecordSale } from '@corvessa/domain-core/rules'
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { flushSync } from 'react-dom'
+import { t } from '../../../../shared/texts/index.ts'
+import { errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
+import { useToday } from '../../../kit/formats/clock.ts'
+import { TIME_ZONE } from '../../../kit/formats/country.ts'
+import { errorMessage } from '../../../kit/formats/labels.ts'
+import { PRINT_STARTED, printAgain, startReceiptAndDrawer } from '../../../kit/hardware/receipt-print.ts'
+import type { KeyHold } from '../../../kit/keys/use-key-hold.ts'
+import type { Session } from '../../session.ts'
+import { addBasketLine, type Basket, basketTotal, priceOf, soldItemOf } from './basket/basket.ts'
+import { newPaymentDraft } from './payment/payment-draft.ts'
+import {
+  basketDispensingNeeds,
+  buildDispensing,
+  type PrescriptionDraft,
+  RX_DRAFT_EMPTY,
+  rxReady,
+} from './prescription/prescription-draft.ts'
+import type { Buyer, Done, KeptSale, Sale, SalePayments, SaleState } from './sale-state.ts'
+
+interface UseSaleOptions {
+  session: Session
+  requirePharmacistForClassA: boolean
+  keyHold: KeyHold
+  /** A sale is on record. */
+  onSold: () => void
+}
+
+const { query, execute } = writerClient
+
+/** The sale as its screen works on it. */
+export const useSale = (
+  kept: KeptSale,
+  { session, requirePharmacistForClassA, keyHold, onSold }: UseSaleOptions,
+): Sale => {
+  const state = useSyncExternalStore(kept.onChange, kept.now)
+  const { change } = kept
+  const { basket } = state
+  const [buyer, setBuyer] = useState<Buyer | null>(null)
+  if (buyer && basket.length === 0) setBuyer(null)
+  const needsOf = (lines: Basket) => basketDispensingNeeds(lines, requirePharmacistForClassA)
+  const today = useToday(TIME_ZONE)
+
+  // What expires with the day can't be sold from midnight on, also out of a basket that stood there.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another day is the reason to read again
+  useEffect(() => {
+    for (const stockItemId of kept.now().stock.keys()) void readStock(kept, stockItemId)
+  }, [kept, today])
+
+  const changePaying: Sale['changePaying'] = changed =>
+    change(now => (now.stage.kind === 'paying' ? { stage: { ...now.stage, ...changed(now.stage) } } : {}))
+
+  const keysWait: Sale['keysWait'] = async ask => {
+    const release = keyHold.hold()
+    try {
+      flushSync(await ask())
+    } finally {
+      keyHold.replay(release)
+    }
+  }
+
+  const add: Sale['add'] = pack => {
+    const item = soldItemOf(pack)
+    if (!item || isRecording(kept.now())) return
+    if (kept.now().basket.length === 0 && !kept.start()) return change(() => ({ stage: { kind: 'selling' } }))
+    change(now => ({
+      basket: addBasketLine(now.basket, item, pack.entered, pack.quantity),
+      ...(now.stage.kind === 'done' && { stage: { kind: 'selling' } }),
+    }))
+    if (!kept.now().stock.has(item.stockItemId)) void readStock(kept, item.stockItemId, pack.product.baseUnit)
+  }
+
+  const startPaying: Sale['startPaying'] = (draft = newPaymentDraft('cash')) =>
+    change(now => {
+      if (now.basket.length === 0) return {}
+      const ready = rxReady(now.rx, needsOf(now.basket))
+      return {
+        stage: { kind: 'paying', phase: ready ? 'pay' : 'rx', draft, error: null, completing: false },
+        ...(!ready && { rx: openedAgain(now.rx ?? RX_DRAFT_EMPTY) }),
+      }
+    })
+
+  const record = async (payments: SalePayments): Promise<() => void> => {
+    const sale = kept.now()
+    try {
+      const sold = await execute({
+        type: 'recordSale',
+        lines: saleLinesOf(sale),
+        payments,
+        ...(needsOf(sale.basket).dispensing && sale.rx && { dispensing: buildDispensing(sale.rx) }),
+        ...(buyer && { buyer }),
+      })
+      return () => {
+        change(now => soldState(now, sold, payments, buyer))
+        void followReceipt(kept, sold.saleId)
+        onSold()
+      }
+    } catch (error) {
+      const code = errorCodeOf(error)
+      const repriced = await readLinesAgain(kept)
+      const problem =
+        code === 'paymentsDontAddUp' && repriced.length > 0
+          ? t('basket.pricesChanged', { names: repriced.join(t('list.separator')) })
+          : errorMessage(code)
+      return () => change(now => refusedState(now, code, problem))
+    }
+  }
+
+  const complete: Sale['complete'] = payments => {
+    const now = kept.now()
+    if (now.stage.kind !== 'paying' || now.stage.completing || now.basket.length === 0) return
+    // In the foot of the basket a line can come in while people pay.
+    if (!rxReady(now.rx, needsOf(now.basket))) return startPaying(now.stage.draft)
+    changePaying(() => ({ completing: true, error: null }))
+    void keysWait(() => record(payments))
+  }
+
+  return {
+    ...state,
+    session,
+    recording: isRecording(state),
+    total: basketTotal(basket),
+    needs: needsOf(basket),
+    buyer,
+    setBuyer,
+    change,
+    changePaying,
+    add,
+    keysWait,
+    startPaying,
+    backToSelling: () => change(() => ({ stage: { kind: 'selling' } })),
+    complete,
+    printReceipt: () => printReceipt(kept),
+  }
+}
+
+const isRecording = ({ stage }: SaleState): boolean => stage.kind === 'paying' && stage.completing
+
+/** An answer that comes after its sale was recorded knows nothing of what that one took. */
+const readStock = async (kept: KeptSale, stockItemId: string, unit?: string): Promise<void> => {
+  const { saleNumber } = kept.now()
+  try {
+    const record = await query({ type: 'stockItemBatches', stockItemId })
+    kept.change(now => {
+      const baseUnit = unit ?? now.stock.get(stockItemId)?.baseUnit
+      if (now.saleNumber !== saleNumber || baseUnit === undefined) return {}
+      return { stock: new Map(now.stock).set(stockItemId, { ...record, baseUnit }) }
+    })
+  } catch {
+    // The line shows no batch, and the writer picks one.
+  }
+}
+
+/** After a refusal: what the lines cost and come out of now. Answers which of them have another price. */
+const readLinesAgain = async (kept: KeptSale): Promise<string[]> => {
+  const { basket } = kept.now()
+  const stock = [...new Set(basket.map(({ stockItemId }) => stockItemId))].map(id => readStock(kept, id))
+  const prices = basket.map(async line => {
+    const product = await query({ type: 'product', productId: line.productId }).catch(() => null)
+    return { line, unitPrice: (product && priceOf(product, line.packLevel)) ?? line.unitPrice }
+  })
+  await Promise.all(stock)
+  const changed = (await Promise.all(prices)).filter(({ line, unitPrice }) => unitPrice !== line.unitPrice)
+  kept.change(now => ({
+    basket: now.basket.map(line => {
+      const unitPrice = changed.find(one => one.line === line)?.unitPrice
+      return unitPrice === undefined ? line : { ...line, unitPrice }
+    }),
+  }))
+  return changed.map(({ line }) => line.name)
+}
+
+const changeDone = (kept: KeptSale, saleId: string, change: (done: Done) => Partial<Done>): void =>
+  kept.change(({ stage }) =>
+    stage.kind === 'done' && stage.saleId === saleId ? { stage: { ...stage, ...change(stage) } } : {},
+  )
+
+/** The sale doesn't wait for its printer. */
+const followReceipt = async (kept: KeptSale, saleId: string): Promise<void> => {
+  const receipt = await startReceiptAndDrawer({ kind: 'sale', saleId })
+  changeDone(kept, saleId, () => ({ receipt }))
+  const { stage } = kept.now()
+  const isShown = stage.kind === 'done' && stage.saleId === saleId
+  if (isShown && stage.receiptWanted && !receipt.printed) printReceipt(kept, true)
+}
+
+const printReceipt = (kept: KeptSale, receiptWanted = false): void => {
+  const { stage } = kept.now()
+  if (stage.kind !== 'done') return
+  const { saleId, receipt: state } = stage
+  changeDone(kept, saleId, () => ({ receiptWanted: true, receipt: { ...state, working: true } }))
+  if (state.working) return
+  void printAgain({ kind: 'sale', saleId }, state, receiptWanted).then(receipt =>
+    changeDone(kept, saleId, () => ({ receipt })),
+  )
+}
+
+const openedAgain = (rx: PrescriptionDraft): PrescriptionDraft => ({
+  ...rx,
+  done: null,
+  highlight: 0,
+  box: rx.patient ? 'prescriber' : 'patient',
+})
+
+/** Each line takes the batch that was shown for it. */
+const saleLinesOf = ({ basket, stock }: SaleState): RecordSale['lines'] =>
+  basket.map(({ stockItemId, packLevel, quantity, entered, batchId: chosen, priceChange }) => {
+    const batchId = chosen ?? stock.get(stockItemId)?.pickedBatchId
+    return {
+      ...{ stockItemId, packLevel, quantity, entered },
+      ...(batchId && { batchId }),
+      ...(priceChange && { priceChange }),
+    }
+  })
+
+const soldState = (
+  { saleNumber, basket }: SaleState,
+  sold: Awaited<ReturnType<typeof execute<'recordSale'>>>,
+  payments: SalePayments,
+  buyer: Buyer | null,
+): SaleState => ({
+  saleNumber: saleNumber + 1,
+  basket: [],
+  stock: new Map(),
+  rx: null,
+  stage: {
+    kind: 'done',
+    ...sold,
+    oversold: sold.oversold.map(id => basket.find(({ stockItemId }) => stockItemId === id)?.name ?? id),
+    payments,
+    buyer,
+    receipt: PRINT_STARTED,
+    receiptWanted: false,
+    shownAt: performance.now(),
+  },
+})
+
+/** A pharmacist's authorisation that no longer holds is asked for again; anything else is said where people pay. */
+const refusedState = ({ stage, rx }: SaleState, code: string, problem: string): Partial<SaleState> => {
+  if (stage.kind !== 'paying') return {}
+  const refused = { ...stage, completing: false, error: problem }
+  if (!rx || (code !== 'pharmacistPinNeeded' && code !== 'registrationExpired')) return { stage: refused }
+  return { stage: { ...refused, phase: 'rx' }, rx: { ...rx, authorisation: null, done: null, box: 'pin' } }
+}

@@ -1,0 +1,135 @@
+import { useState } from 'react'
+import { t } from '../../../../shared/texts/index.ts'
+import { errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
+import { isBarcode } from '../../../kit/formats/barcode.ts'
+import { CURRENCY } from '../../../kit/formats/country.ts'
+import { LocalMoney } from '../../../kit/formats/local-money.tsx'
+import { parseMoney } from '../../../kit/formats/money.ts'
+import { DrawerOutcomeLine, type DrawerProblem, openDrawerForCash } from '../../../kit/hardware/cash-drawer.tsx'
+import { AmountEntry } from '../../../kit/inputs/amount-entry.tsx'
+import { preventDefaultHandler } from '../../../kit/inputs/focus.ts'
+import { Icon } from '../../../kit/inputs/icon.tsx'
+import { KeyCap } from '../../../kit/inputs/key-cap.tsx'
+import { ErrorLine } from '../../../kit/inputs/notice.tsx'
+import { useSending } from '../../../kit/inputs/sending.ts'
+import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
+import { useWindowKeys } from '../../../kit/keys/use-window-keys.ts'
+import { useAsyncLoad } from '../../../kit/reads/async-load.ts'
+import { TillPlace, tillMoment } from './till-place.tsx'
+
+const { execute, query } = writerClient
+
+interface OpenTillScreenProps {
+  /** Reads the till again. */
+  onOpened: () => Promise<void>
+}
+
+/** Stands in the sale's place until this PC's till is open. */
+export const OpenTillScreen = ({ onOpened }: OpenTillScreenProps) => {
+  const { value: last, landed } = useAsyncLoad(() => query({ type: 'lastTillClose' }), null)
+  const [text, setText] = useState('')
+  const [drawer, setDrawer] = useState<DrawerProblem | null>(null)
+  const { busy, problem, say, send } = useSending({ otherProblem: 'error.tillOther' })
+  const openingFloat = parseMoney(text, CURRENCY)
+
+  const take = (typed: string) => {
+    setText(typed)
+    say(null)
+  }
+  useRefusedScan(() => {
+    if (!drawer) say(t('till.scannedIntoFloat'))
+  })
+
+  const openTill = async (float: number): Promise<DrawerProblem | null> => {
+    try {
+      const { tillSessionId } = await execute({ type: 'openTillSession', openingFloat: float })
+      const opened = await openDrawerForCash({ kind: 'float', tillSessionId })
+      if (typeof opened === 'object' && opened) return opened
+    } catch (error) {
+      // Somebody left before they could carry on, or the till couldn't be read: there it is.
+      if (errorCodeOf(error) !== 'tillSessionAlreadyOpen') throw error
+    }
+    await onOpened()
+    return null
+  }
+
+  const open = () => {
+    if (drawer) void onOpened()
+    else if (isBarcode(text)) {
+      setText('')
+      say(t('till.scannedIntoFloat'))
+    } else if (openingFloat === null) say(t('till.floatNeeded'))
+    else send(() => openTill(openingFloat), setDrawer)
+  }
+
+  useWindowKeys(event => {
+    if (event.key !== 'Enter' || event.ctrlKey || event.altKey || event.metaKey) return
+    if (event.target instanceof Element && event.target.closest('button')) return
+    event.preventDefault()
+    open()
+  })
+
+  return (
+    <TillPlace
+      title={t('till.openTitle')}
+      intro={t('till.openIntro')}
+      facts={
+        last && [
+          { label: t('till.lastClosed'), value: tillMoment(last.closedAt) },
+          { label: t('till.lastClosedBy'), value: last.closedByName },
+          { label: t('till.lastCounted'), value: <LocalMoney>{last.countedCash}</LocalMoney> },
+        ]
+      }
+      note={
+        landed &&
+        !last && (
+          <p className="till-first">
+            <Icon name="cash" />
+            {t('till.firstTime')}
+          </p>
+        )
+      }
+      foot={
+        drawer ? (
+          <>
+            <DrawerOutcomeLine problem={drawer} />
+            {/* biome-ignore lint/a11y/noAutofocus: the till is open, and nothing else is left to do here */}
+            <button type="button" className="button button-go" autoFocus onClick={() => void onOpened()}>
+              {t('drawer.continue')}
+              <KeyCap>Enter</KeyCap>
+            </button>
+          </>
+        ) : (
+          <button
+            type="button"
+            className="button button-go"
+            disabled={busy}
+            onMouseDown={preventDefaultHandler}
+            onClick={open}
+          >
+            {busy ? t('till.opening') : t('till.open')}
+            <KeyCap>Enter</KeyCap>
+          </button>
+        )
+      }
+    >
+      <AmountEntry
+        label={t('till.float')}
+        value={text}
+        invalid={problem !== null}
+        placeholder={t('till.floatPlaceholder')}
+        busy={busy || drawer !== null}
+        autoFocus
+        onChange={take}
+      >
+        <div className="till-word">
+          {problem ? <ErrorLine>{problem}</ErrorLine> : <p className="help">{t('till.floatHelp')}</p>}
+        </div>
+      </AmountEntry>
+      <p className="key-hint">
+        <Icon name="keyboard" />
+        {t('till.openKeys')}
+      </p>
+    </TillPlace>
+  )
+}

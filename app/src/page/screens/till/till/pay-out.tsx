@@ -1,0 +1,79 @@
+import { useId, useState } from 'react'
+import { t } from '../../../../shared/texts/index.ts'
+import { ApprovalDrawer } from '../../../dialogs/approval/approval-drawer.tsx'
+import { writerClient } from '../../../kit/clients/writer-client.ts'
+import { LocalMoney } from '../../../kit/formats/local-money.tsx'
+import { formatLocalMoney, typedAmount } from '../../../kit/formats/money.ts'
+import { openDrawerForCash } from '../../../kit/hardware/cash-drawer.tsx'
+import type { TillDone } from '../../../kit/hardware/till-notice.tsx'
+import { AmountEntry } from '../../../kit/inputs/amount-entry.tsx'
+import { FormDrawer } from '../../../kit/inputs/dialogs.tsx'
+import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
+import type { Session } from '../../session.ts'
+
+interface PayOutProps {
+  session: Session
+  onDone: (done: TillDone) => void
+  onCancel: () => void
+}
+
+/** Cash leaves the drawer: first how much, then who approves it. */
+export const PayOut = ({ session, onDone, onCancel }: PayOutProps) => {
+  const [amount, setAmount] = useState<number | null>(null)
+  if (amount === null) return <PayoutAmountDialog onAmount={setAmount} onCancel={onCancel} />
+
+  const payOut = async (approvalId: string): Promise<TillDone> => {
+    const { payoutId } = await writerClient.execute({ type: 'recordCashPayout', amount, approvalId })
+    return {
+      text: t('tillScreen.payoutDone', { amount: formatLocalMoney(amount) }),
+      drawer: openDrawerForCash({ kind: 'payout', payoutId }),
+    }
+  }
+
+  return (
+    <ApprovalDrawer
+      action={{ kind: 'cashPayout', amount }}
+      title={t('payout.title')}
+      summary={[{ label: t('payout.summaryAmount'), value: <LocalMoney>{amount}</LocalMoney>, lead: true }]}
+      confirmLabel={t('payout.confirm', { amount: formatLocalMoney(amount) })}
+      requester={session}
+      onApproved={payOut}
+      onDone={onDone}
+      onCancel={onCancel}
+    />
+  )
+}
+
+const PayoutAmountDialog = ({ onAmount, onCancel }: { onAmount: (amount: number) => void; onCancel: () => void }) => {
+  const id = useId()
+  const [text, setText] = useState('')
+  const [refused, setRefused] = useState(false)
+  useRefusedScan(() => setRefused(true))
+
+  const take = (typed: string) => {
+    setText(typed)
+    setRefused(false)
+  }
+
+  const goOn = () => {
+    const amount = typedAmount(text)
+    if (amount === null) setRefused(true)
+    else onAmount(amount)
+  }
+
+  return (
+    <FormDrawer
+      id={id}
+      title={t('payout.title')}
+      intro={t('payout.intro')}
+      error={refused ? t('payout.amountNeeded') : null}
+      busy={false}
+      confirmLabel={t('payout.next')}
+      cancelLabel={t('payout.cancel')}
+      onConfirm={goOn}
+      onCancel={onCancel}
+    >
+      <AmountEntry label={t('payout.amount')} value={text} invalid={refused} onChange={take} />
+    </FormDrawer>
+  )
+}

@@ -1,0 +1,101 @@
+import { PROTECTED_ACTIONS, TILL_MONEY_SORTS } from '@corvessa/domain-core/rules'
+import { useState } from 'react'
+import { t } from '../../../../shared/texts/index.ts'
+import { type RowOf, writerClient } from '../../../kit/clients/writer-client.ts'
+import { TIME_ZONE } from '../../../kit/formats/country.ts'
+import { formatTime } from '../../../kit/formats/days.ts'
+import { LocalMoney } from '../../../kit/formats/local-money.tsx'
+import { type TillDone, TillNotice } from '../../../kit/hardware/till-notice.tsx'
+import { ChipSelect, SortChip } from '../../../kit/lists/chips.tsx'
+import { useGrowingList } from '../../../kit/lists/growing-list.ts'
+import { List } from '../../../kit/lists/list.tsx'
+import { useListFilter } from '../../../kit/lists/list-filter.ts'
+import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
+import { useNotice } from '../../../kit/reads/notices.ts'
+import { reasonText, reasonWithNote } from '../../../words/approvals.ts'
+import { PayOut } from './pay-out.tsx'
+import type { TillViewProps } from './till-screen.tsx'
+
+const ANY_REASON = ''
+const REASONS = [ANY_REASON, ...PROTECTED_ACTIONS.cashPayout.reasons]
+
+export const TillPayouts = ({ session, head, views, onChanged }: TillViewProps) => {
+  const filter = useListFilter('till.payouts', { reason: REASONS, sort: TILL_MONEY_SORTS })
+  const list = useGrowingList(
+    filter.asked,
+    ({ reason, ...question }) => writerClient.query({ type: 'cashPayouts', reason: reason || null, ...question }),
+    payout => payout.payoutId,
+  )
+  const { notice, say } = useNotice<TillDone>(list.settled)
+  const [paying, setPaying] = useState(false)
+
+  return (
+    <section className="side-ground one-side">
+      <header className="place-head">
+        {head}
+        <button type="button" className="button button-go" onClick={() => setPaying(true)}>
+          {t('tillScreen.addPayout')}
+        </button>
+      </header>
+      <ListToolbar
+        label={t('tillScreen.payoutsList')}
+        filter={filter}
+        searchLabel={t('tillScreen.searchPayouts')}
+        searchPlaceholder={t('tillScreen.searchPayoutsPlaceholder')}
+        before={views}
+      >
+        <ChipSelect
+          label={t('tillScreen.reason')}
+          value={filter.values.reason}
+          anyValue={ANY_REASON}
+          options={REASONS.map(reason => ({
+            value: reason,
+            label: reason === ANY_REASON ? t('tillScreen.anyReason') : reasonText('cashPayout', reason),
+          }))}
+          onChange={reason => filter.choose({ reason })}
+        />
+        <SortChip
+          values={TILL_MONEY_SORTS}
+          value={filter.values.sort}
+          labelOf={value => t(`tillScreen.sort.${value}`)}
+          onChange={sort => filter.choose({ sort })}
+        />
+      </ListToolbar>
+      <List
+        label={t('tillScreen.payoutsList')}
+        className="till-money"
+        list={list}
+        filter={filter}
+        empty={{ icon: 'cash', text: t('tillScreen.noPayouts') }}
+      >
+        {payout => (
+          <>
+            <b>{reasonWithNote('cashPayout', payout.approval.reason, payout.approval.note)}</b>
+            <span className="help">{payoutMeta(payout)}</span>
+            <LocalMoney>{payout.amount}</LocalMoney>
+          </>
+        )}
+      </List>
+      <TillNotice done={notice} />
+      {paying && (
+        <PayOut
+          session={session}
+          onDone={done => {
+            setPaying(false)
+            say(done, { afterRead: true })
+            list.refresh()
+            onChanged()
+          }}
+          onCancel={() => setPaying(false)}
+        />
+      )}
+    </section>
+  )
+}
+
+const payoutMeta = ({ at, approval }: RowOf<'cashPayouts'>): string =>
+  t('tillScreen.payoutMeta', {
+    time: formatTime(at, TIME_ZONE),
+    asked: approval.requestedByName ?? '',
+    approved: approval.approvedByName ?? '',
+  })

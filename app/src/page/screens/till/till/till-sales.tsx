@@ -1,0 +1,100 @@
+import { TILL_SALE_FILTERS, TILL_SALE_SORTS } from '@corvessa/domain-core/rules'
+import { useState } from 'react'
+import { t } from '../../../../shared/texts/index.ts'
+import { writerClient } from '../../../kit/clients/writer-client.ts'
+import { LocalMoney } from '../../../kit/formats/local-money.tsx'
+import { type TillDone, TillNotice } from '../../../kit/hardware/till-notice.tsx'
+import { ChipGroup, SortChip } from '../../../kit/lists/chips.tsx'
+import { useGrowingList } from '../../../kit/lists/growing-list.ts'
+import { List } from '../../../kit/lists/list.tsx'
+import { useListFilter } from '../../../kit/lists/list-filter.ts'
+import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
+import { useNotice } from '../../../kit/reads/notices.ts'
+import { SaleDetails } from './sale-details.tsx'
+import { SaleTag, saleMeta, type TillSale } from './sale-words.tsx'
+import type { TillViewProps } from './till-screen.tsx'
+import { VoidSale } from './void-sale.tsx'
+
+const { query } = writerClient
+
+export const TillSales = ({ session, head, views, onChanged }: TillViewProps) => {
+  const filter = useListFilter('till.sales', { filter: TILL_SALE_FILTERS, sort: TILL_SALE_SORTS })
+  const list = useGrowingList(
+    filter.asked,
+    question => query({ type: 'tillSales', ...question }),
+    sale => sale.saleId,
+  )
+  const [pickedId, pick] = useState<string | null>(null)
+  const { notice, say } = useNotice<TillDone>(list.settled)
+  const [voiding, setVoiding] = useState<TillSale | null>(null)
+  const picked = list.rows.find(sale => sale.saleId === pickedId) ?? list.rows[0]
+
+  return (
+    <div className="sides">
+      <section className="side-ground">
+        {head}
+        <ListToolbar
+          label={t('tillScreen.salesList')}
+          filter={filter}
+          searchLabel={t('tillScreen.search')}
+          searchPlaceholder={t('tillScreen.searchPlaceholder')}
+          before={views}
+        >
+          <ChipGroup
+            label={t('tillScreen.filter')}
+            values={TILL_SALE_FILTERS}
+            value={filter.values.filter}
+            labelOf={value => t(`tillScreen.filter.${value}`)}
+            onChange={value => filter.choose({ filter: value })}
+          />
+          <SortChip
+            values={TILL_SALE_SORTS}
+            value={filter.values.sort}
+            labelOf={value => t(`tillScreen.sort.${value}`)}
+            onChange={value => filter.choose({ sort: value })}
+          />
+        </ListToolbar>
+        <List
+          label={t('tillScreen.salesList')}
+          className="till-sales"
+          list={list}
+          filter={filter}
+          empty={{ icon: 'receipt', text: t('tillScreen.noSales') }}
+          picked={picked?.saleId ?? null}
+          onPick={pick}
+        >
+          {sale => (
+            <>
+              <b>{sale.receiptNumber}</b>
+              <span className="help">{saleMeta(sale)}</span>
+              <SaleTag sale={sale} />
+              <LocalMoney>{sale.total}</LocalMoney>
+            </>
+          )}
+        </List>
+        <TillNotice done={notice} />
+      </section>
+      <aside className="side-paper">
+        {picked ? (
+          <SaleDetails sale={picked} onVoid={() => setVoiding(picked)} />
+        ) : (
+          <p className="empty-place">{t('tillScreen.pickSale')}</p>
+        )}
+      </aside>
+      {voiding && (
+        <VoidSale
+          sale={voiding}
+          session={session}
+          onDone={done => {
+            setVoiding(null)
+            pick(voiding.saleId)
+            say(done, { afterRead: true })
+            list.refresh()
+            onChanged()
+          }}
+          onCancel={() => setVoiding(null)}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,73 @@
+import { type SyntheticEvent, useState } from 'react'
+import type { SetupFailure } from '../../../shared/device-setup.ts'
+import { type PlainMessageKey, t } from '../../../shared/texts/index.ts'
+import { useDeviceStep } from '../../kit/inputs/device-step.ts'
+import { Field } from '../../kit/inputs/field.tsx'
+import { focusFirstEmpty } from '../../kit/inputs/focus.ts'
+import { KeyCap } from '../../kit/inputs/key-cap.tsx'
+import { ErrorLine } from '../../kit/inputs/notice.tsx'
+import { HelpLine } from '../help-line.tsx'
+
+/** What a failed check of the Owner says; the other failures are faults on the way. */
+const FAILURE_KEYS: Partial<Record<SetupFailure['code'], PlainMessageKey>> = {
+  wrongPassword: 'welcome.wrongPassword',
+  tooManyRequests: 'welcome.tooMany',
+  offline: 'welcome.offline',
+  retired: 'welcome.retired',
+  noPharmacy: 'setup.notOwner',
+  refused: 'setup.notOwner',
+}
+
+const failureText = ({ code }: SetupFailure): string => t(FAILURE_KEYS[code] ?? 'welcome.internal')
+
+/** Before they choose the first PIN of this PC, the Owner proves who they are with their password. */
+export const OwnerVerify = ({ name, onVerified }: { name: string; onVerified: () => void }) => {
+  const { busy, notice, form, say, ask } = useDeviceStep(failureText)
+  const [email, setEmail] = useState('')
+  const [password, setPassword] = useState('')
+
+  const submit = async (event: SyntheticEvent) => {
+    event.preventDefault()
+    if (busy) return
+    if (email.trim() === '' || password === '') {
+      say(t('welcome.signInNeeds'))
+      return focusFirstEmpty(form.current)
+    }
+    if (await ask({ kind: 'verifyOwner', email: email.trim(), password })) onVerified()
+  }
+
+  const typing = (take: (text: string) => void) => (text: string) => {
+    take(text)
+    say(null)
+  }
+
+  return (
+    <main className="centred">
+      <form className="card" ref={form} noValidate onSubmit={event => void submit(event)}>
+        <h1>{t('setup.ownerSignInTitle')}</h1>
+        <p className="intro">{t('setup.ownerSignInIntro', { name })}</p>
+        <Field
+          label={t('signup.email')}
+          type="email"
+          autoFocus
+          value={email}
+          disabled={busy}
+          onChange={typing(setEmail)}
+        />
+        <Field
+          label={t('ownerSignIn.password')}
+          type="password"
+          value={password}
+          disabled={busy}
+          onChange={typing(setPassword)}
+        />
+        <ErrorLine>{notice}</ErrorLine>
+        <button type="submit" className="button button-go button-wide" disabled={busy}>
+          {busy ? t('setup.ownerSignInChecking') : t('setup.ownerSignInSubmit')}
+          <KeyCap>Enter</KeyCap>
+        </button>
+        <HelpLine />
+      </form>
+    </main>
+  )
+}

@@ -1,0 +1,99 @@
+import { useEffect, useState } from 'react'
+import type { OwnerToSetUp } from '../../../shared/device-setup.ts'
+import type { OwnChainView } from '../../../shared/writer-requests.ts'
+import { SignedInShell } from '../../frame/signed-in-shell.tsx'
+import { UpdateStrip } from '../../frame/strips/update-strip.tsx'
+import { TopBar } from '../../frame/top-bar/top-bar.tsx'
+import { writerClient } from '../../kit/clients/writer-client.ts'
+import { tellPharmacyTime } from '../../kit/formats/clock.ts'
+import { useKeyHoldUntil } from '../../kit/keys/use-key-hold.ts'
+import { useNewestRead } from '../../kit/reads/newest-read.ts'
+import { usePoll } from '../../kit/reads/use-poll.ts'
+import { FirstOwnerSetup } from '../first-owner/first-owner-setup.tsx'
+import { SignInScreen } from '../sign-in/sign-in-screen.tsx'
+import { ChainSplitScreen, OlderCopyCheckingStrip, OlderCopyScreen } from './own-chain-screens.tsx'
+import { type GateState, readSessionGate } from './read-session-gate.ts'
+import { WaitingForStaffScreen } from './waiting-for-staff-screen.tsx'
+
+const OWN_CHAIN_POLL_MS = 2000
+const TIME_POLL_MS = 10_000
+
+const useOwnChain = (): OwnChainView | null => {
+  const [view, setView] = useState<OwnChainView | null>(null)
+  usePoll(writerClient.ownChain, setView, OWN_CHAIN_POLL_MS)
+  return view
+}
+
+interface SessionGateProps {
+  /** Whether this PC is registered with the cloud. */
+  registered: boolean
+  ownerToSetUp: OwnerToSetUp | null
+}
+
+/**
+ * What a PC that is set up shows: the work of whoever is signed in, or the way to signing in. Above both stands this
+ * PC's own chain: while it lacks records that it once made, or split from the others', nothing can be recorded, and
+ * the page says so in place of everything else, also in the middle of a sale.
+ */
+export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
+  const [state, setState] = useState<GateState>({ kind: 'loading' })
+  const [signIns, setSignIns] = useState(0)
+  const ownChain = useOwnChain()
+  usePoll(writerClient.time, ({ now }) => tellPharmacyTime(now), TIME_POLL_MS)
+  const newest = useNewestRead()
+  useKeyHoldUntil(state.kind !== 'loading')
+
+  const read = ({ afterSignIn = false } = {}) =>
+    newest.take(readSessionGate(), next => {
+      setState(next)
+      if (afterSignIn) setSignIns(count => count + 1)
+    })
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: read once, and then whenever something happened
+  useEffect(() => void read(), [])
+
+  const signedIn = () => void read({ afterSignIn: true })
+
+  // The writer hears requests in their order, so nothing that is asked next finds this person still signed in.
+  const switchStaff = () => {
+    writerClient.execute({ type: 'signOut' }).catch(() => {})
+    newest.drop()
+    setState({ kind: 'signIn', pendingChange: null })
+  }
+
+  if (ownChain?.state === 'behind' || ownChain?.state === 'split') {
+    return (
+      <>
+        <TopBar />
+        {ownChain.state === 'behind' ? <OlderCopyScreen view={ownChain} /> : <ChainSplitScreen />}
+      </>
+    )
+  }
+
+  if (state.kind === 'signedIn') {
+    return <SignedInShell key={signIns} session={state.session} onSwitch={switchStaff} />
+  }
+
+  return (
+    <>
+      <TopBar />
+      {ownChain?.state === 'checking' && <OlderCopyCheckingStrip />}
+      {state.kind === 'signIn' && <UpdateStrip />}
+      {state.kind === 'setUp' &&
+        (registered && !ownerToSetUp ? (
+          <WaitingForStaffScreen onStaffArrived={() => void read()} />
+        ) : (
+          <FirstOwnerSetup owner={registered ? ownerToSetUp : null} onSignedIn={signedIn} />
+        ))}
+      {state.kind === 'signIn' && (
+        // A fresh one also for who signed in and could not be read: the screen before it still waits for that.
+        <SignInScreen
+          key={signIns}
+          pendingChange={state.pendingChange}
+          onSignedIn={signedIn}
+          onSignedOut={() => void read()}
+        />
+      )}
+    </>
+  )
+}

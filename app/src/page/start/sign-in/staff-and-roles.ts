@@ -1,0 +1,14 @@
+import { writerClient } from '../../kit/clients/writer-client.ts'
+
+/** Everyone who works here, and what their roles are called. */
+export const loadStaffAndRoles = async () => {
+  const [people, allRoles] = await Promise.all([
+    writerClient.query({ type: 'staff' }),
+    writerClient.query({ type: 'roles' }),
+  ])
+  return { people, allRoles }
+}
+
+export type StaffAndRoles = Awaited<ReturnType<typeof loadStaffAndRoles>>
+export type Person = StaffAndRoles['people'][number]
+export type Role = StaffAndRoles['allRoles'][number]

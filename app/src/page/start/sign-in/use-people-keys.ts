@@ -1,0 +1,70 @@
+/** Finding one's name by keyboard: its first letters, or the arrows, and Enter to pick it. */
+import { type RefObject, useEffect, useRef } from 'react'
+import { typedAt } from '../../kit/keys/replay.ts'
+import { NO_NAME_TYPED, nameWith } from '../../kit/keys/typed-name.ts'
+import { useWindowKeys } from '../../kit/keys/use-window-keys.ts'
+import { findPersonByTyping } from '../../words/people.ts'
+import { peopleGridColumns } from './people-grid.tsx'
+
+interface PeopleKeys<Person> {
+  grid: RefObject<HTMLElement | null>
+  people: readonly Person[]
+  active: boolean
+  onPick: (person: Person) => void
+}
+
+export const usePeopleKeys = <Person extends { name: string }>({
+  grid,
+  people,
+  active,
+  onPick,
+}: PeopleKeys<Person>): void => {
+  const typed = useRef(NO_NAME_TYPED)
+  const tiles = () => [...(grid.current?.querySelectorAll('button') ?? [])]
+
+  useEffect(() => {
+    if (!active) typed.current = NO_NAME_TYPED
+  }, [active])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new list may lack the person whose tile had the focus
+  useEffect(() => {
+    if (active && document.activeElement === document.body) grid.current?.querySelector('button')?.focus()
+  }, [active, grid, people])
+
+  const moveBy = (step: (columns: number) => number, focused: number) => {
+    const all = tiles()
+    const target = focused < 0 ? 0 : focused + step(peopleGridColumns(all))
+    all[Math.min(Math.max(target, 0), all.length - 1)]?.focus()
+  }
+
+  /** Answers whether it found somebody. */
+  const typeAhead = (key: string, now: number): boolean => {
+    typed.current = nameWith(typed.current, key, now)
+    const found = findPersonByTyping(people, typed.current.text)
+    if (found) tiles()[people.indexOf(found)]?.focus()
+    return found !== undefined
+  }
+
+  useWindowKeys(
+    event => {
+      if (event.ctrlKey || event.altKey || event.metaKey) return
+      const focused = tiles().findIndex(tile => tile.matches(':focus'))
+      const step = STEPS[event.key]
+      const person = people[focused]
+      if (step) moveBy(step, focused)
+      else if (/^\p{L}$/u.test(event.key)) typeAhead(event.key, typedAt(event))
+      else if (event.key === 'Enter' && person) onPick(person)
+      // A blank within a name belongs to it; any other presses the tile.
+      else if (event.key !== ' ' || !typeAhead(' ', typedAt(event))) return
+      event.preventDefault()
+    },
+    { active },
+  )
+}
+
+const STEPS: Partial<Record<string, (columns: number) => number>> = {
+  ArrowRight: () => 1,
+  ArrowLeft: () => -1,
+  ArrowDown: columns => columns,
+  ArrowUp: columns => -columns,
+}

@@ -1,0 +1,23 @@
+import { t } from '../../shared/texts/index.ts'
+import type { RowOf } from '../kit/clients/writer-client.ts'
+import { productTakesClass } from '../kit/formats/country.ts'
+
+type Product = Pick<RowOf<'searchProducts'>, 'kind' | 'medicineClass' | 'source' | 'controlled' | 'precursor'>
+
+/** What has to be known of a product before it is handed over. */
+export const ProductTags = ({ product }: { product: Product }) => {
+  const { medicineClass, source, controlled, precursor } = product
+  return (
+    <>
+      {productTakesClass(product) && (
+        <>
+          {medicineClass && <span className="tag">{t('tag.class', { medicineClass })}</span>}
+          {!medicineClass && source === 'catalogue' && <span className="tag">{t('tag.unconfirmed')}</span>}
+          {controlled && <span className="tag tag-warn">{t('tag.controlled')}</span>}
+          {precursor && <span className="tag tag-warn">{t('tag.precursor')}</span>}
+        </>
+      )}
+      {source === 'local' && <span className="tag tag-outline">{t('tag.local')}</span>}
+    </>
+  )
+}

@@ -1,0 +1,155 @@
+/**
+ * What a customer who buys on credit owes: the sum of all that ever moved it, kept with each movement.
+ */
+import { sql } from 'kysely'
+import { greatest } from '../../database/dialect.ts'
+import { prepared } from '../../database/prepared.ts'
+import { bigint, index, orNull, type Row, table, text } from '../../database/table.ts'
+import type { Transaction } from '../../database/tables.ts'
+import type { Entry } from '../../log/entry.ts'
+import { creditChanged } from '../../oversight/credit-rules.ts'
+import type { CREDIT_MOVEMENT_KINDS } from '../../vocabulary/lists.ts'
+import type { Approval } from '../approvals/approval.ts'
+
+export const creditMovements = table(
+  'credit_movements',
+  {
+    /** What moved it; for a void, the void's id, ":" and the payment's. */
+    id: text,
+    credit_account_id: text,
+    /** One of `CREDIT_MOVEMENT_KINDS`. */
+    kind: text,
+    /** What it adds to the balance owed. */
+    amount: bigint,
+    at: bigint,
+    position: text,
+    sale_id: orNull(text),
+    /** The sale's; for a return, the return's own number. */
+    receipt_number: orNull(text),
+    method: orNull(text),
+    reference: orNull(text),
+    till_session_id: orNull(text),
+    /** Who did it, or asked for it; of a sale, its seller stands with the sale. */
+    staff_member_id: orNull(text),
+    approval: orNull(text),
+  },
+  ['id'],
+  {
+    indexes: [
+      index('credit_movements_account', ['credit_account_id', 'position', 'id']),
+      index('credit_movements_till_session', ['till_session_id']),
+      // What an account has paid back is few of all that moved it.
+      index('credit_movements_repaid', ['credit_account_id'], "kind in ('repayment', 'adjustment')"),
+    ],
+  },
+)
+
+export const creditBalances = table(
+  'credit_balances',
+  { credit_account_id: text, balance: bigint, last_used_at: bigint },
+  ['credit_account_id'],
+)
+
+export interface CreditMovement {
+  id: string
+  creditAccountId: string
+  kind: (typeof CREDIT_MOVEMENT_KINDS)[number]
+  /** Above zero it adds to what is owed. */
+  amount: number
+  saleId?: string
+  receiptNumber?: string
+  method?: string
+  reference?: string | null
+  tillSessionId?: string
+  staffMemberId?: string
+  approval?: Approval | null
+}
+
+/** Part of the projection of every entry that moves what an account owes. */
+export const addMovement = async (
+  trx: Transaction,
+  { correctedTime: at }: Entry,
+  position: string,
+  movement: CreditMovement,
+): Promise<void> => {
+  const { creditAccountId: credit_account_id, amount, approval } = movement
+  await insertMovement(trx, {
+    id: movement.id,
+    credit_account_id,
+    kind: movement.kind,
+    amount,
+    at,
+    position,
+    sale_id: movement.saleId ?? null,
+    receipt_number: movement.receiptNumber ?? null,
+    method: movement.method ?? null,
+    reference: movement.reference ?? null,
+    till_session_id: movement.tillSessionId ?? null,
+    staff_member_id: movement.staffMemberId ?? null,
+    approval: approval ? JSON.stringify(approval) : null,
+  })
+  await addToBalance(trx, { credit_account_id, balance: amount, last_used_at: at })
+  creditChanged(trx, credit_account_id, position)
+}
+
+/** Takes back what a void moved, because an earlier one of the same sale takes its place: at `position`. */
+export const takeBackVoid = async (
+  trx: Transaction,
+  standing: { saleId: string; voidId: string },
+  position: string,
+): Promise<void> => {
+  const taken = await movementsOfVoid(trx, standing)
+  await deleteMovementsOfVoid(trx, standing)
+  for (const account of new Set(taken.map(movement => movement.credit_account_id))) {
+    // When it was last used can only be told from all that is left.
+    await forgetBalance(trx, { account })
+    await sumUpAgain(trx, { account })
+    creditChanged(trx, account, position)
+  }
+}
+
+/** Their ids begin with the void's. */
+const idsOfVoid = (id: string) => sql<boolean>`id > ${id} || ':' and id < ${id} || ';'`
+
+const movementsOfVoid = prepared((db, p: { saleId: string; voidId: string }) =>
+  db
+    .selectFrom('credit_movements')
+    .select('credit_account_id')
+    .where(idsOfVoid(p.voidId))
+    .where('sale_id', '=', p.saleId),
+)
+
+const deleteMovementsOfVoid = prepared((db, p: { saleId: string; voidId: string }) =>
+  db.deleteFrom('credit_movements').where(idsOfVoid(p.voidId)).where('sale_id', '=', p.saleId),
+)
+
+const forgetBalance = prepared((db, p: { account: string }) =>
+  db.deleteFrom('credit_balances').where('credit_account_id', '=', p.account),
+)
+
+const sumUpAgain = prepared((db, p: { account: string }) =>
+  db
+    .insertInto('credit_balances')
+    .columns(['credit_account_id', 'balance', 'last_used_at'])
+    .expression(({ selectFrom }) =>
+      selectFrom('credit_movements')
+        .select('credit_account_id')
+        .select(({ fn }) => [fn.sum<number>('amount').as('balance'), fn.max('at').as('last_used_at')])
+        .where('credit_account_id', '=', p.account)
+        .groupBy('credit_account_id'),
+    ),
+)
+
+const insertMovement = prepared((db, row: Row<typeof creditMovements>) => db.insertInto('credit_movements').values(row))
+
+const addToBalance = prepared((db, row: Row<typeof creditBalances>) =>
+  db
+    .insertInto('credit_balances')
+    .values(row)
+    .onConflict(conflict =>
+      conflict.column('credit_account_id').doUpdateSet({
+        balance: sql`credit_balances.balance + excluded.balance`,
+        last_used_at: greatest(db, sql`credit_balances.last_used_at`, sql`excluded.last_used_at`),
+      }),
+    ),
+)

@@ -1,0 +1,14 @@
+import type { PharmacySettings } from '../../people/setting-values.ts'
+
+/** What happens by itself after a sale or a return, by the money that its receipt took or gave back. */
+export const receiptActions = (
+  { cash, credit }: { cash: number; credit: number },
+  receiptPrinting: PharmacySettings['receiptPrinting'],
+): { openDrawer: boolean; print: boolean } => ({
+  openDrawer: cash > 0,
+  // Whoever owes something takes home on paper what they owe.
+  print: receiptPrinting === 'always' || credit > 0,
+})
+
+/** As the receipt's head has it, from what was typed at the sign-up. */
+export const addressOfTown = (town: string, area?: string | null): string => (area?.trim() ? `${town}, ${area}` : town)

@@ -1,0 +1,42 @@
+/**
+ * A line of a sale that sold at another price than the pharmacy's, because somebody approved it.
+ */
+import type { ExceptionFacts } from '../../oversight/exception-kinds.ts'
+import { type Approval, approvalFacts } from '../approvals/approval.ts'
+import type { Sale } from './sales.ts'
+
+export interface PriceChange {
+  /** What it takes off the line; below zero for a raise. */
+  amount: number
+  /** Of the line at its list price, with two decimals at most; null when that was nothing. */
+  percent: number | null
+  approval: Approval
+}
+
+/** With two decimals, halves rounded up; null of nothing. */
+export const percentOf = (part: number, whole: number): number | null =>
+  // Divided last, or a half is no longer one. Adding nothing makes nothing of what is rounded up from just below it.
+  whole === 0 ? null : Math.round((part * 10_000) / whole) / 100 + 0
+
+/** All that a sale's changed prices took off it makes one exception, which names whoever had to do with every one. */
+export const priceChangesOf = ({ receiptNumber, lines }: Sale): ExceptionFacts | null => {
+  const changed = lines.flatMap(({ priceChange, listPrice, unitPrice, quantity }) =>
+    priceChange ? [{ ...priceChange, listTotal: (listPrice ?? unitPrice) * quantity }] : [],
+  )
+  const [first, ...others] = changed.map(({ approval }) => approvalFacts(approval))
+  if (!first) return null
+  const common = <Fact extends keyof typeof first>(fact: Fact) =>
+    others.every(other => other[fact] === first[fact]) ? first[fact] : null
+  const amount = changed.reduce((sum, change) => sum + change.amount, 0)
+  const listTotal = changed.reduce((sum, change) => sum + change.listTotal, 0)
+  return {
+    kind: 'priceChange',
+    staffMemberId: common('staffMemberId'),
+    by: common('by'),
+    reason: common('reason'),
+    note: common('note'),
+    amount,
+    percent: percentOf(amount, listTotal),
+    receiptNumber,
+  }
+}

@@ -1,0 +1,33 @@
+import { openStaffedPcs, openTill, sell, stockShelves } from '@corvessa/testing'
+import { expect, test } from 'vitest'
+import { readStockItemNames } from '../../catalogue/stock-item-names.ts'
+import { readStaffNames } from '../../people/staff-members.ts'
+import { salesToRead } from './sale-search.ts'
+
+test('sales are found by receipt, seller, credit account and product, each word as it is typed', async () => {
+  const [pc] = await openStaffedPcs('ka')
+  const { core, db } = pc
+  const [soap, gauze] = await stockShelves(pc, ['Soap', 'Gauze'])
+  const { creditAccountId } = await core.execute({ type: 'addCreditAccount', name: 'Blue Gate Traders' })
+  await openTill(pc)
+  await sell(pc, [{ ...soap, quantity: 1 }])
+  await sell(pc, [{ ...gauze, quantity: 1 }], { payments: [{ method: 'credit', creditAccountId }] })
+  await pc.signIn('seller')
+  await sell(pc, [{ ...soap, quantity: 1 }])
+
+  const staffNames = await readStaffNames(db, core.device.businessId)
+  const goodsNames = await readStockItemNames(db, core.device, [soap.stockItemId, gauze.stockItemId])
+  const found = async (...words: string[]) => {
+    const rows = await salesToRead(db, words, { staffNames, goodsNames }).select('receipt_sequence').execute()
+    return rows.map(row => row.receipt_sequence).sort()
+  }
+  expect(await found()).toEqual([1, 2, 3])
+  expect(await found('000002')).toEqual([2])
+  expect(await found('ka', '03')).toEqual([3])
+  expect(await found('wusu')).toEqual([3])
+  expect(await found('gat')).toEqual([2])
+  expect(await found('ate')).toEqual([])
+  expect(await found('soa')).toEqual([1, 3])
+  expect(await found('soa', 'esi')).toEqual([3])
+  await pc.close()
+})

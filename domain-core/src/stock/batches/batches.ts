@@ -1,0 +1,161 @@
+/**
+ * A batch is what came in together of a stock item, with one expiry and one cost.
+ */
+import { sql } from 'kysely'
+import { prepared } from '../../database/prepared.ts'
+import { bigint, index, orNull, type Row, table, text } from '../../database/table.ts'
+import type { Db, Transaction } from '../../database/tables.ts'
+import { byCodeUnits } from '../../log/position.ts'
+import { isExpired } from '../../vocabulary/calendar.ts'
+import { moveBatch } from '../stock-movements.ts'
+import { syncBatch } from './batch-settings.ts'
+
+/** Batch number and expiry are the standing ones, after every correction. */
+export const batches = table(
+  'batches',
+  {
+    id: text,
+    stock_item_id: text,
+    /** The delivery, or the entry of the count that found it. */
+    source_id: text,
+    batch_number: orNull(text),
+    expiry: orNull(text),
+    pack_level: text,
+    base_units_per_pack: bigint,
+    cost_per_pack: orNull(bigint),
+  },
+  ['id'],
+  { indexes: [index('batches_stock_item', ['stock_item_id']), index('batches_expiry', ['expiry'])] },
+)
+
+/** Each batch as it was first made, which no correction changes. */
+export const batchOrigins = table(
+  'batch_origins',
+  { batch_id: text, stock_item_id: text, position: text, batch_number: orNull(text), expiry: orNull(text) },
+  ['batch_id'],
+  { indexes: [index('batch_origins_item', ['stock_item_id', 'position'])] },
+)
+
+/** A batch as sales and lists read it. */
+export interface BatchView {
+  batchId: string
+  batchNumber: string | null
+  expiry: string | null
+  packLevel: string
+  baseUnitsPerPack: number
+  costPerPack: number | null
+  quantity: number
+  /** Judged against a day: a batch still sells on the day it expires. */
+  expired: boolean
+}
+
+export type PickedInOrder = Pick<BatchView, 'batchId' | 'batchNumber' | 'expiry'>
+
+/** In which order a sale takes batches: without an expiry first, then the earliest, then by number and id as texts. */
+export const byPickingOrder = (a: PickedInOrder, b: PickedInOrder): number =>
+  byCodeUnits(a.expiry ?? '', b.expiry ?? '') ||
+  byCodeUnits(a.batchNumber ?? '', b.batchNumber ?? '') ||
+  byCodeUnits(a.batchId, b.batchId)
+
+/** The batch that a sale's next line comes out of: the first with something left, else the first, which goes below zero. */
+export const pickBatch = <B extends Pick<BatchView, 'batchId' | 'quantity' | 'expired'>>(
+  inPickingOrder: readonly B[],
+  taken: ReadonlyMap<string, number>,
+): B | null => {
+  const sellable = inPickingOrder.filter(batch => !batch.expired)
+  return sellable.find(({ batchId, quantity }) => quantity > (taken.get(batchId) ?? 0)) ?? sellable[0] ?? null
+}
+
+/** The batch that something of unknown batch goes back into: good medicine must not lie among the expired. */
+export const restockBatch = <B extends PickedInOrder>(inPickingOrder: readonly B[], day: string): B | null =>
+  inPickingOrder.find(({ expiry }) => !isExpired(expiry, day)) ?? inPickingOrder[0] ?? null
+
+/** What of a stock item's quantity may still be sold. */
+export const sellableQuantity = (
+  quantity: number,
+  itsBatches: readonly Pick<BatchView, 'quantity' | 'expired'>[],
+): number => {
+  const expired = itsBatches.filter(batch => batch.expired).reduce((sum, batch) => sum + Math.max(batch.quantity, 0), 0)
+  return Math.max(quantity - expired, 0)
+}
+
+/** Every batch that a stock item ever had, in picking order. */
+export const readBatches = async (db: Db, stockItemId: string, day: string): Promise<BatchView[]> =>
+  (await allBatches(db, { stockItemId })).map(row => toBatchView(row, day)).sort(byPickingOrder)
+
+/** Those alone whose quantity is not 0: a few, however many there ever were. */
+export const readHeldBatches = async (db: Db, stockItemId: string, day: string): Promise<BatchView[]> =>
+  (await heldBatches(db, { stockItemId })).map(row => toBatchView(row, day)).sort(byPickingOrder)
+
+export interface NewBatch {
+  batchId: string
+  stockItemId: string
+  /** The delivery, or the entry of the count that found it. */
+  sourceId: string
+  batchNumber: string | null
+  expiry: string | null
+  packLevel: string
+  baseUnitsPerPack: number
+  costPerPack: number | null
+}
+
+/** Makes a batch that holds nothing yet. It may have been corrected before it was heard of here. */
+export const makeBatch = async (trx: Transaction, batch: NewBatch, position: string): Promise<void> => {
+  await insertBatch(trx, batch)
+  await insertOrigin(trx, { ...batch, position })
+  await moveBatch(trx, { ...batch, baseUnits: 0 })
+  await syncBatch(trx, batch.batchId)
+}
+
+const insertBatch = prepared((db, p: NewBatch) =>
+  db.insertInto('batches').values({
+    id: p.batchId,
+    stock_item_id: p.stockItemId,
+    source_id: p.sourceId,
+    batch_number: p.batchNumber,
+    expiry: p.expiry,
+    pack_level: p.packLevel,
+    base_units_per_pack: p.baseUnitsPerPack,
+    cost_per_pack: p.costPerPack,
+  }),
+)
+
+const insertOrigin = prepared((db, p: NewBatch & { position: string }) =>
+  db.insertInto('batch_origins').values({
+    batch_id: p.batchId,
+    stock_item_id: p.stockItemId,
+    position: p.position,
+    batch_number: p.batchNumber,
+    expiry: p.expiry,
+  }),
+)
+
+const batchesWithQuantity = (db: Db) =>
+  db
+    .selectFrom('batch_quantities as held')
+    .innerJoin('batches as batch', join =>
+      join.onRef('batch.id', '=', 'held.batch_id').onRef('batch.stock_item_id', '=', 'held.stock_item_id'),
+    )
+    .select(['batch.id', 'batch.batch_number', 'batch.expiry', 'batch.pack_level'])
+    .select(['batch.base_units_per_pack', 'batch.cost_per_pack', 'held.quantity'])
+
+const allBatches = prepared((db, p: { stockItemId: string }) =>
+  batchesWithQuantity(db).where('batch.stock_item_id', '=', p.stockItemId),
+)
+
+const heldBatches = prepared((db, p: { stockItemId: string }) =>
+  batchesWithQuantity(db).where('held.stock_item_id', '=', p.stockItemId).where('held.holds', '=', sql.lit(1)),
+)
+
+export type BatchWithQuantity = Omit<Row<typeof batches>, 'stock_item_id' | 'source_id'> & { quantity: number }
+
+export const toBatchView = (row: BatchWithQuantity, day: string): BatchView => ({
+  batchId: row.id,
+  batchNumber: row.batch_number,
+  expiry: row.expiry,
+  packLevel: row.pack_level,
+  baseUnitsPerPack: row.base_units_per_pack,
+  costPerPack: row.cost_per_pack,
+  quantity: row.quantity,
+  expired: isExpired(row.expiry, day),
+})

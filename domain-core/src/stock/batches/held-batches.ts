@@ -1,0 +1,49 @@
+import { sql } from 'kysely'
+import { searchWords } from '../../catalogue/words.ts'
+import type { Db } from '../../database/tables.ts'
+import { matchingIds } from '../../database/words.ts'
+import { wordsToFind } from '../../vocabulary/lists.ts'
+import { likePattern } from '../../vocabulary/paging.ts'
+import type { Scope } from '../../vocabulary/scope.ts'
+
+/**
+ * The batches with stock on record, each with what lists call its product; of those only that are found by the text, where
+ * there is one. Begins with what is held: that is little, where all that ever came in grows with the years.
+ */
+export const heldBatches = (db: Db, { pharmacyId, businessId }: Scope, text: unknown) => {
+  const matching = db
+    .selectFrom('batch_quantities as held')
+    .crossJoin('batches as batch')
+    .crossJoin('stock_items as item')
+    .leftJoin('catalogue_products as listed', 'listed.id', 'item.product_id')
+    .leftJoin('products as local', join =>
+      join
+        .onRef('local.id', '=', 'item.stocked_for')
+        .on('local.business_id', '=', businessId)
+        .on('listed.id', 'is', null),
+    )
+    .select(['batch.id', 'batch.stock_item_id', 'batch.batch_number', 'batch.expiry', 'batch.pack_level'])
+    .select(['batch.base_units_per_pack', 'batch.cost_per_pack', 'held.quantity', 'item.product_id'])
+    .select(({ fn, val }) => [
+      fn.coalesce('local.name', 'listed.name', val('')).as('name'),
+      fn.coalesce('local.strength', 'listed.strength').as('strength'),
+      fn.coalesce('local.base_unit', 'listed.base_unit', val('')).as('base_unit'),
+    ])
+    // As written in the index of just these.
+    .where('held.holds', '=', sql.lit(1))
+    .where('held.quantity', '>', 0)
+    .whereRef('batch.id', '=', 'held.batch_id')
+    .whereRef('batch.stock_item_id', '=', 'held.stock_item_id')
+    .whereRef('item.id', '=', 'batch.stock_item_id')
+    .where('item.pharmacy_id', '=', pharmacyId)
+  const words = wordsToFind(searchWords(text))
+  if (words.length === 0) return matching
+  const number = String(text).trim().toLocaleLowerCase('en')
+  return matching.where(({ or, eb }) =>
+    or([
+      eb('listed.id', 'in', matchingIds(db, 'catalogue_words', words)),
+      eb('local.id', 'in', matchingIds(db, 'product_words', words)),
+      eb(sql`lower(batch.batch_number)`, 'like', likePattern('', number)),
+    ]),
+  )
+}

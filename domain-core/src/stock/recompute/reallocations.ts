@@ -1,0 +1,116 @@
+/**
+ * A batch that fell below zero while the stock item still held something: the units were taken from another batch in
+ * truth, and are so on record too.
+ */
+import { prepared } from '../../database/prepared.ts'
+import { bigint, index, integer, type Row, table, text } from '../../database/table.ts'
+import type { Transaction } from '../../database/tables.ts'
+import { isExpired } from '../../vocabulary/calendar.ts'
+import type { PickedInOrder } from '../batches/batches.ts'
+import { type Held, type MovementRow, recordMovement, takeBackMovement } from '../stock-movements.ts'
+
+/** Units moved from one batch to another, at the entry that took the first below zero. */
+export const batchReallocations = table(
+  'batch_reallocations',
+  {
+    /** "realloc:" and the id of the entry whose batches were changed. */
+    entry_id: text,
+    /** Its movements are this part and the next. */
+    part: integer,
+    stock_item_id: text,
+    /** The batch that fell below zero: the units are put back into it. */
+    from_batch_id: text,
+    to_batch_id: text,
+    base_units: bigint,
+    at: bigint,
+    position: text,
+  },
+  ['entry_id', 'part'],
+  { indexes: [index('batch_reallocations_item', ['stock_item_id', 'position'])] },
+)
+
+export type Reallocation = Row<typeof batchReallocations>
+
+export const reallocationId = (entryId: string): string => `realloc:${entryId}`
+
+type Cover = Pick<Reallocation, 'from_batch_id' | 'to_batch_id' | 'base_units'>
+
+/** Expired batches give only what the others cannot. What nobody can give stays below zero. */
+export const planReallocation = (inPickingOrder: readonly PickedInOrder[], held: Held, day: string): Cover[] => {
+  const left = new Map(inPickingOrder.map(({ batchId }) => [batchId, held.get(batchId) ?? 0]))
+  const donors = [false, true].flatMap(last => inPickingOrder.filter(({ expiry }) => isExpired(expiry, day) === last))
+  const covers: Cover[] = []
+  for (const { batchId: short } of inPickingOrder) {
+    for (const { batchId: donor } of donors) {
+      const units = Math.min(-left.get(short)!, left.get(donor)!)
+      if (units <= 0) continue
+      left.set(short, left.get(short)! + units)
+      left.set(donor, left.get(donor)! - units)
+      covers.push({ from_batch_id: short, to_batch_id: donor, base_units: units })
+    }
+  }
+  return covers
+}
+
+/** Brings what is on record to what was planned; what stands already as planned is left alone. */
+export const openReallocations = (trx: Transaction, onRecord: readonly Reallocation[]) => {
+  const nameOf = ({ entry_id, part }: Reallocation) => `${entry_id} ${part}`
+  const stored = new Map(onRecord.map(one => [nameOf(one), one]))
+  const planned: Reallocation[] = []
+
+  const drop = async (one: Reallocation): Promise<void> => {
+    stored.delete(nameOf(one))
+    await deleteReallocation(trx, one)
+    for (const movement of movementsOf(one)) await takeBackMovement(trx, movement)
+  }
+
+  return {
+    plan: (one: Reallocation): void => void planned.push(one),
+
+    /** All, or those before a position. */
+    write: async (before?: string): Promise<void> => {
+      const changed = planned.splice(0).filter(one => {
+        const same = isSame(one, stored.get(nameOf(one)))
+        if (same) stored.delete(nameOf(one))
+        return !same
+      })
+      for (const one of [...stored.values()]) if (before === undefined || one.position < before) await drop(one)
+      for (const one of changed) {
+        await insertReallocation(trx, one)
+        for (const { entry_id: entryId, part, position, ...moved } of movementsOf(one)) {
+          const { stock_item_id: stockItemId, batch_id: batchId, base_units: baseUnits } = moved
+          await recordMovement(trx, { entryId, part, position }, { stockItemId, batchId, baseUnits })
+        }
+      }
+    },
+  }
+}
+
+const isSame = (one: Reallocation, other: Reallocation | undefined): boolean =>
+  other !== undefined &&
+  one.from_batch_id === other.from_batch_id &&
+  one.to_batch_id === other.to_batch_id &&
+  one.base_units === other.base_units
+
+/** Into the batch that was short, and out of the one that gave. */
+const movementsOf = ({ entry_id, part, stock_item_id, position, ...of }: Reallocation): MovementRow[] => {
+  const place = { entry_id, stock_item_id, position, sale_id: null }
+  return [
+    { ...place, part, batch_id: of.from_batch_id, base_units: of.base_units },
+    { ...place, part: part + 1, batch_id: of.to_batch_id, base_units: -of.base_units },
+  ]
+}
+
+export const reallocationsFrom = prepared((db, p: { stockItemId: string; position: string }) =>
+  db
+    .selectFrom('batch_reallocations')
+    .selectAll()
+    .where('stock_item_id', '=', p.stockItemId)
+    .where('position', '>=', p.position),
+)
+
+const insertReallocation = prepared((db, row: Reallocation) => db.insertInto('batch_reallocations').values(row))
+
+const deleteReallocation = prepared((db, p: Reallocation) =>
+  db.deleteFrom('batch_reallocations').where('entry_id', '=', p.entry_id).where('part', '=', p.part),
+)

@@ -1,0 +1,132 @@
+/**
+ * What the pharmacy owes its suppliers, and whatever moved that: deliveries bought on credit add to it, payments take off
+ * it, and an approved adjustment does either. A delivery paid at once moves nothing, but is the supplier's latest.
+ *
+ * Nothing is checked when a movement of another PC is heard of: two PCs apart that pay the same balance leave it below zero.
+ */
+import { sql } from 'kysely'
+import { prepared } from '../../database/prepared.ts'
+import { bigint, index, orNull, type Row, table, text } from '../../database/table.ts'
+import type { Transaction } from '../../database/tables.ts'
+import type { Entry } from '../../log/entry.ts'
+import type { Approval } from '../../selling/approvals/approval.ts'
+import type { SUPPLIER_MOVEMENT_KINDS } from '../../vocabulary/lists.ts'
+import type { Delivery } from '../deliveries.ts'
+
+export const supplierMovements = table(
+  'supplier_movements',
+  {
+    /** The delivery's, the payment's or the adjustment's own. */
+    id: text,
+    supplier_id: text,
+    pharmacy_id: text,
+    /** One of `SUPPLIER_MOVEMENT_KINDS`. */
+    kind: text,
+    /** Never negative. */
+    total: bigint,
+    /** What it adds to the balance owed: nothing for a delivery paid at once. */
+    change: bigint,
+    at: bigint,
+    position: text,
+    invoice_number: orNull(text),
+    method: orNull(text),
+    reference: orNull(text),
+    /** Who recorded it, or asked for an adjustment. */
+    staff_member_id: orNull(text),
+    approval: orNull(text),
+    /** The invoice number or the reference in lower case. */
+    search: text,
+  },
+  ['id'],
+  {
+    indexes: [
+      index('supplier_movements_supplier', ['supplier_id', 'position', 'id']),
+      index('supplier_movements_pharmacy_kind_at', ['pharmacy_id', 'kind', 'at']),
+    ],
+  },
+)
+
+/** The sum of a supplier's movements and the time of their latest delivery, kept with each movement. */
+export const supplierBalances = table(
+  'supplier_balances',
+  { pharmacy_id: text, supplier_id: text, balance: bigint, last_delivery_at: orNull(bigint) },
+  ['pharmacy_id', 'supplier_id'],
+)
+
+export interface SupplierMovement {
+  id: string
+  supplierId: string
+  kind: (typeof SUPPLIER_MOVEMENT_KINDS)[number]
+  total: number
+  change: number
+  by: string | null
+  invoiceNumber?: string
+  method?: string
+  reference?: string | null
+  approval?: Approval
+}
+
+const insertMovement = prepared((db, row: Row<typeof supplierMovements>) =>
+  db.insertInto('supplier_movements').values(row),
+)
+
+const addToBalance = prepared((db, row: Row<typeof supplierBalances>) =>
+  db
+    .insertInto('supplier_balances')
+    .values(row)
+    .onConflict(conflict =>
+      conflict.columns(['pharmacy_id', 'supplier_id']).doUpdateSet({
+        balance: sql`supplier_balances.balance + excluded.balance`,
+        last_delivery_at: sql`case when excluded.last_delivery_at > supplier_balances.last_delivery_at
+          or supplier_balances.last_delivery_at is null
+          then excluded.last_delivery_at else supplier_balances.last_delivery_at end`,
+      }),
+    ),
+)
+
+/** Part of the projection of every entry that moves what is owed, or that is a supplier's delivery. */
+export const moveBalance = async (
+  trx: Transaction,
+  { pharmacyId: pharmacy_id, correctedTime: at }: Entry,
+  position: string,
+  movement: SupplierMovement,
+): Promise<void> => {
+  const { supplierId: supplier_id, kind, change, invoiceNumber = null, reference = null, approval } = movement
+  await insertMovement(trx, {
+    id: movement.id,
+    supplier_id,
+    pharmacy_id,
+    kind,
+    total: movement.total,
+    change,
+    at,
+    position,
+    invoice_number: invoiceNumber,
+    method: movement.method ?? null,
+    reference,
+    staff_member_id: movement.by,
+    approval: approval ? JSON.stringify(approval) : null,
+    search: (invoiceNumber ?? reference ?? '').toLocaleLowerCase('en'),
+  })
+  const isDelivery = kind === 'creditDelivery' || kind === 'paidDelivery'
+  await addToBalance(trx, { pharmacy_id, supplier_id, balance: change, last_delivery_at: isDelivery ? at : null })
+}
+
+/** Part of a delivery's projection: what is owed for it, and that it is the supplier's latest. Early ones name none. */
+export const applySupplierDelivery = async (
+  trx: Transaction,
+  entry: Entry<Delivery>,
+  position: string,
+): Promise<void> => {
+  const { deliveryId: id, supplierInvoiceNumber: invoiceNumber, supplierId, onCredit, total = 0, by } = entry.payload
+  if (!supplierId) return
+  await moveBalance(trx, entry, position, {
+    id,
+    supplierId,
+    kind: onCredit ? 'creditDelivery' : 'paidDelivery',
+    total,
+    change: onCredit ? total : 0,
+    by: by ?? null,
+    invoiceNumber,
+  })
+}
