@@ -26,6 +26,9 @@ const allowed: Record<string, string> = {
   'shell/src/page.ts': "import 'node:fs'",
   'app/src/page/main.tsx':
     "import type { Shell } from '@corvessa/shell/page'\nimport { rule } from '@corvessa/domain-core'",
+  'app/src/page/frame/tabs.ts': "import '../screens/sale/receipts/list.tsx'",
+  'app/src/page/screens/sale/receipts/list.tsx':
+    "import '../../../kit/keys.ts'\nimport '../../navigation.ts'\nimport '../lines.css'",
 }
 
 test.each([
@@ -57,6 +60,19 @@ test.each([
     { 'domain-core/src/rules.ts': "import type { A } from 'node:os'\nimport { hash } from 'node:crypto'" },
     [
       'domain-core/src/rules.ts:2 node:crypto is not there in the page, and the page runs this file by way of domain-core/src/index.ts, app/src/page/main.tsx',
+    ],
+  ],
+  [
+    'on the page an arrow up, and one from screen to screen',
+    {
+      'app/src/page/kit/keys.ts': "import type { Tab } from '../screens/navigation.ts'",
+      'app/src/page/screens/sale/lines.ts': "import './receipts/list.tsx'",
+      'app/src/page/screens/till/till/payouts.tsx': "import '../../sale/lines.css'",
+    },
+    [
+      'app/src/page/kit/keys.ts:1 ../screens/navigation.ts lies above kit: move down what both need',
+      'app/src/page/screens/sale/lines.ts:1 ./receipts/list.tsx belongs to another screen: what both need lies in the folder around both',
+      'app/src/page/screens/till/till/payouts.tsx:1 ../../sale/lines.css belongs to another screen: what both need lies in the folder around both',
     ],
   ],
 ])('import rules: %s', (_, changed, broken) => {

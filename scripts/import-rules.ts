@@ -1,6 +1,7 @@
 /**
  * The rules on who may use whom. A room offers what its package.json names under `exports`, and the arrows between rooms
- * point one way. The page runs in a browser: of all code that it reaches, nothing may need Node.js.
+ * point one way. The page runs in a browser: of all code that it reaches, nothing may need Node.js. It has floors, and
+ * there the arrows point down.
  */
 import { globSync, readFileSync } from 'node:fs'
 import { isBuiltin } from 'node:module'
@@ -27,6 +28,10 @@ const rooms: Record<string, Room> = {
 const neverShipped = ['testing', 'bench', 'scripts']
 const isTest = (file: string) => /\.(test|walk)\.tsx?$|^[^/]+\/test[^/]*\//.test(file)
 
+const page = 'app/src/page/'
+/** The lowest first. What lies on none of them, such as the page's first file, stands on top. */
+const floors = ['kit', 'words', 'dialogs', 'screens', 'frame', 'start']
+
 interface Import {
   from: string
   /** It vanishes with the types, and nothing is loaded when the program runs. */
@@ -49,7 +54,7 @@ export const findBrokenRules = (root: string): BrokenRule[] => {
   const offered = new Map(
     globSync('*/package.json', { cwd: root }).map(file => [path.dirname(file), exportsOf(path.join(root, file))]),
   )
-  return [...checkRooms(imports, offered), ...checkPage(imports, offered)]
+  return [...checkRooms(imports, offered), ...checkPage(imports, offered), ...checkFloors(imports)]
 }
 
 const importsOf = (file: string): Import[] => {
@@ -121,7 +126,7 @@ const checkRooms = (imports: Map<string, Import[]>, offered: Map<string, Exports
 const checkPage = (imports: Map<string, Import[]>, offered: Map<string, Exports>): BrokenRule[] => {
   const broken: BrokenRule[] = []
   const reachedBy = new Map<string, string | null>()
-  const waiting = [...imports.keys()].filter(file => file.startsWith('app/src/page/') && !isTest(file))
+  const waiting = [...imports.keys()].filter(file => file.startsWith(page) && !isTest(file))
   for (const file of waiting) reachedBy.set(file, null)
   for (const file of waiting) {
     for (const { from, typeOnly, line } of imports.get(file) ?? []) {
@@ -139,6 +144,29 @@ const checkPage = (imports: Map<string, Import[]>, offered: Map<string, Exports>
       if (!imports.has(target) || reachedBy.has(target)) continue
       reachedBy.set(target, file)
       waiting.push(target)
+    }
+  }
+  return broken
+}
+
+/** The folders in which a file of the page lies, from its floor to its screen at most: screens/<tab>/<screen>/. */
+const placeInPage = (file: string) => file.slice(page.length).split('/').slice(0, -1).slice(0, 3)
+
+const checkFloors = (imports: Map<string, Import[]>): BrokenRule[] => {
+  const broken: BrokenRule[] = []
+  const heightOf = (floor = '') => (floors.includes(floor) ? floors.indexOf(floor) : floors.length)
+  for (const [file, list] of imports) {
+    if (!file.startsWith(page) || isTest(file)) continue
+    const here = placeInPage(file)
+    for (const { from, line } of list) {
+      const say = (says: string) => void broken.push({ file, line, says: `${from} ${says}` })
+      const target = path.posix.join(path.posix.dirname(file), from)
+      if (!from.startsWith('.') || !target.startsWith(page)) continue
+      const there = placeInPage(target)
+      const height = heightOf(there[0]) - heightOf(here[0])
+      if (height > 0) say(`lies above ${here[0]}: move down what both need`)
+      else if (height === 0 && here[0] === 'screens' && there.some((folder, at) => folder !== here[at]))
+        say('belongs to another screen: what both need lies in the folder around both')
     }
   }
   return broken

@@ -1,5 +1,5 @@
 /** What the top bar and the sale need to know of this PC's till, the pharmacy's habits and the pharmacist on duty. */
-import { type AnswerOf, writerClient } from '../kit/clients/writer-client.ts'
+import { writerClient } from '../kit/clients/writer-client.ts'
 import { useFreshRead } from '../kit/reads/fresh-read.ts'
 
 const { query } = writerClient
@@ -12,7 +12,6 @@ const readSettings = async () => {
   return { paymentLayout, requirePharmacistForClassA }
 }
 
-export type Duty = AnswerOf<'pharmacistOnDuty'>
 export type Till = Awaited<ReturnType<typeof readTill>>
 
 export const useCounter = () => ({

@@ -1,4 +1,4 @@
-import { type ComponentType, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { t } from '../../shared/texts/index.ts'
 import { BackupDrawer } from '../dialogs/backup/backup-drawer.tsx'
 import { useBackupStatus } from '../dialogs/backup/backup-status.ts'
@@ -11,8 +11,6 @@ import { modalDialogOpen } from '../kit/inputs/dialogs.tsx'
 import { useWindowKeys } from '../kit/keys/use-window-keys.ts'
 import { filterSince } from '../kit/lists/list-filter.ts'
 import { ScreenMemory } from '../kit/reads/screen-memory.ts'
-import { CreditAccountsScreen } from '../screens/credit/credit/credit-accounts-screen.tsx'
-import { PatientsScreen } from '../screens/credit/patients/patients-screen.tsx'
 import {
   badgeCount,
   badgeTexts,
@@ -28,19 +26,16 @@ import {
   tabOfScreen,
   visibleTabs,
 } from '../screens/navigation.ts'
-import { DispensingScreen } from '../screens/sale/dispensing/dispensing-screen.tsx'
-import { ReceiptsScreen } from '../screens/sale/receipts/receipts-screen.tsx'
-import { ReturnsScreen } from '../screens/sale/returns/returns-screen.tsx'
 import { useKeptSale, useSaleInProgress } from '../screens/sale/sale/sale-state.ts'
 import type { ScreenProps } from '../screens/screen-props.ts'
 import { mayDecide, type Session } from '../screens/session.ts'
-import { TillScreen } from '../screens/till/till/till-screen.tsx'
 import { useBadgeCounts } from './badges.ts'
 import { ComingPlace } from './coming-place.tsx'
 import { useCounter } from './counter.ts'
 import { LeaveQuestion } from './leave-question.tsx'
 import { useOwnRetirement } from './retired/own-retirement.ts'
 import { SalePlace } from './sale-place.tsx'
+import { SCREEN_COMPONENTS } from './screen-components.ts'
 import { CounterStrips } from './strips/counter-strips.tsx'
 import { SubTabs, screenPanel } from './tabs/sub-tabs.tsx'
 import { TabBar } from './tabs/tab-bar.tsx'
@@ -233,17 +228,7 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   )
 }
 
-/** The screens join here one by one. */
-const SCREENS: Partial<Record<ScreenId, ComponentType<ScreenProps>>> = {
-  dispensing: DispensingScreen,
-  patients: PatientsScreen,
-  returns: ReturnsScreen,
-  receipts: ReceiptsScreen,
-  till: TillScreen,
-  credit: CreditAccountsScreen,
-}
-
 const ShownScreen = ({ screen, ...props }: ScreenProps & { screen: ScreenId }) => {
-  const Screen = SCREENS[screen]
+  const Screen = SCREEN_COMPONENTS[screen]
   return Screen ? <Screen {...props} /> : <ComingPlace name={t(`nav.screen.${screen}`)} />
 }

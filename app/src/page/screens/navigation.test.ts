@@ -8,7 +8,6 @@ import {
   tabBadgeCount,
   tabFromCtrlDigit,
   tabKeyMove,
-  tabsThatFit,
   visibleTabs,
 } from './navigation.ts'
 import type { Session } from './session.ts'
@@ -69,14 +68,4 @@ test('the arrows go round a row of tabs', () => {
     null,
   ])
   expect(tabKeyMove('Home', 0, 0)).toBeNull()
-})
-
-test.each([
-  [324, 3],
-  [323, 2],
-  [262, 2],
-  [261, 1],
-  [40, 0],
-])('a bar of %i pixels holds %i of three tabs', (room, count) => {
-  expect(tabsThatFit({ room, more: 50, gap: 2, tabs: [100, 108, 112] })).toBe(count)
 })

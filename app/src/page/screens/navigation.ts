@@ -165,22 +165,6 @@ export const tabKeyMove = (key: string, index: number, count: number): number | 
   return key === 'End' ? count - 1 : null
 }
 
-interface BarWidths {
-  room: number
-  more: number
-  gap: number
-  tabs: readonly number[]
-}
-
-/** How many tabs stand in the bar: all of them, or as many as leave room for the button that holds the rest. */
-export const tabsThatFit = ({ room, more, gap, tabs }: BarWidths): number => {
-  for (let count = tabs.length; count > 0; count--) {
-    const standing = tabs.slice(0, count).reduce((sum, width) => sum + width, gap * (count - 1))
-    if (standing + (count < tabs.length ? gap + more : 0) <= room) return count
-  }
-  return 0
-}
-
 /** A tab, a screen's tab or a menu item, as it is drawn. */
 export interface TabItem<Id extends string = string> {
   id: Id

@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect } from 'react'
 import { t } from '../../../shared/texts/index.ts'
-import type { Duty } from '../../frame/counter.ts'
 import { KeyCap } from '../../kit/inputs/key-cap.tsx'
+import type { Duty } from './duty.ts'
 
 export const DUTY_ACTIONS = ['duty.stillOnDuty', 'duty.handover', 'duty.markOff'] as const
 export type DutyAction = (typeof DUTY_ACTIONS)[number]

@@ -1,7 +1,7 @@
 import { t } from '../../../shared/texts/index.ts'
-import type { Duty } from '../../frame/counter.ts'
 import { TIME_ZONE } from '../../kit/formats/country.ts'
 import { formatTime } from '../../kit/formats/days.ts'
+import type { Duty } from './duty.ts'
 
 const MINUTE_MS = 60_000
 

@@ -1,12 +1,12 @@
 /** How this counter stands, in the top bar: its till, and the pharmacist on duty. */
-import { DUTY_CONFIRM_AFTER_MS } from '@corvessa/domain-core/rules'
 import type { ReactNode } from 'react'
 import { t } from '../../../shared/texts/index.ts'
+import { type Duty, dutyConfirmDue } from '../../dialogs/duty/duty.ts'
 import { useClock } from '../../kit/formats/clock.ts'
 import { TIME_ZONE } from '../../kit/formats/country.ts'
 import { formatTime } from '../../kit/formats/days.ts'
 import { Icon } from '../../kit/inputs/icon.tsx'
-import type { Duty, Till } from '../counter.ts'
+import type { Till } from '../counter.ts'
 import './counter-status.css'
 
 interface BarStatusProps {
@@ -49,10 +49,6 @@ export const TillStatus = ({ till, onPress }: { till: Till; onPress?: (() => voi
     </BarStatus>
   )
 }
-
-/** Whether the pharmacist is to say that they are still there. */
-export const dutyConfirmDue = (duty: NonNullable<Duty>, now: number): boolean =>
-  duty.confirmDue || now - (duty.confirmedAt ?? duty.startedAt) >= DUTY_CONFIRM_AFTER_MS
 
 const dutyTexts = (duty: Duty, now: number): { main: string; hint: string; alert?: boolean } => {
   if (!duty) return { main: t('duty.statusNone'), hint: t('duty.statusNoneHint') }

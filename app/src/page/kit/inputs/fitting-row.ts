@@ -1,5 +1,20 @@
 import { type RefObject, useLayoutEffect, useState } from 'react'
-import { tabsThatFit } from '../../screens/navigation.ts'
+
+interface RowWidths {
+  room: number
+  more: number
+  gap: number
+  items: readonly number[]
+}
+
+/** All of them, or as many as leave room for the button that holds the rest. */
+export const itemsThatFit = ({ room, more, gap, items }: RowWidths): number => {
+  for (let count = items.length; count > 0; count--) {
+    const standing = items.slice(0, count).reduce((sum, width) => sum + width, gap * (count - 1))
+    if (standing + (count < items.length ? gap + more : 0) <= room) return count
+  }
+  return 0
+}
 
 /**
  * How many of a row's items it has room for, measured before it is drawn: when its size changes, and whenever something
@@ -23,8 +38,8 @@ export const useFittingRow = (
       const [more = 0, named = 0] = widths.splice(-2)
       const room = measuredBar.getBoundingClientRect().width
       const gap = Number.parseFloat(getComputedStyle(measuredBar).columnGap) || 0
-      const count = tabsThatFit({ room, more, gap, tabs: widths })
-      setFitting(current < count ? count : tabsThatFit({ room, more: Math.max(more, named), gap, tabs: widths }))
+      const count = itemsThatFit({ room, more, gap, items: widths })
+      setFitting(current < count ? count : itemsThatFit({ room, more: Math.max(more, named), gap, items: widths }))
     }
     measure()
     const observer = new ResizeObserver(measure)

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { CURRENCY } from '../formats/country.ts'
+import { itemsThatFit } from './fitting-row.ts'
 import { keypadEdit } from './keypad-edit.ts'
 import { pinDigits, pinWithKey } from './pin.ts'
 
@@ -19,4 +20,14 @@ test.each([
 
 test('an amount of whole cedis takes no point', () => {
   expect(keypadEdit('12', '.', CURRENCY, true)).toBe('12')
+})
+
+test.each([
+  [324, 3],
+  [323, 2],
+  [262, 2],
+  [261, 1],
+  [40, 0],
+])('a row of %i pixels holds %i of three items', (room, count) => {
+  expect(itemsThatFit({ room, more: 50, gap: 2, items: [100, 108, 112] })).toBe(count)
 })
