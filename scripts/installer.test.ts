@@ -48,9 +48,15 @@ test('the writer as it is installed makes a backup and proves it', async () => {
   const signingKey = generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' })
   const identity = { id: 'aa', businessId: 'b', pharmacyId: 'p', receiptPrefix: 'AAA' }
   writer.post({
-    ...{ type: 'open', secrets: { identity, databaseKey: '07'.repeat(32), signingKey }, seedDemo: 'plain' },
-    ...{ file: path.join(data, 'pharmacy.db'), hardwareFile: path.join(data, 'hardware.json') },
-    ...{ chainMarkFile: path.join(data, 'chain.mark'), ownerVerified: false, lanKeys: null, lanSync: false },
+    type: 'open',
+    secrets: { identity, databaseKey: '07'.repeat(32), signingKey },
+    seedDemo: 'plain',
+    file: path.join(data, 'pharmacy.db'),
+    hardwareFile: path.join(data, 'hardware.json'),
+    chainMarkFile: path.join(data, 'chain.mark'),
+    ownerVerified: false,
+    lanKeys: null,
+    lanSync: false,
   })
   await expect.poll(() => said).toMatchObject([{ type: 'ready' }])
   writer.post({ type: 'closeForUpdate', moment: 'quit', backupDir: path.join(data, 'backups') })

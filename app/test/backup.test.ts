@@ -20,7 +20,8 @@ afterAll(() => browser?.close())
 
 const open = async (backup: BackupStatus, session: object = owner) => {
   const says = {
-    ...{ session, backup },
+    session,
+    backup,
     backupConnect: async () => ({ reached: false }),
     backupExport: async (): Promise<BackupExported> => ({ saved: false }),
   }

@@ -85,8 +85,15 @@ test('an owner signs up and sells, and a second PC joins by a code', async () =>
   const page = await start('first')
   const { businessName, pharmacyName, town, phone, ownerName, email, password, pin } = SIGNUP
   const typed = {
-    ...{ 'Business name': businessName, Town: town, 'Pharmacy phone': phone, 'Your name': ownerName, Email: email },
-    ...{ Password: password, 'Counter PIN': pin, 'Counter PIN again': pin, 'Pharmacy name': pharmacyName },
+    'Business name': businessName,
+    Town: town,
+    'Pharmacy phone': phone,
+    'Your name': ownerName,
+    Email: email,
+    Password: password,
+    'Counter PIN': pin,
+    'Counter PIN again': pin,
+    'Pharmacy name': pharmacyName,
   }
   for (const [label, text] of Object.entries(typed)) await page.getByLabel(label, { exact: true }).fill(text)
   await press(page, 'Tab', 'gr')

@@ -35,8 +35,16 @@ const startLanProcess = ({ on }: PcOnSwitch, deviceId: string) => {
     else heard.push(message)
   })
   const open: ToLan = {
-    ...{ type: 'open', deviceId, pharmacyId: 'p', secrets, discovery: { kind: 'mdns' }, proven: NO_PROVEN },
-    ...{ publicKey: '', keys: { version: 1, keys: deviceKeys }, listening: true, decided: true },
+    type: 'open',
+    deviceId,
+    pharmacyId: 'p',
+    secrets,
+    discovery: { kind: 'mdns' },
+    proven: NO_PROVEN,
+    publicKey: '',
+    keys: { version: 1, keys: deviceKeys },
+    listening: true,
+    decided: true,
   }
   lan.send({ kind: 'main', message: open, port: 2 })
   const hears = (t: LanToWriter['t'], times = 1) =>

@@ -59,8 +59,12 @@ const pharmacy = { pharmacyId: PHARMACY.pharmacyId, pharmacyKey: KEY }
 const keys = keysOf([old.pc, fresh.pc])
 const { log, device } = old.pc.core
 const backups = openOwnBackups({
-  ...{ ...pharmacy, core: old.pc.core, keys, now: () => old.pc.clock.now },
-  ...{ lastFile: path.join(folder, 'last.json'), pickFile: async () => null },
+  ...pharmacy,
+  core: old.pc.core,
+  keys,
+  now: () => old.pc.clock.now,
+  lastFile: path.join(folder, 'last.json'),
+  pickFile: async () => null,
 })
 const backUp = async (name: string, quick: boolean) => {
   const file = path.join(folder, name)
@@ -85,9 +89,15 @@ const usual = await whileSelling(old.pc, () => setTimeout(10_000))
 
 const stick = await backUp('stick.corvessa-backup', false)
 const recoveries = openRecoveries({
-  ...{ ...pharmacy, deviceId: fresh.pc.core.device.id, keys, store: fresh.pc.core.log },
-  ...{ scratch: path.join(folder, 'recovering'), now: () => fresh.pc.clock.now },
-  ...{ record: fresh.pc.core.recordRecovery, changed: () => {}, prefixOf: () => null },
+  ...pharmacy,
+  deviceId: fresh.pc.core.device.id,
+  keys,
+  store: fresh.pc.core.log,
+  scratch: path.join(folder, 'recovering'),
+  now: () => fresh.pc.clock.now,
+  record: fresh.pc.core.recordRecovery,
+  changed: () => {},
+  prefixOf: () => null,
   copyLog: () => copyLog(fresh.database),
 })
 const recovery = await whileSelling(fresh.pc, async () => {

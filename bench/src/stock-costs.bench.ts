@@ -24,7 +24,12 @@ const saleOf = (at: PharmacyPc, stockItemId: string, batchId: string) => {
   const receiptNumber = `${at.core.device.receiptPrefix}-${receiptSequence}`
   const packs = { packLevel: 'tablet', quantity: 1, baseUnitsPerPack: 1, baseUnitQuantity: 1 }
   return {
-    ...{ saleId: receiptNumber, receiptSequence, receiptNumber, currency: 'GHS', countryPackVersion: '1', total: 50 },
+    saleId: receiptNumber,
+    receiptSequence,
+    receiptNumber,
+    currency: 'GHS',
+    countryPackVersion: '1',
+    total: 50,
     lines: [{ stockItemId, batchId, ...packs, unitPrice: 50, lineTotal: 50 }],
   }
 }
@@ -71,8 +76,17 @@ for (let run = 0; run < RUNS; run++) {
     const payload = saleOf(pc, id, batch)
     const placed = { deviceId: pc.core.device.id, sequence, order: now + run }
     const entry = {
-      ...{ ...placed, id: `sale ${id} ${run}`, pharmacyId: pc.core.device.pharmacyId, type: 'sale', version: 6 },
-      ...{ rawTime: now, correctedTime: now, timeProof: 'none', previousHash: null, hash: '', payload },
+      ...placed,
+      id: `sale ${id} ${run}`,
+      pharmacyId: pc.core.device.pharmacyId,
+      type: 'sale',
+      version: 6,
+      rawTime: now,
+      correctedTime: now,
+      timeProof: 'none',
+      previousHash: null,
+      hash: '',
+      payload,
       signature: ANY_SIGNATURE,
     }
     const position = replayPosition(entry)

@@ -41,7 +41,10 @@ const deliver = async () => {
   delivered += LINES
   const lines = Array.from({ length: LINES }, (_, line) => ({
     ...stocked[(delivered + line) % stocked.length]!,
-    ...{ quantity: 5, batchNumber: `B${delivered}`, expiry: '2027-08-31', costPerPack: 300 },
+    quantity: 5,
+    batchNumber: `B${delivered}`,
+    expiry: '2027-08-31',
+    costPerPack: 300,
   }))
   await core.execute({ type: 'recordDelivery', supplierInvoiceNumber: 'INV', lines })
 }

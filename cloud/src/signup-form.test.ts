@@ -4,9 +4,19 @@ import { localPhone, validateAddPharmacyForm, validateSignupForm } from './signu
 const TODAY = '2026-03-01'
 
 const form = {
-  ...{ businessName: ' Adom \u00a0 Health  Ltd ', pharmacyName: 'Adom Pharmacy', town: 'Kumasi', region: 'ashanti' },
-  ...{ area: ' ', phone: '(024) 123-45.67', ownerName: 'Ama Mensah', email: ' Ama@Adom.COM ', password: ' kumasi2026' },
-  ...{ pin: '4071', country: 'GH', vat: { tin: ' p 0012345678', registeredOn: TODAY }, pharmacist: null },
+  businessName: ' Adom \u00a0 Health  Ltd ',
+  pharmacyName: 'Adom Pharmacy',
+  town: 'Kumasi',
+  region: 'ashanti',
+  area: ' ',
+  phone: '(024) 123-45.67',
+  ownerName: 'Ama Mensah',
+  email: ' Ama@Adom.COM ',
+  password: ' kumasi2026',
+  pin: '4071',
+  country: 'GH',
+  vat: { tin: ' p 0012345678', registeredOn: TODAY },
+  pharmacist: null,
 }
 
 test('a form as people type it is taken, with its texts made clean', () => {
@@ -14,7 +24,10 @@ test('a form as people type it is taken, with its texts made clean', () => {
     ok: true,
     form: {
       ...form,
-      ...{ businessName: 'Adom Health Ltd', area: null, phone: '+233241234567', email: 'ama@adom.com' },
+      businessName: 'Adom Health Ltd',
+      area: null,
+      phone: '+233241234567',
+      email: 'ama@adom.com',
       vat: { tin: 'P0012345678', registeredOn: TODAY },
     },
   })

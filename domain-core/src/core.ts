@@ -173,8 +173,14 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const taxRegistrations = openTaxRegistrations({ ...acting, clock, timeZone: countryPack.timeZone })
   const receipts = openReceipts({ db, scope, countryPack, requireActor })
   const selling = openSaleRecording({
-    ...{ ...deps, ...acting, ...stockItems, ...dispensing },
-    ...{ today, writeEntriesWithIds, ...taxRegistrations, chargeSale: creditPayments.chargeSale },
+    ...deps,
+    ...acting,
+    ...stockItems,
+    ...dispensing,
+    today,
+    writeEntriesWithIds,
+    ...taxRegistrations,
+    chargeSale: creditPayments.chargeSale,
   })
 
   const returns = openReturns({ ...deps, ...acting, writeEntriesWithIds })
@@ -182,7 +188,9 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const voids = openVoids({ ...deps, ...acting })
   const payouts = openCashPayouts({ ...deps, ...acting, scope })
   const protectedActions = openProtectedActions({
-    ...{ ...deps, ...staff, ...acting },
+    ...deps,
+    ...staff,
+    ...acting,
     // What each kind of protected action is tested by: whoever owns the command that carries it out adds its line.
     checks: {
       priceChange: openPriceChangeCheck(stockItems.findStockItem),

@@ -89,7 +89,9 @@ test('the newest copy is fetched from whoever gives what the cloud signed, and l
   const older = publish(7 + 50)
   const ask = (index: number, serial = 59) => ({ kind: 'catalogueAsk', serial, index })
   const part = (index: number, text?: string, serial = 59): SyncMessage => ({
-    ...{ kind: 'cataloguePart', serial, index },
+    kind: 'cataloguePart',
+    serial,
+    index,
     ...(text !== undefined && { text }),
   })
   await good.say({ kind: 'catalogue', manifest: { ...newest.manifest, serial: 99 } })

@@ -2,7 +2,10 @@ import { expect, test } from 'vitest'
 import { type DeviceKey, mergeKeys, PharmacyKeys, withTimeKeys } from './pharmacy-keys.ts'
 
 const key = (deviceId: string, change: Partial<DeviceKey> = {}): DeviceKey => ({
-  ...{ deviceId, pharmacyId: 'p', publicKey: `key of ${deviceId}`, retiredAt: null },
+  deviceId,
+  pharmacyId: 'p',
+  publicKey: `key of ${deviceId}`,
+  retiredAt: null,
   ...change,
 })
 const EARLY = '2026-01-01T00:00:00.000Z'

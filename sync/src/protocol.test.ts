@@ -4,8 +4,14 @@ import { capabilitiesOf, decodeMessage, EMPTY_ENTRIES_FRAME, negotiatedVersion }
 
 const hello = { kind: 'hello', protocol: 10, pharmacyId: 'p', node: 'a', heads: [['a', 0]] }
 const page = {
-  ...{ business: 'b', epoch: 'e', since: 1, after: 0, items: [{ kind: 'x' }] },
-  ...{ t: 1, kid: 'k', sig: ANY_SIGNATURE },
+  business: 'b',
+  epoch: 'e',
+  since: 1,
+  after: 0,
+  items: [{ kind: 'x' }],
+  t: 1,
+  kid: 'k',
+  sig: ANY_SIGNATURE,
 }
 const contributions = { kind: 'contributions', page }
 const held = { kind: 'contributionsHeld', held: 1, epoch: 'e', since: 5, last: null }

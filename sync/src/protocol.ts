@@ -248,8 +248,14 @@ const readers: { readonly [Kind in MessageKind]: (message: Received) => Messages
 }
 
 const onlyPage = ({ business, epoch, since, after, items, t, kid, sig }: ContributionPage): ContributionPage => ({
-  ...{ business, epoch, since, after },
-  ...{ items, t, kid, sig },
+  business,
+  epoch,
+  since,
+  after,
+  items,
+  t,
+  kid,
+  sig,
 })
 
 const onlyRejection = ({ entryId, deviceId, sequence, reason }: Rejection): Rejection => ({

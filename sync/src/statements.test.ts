@@ -49,8 +49,14 @@ test('a time is proven by the key it names, also when that comes later', () => {
 })
 
 const statement = {
-  ...{ pharmacyId: 'p', deviceId: 'd', retiredAt: 5, replacedBy: null },
-  ...{ reason: 'lost' as const, held: null, dataLoss: false, by: null },
+  pharmacyId: 'p',
+  deviceId: 'd',
+  retiredAt: 5,
+  replacedBy: null,
+  reason: 'lost' as const,
+  held: null,
+  dataLoss: false,
+  by: null,
 }
 const retirement = cloud.retirement(statement)
 
@@ -106,7 +112,10 @@ test("owners' marks are recorded as far as they are taken", async () => {
 })
 
 const word = (t: number, mine: number, others = 1): CloudHeld => ({
-  ...{ pharmacyId: 'p', t, kid: 'k1', sig },
+  pharmacyId: 'p',
+  t,
+  kid: 'k1',
+  sig,
   heads: [...(mine > 0 ? [['me', mine, 'h'] as [string, number, string]] : []), ['other', others, 'h']],
 })
 

@@ -67,12 +67,18 @@ const openWithPeer = async ({
 }
 
 const hello = (change: Partial<MessageOf<'hello'>> = {}): MessageOf<'hello'> => ({
-  ...{ kind: 'hello', protocol: 10, protocols: [10, 11], pharmacyId: PHARMACY.pharmacyId, node: 'peer', heads: [] },
+  kind: 'hello',
+  protocol: 10,
+  protocols: [10, 11],
+  pharmacyId: PHARMACY.pharmacyId,
+  node: 'peer',
+  heads: [],
   capabilities: ['timeAsk', 'cloudHeld', 'ownerMarks'],
   ...change,
 })
 const heads = (sequence: number, more: Partial<MessageOf<'heads'>> = {}): SyncMessage => ({
-  ...{ kind: 'heads', heads: [['d', sequence]] },
+  kind: 'heads',
+  heads: [['d', sequence]],
   ...more,
 })
 const ack = (sequence: number, device = 'd'): SyncMessage => ({ kind: 'ack', heads: [[device, sequence]] })

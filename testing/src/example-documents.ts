@@ -33,7 +33,10 @@ export const exampleSale: ReceiptDocument = {
   buyerDetails: { name: 'Ridge Clinic', tin: 'C0001234567' },
   voided: false,
   tax: {
-    ...{ taxable: 127000, exempt: 4900, tax: 21167, net: 105833 },
+    taxable: 127000,
+    exempt: 4900,
+    tax: 21167,
+    net: 105833,
     levies: [
       { code: 'vat', amount: 15875 },
       { code: 'nhil', amount: 2646 },

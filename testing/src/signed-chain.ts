@@ -19,9 +19,17 @@ export const signedChain = (
   for (let sequence = 1; sequence <= entries; sequence++) {
     const time = OPENING_TIME + sequence
     const entry = {
-      ...{ id: `${deviceId}-${sequence}`, pharmacyId: PHARMACY.pharmacyId, deviceId, sequence },
-      ...{ rawTime: time, correctedTime: time, order: time, timeProof: 'none' },
-      ...{ type: 'packLevelAdded', version: 1, previousHash: chain.at(-1)?.hash ?? null },
+      id: `${deviceId}-${sequence}`,
+      pharmacyId: PHARMACY.pharmacyId,
+      deviceId,
+      sequence,
+      rawTime: time,
+      correctedTime: time,
+      order: time,
+      timeProof: 'none',
+      type: 'packLevelAdded',
+      version: 1,
+      previousHash: chain.at(-1)?.hash ?? null,
       payload: { productId: 'p', packLevel: { name: `box ${sequence}`, baseUnits: 10 }, by: 'ama' },
     }
     chain.push(sealEntry({ ...entry, ...change(sequence) }, key))

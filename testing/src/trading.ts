@@ -82,7 +82,11 @@ export const tradeADay = async (
     const expiry = new Date(opening + 700 * DAY_MS).toISOString().slice(0, 10)
     const quantity = Math.ceil((sales * 3 * 30) / goods.length)
     const lines = due.map(({ stockItemId, packLevel }) => ({
-      ...{ stockItemId, packLevel, quantity, batchNumber: `B${chance.below(999)}`, expiry },
+      stockItemId,
+      packLevel,
+      quantity,
+      batchNumber: `B${chance.below(999)}`,
+      expiry,
       costPerPack: 250 + chance.below(100),
     }))
     await core.execute({ type: 'recordDelivery', supplierInvoiceNumber: `INV ${opening}`, lines })

@@ -32,8 +32,15 @@ const openPc = async (deviceId: string, changes: Partial<GateOptions> = {}) => {
   }
   const publicKey = deviceKeys.find(key => key.deviceId === deviceId)?.publicKey ?? ''
   const gate = await openGate({
-    ...{ deviceId, pharmacyId: 'p', secrets, publicKey, keys: { version: 1, keys: deviceKeys } },
-    ...{ discovery: { kind: 'folder', folder }, proven: NO_PROVEN, listening: true, decided: true },
+    deviceId,
+    pharmacyId: 'p',
+    secrets,
+    publicKey,
+    keys: { version: 1, keys: deviceKeys },
+    discovery: { kind: 'folder', folder },
+    proven: NO_PROVEN,
+    listening: true,
+    decided: true,
     writer: {
       post,
       listen: take => {

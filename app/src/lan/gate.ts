@@ -163,7 +163,11 @@ export const openGate = async (options: GateOptions): Promise<Gate> => {
   const openListening = async (): Promise<void> => {
     const place = kind.kind === 'mdns' ? { host: '0.0.0.0', port: LAN_PORT } : { host: '127.0.0.1', port: 0 }
     const listener = new LanListener({
-      ...{ ...place, identity, check, now, proven: provenHosts },
+      ...place,
+      identity,
+      check,
+      now,
+      proven: provenHosts,
       open: (connection, { node, address }) => {
         dialledInFrom.set(node, hostFrom(address))
         keepWhereDialledIn(node)

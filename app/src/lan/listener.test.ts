@@ -17,7 +17,11 @@ const openListener = async (port = 0) => {
   const proven = new Set<string>()
   const clock = { now: 0 }
   const listener = new LanListener({
-    ...{ ...identityOf('b'), host: '0.0.0.0', port, now: () => clock.now, proven },
+    ...identityOf('b'),
+    host: '0.0.0.0',
+    port,
+    now: () => clock.now,
+    proven,
     open: (_connection, { node }) => {
       said.push(`open ${node}`)
       return { receive: async text => void said.push(text), closed: () => void said.push(`closed ${node}`) }

@@ -22,7 +22,8 @@ const openPc = ({
     {
       found: ({ node, address }) => void said.push(`found ${node} ${address.slice(5)}`),
       lost: ({ node, address }) => void said.push(`lost ${node} ${address.slice(5)}`),
-      ...{ accept, proven },
+      accept,
+      proven,
     },
   )
   const hear = (changes: Partial<Parameters<typeof recordsOf>[0]>, source = '10.0.0.1', records = recordsOf) => {

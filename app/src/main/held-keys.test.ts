@@ -9,7 +9,10 @@ import { writeSealedFile } from './sealed-file.ts'
 
 const sealer = { seal: (text: string) => Buffer.from(text), unseal: (sealed: Uint8Array) => String(sealed) }
 const key = (deviceId: string, changes: Partial<DeviceKey> = {}): DeviceKey => ({
-  ...{ deviceId, pharmacyId: 'p', publicKey: deviceId, retiredAt: null },
+  deviceId,
+  pharmacyId: 'p',
+  publicKey: deviceId,
+  retiredAt: null,
   ...changes,
 })
 let file: string

@@ -31,7 +31,10 @@ export const fetchPharmacyKeys = async (
     list: {
       version: Number(version),
       keys: keys.map(({ deviceId, pharmacyId, publicKey, receiptPrefix, retiredAt }) => ({
-        ...{ deviceId, pharmacyId, publicKey, retiredAt },
+        deviceId,
+        pharmacyId,
+        publicKey,
+        retiredAt,
         ...(receiptPrefix !== undefined && { receiptPrefix }),
       })),
       timeKeys: timeKeysIn(timeKeys),

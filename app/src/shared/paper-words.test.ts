@@ -118,7 +118,12 @@ test.each<[string, Partial<ReceiptDocument>, string[], string[]]>([
     'a levy without a name, and one of nothing',
     {
       tax: {
-        ...{ taxable: 500, exempt: 0, tax: 0, net: 500, tin: null, rates: { xyz: 100 } },
+        taxable: 500,
+        exempt: 0,
+        tax: 0,
+        net: 500,
+        tin: null,
+        rates: { xyz: 100 },
         levies: ['xyz', 'vat'].map(code => ({ code, amount: 0 })),
       },
     },

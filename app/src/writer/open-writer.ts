@@ -109,13 +109,24 @@ export const openWriter = async (deps: WriterDeps) => {
     const firstSetup = await openFirstSetup({ core, registered, ownerVerified, onDone: onFirstSetupDone })
     if (registered) {
       retirements = openRetirements({
-        ...{ core, secrets, cloudUrl: registered.cloudUrl, own: ownRetirement, timeKeys: cloudKeys.timeKeys },
+        core,
+        secrets,
+        cloudUrl: registered.cloudUrl,
+        own: ownRetirement,
+        timeKeys: cloudKeys.timeKeys,
         onLan: deviceId => sync?.connectedPeers().includes(deviceId) ?? false,
       })
     }
     if (registered && retirements && ownChain && lanKeys) {
       sync = await openPharmacySync({
-        ...{ core, secrets, lanKeys, cloudKeys, clock, ownChain, lanSync, onCloudWanted },
+        core,
+        secrets,
+        lanKeys,
+        cloudKeys,
+        clock,
+        ownChain,
+        lanSync,
+        onCloudWanted,
         checkRetired: retirements.checkOwn,
         copyLog: () => copyLog(database),
         cloudUrl: registered.cloudUrl,
@@ -133,14 +144,29 @@ export const openWriter = async (deps: WriterDeps) => {
     }
     const pcList = openPcList({ core, registered: registered !== undefined, now: clock.correctedNow, sync })
     const backups = openBackups({
-      ...{ core, secrets, sync, ownRetirement, beside, now: clock.correctedNow, pickFile },
+      core,
+      secrets,
+      sync,
+      ownRetirement,
+      beside,
+      now: clock.correctedNow,
+      pickFile,
       copyLog: () => copyLog(database),
     })
     const updates = openUpdates({ core, onUpdateNow })
     const drafts = openDrafts(beside('drafts.json'), () => core.query({ type: 'session' }))
     const requests = watchRequests(
       openPageRequests({
-        ...{ core, drafts, firstSetup, pcList, ownChain, ownRetirement, retirements, sync, backups, updates },
+        core,
+        drafts,
+        firstSetup,
+        pcList,
+        ownChain,
+        ownRetirement,
+        retirements,
+        sync,
+        backups,
+        updates,
         reachCloud: async () => {
           onCloudWanted()
           return { reached: (await sync?.tryCloud()) ?? false }
@@ -190,7 +216,10 @@ export const openWriter = async (deps: WriterDeps) => {
       updateChanged: updates.changed,
       closeForUpdate: (moment: UpdateMoment, folder: string): Promise<UpdateCloseAnswer> =>
         updates.close(moment, folder, {
-          ...{ refuse: requests.refuse, drained: requests.drained, stopSync, now: clock.correctedNow },
+          refuse: requests.refuse,
+          drained: requests.drained,
+          stopSync,
+          now: clock.correctedNow,
           backUp: async backup => (await backups.backupTo(backup, { quick: true })) !== null,
           busy: () => ({
             writing: requests.answering(),

@@ -46,7 +46,10 @@ const openPc = () => {
       resume: () => void events.push('resume'),
     },
     {
-      ...{ deviceId: 'pc', pharmacyId: 'p', timeKeys: () => timeKeys, verifier: ed25519Verifier },
+      deviceId: 'pc',
+      pharmacyId: 'p',
+      timeKeys: () => timeKeys,
+      verifier: ed25519Verifier,
       sign: async () => 'AAAA',
       nonce: () => 'n'.repeat(43),
       node: {
@@ -70,7 +73,7 @@ const openPc = () => {
   const hear = (...messages: MessageFromCloud[]) => {
     for (const message of messages) for (const fragment of fragmentsOf(wireMessage(message))) client.received(fragment)
   }
-  return { ...{ client, said, events, samples, frames, handled, hear }, pass }
+  return { client, said, events, samples, frames, handled, hear, pass }
 }
 
 const welcome = (changed: Partial<Welcomed> = {}, by = cloud, time = cloudTime): MessageFromCloud => {

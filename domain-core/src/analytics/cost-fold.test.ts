@@ -37,9 +37,20 @@ const openHistory = async (history: readonly Placed[]) => {
   await createCatalogue(db, { provided: false })
   await createProjections(db)
   const entryAt = (n: number): Entry => ({
-    ...{ id: `pc-${n}`, pharmacyId: 'pharmacy', deviceId: 'pc', sequence: n + 1, order: n, version: 1 },
-    ...{ rawTime: 0, correctedTime: history[n]!.at, timeProof: 'none', type: history[n]!.does.type },
-    ...{ payload: payloadOf(n), previousHash: null, hash: '', signature: ANY_SIGNATURE },
+    id: `pc-${n}`,
+    pharmacyId: 'pharmacy',
+    deviceId: 'pc',
+    sequence: n + 1,
+    order: n,
+    version: 1,
+    rawTime: 0,
+    correctedTime: history[n]!.at,
+    timeProof: 'none',
+    type: history[n]!.does.type,
+    payload: payloadOf(n),
+    previousHash: null,
+    hash: '',
+    signature: ANY_SIGNATURE,
   })
   const payloadOf = (n: number): object => {
     const { does } = history[n]!
@@ -170,7 +181,10 @@ const AT_20 = 20_000_000
 
 test('stock is valued at the average of what it cost, and what was sold comes back at what it had cost then', async () => {
   const bought = (packs: number, costPerPack: number | null, expiry: string | null = null): Happening => ({
-    ...{ type: 'delivery', packs, costPerPack, expiry },
+    type: 'delivery',
+    packs,
+    costPerPack,
+    expiry,
   })
   const does: Happening[] = [
     bought(1, 2000),

@@ -106,12 +106,18 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<Questions> 
     dutyPeriods: {
       text: ['', 'MEN 8', 'pc', 'ensah'],
       staffMemberId: [null, 'nobody'],
-      ...{ filter: DUTY_FILTERS, order: HISTORY_ORDERS, from: DAYS, to: DAYS },
+      filter: DUTY_FILTERS,
+      order: HISTORY_ORDERS,
+      from: DAYS,
+      to: DAYS,
     },
     dispensingRecords: {
       text: ['', 'AMOX 500', 'ɔkyere', 'kojo', 'mox'],
       patientId: [null, patients[0]!.patientId],
-      ...{ filter: DISPENSING_FILTERS, order: HISTORY_ORDERS, from: DAYS, to: DAYS },
+      filter: DISPENSING_FILTERS,
+      order: HISTORY_ORDERS,
+      from: DAYS,
+      to: DAYS,
     },
     prescribers: { text: ['', 'ɔkyere', 'ridge dr', 'idge'] },
     patients: {
@@ -145,7 +151,9 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<Questions> 
     stockCountInProgress: {},
     stockCountLines: {
       countId: counts.filter(({ status }) => status !== 'counting').map(({ countId }) => countId),
-      ...{ text: ['', '400', 'metro'], filter: COUNT_LINE_FILTERS, sort: COUNT_LINE_SORTS },
+      text: ['', '400', 'metro'],
+      filter: COUNT_LINE_FILTERS,
+      sort: COUNT_LINE_SORTS,
     },
     missingStock: { text: ['', 'soap'], sort: MISSING_STOCK_SORTS },
     expiringSoon: {
@@ -153,7 +161,8 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<Questions> 
       text: ['', 'PX', 'ibu', '-'],
       groupId: [null, 'starter:painFever'],
       medicineClass: [null, 'A', 'B', 'C'],
-      ...{ check: EXPIRY_CHECK_FILTERS, sort: EXPIRING_SORTS },
+      check: EXPIRY_CHECK_FILTERS,
+      sort: EXPIRING_SORTS,
     },
     unknownExpiry: {
       text: ['', 'metro'],
@@ -195,13 +204,19 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<Questions> 
     returnReceipt: { returnId: returns.map(({ returnId }) => returnId) },
     pharmacySales: {
       text: ['', 'x-0002', 'MENSAH', 'clin 3', 'op soa'],
-      ...{ filter: PHARMACY_SALE_FILTERS, sort: PHARMACY_SALE_SORTS, from: DAYS, to: DAYS },
+      filter: PHARMACY_SALE_FILTERS,
+      sort: PHARMACY_SALE_SORTS,
+      from: DAYS,
+      to: DAYS,
     },
     saleToReturn: { saleId: sales.map(({ id }) => id) },
     returns: {
       text: ['', 'zz', 'MENSAH r0', 'soap'],
       saleId: [null, ...sales.map(({ id }) => id)],
-      ...{ filter: RETURN_FILTERS, sort: RETURN_SORTS, from: DAYS, to: DAYS },
+      filter: RETURN_FILTERS,
+      sort: RETURN_SORTS,
+      from: DAYS,
+      to: DAYS,
     },
     taxDays: { from: ['2026-08-31', '2026-09-01'], to: ['2026-09-03'] },
     taxDocuments: { kind: ['sale', 'return'], from: ['2026-08-31'], to: ['2026-09-03'] },
@@ -209,7 +224,8 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<Questions> 
     supplierHistory: {
       supplierId: suppliers.filter(({ name }) => name.startsWith('Osu')).map(({ supplierId }) => supplierId),
       kind: [null, ...SUPPLIER_MOVEMENT_KINDS],
-      ...{ order: HISTORY_ORDERS, text: ['', 'É-7', 'inv'] },
+      order: HISTORY_ORDERS,
+      text: ['', 'É-7', 'inv'],
     },
     purchaseOrders: {
       text: [null, 'whole', 'ÉOS', '0002'],
@@ -222,7 +238,9 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<Questions> 
       deviceId: [null, core.device.id],
       text: [null, 'momo', 'AMA soap', '0001', 'ɔkyere', 'hill', 'pa', 'stock clerk', 'counter', '%'],
       activityType: [undefined, ...ACTIVITY_TYPES],
-      ...{ order: HISTORY_ORDERS, from: DAYS, to: DAYS },
+      order: HISTORY_ORDERS,
+      from: DAYS,
+      to: DAYS,
     },
     activityDevices: {},
     exceptions: {
@@ -233,7 +251,9 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<Questions> 
       staffMemberId: [null, people.owner.staffMemberId],
       deviceId: [null, core.device.id],
       text: [null, 'AMA 0001', 'TÁXI', 'ɔsu', 'soap', 'metro', '%'],
-      ...{ sort: EXCEPTION_SORTS, from: DAYS, to: DAYS },
+      sort: EXCEPTION_SORTS,
+      from: DAYS,
+      to: DAYS,
     },
     exceptionSummary: {},
   }
@@ -273,7 +293,10 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
     await core.execute({ type: 'createPurchaseOrder', supplierId, lines, note: 'Soon' })
     const delivered = { stockItemId, packLevel: 'box', quantity: 2, batchNumber: 'B1', expiry: '2028-01-31' }
     await core.execute({
-      ...{ type: 'recordDelivery', supplierInvoiceNumber: `INV ${name}`, supplierId, onCredit: strength === '400mg' },
+      type: 'recordDelivery',
+      supplierInvoiceNumber: `INV ${name}`,
+      supplierId,
+      onCredit: strength === '400mg',
       lines: [{ ...delivered, costPerPack: 2500 }],
     })
   }
@@ -367,7 +390,11 @@ const countStock = async (pc: StaffedPc, items: readonly { stockItemId: string }
   const [{ stockItemId }] = await stockShelves(pc, ['Metro gel'], { quantity: 0 })
   await core.execute({ type: 'recordOpeningCount', stockItemId, batches: [{ parts: [{ quantity: 4 }] }] })
   const lines = ['2026-09-20', '2026-10-05', '2026-10-31'].map((expiry, at) => ({
-    ...{ stockItemId: items[at % 2]!.stockItemId, packLevel: 'box', quantity: 1, batchNumber: `PX-${at}`, expiry },
+    stockItemId: items[at % 2]!.stockItemId,
+    packLevel: 'box',
+    quantity: 1,
+    batchNumber: `PX-${at}`,
+    expiry,
     costPerPack: 900,
   }))
   const { batchIds } = await core.execute({ type: 'recordDelivery', supplierInvoiceNumber: 'INV 2', lines })
@@ -398,7 +425,9 @@ const takeBack = async (pc: StaffedPc, saleId: string, soap: Goods): Promise<voi
   const { core } = pc
   const lines = [{ line: 0, quantity: 1, restock: true }]
   await core.execute({
-    ...{ type: 'returnSale', saleId, lines },
+    type: 'returnSale',
+    saleId,
+    lines,
     approvalId: await pc.approve({ kind: 'return', saleId, lines }),
   })
   const unseen = {

@@ -20,8 +20,17 @@ type Medicine = keyof typeof MEDICINES
 const catalogue: MasterCatalogueCopy = {
   version: 'one',
   products: Object.entries(MEDICINES).map(([name, marks]) => ({
-    ...{ productId: name, name, strength: '5mg', form: null, baseUnit: 'tablet', barcodes: [], taxCategory: null },
-    ...{ packLevels: [{ name: 'strip', baseUnits: 10 }], medicineClass: null, controlled: false, precursor: false },
+    productId: name,
+    name,
+    strength: '5mg',
+    form: null,
+    baseUnit: 'tablet',
+    barcodes: [],
+    taxCategory: null,
+    packLevels: [{ name: 'strip', baseUnits: 10 }],
+    medicineClass: null,
+    controlled: false,
+    precursor: false,
     ...marks,
   })),
 }

@@ -41,11 +41,16 @@ test('the log tells who did what, by the names of today, and finds it by any of 
   expect(await only({ text: 'late' })).toMatchObject({ exceptionEntryId: close!.entryId, subject: 'Late 9' })
 
   expect(await only({ text: '4006381333931' })).toMatchObject({
-    ...{ activityType: 'stock', subject: 'Ɔpoku Soap', note: '04006381333931 · strip' },
+    activityType: 'stock',
+    subject: 'Ɔpoku Soap',
+    note: '04006381333931 · strip',
   })
   expect(await only({ text: 'notvat' })).toMatchObject({ subject: null, note: 'notVatRegistered 2026-09-01' })
   expect(await only({ activityType: 'approval' })).toMatchObject({
-    ...{ subject: 'priceChange', amount: 450, staffName: 'Esi Owusu', approvedByName: 'Ama Mensah' },
+    subject: 'priceChange',
+    amount: 450,
+    staffName: 'Esi Owusu',
+    approvedByName: 'Ama Mensah',
   })
   expect(await lines({ text: 'ɔPOKU' })).toEqual(await lines({ text: 'Ɔp' }))
   expect((await lines({ text: 'ɔpoku', activityType: 'approval' })).length).toBe(1)

@@ -37,7 +37,12 @@ const sold = (paymentId: string, amount: number, overLimit: object | null = null
   type: 'salePayment',
   version: 3,
   payload: {
-    ...{ paymentId, saleId: `sale ${paymentId}`, method: 'credit', amount, tendered: amount, change: 0 },
+    paymentId,
+    saleId: `sale ${paymentId}`,
+    method: 'credit',
+    amount,
+    tendered: amount,
+    change: 0,
     credit: { ...account, creditLimit: 100, balanceBefore: 0, overLimit },
   },
 })
@@ -46,8 +51,12 @@ const repaid = (amount: number): Does => ({
   type: 'repayment',
   version: 1,
   payload: {
-    ...{ repaymentId: `back ${amount}`, creditAccountId: 'osu', tillSessionId: 't', amount },
-    ...{ method: 'cash', reference: null },
+    repaymentId: `back ${amount}`,
+    creditAccountId: 'osu',
+    tillSessionId: 't',
+    amount,
+    method: 'cash',
+    reference: null,
   },
 })
 

@@ -36,7 +36,10 @@ test('a sign-up sets the pharmacy up with its owner, roles and details, and sign
     'staffSignedIn',
   ])
   expect(await pc.core.query({ type: 'taxRegistration' })).toMatchObject({
-    ...{ tin: 'C0012', vatRegistered: true, from: '2025-04-01', byName: null },
+    tin: 'C0012',
+    vatRegistered: true,
+    from: '2025-04-01',
+    byName: null,
   })
   const exceptions = await pc.db.selectFrom('exceptions').selectAll().execute()
   expect(exceptions).toEqual([])

@@ -17,7 +17,12 @@ beforeEach(async () => {
 })
 
 const line = (more: object = {}) => ({
-  ...{ stockItemId, packLevel: 'strips', quantity: 3, batchNumber: ' PX1 ', expiry: '2027-03-31', costPerPack: 400 },
+  stockItemId,
+  packLevel: 'strips',
+  quantity: 3,
+  batchNumber: ' PX1 ',
+  expiry: '2027-03-31',
+  costPerPack: 400,
   ...more,
 })
 const deliver = (more: object, lines: object[] = [line()]) =>

@@ -20,7 +20,12 @@ const deliver = (stockItemId: string, batches: [batchNumber: string, expiry: str
     type: 'recordDelivery',
     supplierInvoiceNumber: 'INV 2',
     lines: batches.map(([batchNumber, expiry, quantity]) => ({
-      ...{ stockItemId, packLevel: 'strip', quantity, batchNumber, expiry, costPerPack: 1 },
+      stockItemId,
+      packLevel: 'strip',
+      quantity,
+      batchNumber,
+      expiry,
+      costPerPack: 1,
     })),
   })
 

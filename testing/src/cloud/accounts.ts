@@ -70,11 +70,22 @@ export const openAccounts = ({ word, hashPin }: AccountsOptions) => {
     const { pharmacyName: name, town, region, area, phone, vat, pharmacist } = form
     const { businessId, businessName } = owner
     const pharmacy: Pharmacy = {
-      ...{ pharmacyId: randomUUID(), businessId, businessName, name, town, region, area, owner, phone },
+      pharmacyId: randomUUID(),
+      businessId,
+      businessName,
+      name,
+      town,
+      region,
+      area,
+      owner,
+      phone,
       taxRegistration: vat,
       pharmacistRegistration: pharmacist?.registrationNumber ?? null,
       pharmacyKey: randomBytes(32).toString('hex'),
-      ...{ isSetUp: false, pcs: [], version: word.now(), log: openCloudLog() },
+      isSetUp: false,
+      pcs: [],
+      version: word.now(),
+      log: openCloudLog(),
     }
     pharmacies.push(pharmacy)
     return pharmacy
@@ -117,7 +128,13 @@ export const openAccounts = ({ word, hashPin }: AccountsOptions) => {
       const own = pharmacies.filter(pharmacy => pharmacy.owner === owner)
       return {
         pharmacies: own.map(({ pharmacyId, businessId, businessName, name, town, region, area }) => ({
-          ...{ pharmacyId, businessId, businessName, name, town, region, area },
+          pharmacyId,
+          businessId,
+          businessName,
+          name,
+          town,
+          region,
+          area,
         })),
       }
     },

@@ -85,10 +85,15 @@ export const openRegisteredPcs = (options: RegisteredPcsOptions) => {
     if (pharmacy.pcs.filter(({ retirement }) => !retirement).length >= MAX_DEVICES_PER_PHARMACY)
       refuse(409, 'tooManyPcs')
     const pc: RegisteredPc = {
-      ...{ awaitingPickup: false, name: null, replaces: null, ...made },
+      awaitingPickup: false,
+      name: null,
+      replaces: null,
+      ...made,
       receiptPrefix: prefixOf(pharmacy.pcs.length),
       registeredAt: word.now(),
-      ...{ lastSeenAt: null, leaving: null, retirement: null },
+      lastSeenAt: null,
+      leaving: null,
+      retirement: null,
     }
     pharmacy.pcs.push(pc)
     noteChange(pharmacy)
@@ -137,8 +142,16 @@ export const openRegisteredPcs = (options: RegisteredPcsOptions) => {
     const { staffMemberId, name: ownerName, pinHash } = owner
     const { deviceId, receiptPrefix } = pc
     return {
-      ...{ cloudTime: timeOf(word), timeKeys: word.timeKeys, deviceId, businessId, pharmacyId, receiptPrefix },
-      ...{ name: pc.name, pharmacyKey: pharmacy.pharmacyKey, country: 'GH', pharmacy: { name, town, area, phone } },
+      cloudTime: timeOf(word),
+      timeKeys: word.timeKeys,
+      deviceId,
+      businessId,
+      pharmacyId,
+      receiptPrefix,
+      name: pc.name,
+      pharmacyKey: pharmacy.pharmacyKey,
+      country: 'GH',
+      pharmacy: { name, town, area, phone },
       taxRegistration: pharmacy.taxRegistration,
       ownerSetup: pharmacy.isSetUp ? null : { staffMemberId, name: ownerName, pinHash, pharmacistRegistration },
     }
@@ -210,7 +223,12 @@ export const openRegisteredPcs = (options: RegisteredPcsOptions) => {
       const { pharmacy } = proven(proof, 'keys')
       const { pharmacyId, version } = pharmacy
       const keys = pharmacy.pcs.map(({ deviceId, publicKey, receiptPrefix, retirement }) => ({
-        ...{ deviceId, pharmacyId, publicKey, receiptPrefix, retirement, split: splitOf(pharmacy, deviceId) },
+        deviceId,
+        pharmacyId,
+        publicKey,
+        receiptPrefix,
+        retirement,
+        split: splitOf(pharmacy, deviceId),
         retiredAt: retirement ? new Date(retirement.retiredAt).toISOString() : null,
       }))
       return { cloudTime: timeOf(word), timeKeys: word.timeKeys, version, keys, held: heldOf(pharmacy) }
@@ -261,11 +279,22 @@ export const openRegisteredPcs = (options: RegisteredPcsOptions) => {
       const { name, town, region, area, businessId, businessName, owner, pcs } = pharmacy
       const { staffMemberId, name: ownerName } = owner
       return {
-        ...{ pharmacyId, name, town, region, area, asOf: null, unseen: null, checkedAt: word.now() },
-        ...{ businessId, businessName, staff: [{ staffMemberId, name: ownerName }] },
+        pharmacyId,
+        name,
+        town,
+        region,
+        area,
+        asOf: null,
+        unseen: null,
+        checkedAt: word.now(),
+        businessId,
+        businessName,
+        staff: [{ staffMemberId, name: ownerName }],
         pcs: pcs.filter(pc => !pc.retirement).map(pc => ownerPcOf(pharmacy, pc)),
         allPcs: pcs.map(({ deviceId, receiptPrefix, retirement }) => ({
-          ...{ deviceId, receiptPrefix, retired: retirement !== null },
+          deviceId,
+          receiptPrefix,
+          retired: retirement !== null,
         })),
       }
     },

@@ -28,9 +28,19 @@ export { answerLost, cutOff, late, nonsense, redirectedTo, type Trouble } from '
 
 /** What an owner types who signs up. */
 export const SIGNUP: SignupForm = {
-  ...{ businessName: 'Adom Health', pharmacyName: 'Adom Pharmacy', town: 'Accra', region: 'greaterAccra', area: 'Osu' },
-  ...{ phone: '024 123 4567', ownerName: 'Ama Mensah', email: 'ama@adom.test', password: 'blue kente 52', pin: '4071' },
-  ...{ country: 'GH', vat: null, pharmacist: null },
+  businessName: 'Adom Health',
+  pharmacyName: 'Adom Pharmacy',
+  town: 'Accra',
+  region: 'greaterAccra',
+  area: 'Osu',
+  phone: '024 123 4567',
+  ownerName: 'Ama Mensah',
+  email: 'ama@adom.test',
+  password: 'blue kente 52',
+  pin: '4071',
+  country: 'GH',
+  vat: null,
+  pharmacist: null,
 }
 
 export type StandInCloud = Awaited<ReturnType<typeof openCloud>>
@@ -40,7 +50,9 @@ export const openCloud = async ({ port = 0 }: { port?: number } = {}) => {
   const accounts = openAccounts({ word, hashPin: scryptPinHasher.hash })
   const proofs = openProofs(word)
   const pcs = openRegisteredPcs({
-    ...{ word, accounts, proofs },
+    word,
+    accounts,
+    proofs,
     isConnected: deviceId => sync.connected.has(deviceId),
     writtenBy: (pharmacy, deviceId) => sync.writtenBy(pharmacy, deviceId),
     changed: pharmacy => sync.keysChanged(pharmacy),

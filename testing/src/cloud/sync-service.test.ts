@@ -36,9 +36,16 @@ test('what a PC records reaches the others through the cloud, which says so, and
     const sync = new SyncClient(
       { ...wire, send: frame => socket.send(frame) },
       {
-        ...{ deviceId: pc.core.device.id, pharmacyId, sign: pc.key.sign, verifier: ed25519Verifier, node },
-        ...{ timeKeys: () => cloud.word.timeKeys, nonce: () => 'n'.repeat(43), rawNow: Date.now },
-        ...{ onTime: () => {}, onOpen: () => {} },
+        deviceId: pc.core.device.id,
+        pharmacyId,
+        sign: pc.key.sign,
+        verifier: ed25519Verifier,
+        node,
+        timeKeys: () => cloud.word.timeKeys,
+        nonce: () => 'n'.repeat(43),
+        rawNow: Date.now,
+        onTime: () => {},
+        onOpen: () => {},
       },
     )
     socket.on('message', frame => sync.received(String(frame)))

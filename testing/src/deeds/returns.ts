@@ -32,7 +32,9 @@ async function returnUnseen(pc: PharmacyPc, chance: Chance) {
   await openTill(pc).catch(passRefusal)
   const receiptNumber = `${chance.pick([...'ABC'])}X-00000${1 + chance.below(6)}`
   const lines = (await someGoods(pc, chance)).map(goods => ({
-    ...{ ...goods, unitPrice: chance.pick([500, 700]), restock: chance.below(3) > 0 },
+    ...goods,
+    unitPrice: chance.pick([500, 700]),
+    restock: chance.below(3) > 0,
   }))
   const action = { kind: 'unseenReturn', receiptNumber, lines } as const
   const approvalId = await approvedBySomeone(pc, chance, action, 'damagedOrExpired')

@@ -52,7 +52,12 @@ async function voidApart(pc: PharmacyPc, chance: Chance) {
   const asked = { approvalId: '', requestedBy: await someone(pc, chance), approvedBy: 'owner', approvedAt: 0 }
   await pc.write((_, add) =>
     add('saleVoided', {
-      ...{ voidId: chance.id(), saleId, tillSessionId: 'till', receiptNumber, total, stock: JSON.parse(lines) },
+      voidId: chance.id(),
+      saleId,
+      tillSessionId: 'till',
+      receiptNumber,
+      total,
+      stock: JSON.parse(lines),
       payments: [{ paymentId: 'paid', method: 'credit', amount: total, creditAccountId }],
       approval: { ...asked, reason: 'wrongItem', note: null },
     }),

@@ -38,8 +38,13 @@ const newPc = (changes: Partial<DeviceSetupDeps> = {}) => {
   const file = path.join(mkdtempSync(path.join(folder, 'pc-')), 'device.sealed')
   const run = () =>
     openDeviceSetup({
-      ...{ file, sealer, cloudUrl: cloud.url, codes: true, onOwnerVerified: () => {} },
-      ...{ mayLeave: async () => 'no', startAgain: () => {} },
+      file,
+      sealer,
+      cloudUrl: cloud.url,
+      codes: true,
+      onOwnerVerified: () => {},
+      mayLeave: async () => 'no',
+      startAgain: () => {},
       openDevice: async (secrets, { ownerVerified }) => {
         opened.push({ secrets, ownerVerified })
         return { kind: 'ready', registered: true, ownerToSetUp: null }
@@ -81,12 +86,14 @@ const roads: Record<string, Road> = {
   'signing up': { first: form => ({ kind: 'signUp', form }), before: null, gives: { setup: { owner: {} } } },
   'signing in to a pharmacy without PCs': { first: signIn, before: 0 },
   'taking the place of a PC': {
-    ...{ first: signIn, before: 1 },
+    first: signIn,
+    before: 1,
     choice: ([replaces = null]) => ({ kind: 'replaceOrAdd', replaces }),
     gives: { replacing: { deviceId: expect.any(String), receiptPrefix: 'AA', name: null } },
   },
   'joining the others under a name': {
-    ...{ first: signIn, before: 1 },
+    first: signIn,
+    before: 1,
     choice: () => ({ kind: 'replaceOrAdd', replaces: null, name: 'Front till' }),
     gives: { name: 'Front till' },
   },

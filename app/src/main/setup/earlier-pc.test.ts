@@ -72,8 +72,13 @@ test('a PC set up afresh finds its pharmacy’s records or makes room for anothe
     killedAfter(steps, 'second', 'p1', 'third', 'p2')
     setUpAfresh('second', 'p1', 'third', 'p2')
     expect(stands()).toEqual({
-      ...{ ...ofComputer, 'device.sealed': 'third', 'device-AA.sealed': 'first', 'device-AA-2.sealed': 'second' },
-      ...{ 'pharmacy-AA-2.db': 'p1', 'pharmacy-AA-2.db-wal': 'p1, newest', 'drafts-AA-2.json': 'p1, typed' },
+      ...ofComputer,
+      'device.sealed': 'third',
+      'device-AA.sealed': 'first',
+      'device-AA-2.sealed': 'second',
+      'pharmacy-AA-2.db': 'p1',
+      'pharmacy-AA-2.db-wal': 'p1, newest',
+      'drafts-AA-2.json': 'p1, typed',
     })
     rmSync(folder, { recursive: true })
     mkdirSync(folder)

@@ -83,7 +83,9 @@ test('no download takes the place of an installer that is about to start', async
   const { url } = feed.offer('1.5.0', installer)
   let installing = false
   const updater = openUpdater({
-    ...{ feedUrl: `${feed.url}/api/devices/update/`, folder, running: '1.4.0' },
+    feedUrl: `${feed.url}/api/devices/update/`,
+    folder,
+    running: '1.4.0',
     installing: () => installing,
   })
   await look(updater)

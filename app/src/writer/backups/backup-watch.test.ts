@@ -25,8 +25,12 @@ afterEach(async () => {
 
 const watch = () =>
   openBackupWatch({
-    ...{ core: pc.core, pharmacyId, deviceId: pc.core.device.id },
-    ...{ timeKeys: () => timeKeys, now: () => pc.clock.now, file: path.join(folder, 'cloud-held.json') },
+    core: pc.core,
+    pharmacyId,
+    deviceId: pc.core.device.id,
+    timeKeys: () => timeKeys,
+    now: () => pc.clock.now,
+    file: path.join(folder, 'cloud-held.json'),
   })
 
 const record = async (entries: number) => {

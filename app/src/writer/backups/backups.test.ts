@@ -38,7 +38,10 @@ const secretsOf = (id: string, pharmacyId = 'p'): DeviceSecrets => ({
 })
 const pcs = { aa: secretsOf('aa'), bb: secretsOf('bb') }
 const keys = Object.values(pcs).map(({ identity: { id, receiptPrefix }, signingKey }) => ({
-  ...{ deviceId: id, pharmacyId: 'p', receiptPrefix, retiredAt: null },
+  deviceId: id,
+  pharmacyId: 'p',
+  receiptPrefix,
+  retiredAt: null,
   publicKey: publicKeyOf(signingKey),
 }))
 
@@ -63,7 +66,10 @@ const start = async (secrets: DeviceSecrets): Promise<Writer> => {
   const { id } = secrets.identity
   mkdirSync(path.join(folder, id), { recursive: true })
   const writer = await openWriter({
-    ...{ secrets, ownerVerified: false, onFirstSetupDone: () => {}, lanSync: false },
+    secrets,
+    ownerVerified: false,
+    onFirstSetupDone: () => {},
+    lanSync: false,
     file: fileOf(id),
     chainMarkFile: path.join(folder, `${id}.mark`),
     lanKeys: { version: 1, keys },

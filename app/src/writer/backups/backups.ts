@@ -37,7 +37,10 @@ export const openBackups = ({ core, secrets, sync, ownRetirement, beside, now, c
     sync?.keys ?? new PharmacyKeys({ pharmacyId, now, own: ownKey(deviceId, pharmacyId, signingKey) }, [])
 
   const own = openOwnBackups({
-    ...{ ...pharmacy, core, keys, now },
+    ...pharmacy,
+    core,
+    keys,
+    now,
     lastFile: beside('backup-checked.json'),
     pickFile: name => pickFile('save', name, 'backup'),
   })
@@ -47,7 +50,12 @@ export const openBackups = ({ core, secrets, sync, ownRetirement, beside, now, c
   const recoveries =
     sync &&
     openRecoveries({
-      ...{ ...pharmacy, deviceId, keys, now, prefixOf, copyLog },
+      ...pharmacy,
+      deviceId,
+      keys,
+      now,
+      prefixOf,
+      copyLog,
       store: sync.store,
       scratch: beside('recovering'),
       record: core.recordRecovery,

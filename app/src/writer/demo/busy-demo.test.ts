@@ -16,15 +16,21 @@ test('the busy demo leaves a whole day’s trade of every kind, and the till ope
   const recorded: Record<string, number> = {}
   for (const { type } of await core.query({ type: 'entries' })) recorded[type] = (recorded[type] ?? 0) + 1
   expect(recorded).toMatchObject({
-    ...{
-      staffMemberAdded: 43,
-      creditAccountAdded: 73,
-      supplierAdded: 43,
-      purchaseOrderCreated: 45,
-      supplierPayment: 14,
-    },
-    ...{ sale: 330, saleReturned: 45, saleVoided: 7, cashPayout: 45, repayment: 40, expiryChecked: 4 },
-    ...{ dispensing: 70, dispensingAuthorised: 8, dutyStarted: 10, dutyEnded: 10 },
+    staffMemberAdded: 43,
+    creditAccountAdded: 73,
+    supplierAdded: 43,
+    purchaseOrderCreated: 45,
+    supplierPayment: 14,
+    sale: 330,
+    saleReturned: 45,
+    saleVoided: 7,
+    cashPayout: 45,
+    repayment: 40,
+    expiryChecked: 4,
+    dispensing: 70,
+    dispensingAuthorised: 8,
+    dutyStarted: 10,
+    dutyEnded: 10,
   })
 
   const owner = (await core.query({ type: 'staff' })).find(person => person.owner)!

@@ -208,7 +208,9 @@ test('a purchase order prints, is copied, and opens in a chat with its supplier'
   const { core } = pc
   const { supplierId } = await core.execute({ type: 'addSupplier', name: 'Osu Wholesale', phone: '024 123 4567' })
   const { productId } = await core.execute({
-    ...{ type: 'addLocalProduct', name: 'ORS', baseUnit: 'sachet' },
+    type: 'addLocalProduct',
+    name: 'ORS',
+    baseUnit: 'sachet',
     packLevels: [{ name: 'box', baseUnits: 20 }],
   })
   const lines = [{ productId, packLevel: 'box', quantity: 3 }]

@@ -32,12 +32,18 @@ const start = async (entries: number, { of = chain, startCheckMs = 0, deviceId =
   let log: Entry[] = of.slice(0, entries)
   let now = 0
   const own = await openOwnChain({
-    ...{ deviceId, pharmacyId: PHARMACY.pharmacyId, publicKey: key.publicKey, pharmacyKey: '07'.repeat(32) },
+    deviceId,
+    pharmacyId: PHARMACY.pharmacyId,
+    publicKey: key.publicKey,
+    pharmacyKey: '07'.repeat(32),
     log: {
       heads: async () => log.slice(-1),
       read: async (_, after, limit) => log.slice(after, after + limit),
     },
-    ...{ markFile: markFile(), startCheckMs, onChange: () => {}, monotonic: () => now },
+    markFile: markFile(),
+    startCheckMs,
+    onChange: () => {},
+    monotonic: () => now,
   })
   opened.push(own)
   return {

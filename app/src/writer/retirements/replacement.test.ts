@@ -16,7 +16,8 @@ const secrets: ReplacementDeps['secrets'] = {
   databaseKey: '',
   signingKey: privateKey.export({ type: 'pkcs8', format: 'pem' }).toString(),
   registered: {
-    ...{ cloudUrl: '', setup: null },
+    cloudUrl: '',
+    setup: null,
     replacing: { deviceId: 'old', receiptPrefix: 'AA', name: 'Front' },
   },
 }

@@ -49,7 +49,9 @@ export const openRetirements = ({ core, secrets, cloudUrl, own, timeKeys, onLan 
 
   const cloud = new CloudClient({ baseUrl: cloudUrl, onRetired: statement => hear([statement]) })
   const replacement = openReplacement({
-    ...{ secrets, cloud, onLan },
+    secrets,
+    cloud,
+    onLan,
     isRetired: async deviceId => (await core.retirementOf(deviceId)) !== null,
     heard: statement => heard([statement]),
   })

@@ -25,7 +25,10 @@ const openLink = (answers: Answer, more: Partial<CloudLinkOptions> = {}) => {
     say: () => {},
   }
   const link = openCloudLink({
-    ...{ cloudUrl: 'https://cloud.example', deviceId: 'pc', pharmacyId: 'p', clock },
+    cloudUrl: 'https://cloud.example',
+    deviceId: 'pc',
+    pharmacyId: 'p',
+    clock,
     node: { open: () => ({ opened: Promise.resolve(), receive: async () => {}, closed: () => {} }) },
     sign: () => '',
     timeKeys: () => [{ kid: 'k', publicKey: '' }],

@@ -64,7 +64,10 @@ const start = async (secrets: DeviceSecrets): Promise<Writer> => {
     writer.keysChanged(keys, version, timeKeys)
   }
   const writer = await openWriter({
-    ...{ secrets, ownerVerified: false, onFirstSetupDone: () => {}, lanSync: false },
+    secrets,
+    ownerVerified: false,
+    onFirstSetupDone: () => {},
+    lanSync: false,
     file: path.join(folder, id, 'pharmacy.db'),
     chainMarkFile: path.join(folder, `${id}.mark`),
     lanKeys: { version: 0, keys: [] },

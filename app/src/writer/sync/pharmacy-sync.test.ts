@@ -23,7 +23,10 @@ const secretsOf = (id: string): DeviceSecrets => ({
 })
 const pcs = ['aa', 'bb', 'cc'].map(secretsOf)
 const keys: DeviceKey[] = pcs.map(({ identity, signingKey }) => ({
-  ...{ deviceId: identity.id, pharmacyId: 'p', receiptPrefix: identity.receiptPrefix, retiredAt: null },
+  deviceId: identity.id,
+  pharmacyId: 'p',
+  receiptPrefix: identity.receiptPrefix,
+  retiredAt: null,
   publicKey: publicKeyOf(signingKey),
 }))
 
@@ -41,7 +44,10 @@ afterEach(async () => {
 
 const start = async (secrets: DeviceSecrets): Promise<Writer> => {
   const writer = await openWriter({
-    ...{ secrets, ownerVerified: false, onFirstSetupDone: () => {}, lanSync: true },
+    secrets,
+    ownerVerified: false,
+    onFirstSetupDone: () => {},
+    lanSync: true,
     file: path.join(folder, `${secrets.identity.id}.db`),
     chainMarkFile: path.join(folder, `${secrets.identity.id}.mark`),
     lanKeys: { version: 1, keys, timeKeys },
@@ -112,8 +118,14 @@ test('PCs of a pharmacy exchange what they record, until one is retired', async 
   await expect.poll(async () => (await pcNames(['aa'])).get('aa')).toBe('Front')
 
   const retirement = cloud.retirement({
-    ...{ pharmacyId: 'p', deviceId: 'bb', retiredAt: Date.now(), reason: 'stolen', replacedBy: null, held: null },
-    ...{ dataLoss: false, by: null },
+    pharmacyId: 'p',
+    deviceId: 'bb',
+    retiredAt: Date.now(),
+    reason: 'stolen',
+    replacedBy: null,
+    held: null,
+    dataLoss: false,
+    by: null,
   })
   expect(await a.core.recordRetirements([retirement])).toEqual(['recorded'])
   await expect.poll(() => connectedTo(a)).toEqual(['CC'])

@@ -117,7 +117,12 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
   })
 
   const cloud = openCloudLink({
-    ...{ cloudUrl, deviceId: id, pharmacyId, node: sync.node, sign: sync.signer.sign, timeKeys: cloudKeys.timeKeys },
+    cloudUrl,
+    deviceId: id,
+    pharmacyId,
+    node: sync.node,
+    sign: sync.signer.sign,
+    timeKeys: cloudKeys.timeKeys,
     onTime: clock.fromCloud,
     // Perhaps this PC was retired: what it sold from now on would reach nobody.
     onRefused: deps.onCloudWanted,

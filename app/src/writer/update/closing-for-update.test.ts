@@ -18,7 +18,11 @@ beforeEach(async () => {
   folder = mkdtempSync(path.join(tmpdir(), 'update-'))
   backups = path.join(folder, 'backups')
   writer = await openWriter({
-    ...{ ownerVerified: false, onFirstSetupDone: () => {}, onUpdateNow, lanKeys: null, lanSync: false },
+    ownerVerified: false,
+    onFirstSetupDone: () => {},
+    onUpdateNow,
+    lanKeys: null,
+    lanSync: false,
     secrets: {
       identity: { id: 'aa', businessId: 'b', pharmacyId: 'p', receiptPrefix: 'AAA' },
       databaseKey: '07'.repeat(32),
@@ -86,7 +90,10 @@ test('an update waits for a till that is opened at the very moment', async () =>
     onUpdateNow,
   })
   const answer = await close('asked', backups, {
-    ...{ refuse: () => {}, drained: async () => {}, stopSync: async () => {}, now: Date.now },
+    refuse: () => {},
+    drained: async () => {},
+    stopSync: async () => {},
+    now: Date.now,
     backUp: async () => true,
     busy: () => ({ writing, recovering: false, importing: false, merging: false }),
   })

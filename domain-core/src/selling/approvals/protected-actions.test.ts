@@ -15,8 +15,11 @@ const pay = (amount: number, approvalId: string) => pc.core.execute({ type: 'rec
 
 const ask = (change: object) =>
   pc.core.execute({
-    ...{ type: 'approveProtectedAction', action: payout(500), reason: 'transport' },
-    ...{ approverId: pc.people.owner.staffMemberId, pin: pc.people.owner.pin },
+    type: 'approveProtectedAction',
+    action: payout(500),
+    reason: 'transport',
+    approverId: pc.people.owner.staffMemberId,
+    pin: pc.people.owner.pin,
     ...change,
   } as never)
 
@@ -87,7 +90,9 @@ test('wrong PINs of an approver are counted and lock them out; a right one start
 test('a changed price is approved for the pack as the product spells it, and only where it changes', async () => {
   await pc.signIn('owner')
   const { productId } = await pc.core.execute({
-    ...{ type: 'addLocalProduct', name: 'Gauze', baseUnit: 'piece' },
+    type: 'addLocalProduct',
+    name: 'Gauze',
+    baseUnit: 'piece',
     packLevels: [{ name: 'box', baseUnits: 12 }],
   })
   const prices = [{ packLevel: 'box', price: 900 }]

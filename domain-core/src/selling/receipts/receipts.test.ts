@@ -48,9 +48,13 @@ test('a receipt tells all of a sale, and a reprint what has changed since', asyn
   expect(receipt).toEqual({
     kind: 'sale',
     pharmacy: { name: null, address: null, phone: null },
-    ...{ at: pc.clock.now, date: '2026-09-01', time: '08:00' },
+    at: pc.clock.now,
+    date: '2026-09-01',
+    time: '08:00',
     currency: { code: 'GHS', minorUnitsPerMajorUnit: 100 },
-    ...{ number: 'KA-000001', saleReceiptNumber: null, staffName: 'Ama Mensah' },
+    number: 'KA-000001',
+    saleReceiptNumber: null,
+    staffName: 'Ama Mensah',
     lines: [
       { name: 'Soap', packLevel: 'strip', quantity: 2, unitPrice: 500, lineTotal: 1000, listPrice: null },
       { name: 'Soap', packLevel: 'strip', quantity: 1, unitPrice: 400, lineTotal: 400, listPrice: 500 },
@@ -63,7 +67,12 @@ test('a receipt tells all of a sale, and a reprint what has changed since', asyn
     buyerDetails: { name: 'Hill Top Clinic', tin: 'C7' },
     voided: false,
     tax: {
-      ...{ taxable: 1400, exempt: 0, tax: 234, net: 1166, tin: 'C1', rates: { vat: 1500, nhil: 250, getfund: 250 } },
+      taxable: 1400,
+      exempt: 0,
+      tax: 234,
+      net: 1166,
+      tin: 'C1',
+      rates: { vat: 1500, nhil: 250, getfund: 250 },
       levies: [
         { code: 'vat', amount: 175 },
         { code: 'nhil', amount: 30 },
@@ -107,7 +116,10 @@ const returnPacks = async ({ db }: PharmacyPc, sold: Entry, packs: number, at: n
   const returnId = `return ${at}`
   const tax = returnedTax(lines[0].tax, { sold: 3, returnedBefore: 0, returnedNow: packs })
   const payload: ReturnedTaxes = {
-    ...{ returnId, saleId, returnNumber: 'R', receiptNumber },
+    returnId,
+    saleId,
+    returnNumber: 'R',
+    receiptNumber,
     lines: [{ line: 0, lineTotal: packs * 500, tax }],
   }
   const entry = { ...sold, order: at, payload }

@@ -116,7 +116,11 @@ export const openReceipts = ({ db, scope, countryPack, requireActor }: ReceiptsD
       })),
       total: sale.total,
       payments: payments.map(({ method, amount, tendered, change, reference, buyer_name }) => ({
-        ...{ method, amount, tendered, change, reference },
+        method,
+        amount,
+        tendered,
+        change,
+        reference,
         accountName: buyer_name,
       })),
       buyerDetails: saleBuyer(sale, payments),
@@ -181,7 +185,11 @@ const lineOf = ({ name, packLevel, quantity, unitPrice, lineTotal }: Omit<Receip
 })
 
 const refundOf = (method: PaymentMethod, amount: number, accountName: string | null): ReceiptPayment => ({
-  ...{ method, amount, tendered: amount, change: 0, reference: null },
+  method,
+  amount,
+  tendered: amount,
+  change: 0,
+  reference: null,
   accountName,
 })
 

@@ -19,14 +19,21 @@ const approval = { approvalId: 'x', requestedBy: 'r', approvedBy: 'm', approvedA
 const soap = { stockItemId: 'soap', packLevel: 'strip', baseUnitsPerPack: 10, unitPrice: 500 }
 
 const of = (goods: typeof soap, quantity: number) => ({
-  ...{ ...goods, quantity, baseUnitQuantity: 10 * quantity, lineTotal: quantity * goods.unitPrice },
+  ...goods,
+  quantity,
+  baseUnitQuantity: 10 * quantity,
+  lineTotal: quantity * goods.unitPrice,
 })
 
 const sold = (...quantities: number[]): Does => ({
   type: 'sale',
   version: 6,
   payload: {
-    ...{ saleId: 's', receiptSequence: 1, receiptNumber: 'AX-000001', currency: 'GHS', total: 0 },
+    saleId: 's',
+    receiptSequence: 1,
+    receiptNumber: 'AX-000001',
+    currency: 'GHS',
+    total: 0,
     lines: quantities.map(quantity => of(soap, quantity)),
   },
 })
@@ -35,14 +42,27 @@ const voided: Does = {
   type: 'saleVoided',
   version: 2,
   payload: {
-    ...{ voidId: 'v', saleId: 's', tillSessionId: 't', receiptNumber: 'AX-000001', total: 0 },
-    ...{ stock: [], payments: [], approval },
+    voidId: 'v',
+    saleId: 's',
+    tillSessionId: 't',
+    receiptNumber: 'AX-000001',
+    total: 0,
+    stock: [],
+    payments: [],
+    approval,
   },
 }
 
 const made = (returnId: string) => ({
-  ...{ returnId, receiptNumber: 'AX-000001', tillSessionId: 't', returnSequence: 1, returnNumber: returnId },
-  ...{ currency: 'GHS', countryPackVersion: '1', total: 500, approval },
+  returnId,
+  receiptNumber: 'AX-000001',
+  tillSessionId: 't',
+  returnSequence: 1,
+  returnNumber: returnId,
+  currency: 'GHS',
+  countryPackVersion: '1',
+  total: 500,
+  approval,
 })
 
 const returned = (returnId: string, line: number, quantity: number): Does => ({

@@ -68,8 +68,14 @@ export const matchReceiptOf = async (trx: Transaction, entry: Entry, position: s
   const { id: entryId, pharmacyId, deviceId, correctedTime: at, payload } = entry as Entry<{ receiptNumber: string }>
   const receipt = { pharmacyId, receiptNumber: payload.receiptNumber }
   await insertPoint(trx, {
-    ...{ pharmacy_id: pharmacyId, receipt_number: receipt.receiptNumber, position, entry_id: entryId },
-    ...{ kind, at, device_id: deviceId, settled_at: kind === 'unseenReturn' ? END : null },
+    pharmacy_id: pharmacyId,
+    receipt_number: receipt.receiptNumber,
+    position,
+    entry_id: entryId,
+    kind,
+    at,
+    device_id: deviceId,
+    settled_at: kind === 'unseenReturn' ? END : null,
   })
   await matchReceipt(trx, receipt, position)
 }
@@ -146,8 +152,13 @@ const keepMismatches = async (
   )
   for (const [mismatch, found] of mismatches) {
     await flagDerived(trx, flagId(returnId, mismatch), found, found.position, {
-      ...{ kind: 'returnMismatch', staffMemberId: approval.requestedBy, by: approval.approvedBy, amount: total },
-      ...{ receiptNumber, subject: returnNumber, detail: mismatch },
+      kind: 'returnMismatch',
+      staffMemberId: approval.requestedBy,
+      by: approval.approvedBy,
+      amount: total,
+      receiptNumber,
+      subject: returnNumber,
+      detail: mismatch,
     })
   }
 }
@@ -172,8 +183,11 @@ const keepMatch = async (
     await insertReturnedLine(trx, { ...returned, restock: Number(restock) })
   }
   await setMatch(trx, {
-    ...{ returnId, saleId: saleId ?? unseenSaleId(receiptNumber), waiting: saleId === null ? 1 : 0 },
-    ...{ lines: JSON.stringify(lines), noMatch: tooLate === undefined ? 0 : 1 },
+    returnId,
+    saleId: saleId ?? unseenSaleId(receiptNumber),
+    waiting: saleId === null ? 1 : 0,
+    lines: JSON.stringify(lines),
+    noMatch: tooLate === undefined ? 0 : 1,
   })
   await tellOfMatch(trx, { entryId, saleId, detail: saleId === null ? WAITING_DETAIL : null })
 }

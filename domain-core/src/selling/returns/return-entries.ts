@@ -101,7 +101,9 @@ export const returnException = ({ approval, total, receiptNumber, returnNumber }
 export const returnActivity = ({ approval, total, receiptNumber, returnNumber }: ReturnMade): ActivityLine => ({
   activityType: 'return',
   ...approvalLine(approval),
-  ...{ receiptNumber, subject: returnNumber, amount: total },
+  receiptNumber,
+  subject: returnNumber,
+  amount: total,
 })
 
 export const insertReturn = prepared((db, row: Row<typeof saleReturns>) => db.insertInto('sale_returns').values(row))
@@ -158,9 +160,15 @@ export const returnEntries = {
       }
       if (refund.credit > 0 && refund.creditAccountId !== null) {
         await addMovement(trx, entry, position, {
-          ...{ id: returnId, creditAccountId: refund.creditAccountId, kind: 'return', amount: -refund.credit },
-          ...{ saleId, receiptNumber: payload.returnNumber, tillSessionId: payload.tillSessionId },
-          ...{ staffMemberId: approval.requestedBy, approval },
+          id: returnId,
+          creditAccountId: refund.creditAccountId,
+          kind: 'return',
+          amount: -refund.credit,
+          saleId,
+          receiptNumber: payload.returnNumber,
+          tillSessionId: payload.tillSessionId,
+          staffMemberId: approval.requestedBy,
+          approval,
         })
       }
       await recordReturnTax(trx, entry, position)
@@ -184,12 +192,18 @@ export const returnEntries = {
     exception: ({ payload: { approval, amount, receiptNumber, returnNumber, saleId } }) => ({
       kind: 'repaidCreditInCash',
       ...approvalFacts(approval),
-      ...{ amount, receiptNumber, subject: returnNumber, saleId },
+      amount,
+      receiptNumber,
+      subject: returnNumber,
+      saleId,
     }),
     activity: ({ approval, receiptNumber, returnNumber, amount, creditAccountId }) => ({
       activityType: 'return',
       ...approvalLine(approval),
-      ...{ receiptNumber, subject: returnNumber, amount, creditAccountId },
+      receiptNumber,
+      subject: returnNumber,
+      amount,
+      creditAccountId,
     }),
     apply: async (trx, { payload: { returnId, approval } }) => {
       await setCashApproval(trx, { id: returnId, approval: JSON.stringify(approval) })

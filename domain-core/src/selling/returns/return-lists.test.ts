@@ -72,7 +72,11 @@ test('the sale is found that something came from, with what can still come back,
       { line: 0, name: 'Éosine Soap', returned: 1, returnable: 0, batchNumber: 'B1', expiry: '2028-01-31' },
       { line: 1, name: 'Gauze', returned: 0, returnable: 1 },
     ],
-    ...{ creditAccount: { name: 'Hill Top Clinic' }, creditLeft: 100, owed: 100, repaid: 0, voided: false },
+    creditAccount: { name: 'Hill Top Clinic' },
+    creditLeft: 100,
+    owed: 100,
+    repaid: 0,
+    voided: false,
   })
 
   const returns = async (question: object) =>
@@ -88,8 +92,13 @@ test('the sale is found that something came from, with what can still come back,
   ]
   for (const [question, expected] of made) expect(await returns(question), JSON.stringify(question)).toEqual(expected)
   expect((await core.query({ type: 'returns', filter: 'credit' })).rows[0]).toMatchObject({
-    ...{ receiptNumber: 'KA-000001', cash: 0, credit: 500, creditAccountName: 'Hill Top Clinic', matching: 'matched' },
-    ...{ lines: [{ name: 'Éosine Soap', line: 0 }], approval: { approvedByName: 'Ama Mensah', note: 'As agreed' } },
+    receiptNumber: 'KA-000001',
+    cash: 0,
+    credit: 500,
+    creditAccountName: 'Hill Top Clinic',
+    matching: 'matched',
+    lines: [{ name: 'Éosine Soap', line: 0 }],
+    approval: { approvedByName: 'Ama Mensah', note: 'As agreed' },
   })
   await pc.close()
 })

@@ -45,8 +45,13 @@ test('goods go back to their batch or are written off, and cash comes out of the
     { line: 0, quantity: 1, restock: true },
   ]
   expect(await bringBack(saleId, returned)).toMatchObject({
-    ...{ returnNumber: 'KA-R000001', receiptNumber: 'KA-000001', total: 1500 },
-    ...{ cash: 1500, credit: 0, repaidInCash: 0, creditAccount: null },
+    returnNumber: 'KA-R000001',
+    receiptNumber: 'KA-000001',
+    total: 1500,
+    cash: 1500,
+    credit: 0,
+    repaidInCash: 0,
+    creditAccount: null,
   })
   const held = async (goods: Goods) => core.query({ type: 'stockItemQuantity', stockItemId: goods.stockItemId })
   expect([await held(soap), await held(gauze)]).toEqual([980, 980])
@@ -74,7 +79,10 @@ test('what was bought on credit comes off the account, and in cash only as far a
   // The account owes 1000 of 4000; 14 packs are 7000.
   await expect(bringBack(saleId, packs(14), 3001)).rejects.toMatchObject({ code: 'repaidInCashTooLarge' })
   expect(await bringBack(saleId, packs(14), 2500)).toMatchObject({
-    ...{ total: 7000, cash: 5500, credit: 1500, repaidInCash: 2500 },
+    total: 7000,
+    cash: 5500,
+    credit: 1500,
+    repaidInCash: 2500,
     creditAccount: { name: 'Osu', balance: -500 },
   })
   // All of its credit is back by now.

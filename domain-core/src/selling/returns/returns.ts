@@ -188,23 +188,45 @@ export const openReturns = (deps: ReturnsDeps) => {
             const credit = refund.credit - paidOut
             const { returnSequence, returnNumber } = await nextReturnNumber(trx, device)
             const entryId = await add('saleReturned', {
-              ...{ returnId, saleId, receiptNumber, tillSessionId, returnSequence, returnNumber },
-              ...{ currency: currency.code, countryPackVersion, lines, total },
+              returnId,
+              saleId,
+              receiptNumber,
+              tillSessionId,
+              returnSequence,
+              returnNumber,
+              currency: currency.code,
+              countryPackVersion,
+              lines,
+              total,
               refund: {
-                ...{ cash, credit, repaidInCash: paidOut },
+                cash,
+                credit,
+                repaidInCash: paidOut,
                 creditAccountId: refund.credit > 0 ? creditAccountId : null,
               },
               approval,
             })
             if (paidOutApproval && creditAccountId !== null) {
               await add('returnRefundedInCash', {
-                ...{ returnId, saleId, receiptNumber, returnNumber, tillSessionId, creditAccountId },
-                ...{ amount: paidOut, approval: paidOutApproval },
+                returnId,
+                saleId,
+                receiptNumber,
+                returnNumber,
+                tillSessionId,
+                creditAccountId,
+                amount: paidOut,
+                approval: paidOutApproval,
               })
             }
             const account = credit > 0 ? await readCreditAccount(trx, pharmacyId, creditAccountId) : null
             const answer = {
-              ...{ returnId, returnNumber, receiptNumber, total, cash, credit, repaidInCash: paidOut },
+              returnId,
+              returnNumber,
+              receiptNumber,
+              total,
+              cash,
+              credit,
+              repaidInCash: paidOut,
               creditAccount: account && {
                 creditAccountId: account.creditAccountId,
                 name: account.name,
@@ -215,8 +237,14 @@ export const openReturns = (deps: ReturnsDeps) => {
               kind: 'return' as const,
               taxed: (await saleReceiptTax(trx, pharmacyId, saleId, countryPack)) !== null,
               buyer: (await readBuyers(trx, [saleId])).get(saleId) ?? null,
-              ...{ id: returnId, entryId, number: returnNumber, saleReceiptNumber: receiptNumber },
-              ...{ at: clock.correctedNow(), currency: currency.code, total, lines: fiscalLines(lines) },
+              id: returnId,
+              entryId,
+              number: returnNumber,
+              saleReceiptNumber: receiptNumber,
+              at: clock.correctedNow(),
+              currency: currency.code,
+              total,
+              lines: fiscalLines(lines),
             }
             return { answer, document }
           }),

@@ -148,9 +148,18 @@ export const openReturnSales = ({ db, scope, countryPack, requireActor }: Return
             const returned = returnedOf(sale.id, line)
             const batch = batchId === null ? undefined : batches.get(batchId)
             return {
-              ...{ line, stockItemId, name: names.get(stockItemId) ?? stockItemId, packLevel, quantity, returned },
-              ...{ returnable: Math.max(0, quantity - returned), unitPrice, lineTotal, baseUnitsPerPack },
-              ...{ batchNumber: batch?.batch_number ?? null, expiry: batch?.expiry ?? null },
+              line,
+              stockItemId,
+              name: names.get(stockItemId) ?? stockItemId,
+              packLevel,
+              quantity,
+              returned,
+              returnable: Math.max(0, quantity - returned),
+              unitPrice,
+              lineTotal,
+              baseUnitsPerPack,
+              batchNumber: batch?.batch_number ?? null,
+              expiry: batch?.expiry ?? null,
             }
           }),
           creditAccount: account && { creditAccountId: account.creditAccountId, name: account.name },
@@ -210,7 +219,10 @@ const summaryOf = (
   completedAt: sale.completed_at,
   total: sale.total,
   staffName: staffNames.get(sale.staff_member_id ?? '') ?? null,
-  ...{ cash, momo, credit, returned },
+  cash,
+  momo,
+  credit,
+  returned,
 })
 
 /** What a page shows of its sales is read once for all of them. */

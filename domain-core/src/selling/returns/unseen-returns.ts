@@ -84,8 +84,14 @@ export const openUnseenReturns = (deps: UnseenReturnsDeps) => {
     const lineTotal = quantity * unitPrice
     if (!isSum(baseUnitQuantity) || !isSum(lineTotal)) return refuseTooMuch()
     return {
-      ...{ stockItemId, packLevel: level.name, quantity, baseUnitsPerPack: level.baseUnits, baseUnitQuantity },
-      ...{ unitPrice, lineTotal, restock: restockOf(restock) },
+      stockItemId,
+      packLevel: level.name,
+      quantity,
+      baseUnitsPerPack: level.baseUnits,
+      baseUnitQuantity,
+      unitPrice,
+      lineTotal,
+      restock: restockOf(restock),
     }
   }
 
@@ -113,7 +119,11 @@ export const openUnseenReturns = (deps: UnseenReturnsDeps) => {
       kind: 'unseenReturn' as const,
       receiptNumber,
       lines: lines.map(({ stockItemId, packLevel, quantity, unitPrice, restock }) => ({
-        ...{ stockItemId, packLevel, quantity, unitPrice, restock },
+        stockItemId,
+        packLevel,
+        quantity,
+        unitPrice,
+        restock,
       })),
     }
     return { request, lines, total, tillSessionId }
@@ -135,12 +145,28 @@ export const openUnseenReturns = (deps: UnseenReturnsDeps) => {
             const approval = takeApproval(asked.approvalId, request)
             const { returnSequence, returnNumber } = await nextReturnNumber(trx, device)
             const entryId = await add('unseenSaleReturned', {
-              ...{ returnId, receiptNumber, tillSessionId, returnSequence, returnNumber },
-              ...{ currency: currency.code, countryPackVersion, lines, total, approval },
+              returnId,
+              receiptNumber,
+              tillSessionId,
+              returnSequence,
+              returnNumber,
+              currency: currency.code,
+              countryPackVersion,
+              lines,
+              total,
+              approval,
             })
             const document = {
-              ...{ kind: 'return' as const, taxed: false, buyer: null, id: returnId, entryId, number: returnNumber },
-              ...{ saleReceiptNumber: receiptNumber, at: clock.correctedNow(), currency: currency.code, total },
+              kind: 'return' as const,
+              taxed: false,
+              buyer: null,
+              id: returnId,
+              entryId,
+              number: returnNumber,
+              saleReceiptNumber: receiptNumber,
+              at: clock.correctedNow(),
+              currency: currency.code,
+              total,
               lines: fiscalLines(lines.map(line => ({ ...line, tax: null }))),
             }
             return { answer: { returnId, returnNumber, receiptNumber, total, cash: total }, document }

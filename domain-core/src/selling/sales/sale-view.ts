@@ -50,7 +50,12 @@ export const openSaleView = ({ db, scope }: { db: Db; scope: Scope }) => ({
           lines: sale.lines,
           total: sale.total,
           payments: payments.map(({ id, method, amount, tendered, change, reference, credit_account_id }) => ({
-            ...{ paymentId: id, method, amount, tendered, change, reference },
+            paymentId: id,
+            method,
+            amount,
+            tendered,
+            change,
+            reference,
             creditAccountId: credit_account_id,
           })),
           buyerDetails: saleBuyer(sale, payments),

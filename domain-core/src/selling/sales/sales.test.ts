@@ -39,8 +39,13 @@ test('a sale is numbered, taxed, paid and out of stock at once', async () => {
   const buyer = { name: ' Ridge  School ', tin: 'c 1' }
   const sale = await sell(pc, lines, { payments: [{ method: 'cash', tendered: 2000 }], buyer })
   expect(sale).toEqual({
-    ...{ saleId: sale.saleId, receiptNumber: 'KA-000001', total: 1500, change: 500 },
-    ...{ oversold: [], creditAccount: null, dispensing: null },
+    saleId: sale.saleId,
+    receiptNumber: 'KA-000001',
+    total: 1500,
+    change: 500,
+    oversold: [],
+    creditAccount: null,
+    dispensing: null,
   })
   expect([await quantityOf(soap), await quantityOf(gauze)]).toEqual([0, -10])
   const stored = await core.query({ type: 'sale', saleId: sale.saleId })
@@ -51,8 +56,15 @@ test('a sale is numbered, taxed, paid and out of stock at once', async () => {
     voided: null,
   })
   expect(stored.lines[1]).toMatchObject({
-    ...{ packLevel: 'strip', quantity: 2, baseUnitQuantity: 20, unitPrice: 500, lineTotal: 1000, listPrice: 500 },
-    ...{ entered: 'scan', priceChange: null, tax: { category: 'standard', unconfirmed: true } },
+    packLevel: 'strip',
+    quantity: 2,
+    baseUnitQuantity: 20,
+    unitPrice: 500,
+    lineTotal: 1000,
+    listPrice: 500,
+    entered: 'scan',
+    priceChange: null,
+    tax: { category: 'standard', unconfirmed: true },
   })
   expect((await sell(pc, lines)).receiptNumber).toBe('KA-000002')
 })
@@ -102,8 +114,14 @@ test('a changed price needs an approval of its own, which a refused sale leaves 
     priceChange: { amount: 225, percent: 15, approval: { approvalId } },
   })
   expect((await exceptions()).at(-1)).toMatchObject({
-    ...{ kind: 'priceChange', amount: 225, percent: 15, reason: 'other', note: 'Torn', receipt_number: receiptNumber },
-    ...{ staff_member_id: pc.people.seller.staffMemberId, by: pc.people.owner.staffMemberId },
+    kind: 'priceChange',
+    amount: 225,
+    percent: 15,
+    reason: 'other',
+    note: 'Torn',
+    receipt_number: receiptNumber,
+    staff_member_id: pc.people.seller.staffMemberId,
+    by: pc.people.owner.staffMemberId,
   })
   await expect(sell(pc, [line])).rejects.toThrow('needs an approver')
 })

@@ -37,7 +37,12 @@ test('a voided sale gives back its stock, its cash and what went on credit, and 
   const { rows } = await core.query({ type: 'tillSales', filter: 'voided', text: 'hill' })
   expect(rows).toMatchObject([
     {
-      ...{ saleId, cash: 900, momo: 0, credit: 600, creditAccountName: 'Hill Top Clinic', staffName: 'Ama Mensah' },
+      saleId,
+      cash: 900,
+      momo: 0,
+      credit: 600,
+      creditAccountName: 'Hill Top Clinic',
+      staffName: 'Ama Mensah',
       lines: [{ name: 'Soap', quantity: 2, lineTotal: 1000, priceChanged: false }, { name: 'Gauze' }],
       voided: { approval: { approvedByName: 'Ama Mensah' } },
     },
@@ -76,7 +81,11 @@ test('of two voids of a sale the earlier stands, in whatever order they and the 
   }
   const line = { stockItemId: 'soap', packLevel: 'strip', quantity: 1, baseUnitsPerPack: 10, baseUnitQuantity: 10 }
   const sale = {
-    ...{ saleId: 'sale', receiptSequence: 1, receiptNumber: 'A-1', currency: 'GHS', total: 500 },
+    saleId: 'sale',
+    receiptSequence: 1,
+    receiptNumber: 'A-1',
+    currency: 'GHS',
+    total: 500,
     lines: [{ ...line, unitPrice: 500, lineTotal: 500, batchId: 'batch' }],
   }
   const payment = { paymentId: 'paid', method: 'credit', amount: 500 }
@@ -84,7 +93,12 @@ test('of two voids of a sale the earlier stands, in whatever order they and the 
     type: 'saleVoided',
     version: 2,
     payload: {
-      ...{ voidId, saleId: 'sale', tillSessionId: 'till', receiptNumber: 'A-1', total: 500, approval },
+      voidId,
+      saleId: 'sale',
+      tillSessionId: 'till',
+      receiptNumber: 'A-1',
+      total: 500,
+      approval,
       stock: [{ stockItemId: 'soap', batchId: 'batch', baseUnitQuantity: 10 }],
       payments: [{ ...payment, creditAccountId }],
     },

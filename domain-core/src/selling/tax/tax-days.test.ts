@@ -64,7 +64,8 @@ test('each day counts what was charged on it, less what came back on it, up to w
   const documents = async (kind: 'sale' | 'return') => core.query({ ...days, type: 'taxDocuments', kind, limit: 1 })
   expect(await documents('sale')).toMatchObject({
     rows: [{ number: 'KA-000002', saleReceiptNumber: null, date: '2026-09-01', time: '08:00', buyer, taxable: 1500 }],
-    ...{ next: null, total: 1 },
+    next: null,
+    total: 1,
   })
   const returns = await documents('return')
   const back = { number: 'KA-R000001', saleReceiptNumber: 'KA-000002', date: '2026-09-02', buyer, taxable: -1000 }

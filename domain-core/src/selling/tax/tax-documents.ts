@@ -91,8 +91,13 @@ export const openTaxDocuments = ({ db, scope: { pharmacyId }, countryPack, requi
           limit,
           ({ at, id }) => [at, id],
           ({ at, id, number, sale_id, receipt_number, taxable, exempt, tax }) => ({
-            ...{ kind, id, number, saleReceiptNumber: kind === 'return' ? receipt_number : null },
-            ...{ at, date: calendarDateAt(at, timeZone), time: timeOfDayAt(at, timeZone) },
+            kind,
+            id,
+            number,
+            saleReceiptNumber: kind === 'return' ? receipt_number : null,
+            at,
+            date: calendarDateAt(at, timeZone),
+            time: timeOfDayAt(at, timeZone),
             buyer: buyers.get(sale_id) ?? null,
             ...amountsOf(
               { taxable: Number(taxable), exempt: Number(exempt), tax: Number(tax) },

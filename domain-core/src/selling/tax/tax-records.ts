@@ -113,7 +113,11 @@ export const recordSaleTax = async (trx: Transaction, entry: Entry<Sale>, positi
     if (!isLineTax(tax)) continue
     if (!taxMatchesLine(tax, lineTotal)) {
       await flagDerived(trx, `taxMismatch|${saleId}|${line}`, entry, position, {
-        ...{ kind: 'taxMismatch', staffMemberId, amount: lineTotal, receiptNumber, saleId },
+        kind: 'taxMismatch',
+        staffMemberId,
+        amount: lineTotal,
+        receiptNumber,
+        saleId,
       })
       continue
     }

@@ -24,8 +24,11 @@ test('an owner says whether the pharmacy charges tax, and saying it again record
   await set(a, 'C000-1234')
   expect(await a.core.query({ type: 'entries' })).toHaveLength(entries)
   expect(await standing(a)).toEqual({
-    ...{ tin: 'C000-1234', vatRegistered: true, from: '2026-01-01' },
-    ...{ setAt: a.clock.now, byName: 'Ama Mensah' },
+    tin: 'C000-1234',
+    vatRegistered: true,
+    from: '2026-01-01',
+    setAt: a.clock.now,
+    byName: 'Ama Mensah',
   })
   await a.signIn('manager')
   await expect(set(a, null)).rejects.toThrow('Only an Owner can do that.')

@@ -18,7 +18,11 @@ test('an owner reads how the tills came out, each on the day on which it was ope
   expect(await tillsOfDay('2026-09-01')).toEqual({ opened: 2, stillOpen: 0, lastClosedAt: closes[1] })
   expect(await tillsOfDay('2026-09-02')).toEqual({ opened: 3, stillOpen: 1, lastClosedAt: closes[3] })
   expect(await tillSessionSummary({})).toEqual({
-    ...{ closes: 4, balanced: 1, short: { count: 2, amount: 70 }, over: { count: 1, amount: 30 }, open: 1 },
+    closes: 4,
+    balanced: 1,
+    short: { count: 2, amount: 70 },
+    over: { count: 1, amount: 30 },
+    open: 1,
   })
   expect(await tillSessionSummary({ to: '2026-08-31' })).toMatchObject({ closes: 0, short: { amount: 0 }, open: 1 })
 

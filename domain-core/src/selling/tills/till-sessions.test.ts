@@ -155,8 +155,15 @@ test('of two closes of one till the first by position stands, in whatever order 
     type: 'tillSessionClosed',
     version: 4,
     payload: {
-      ...{ tillSessionId: 'till', staffMemberId, countedCash, variance: countedCash - 100, openedBy: 'ama' },
-      ...{ openingFloat: 100, cashSales: 0, expectedCash: 100, count: null },
+      tillSessionId: 'till',
+      staffMemberId,
+      countedCash,
+      variance: countedCash - 100,
+      openedBy: 'ama',
+      openingFloat: 100,
+      cashSales: 0,
+      expectedCash: 100,
+      count: null,
     },
   })
   const opened = { tillSessionId: 'till', staffMemberId: 'ama', openingFloat: 100 }

@@ -93,8 +93,15 @@ test('whoever receives stock adds a missing expiry, once', async () => {
 
 test('the correction made last stands, also when heard of before the delivery, and stock follows it', async () => {
   const line = (id: string, expiry: string) => ({
-    ...{ batchId: id, stockItemId: 'i', packLevel: 'strip', quantity: 5, baseUnitsPerPack: 1, baseUnitQuantity: 5 },
-    ...{ batchNumber: id, expiry, costPerPack: 10 },
+    batchId: id,
+    stockItemId: 'i',
+    packLevel: 'strip',
+    quantity: 5,
+    baseUnitsPerPack: 1,
+    baseUnitQuantity: 5,
+    batchNumber: id,
+    expiry,
+    costPerPack: 10,
   })
   const lines = [line('x', '2027-01-31'), line('y', '2027-02-28'), line('z', '2027-03-31')]
   const approval = { approvalId: 'p', requestedBy: 'b', approvedBy: 'a', approvedAt: 1, reason: 'r', note: null }
@@ -108,7 +115,11 @@ test('the correction made last stands, also when heard of before the delivery, a
   }
   const sold = { packLevel: 'strip', quantity: 7, baseUnitsPerPack: 1, baseUnitQuantity: 7, unitPrice: 1, lineTotal: 7 }
   const sale = {
-    ...{ saleId: 's', receiptSequence: 1, receiptNumber: 'A-1', currency: 'GHS', total: 7 },
+    saleId: 's',
+    receiptSequence: 1,
+    receiptNumber: 'A-1',
+    currency: 'GHS',
+    total: 7,
     lines: [{ stockItemId: 'i', batchId: 'x', ...sold }],
   }
   const happenings: Happening[] = [

@@ -104,10 +104,20 @@ export const openCountLines = ({ db, scope, requireActor }: CountLinesDeps) => (
           const { stockItemId, name, strength, baseUnit, packLevels, by, expected } = row
           const counted = row.counted ?? 0
           return {
-            ...{ stockItemId, name, strength, baseUnit, packLevels, counted, parts: JSON.parse(row.parts) },
-            ...{ countedAt: row.at, countedBy: by, countedByName: staffNames.get(by) ?? null },
-            ...{ expected, difference: expected === null ? null : counted - expected },
-            ...{ leftOut: leftOut.has(stockItemId), countedAgainAt: again.get(stockItemId) ?? null },
+            stockItemId,
+            name,
+            strength,
+            baseUnit,
+            packLevels,
+            counted,
+            parts: JSON.parse(row.parts),
+            countedAt: row.at,
+            countedBy: by,
+            countedByName: staffNames.get(by) ?? null,
+            expected,
+            difference: expected === null ? null : counted - expected,
+            leftOut: leftOut.has(stockItemId),
+            countedAgainAt: again.get(stockItemId) ?? null,
           }
         })
         return { ...page, rows: views }

@@ -105,7 +105,11 @@ test('what is sold while a count waits for its approval stays sold, and nobody w
 })
 
 const delivered = (goods: Goods, more: object = {}) => ({
-  ...{ ...goods, quantity: 1, batchNumber: 'B2', expiry: '2027-01-31', costPerPack: 300 },
+  ...goods,
+  quantity: 1,
+  batchNumber: 'B2',
+  expiry: '2027-01-31',
+  costPerPack: 300,
   ...more,
 })
 
@@ -305,8 +309,10 @@ test('what a PC counted with its clock ahead while others sold is left out, unti
   await bring(other, pc)
 
   const again = {
-    ...{ stockItemId: soap.stockItemId, deviceId: other.core.device.id },
-    ...{ ahead: 50 * MINUTE, after: countedAt - 5 * MINUTE },
+    stockItemId: soap.stockItemId,
+    deviceId: other.core.device.id,
+    ahead: 50 * MINUTE,
+    after: countedAt - 5 * MINUTE,
   }
   expect(await pc.core.query({ type: 'stockCount', countId })).toMatchObject({ countAgain: [again] })
   expect(await approve(pc, countId, true)).toEqual({ adjusted: 1, countAgain: [again] })

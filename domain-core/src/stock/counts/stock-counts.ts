@@ -173,9 +173,16 @@ type Said = 'position' | 'finished_position' | 'discarded_position'
 type CountColumns = Row<typeof stockCounts>
 
 const NOTHING_SAID = {
-  ...{ device_id: null, started_by: null, started_at: null, position: null },
-  ...{ finished_by: null, finished_at: null, finished_position: null },
-  ...{ discarded_by: null, discarded_at: null, discarded_position: null },
+  device_id: null,
+  started_by: null,
+  started_at: null,
+  position: null,
+  finished_by: null,
+  finished_at: null,
+  finished_position: null,
+  discarded_by: null,
+  discarded_at: null,
+  discarded_position: null,
 }
 
 /** Fills some of a count's columns, unless they were filled from an earlier position. */

@@ -31,13 +31,21 @@ test('an order keeps its products as they were, and shows and is found by what i
   await core.execute({ type: 'changeSupplier', supplierId, name: 'Élan Chemists' })
 
   const ordered = {
-    ...{ productId: line.productId, name: 'Paracetamol', strength: '500mg' },
-    ...{ packLevel: 'strip', baseUnitsPerPack: 10, baseUnit: 'tablet', quantity: 3 },
+    productId: line.productId,
+    name: 'Paracetamol',
+    strength: '500mg',
+    packLevel: 'strip',
+    baseUnitsPerPack: 10,
+    baseUnit: 'tablet',
+    quantity: 3,
   }
   const shown = { purchaseOrderId, number, supplierId, supplierName: 'Élan Chemists', staffName: 'Ama Mensah' }
   const createdAt = pc.clock.now
   expect(await core.query({ type: 'purchaseOrder', purchaseOrderId })).toEqual({
-    ...{ ...shown, createdAt, supplierPhone: '030 222', note: null },
+    ...shown,
+    createdAt,
+    supplierPhone: '030 222',
+    note: null,
     lines: [ordered, ordered],
   })
   const recorded = (await core.query({ type: 'entries' })).find(({ type }) => type === 'purchaseOrderCreated')

@@ -81,9 +81,20 @@ const entryOf = ({ type, payload }: Happening, at: number): Entry => {
   const time = Date.UTC(2026, 8, 1 + at)
   const sale = { saleId: `sale ${at}`, receiptNumber: `R${at}`, staffMemberId: 'esi', lines: [{ stockItemId: 'i' }] }
   return {
-    ...{ id: `e${at}`, pharmacyId: 'p', deviceId: `pc ${at}`, sequence: 1, rawTime: time, correctedTime: time },
-    ...{ order: time, timeProof: 'none', type, version: 1, payload: payload ?? sale, previousHash: null },
-    ...{ hash: `${at}`, signature: ANY_SIGNATURE },
+    id: `e${at}`,
+    pharmacyId: 'p',
+    deviceId: `pc ${at}`,
+    sequence: 1,
+    rawTime: time,
+    correctedTime: time,
+    order: time,
+    timeProof: 'none',
+    type,
+    version: 1,
+    payload: payload ?? sale,
+    previousHash: null,
+    hash: `${at}`,
+    signature: ANY_SIGNATURE,
   }
 }
 

@@ -105,7 +105,14 @@ export const openSupplierPayments = ({ device, ids, writeAs, approvals }: Suppli
               await add('cashPayout', { payoutId, tillSessionId, amount, approval })
             }
             await add('supplierPayment', {
-              ...{ supplierPaymentId, supplierId, supplierName, amount, method, reference, payoutId, tillSessionId },
+              supplierPaymentId,
+              supplierId,
+              supplierName,
+              amount,
+              method,
+              reference,
+              payoutId,
+              tillSessionId,
               by: actor.staff.staffMemberId,
             })
             return { supplierPaymentId, payoutId, balance: balance - amount }

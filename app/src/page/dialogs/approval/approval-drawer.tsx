@@ -96,7 +96,10 @@ export const ApprovalDrawer = <Done,>({
     send(async () => {
       const answer = await writerClient.execute({
         type: 'approveProtectedAction',
-        ...{ action, approverId, pin, reason },
+        action,
+        approverId,
+        pin,
+        reason,
         ...(said && { note: said }),
       })
       if (answer.outcome === 'approved') return onApproved(answer.approvalId)

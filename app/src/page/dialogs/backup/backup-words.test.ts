@@ -15,7 +15,9 @@ const now = Date.UTC(2026, 11, 23, 9, 30)
 const done = { ...NOT_REGISTERED, registered: true, backedUpAt: now, checkedAt: now }
 const waitingFor = (days: number, more: Partial<BackupStatus> = {}): BackupStatus => ({
   ...done,
-  ...{ entries: 5, sales: 3, oldestAt: now - days * DAY_MS },
+  entries: 5,
+  sales: 3,
+  oldestAt: now - days * DAY_MS,
   ...more,
 })
 

@@ -21,8 +21,14 @@ const openPharmacies = async () => {
   ]
   cloud.accounts.pharmacies[0]?.pcs.push(
     ...pcs.map(pc => ({
-      ...{ ...pc, deviceId: randomUUID(), publicKey: '', registeredAt: now, awaitingPickup: false },
-      ...{ replaces: null, leaving: null, retirement: null },
+      ...pc,
+      deviceId: randomUUID(),
+      publicKey: '',
+      registeredAt: now,
+      awaitingPickup: false,
+      replaces: null,
+      leaving: null,
+      retirement: null,
     })),
   )
 }

@@ -44,8 +44,11 @@ export const walk: Walk = {
     const action = { kind: 'overCreditLimit', creditAccountId: rows[0]?.creditAccountId ?? '', amount: 30_000 } as const
     const approval = await pc.core.execute({
       type: 'approveProtectedAction',
-      ...{ action, approverId: owner?.staffMemberId ?? '', pin: '4071' },
-      ...{ reason: 'repaymentPromised', note: 'The sister pays on Friday' },
+      action,
+      approverId: owner?.staffMemberId ?? '',
+      pin: '4071',
+      reason: 'repaymentPromised',
+      note: 'The sister pays on Friday',
     })
     if (approval.outcome !== 'approved') throw new Error(approval.outcome)
     const { creditAccountId, amount } = action

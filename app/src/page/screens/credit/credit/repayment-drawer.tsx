@@ -47,7 +47,9 @@ export const RepaymentDrawer = ({ account, onTaken, onCancel }: RepaymentDrawerP
     const said = method === 'momo' && reference.trim()
     const { repaymentId, balance: left } = await writerClient.execute({
       type: 'recordRepayment',
-      ...{ creditAccountId, amount, method },
+      creditAccountId,
+      amount,
+      method,
       ...(said && { reference: said }),
     })
     const values = { name, amount: formatLocalMoney(amount), balance: formatLocalMoney(left) }

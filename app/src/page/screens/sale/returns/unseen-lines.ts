@@ -29,7 +29,11 @@ type Checked =
   | { ok: false; line: number | null }
 
 const asked = ({ stockItemId, packLevel, restock }: UnseenLine, quantity: number, unitPrice: number) => ({
-  ...{ stockItemId, packLevel, quantity, unitPrice, restock },
+  stockItemId,
+  packLevel,
+  quantity,
+  unitPrice,
+  restock,
 })
 
 export const checkUnseenLines = (typed: readonly UnseenLine[]): Checked => {

@@ -209,7 +209,10 @@ const saleLinesOf = ({ basket, stock }: SaleState): RecordSale['lines'] =>
   basket.map(({ stockItemId, packLevel, quantity, entered, batchId: chosen, priceChange }) => {
     const batchId = chosen ?? stock.get(stockItemId)?.pickedBatchId
     return {
-      ...{ stockItemId, packLevel, quantity, entered },
+      stockItemId,
+      packLevel,
+      quantity,
+      entered,
       ...(batchId && { batchId }),
       ...(priceChange && { priceChange }),
     }
