@@ -25,7 +25,10 @@ const imports = async () => {
 const checks = {
   types: run('tsc', ['--noEmit', '--pretty', 'false', '--project', '.']),
   'lint and format': run('biome', ['check', '--error-on-warnings', '--max-diagnostics=50', '--diagnostic-level=warn']),
-  'files and dependencies that nobody uses': run('knip', ['--include', 'files,dependencies,unlisted,unresolved']),
+  'files, exports and dependencies that nobody uses': run('knip', [
+    '--include',
+    'files,exports,dependencies,unlisted,unresolved',
+  ]),
   'import rules': imports(),
 }
 

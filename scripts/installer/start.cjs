@@ -12,4 +12,4 @@ const child = process.connected === true
 const at = child ? process.argv.findIndex((arg, index) => index > 1 && !arg.startsWith('--')) : 1
 const file = child ? process.argv[at] : path.join(__dirname, 'app/src/main/main.js')
 process.argv.splice(1, at, file)
-import(pathToFileURL(file))
+void import(pathToFileURL(file))

@@ -4,9 +4,9 @@ import { lower, type Peer, raise } from './peer.ts'
 import { EMPTY_ENTRIES_FRAME, entriesFrame, MAX_BATCH } from './protocol.ts'
 
 /** Frames of entries that may go out without an answer. */
-export const WINDOW_FRAMES = 8
+const WINDOW_FRAMES = 8
 /** Of a frame of two entries or more. */
-export const MAX_FRAME_CHARS = 2_000_000
+const MAX_FRAME_CHARS = 2_000_000
 const TOO_LARGE_KEPT = 100
 
 /** An entry that a connection can't carry: it and those after it in its chain wait for another connection. */

@@ -74,10 +74,10 @@ export interface OwnerMark extends Signed {
   claimUntil: number
 }
 
-export const MAX_HELD_DEVICES = 1000
+const MAX_HELD_DEVICES = 1000
 export const MAX_CATALOGUE_PARTS = 2000
-export const MAX_PAGE_CONTRIBUTIONS = 200
-export const MAX_PAGE_CHARS = 1_000_000
+const MAX_PAGE_CONTRIBUTIONS = 200
+const MAX_PAGE_CHARS = 1_000_000
 
 /** Texts from the first length to the last, in UTF-16 code units. */
 export const isTextOf =

@@ -91,7 +91,7 @@ export const hashedText = (entry: Entry): string => {
 }
 
 /** Tells the entry by what it says it is, but by no text so long that nobody could answer with it. */
-export const rejection = (value: unknown, reason: RejectionReason): Rejection => {
+const rejection = (value: unknown, reason: RejectionReason): Rejection => {
   const { id, deviceId, sequence } = isRecord(value) ? value : {}
   return {
     entryId: isId(id) ? id : null,

@@ -26,7 +26,7 @@ import { MAX_MESSAGE_BYTES } from '../shared/lan-port.ts'
 import { deriveKeys, FrameCipher, rawPublicKey, sealed, TextReader } from './frames.ts'
 
 export const HANDSHAKE_WITHIN_MS = 3_000
-export const MAX_HANDSHAKE_FRAME = 4096
+const MAX_HANDSHAKE_FRAME = 4096
 
 /** What carries the frames. */
 export interface Wire {

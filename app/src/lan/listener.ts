@@ -11,7 +11,7 @@ import { type WebSocket, WebSocketServer } from 'ws'
 import { type ChannelOptions, type Connection, HANDSHAKE_WITHIN_MS, SecureChannel, type Session } from './channel.ts'
 import { attach, keepAlive, webSocketOptions, wireOf } from './connection.ts'
 
-export const MAX_HANDSHAKES = 8
+const MAX_HANDSHAKES = 8
 const HANDSHAKES_AT_ONCE_PER_ADDRESS = 2
 const HANDSHAKES_PER_ADDRESS = 30
 const MAX_SESSIONS = 49

@@ -11,7 +11,7 @@ export interface LanDial {
   address: string
 }
 
-export const PROVEN_ADDRESSES_KEPT = 64
+const PROVEN_ADDRESSES_KEPT = 64
 
 export const NO_PROVEN: LanProven = { hosts: [], dials: [] }
 

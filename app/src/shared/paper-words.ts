@@ -3,7 +3,7 @@ import { countedUnit } from '@corvessa/domain-core/rules'
 import { type PurchaseOrderTextWords, type PurchaseOrderWords, type ReceiptWords, writtenDate } from '@corvessa/receipt'
 import { hasMessage, messages, t } from './texts/index.ts'
 
-export const levyName = (code: string): string => {
+const levyName = (code: string): string => {
   const key = `tax.levy.${code}`
   return hasMessage(key) ? messages[key] : code.toUpperCase()
 }
@@ -47,7 +47,7 @@ export const receiptWords = (): ReceiptWords => ({
 const when = (date: string, time: string) => t('receipt.when', { date: writtenDate(date), time })
 
 /** "box (20 sachets)", and "boxes (20 sachets)" of several packs. */
-export const packWords = (packLevel: string, baseUnitsPerPack: number, baseUnit: string, packs = 1): string =>
+const packWords = (packLevel: string, baseUnitsPerPack: number, baseUnit: string, packs = 1): string =>
   t('po.pack', {
     packLevel: countedUnit(packLevel, packs),
     baseUnits: baseUnitsPerPack,

@@ -98,7 +98,7 @@ const closeForUpdate = async (moment: UpdateMoment, folder: string): Promise<voi
   main.post({ type: 'closedForUpdate', ...answer })
   if (moment !== 'quit' && !answer.apply) return
   await close()
-  main.exit(0)
+  await main.exit(0)
 }
 
 /** The page can't answer this in the writer's place. */

@@ -9,8 +9,7 @@ import { calendarDateIn } from '../vocabulary/calendar.ts'
 
 export const ANALYTICS_TIME_ZONE_META = 'analyticsTimeZone'
 
-export const analyticsTimeZone = async (db: Db): Promise<string> =>
-  (await readMeta(db, ANALYTICS_TIME_ZONE_META)) ?? 'UTC'
+const analyticsTimeZone = async (db: Db): Promise<string> => (await readMeta(db, ANALYTICS_TIME_ZONE_META)) ?? 'UTC'
 
 /** A broken clock may say anything; a year of four digits sorts as a text. */
 const FIRST_INSTANT = Date.UTC(1000, 0, 2)

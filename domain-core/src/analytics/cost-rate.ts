@@ -27,14 +27,14 @@ export interface CostStep {
 }
 
 /** For numbers that are not negative. */
-export const roundedDivide = (n: bigint, d: bigint): bigint => (2n * n + d) / (2n * d)
+const roundedDivide = (n: bigint, d: bigint): bigint => (2n * n + d) / (2n * d)
 
 const held = (value: bigint): number | null => (value <= Number.MAX_SAFE_INTEGER ? Number(value) : null)
 
-export const costOf = (units: number, rate: number | null): number | null =>
+const costOf = (units: number, rate: number | null): number | null =>
   rate === null ? null : held(roundedDivide(BigInt(units) * BigInt(rate), BigInt(RATE_SCALE)))
 
-export const receiptCostOf = (units: number, costPerPack: number | null, baseUnitsPerPack: number): number | null =>
+const receiptCostOf = (units: number, costPerPack: number | null, baseUnitsPerPack: number): number | null =>
   costPerPack === null || baseUnitsPerPack <= 0
     ? null
     : held(roundedDivide(BigInt(units) * BigInt(costPerPack), BigInt(baseUnitsPerPack)))
@@ -44,7 +44,7 @@ export const stockValueOf = (units: number, rate: number | null): number | null 
   units <= 0 ? 0 : costOf(units, rate)
 
 /** The rate once more has come in, each base unit of it at `numerator / denominator`. */
-export const blended = ({ units, rate }: CostState, incoming: number, numerator: bigint, denominator: bigint) => {
+const blended = ({ units, rate }: CostState, incoming: number, numerator: bigint, denominator: bigint) => {
   if (rate === null || units <= 0) return held(roundedDivide(numerator, denominator))
   const before = BigInt(units) * BigInt(rate) * denominator
   return held(roundedDivide(before + BigInt(incoming) * numerator, denominator * BigInt(units + incoming)))

@@ -31,7 +31,7 @@ export const tilePlacements = table(
 )
 
 /** Whether the tile shows when it sells well, always, or never. */
-export const TILE_PLACEMENTS = ['auto', 'pinned', 'hidden'] as const
+const TILE_PLACEMENTS = ['auto', 'pinned', 'hidden'] as const
 export type TilePlacement = (typeof TILE_PLACEMENTS)[number]
 
 export interface TilePlacementSet {
@@ -74,7 +74,7 @@ export const openTilePlacements = ({ scope, writeAs }: { scope: Scope; writeAs: 
   },
 })
 
-export const readPlacement = (stored: unknown): TilePlacement => (isOneOf(TILE_PLACEMENTS, stored) ? stored : 'auto')
+const readPlacement = (stored: unknown): TilePlacement => (isOneOf(TILE_PLACEMENTS, stored) ? stored : 'auto')
 
 const storedPlacements = prepared((db, p: { pharmacy: string; products: string }) =>
   db

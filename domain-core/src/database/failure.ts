@@ -1,5 +1,5 @@
 /** The database itself could not go on: never the fault of an entry, so the whole transaction falls. */
-export const DATABASE_FAILURES = [
+const DATABASE_FAILURES = [
   'SQLITE_BUSY',
   'SQLITE_LOCKED',
   'SQLITE_FULL',

@@ -25,7 +25,7 @@ export const createCatalogueRelations = async (db: Db): Promise<void> => {
   }
 }
 
-export const checkProvidedCatalogue = async (db: Db): Promise<void> => {
+const checkProvidedCatalogue = async (db: Db): Promise<void> => {
   for (const { name, columns } of catalogueRelations) {
     const there = await tableColumns(db, name)
     const missing = Object.keys(columns).filter(column => !there.includes(column))

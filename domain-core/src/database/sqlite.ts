@@ -30,7 +30,7 @@ export interface SqliteConnection {
   close(): void
 }
 
-export const STATEMENTS_KEPT = 256
+const STATEMENTS_KEPT = 256
 
 /** The connection with its prepared statements kept by their text, the least recently used dropped first. */
 export const reusingStatements = (connection: SqliteConnection, kept = STATEMENTS_KEPT): SqliteConnection => {

@@ -34,7 +34,7 @@ export interface WordIndex {
   readonly column: string
 }
 
-export const SHORTEST_INDEXED = 3
+const SHORTEST_INDEXED = 3
 
 export const isIndexedWord = (word: string): boolean => [...word].length >= SHORTEST_INDEXED
 

@@ -21,7 +21,7 @@ export const syncEvidence = table(
 )
 
 /** A peer can invent findings without end; beyond this many they are only counted. */
-export const PEER_EVIDENCE_KEPT = 1000
+const PEER_EVIDENCE_KEPT = 1000
 
 export interface Evidence {
   /** The PC that signed the bad entry, or the peer that passed it on. */

@@ -45,7 +45,7 @@ export const medicineAttributesOf = (
  * A gap in the catalogue never records less than a prescription medicine needs; what the pharmacy added itself and left
  * without a class sells as an ordinary product.
  */
-export const sellsAs = (
+const sellsAs = (
   { takesClass, medicineClass, source }: MedicineAttributes,
   { unconfirmedSellsAs }: MedicineRules,
 ): string | null => {

@@ -167,7 +167,7 @@ export const exceptionsStep =
   }
 
 /** One catalogue copy makes one exception, however many PCs loaded it: the first by position. */
-export const keepFirstOfCopy = async (trx: Transaction, spanKey: string): Promise<void> => {
+const keepFirstOfCopy = async (trx: Transaction, spanKey: string): Promise<void> => {
   const copies = trx
     .selectFrom('exceptions')
     .select('entry_id')

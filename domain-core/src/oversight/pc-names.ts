@@ -72,7 +72,7 @@ export const openPcNames = ({ db, pharmacyId, thisPc, writeEntries, writeAs }: P
   pcNames: (deviceIds: readonly string[]) => readPcNames(db, deviceIds),
 })
 
-export const checkPcName = (value: unknown): string =>
+const checkPcName = (value: unknown): string =>
   pcNameOf(value) ?? refuse('invalidPcName', `A PC's name is 1 to ${PC_NAME_MAX} characters, on one line.`)
 
 const isPcNamed = ({ pharmacyId, deviceId, name, by }: Unchecked<PcNamed>): boolean =>

@@ -6,7 +6,7 @@ import { canonicalJson } from '../log/canonical-json.ts'
 import { isPlainId, isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { isOneOf } from '../vocabulary/lists.ts'
 
-export const RETIREMENT_REASONS = ['replaced', 'lost', 'stolen', 'unused'] as const
+const RETIREMENT_REASONS = ['replaced', 'lost', 'stolen', 'unused'] as const
 
 export interface DeviceRetirement {
   pharmacyId: string

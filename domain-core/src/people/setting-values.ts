@@ -11,8 +11,8 @@ import {
 import { DomainError, refuse } from '../vocabulary/refusal.ts'
 
 /** The settings of a pharmacy: what each may be, and what it is while nobody has set it. */
-export const PAYMENT_LAYOUTS = ['drawer', 'inline'] as const
-export const RECEIPT_PRINTINGS = ['asked', 'always'] as const
+const PAYMENT_LAYOUTS = ['drawer', 'inline'] as const
+const RECEIPT_PRINTINGS = ['asked', 'always'] as const
 
 /** What fits at the head of a receipt. */
 export const PHARMACY_NAME_MAX = 48

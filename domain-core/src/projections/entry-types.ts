@@ -56,7 +56,7 @@ import type { EntryType } from './entry-type.ts'
  * Every entry type, merged from the files of the capabilities that write them. A type joins with its projection.
  * An entry of a type that is not here is held, flagged, and shown once the program knows it.
  */
-export const entryTypes = {
+const entryTypes = {
   ...roleEntries,
   ...staffMemberEntries,
   ...standingPinEntries,

@@ -97,7 +97,7 @@ export const malformedText = (entry: EntryTexts): boolean =>
   holdsUnsafe(entry.payload)
 
 /** A PC whose clock runs ahead of the cloud's cannot place its entries far in the future. */
-export const attestedTime = (correctedTime: number, provenTime: number | null): number | null =>
+const attestedTime = (correctedTime: number, provenTime: number | null): number | null =>
   provenTime === null ? null : Math.min(correctedTime, provenTime + ATTEST_TOLERANCE_MS)
 
 export const attestedTimeOf = (

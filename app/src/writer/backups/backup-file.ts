@@ -86,7 +86,7 @@ export const exportBackup = async (
   }
 }
 
-export const sealInto = async (
+const sealInto = async (
   batches: AsyncIterable<readonly Entry[]>,
   entries: number,
   who: BackupMaker,

@@ -9,7 +9,7 @@ import { seedSupplierHistory } from './busy-suppliers.ts'
 import { approvalFor, DEMO_STAFF } from './demo-people.ts'
 import { dateIn } from './demo-stock.ts'
 
-export const BUSY_DEMO = {
+const BUSY_DEMO = {
   sales: 260,
   returns: 45,
   payouts: 45,

@@ -32,7 +32,7 @@ interface DemoBatch {
   costPerPack: number
 }
 
-export const demoStock: DemoStock[] = [
+const demoStock: DemoStock[] = [
   {
     product: { name: 'Paracetamol', strength: '500mg' },
     prices: [
@@ -83,7 +83,7 @@ export const demoStock: DemoStock[] = [
 ]
 
 /** The first one's delivery is still to be paid. */
-export const DEMO_SUPPLIERS = [
+const DEMO_SUPPLIERS = [
   { name: 'Volta Pharma Wholesale', phone: '030 277 0118', notes: 'Their representative, Yaw, visits on Tuesdays.' },
   { name: 'Makola Medical Supplies', phone: '024 610 0275' },
   { name: 'Sunyani Herbal Works' },
@@ -116,7 +116,7 @@ const seedSuppliers = async (core: Core): Promise<string> => {
   return ids[0]!
 }
 
-export const demoProductId = async (core: Core, { name, strength, own }: DemoProduct): Promise<string> => {
+const demoProductId = async (core: Core, { name, strength, own }: DemoProduct): Promise<string> => {
   if (own) return (await core.execute({ type: 'addLocalProduct', name, strength, ...own })).productId
   const listed = ghanaCatalogueFixture.products.find(one => one.name === name && one.strength === strength)
   if (!listed) throw new Error(`The catalogue fixture has no ${name} ${strength}.`)

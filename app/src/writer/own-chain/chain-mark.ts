@@ -24,7 +24,7 @@ export interface ChainMark {
   split: { at: number | null } | null
 }
 
-export const NO_MARK: ChainMark = { head: null, owed: null, split: null }
+const NO_MARK: ChainMark = { head: null, owed: null, split: null }
 
 /** Every build must read the marks of those before it. */
 const KEY_LABEL = 'corvessa-chain-mark/1'

@@ -59,7 +59,7 @@ export const momoClosePayments = table(
   { indexes: [index('momo_close_payments_payment', ['payment_id'])] },
 )
 
-export const requiredReference = (value: unknown): string => {
+const requiredReference = (value: unknown): string => {
   const reference = typeof value === 'string' ? value.trim() : ''
   return reference !== '' && reference.length <= MOMO_REFERENCE_MAX
     ? reference

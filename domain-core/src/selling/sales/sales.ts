@@ -47,7 +47,7 @@ export const sales = table(
 export const saleWords = { name: 'sale_words', of: sales, column: 'receipt_number' } as const satisfies WordIndex
 
 /** How a line came into the basket. */
-export const LINE_ENTERED = ['scan', 'typed', 'tapped'] as const
+const LINE_ENTERED = ['scan', 'typed', 'tapped'] as const
 
 export type LineEntered = (typeof LINE_ENTERED)[number]
 

@@ -114,7 +114,7 @@ export const openTaxRegistrations = ({ db, scope, clock, timeZone, writeAs, requ
 
 const nameOf = prepared((db, p: { id: string }) => db.selectFrom('staff_members').select('name').where('id', '=', p.id))
 
-export const checkRegistration = ({ vatRegistered, from, tin: number }: Unchecked<Registered>): Registered => {
+const checkRegistration = ({ vatRegistered, from, tin: number }: Unchecked<Registered>): Registered => {
   const invalid = (sentence: string) => refuse('invalidTaxRegistration', sentence)
   if (typeof vatRegistered !== 'boolean') return invalid('Say whether the Pharmacy is VAT-registered.')
   if (!isCalendarDate(from)) return invalid('The day it holds from is a calendar date, written YYYY-MM-DD.')

@@ -22,7 +22,7 @@ import {
 } from '../stock-movements.ts'
 import { heldWhenCounted, isOutdated } from './latest-counting.ts'
 
-export const lateSyncId = (approvalEntryId: string): string => `latesync:${approvalEntryId}`
+const lateSyncId = (approvalEntryId: string): string => `latesync:${approvalEntryId}`
 
 /** What the correction reads of a count's approval: of its lines, which may be thousands, only its own. */
 const isCountApproval = fields<{ lines: unknown[]; approval: Approval }>({

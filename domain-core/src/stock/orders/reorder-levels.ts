@@ -56,7 +56,7 @@ export const openReorderLevels = ({ scope, writeAs }: ReorderLevelsDeps) => {
   }
 }
 
-export const isReorderLevel = (level: unknown): level is number =>
+const isReorderLevel = (level: unknown): level is number =>
   isWholeNumber(level, REORDER_LEVEL_MIN) && level <= REORDER_LEVEL_MAX
 
 const levelOf = (value: unknown): number | null => (isReorderLevel(value) ? value : null)

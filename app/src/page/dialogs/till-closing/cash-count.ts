@@ -30,7 +30,7 @@ export const wholeCountOf = (text: string): number | null => {
   return /^\d*$/.test(typed) && Number.isSafeInteger(Number(typed)) ? Number(typed) : null
 }
 
-export const totalOf = (text: string, currency: Currency): number | null => parseMoney(text, currency)
+const totalOf = (text: string, currency: Currency): number | null => parseMoney(text, currency)
 
 const coinsOf = (text: string, currency: Currency): number | null => (text.trim() === '' ? 0 : totalOf(text, currency))
 
@@ -40,7 +40,7 @@ interface CountedNotes {
 }
 
 /** What was counted, or the first box that doesn't read. */
-export const tillCountTotal = (
+const tillCountTotal = (
   { notes, coinsText }: CashCountForm,
   currency: Currency,
 ): CountedNotes | { unreadable: number | 'coins' } => {

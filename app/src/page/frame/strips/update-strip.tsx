@@ -10,7 +10,7 @@ const UPDATE_POLL_MS = 10_000
 /** By then the program has begun to close, or knows why it doesn't. */
 const RESTART_READ_AFTER_MS = 1500
 
-export const UPDATE_WAIT_KEYS: Record<NotNow, PlainMessageKey> = {
+const UPDATE_WAIT_KEYS: Record<NotNow, PlainMessageKey> = {
   tillOpen: 'update.wait.tillOpen',
   writing: 'update.wait.writing',
   merging: 'update.wait.merging',

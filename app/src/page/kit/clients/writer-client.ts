@@ -4,7 +4,7 @@ import type { RequestKind, RequestOf, WriterRequest, WriterResult } from '../../
 import './bridges.ts'
 
 /** The writer refused. The code says why to the program, the message to a developer; people get `errorMessage`. */
-export class CounterError extends Error {
+class CounterError extends Error {
   override readonly name = 'CounterError'
   readonly code: string
 

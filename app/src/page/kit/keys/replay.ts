@@ -20,7 +20,7 @@ export const isHeldKey = (event: KeyboardEvent, buffer: KeyHoldBuffer): boolean 
  * With `toHandlers` the screen's key handlers see the key first, and it is written only when none of them took it: a
  * handler that takes a key prevents its default. Without, only a text field gets it.
  */
-export const replayHeldKey = (
+const replayHeldKey = (
   target: Element | null,
   { key, at }: HeldKey,
   toHandlers: boolean,

@@ -57,7 +57,7 @@ interface ListSearchProps {
   autoFocus?: boolean
 }
 
-export const ListSearch = ({ label, placeholder, value, onChange, autoFocus = false }: ListSearchProps) => {
+const ListSearch = ({ label, placeholder, value, onChange, autoFocus = false }: ListSearchProps) => {
   const field = useRef<HTMLInputElement>(null)
   // What was searched for before gives way to what is typed now.
   useLayoutEffect(() => {
