@@ -55,6 +55,19 @@ export const SUPPLIER_FILTERS = ['all', 'owing'] as const
 export const SUPPLIER_SORTS = ['name', 'balance', 'lastDelivery'] as const
 export const SUPPLIER_MOVEMENT_KINDS = ['creditDelivery', 'paidDelivery', 'payment', 'adjustment'] as const
 
+export const DEMAND_HISTORY_FILTERS = ['all', 'enough', 'notEnough'] as const
+export const DEMAND_SORTS = ['name', 'demand', 'cover'] as const
+export const STOCK_OUT_SORTS = ['daysOut', 'name'] as const
+export const REORDER_SORTS = ['cover', 'name'] as const
+export const EXPIRY_RISK_STOCK = ['expiring', 'expired'] as const
+export const EXPIRY_RISK_FILTERS = ['atRisk', 'all'] as const
+export const EXPIRY_RISK_SORTS = ['expiry', 'atRisk', 'name'] as const
+export const ABC_BASES = ['sales', 'margin'] as const
+export const ABC_CLASSES = ['A', 'B', 'C'] as const
+export const ABC_SORTS = ['rank', 'name'] as const
+export const MOVER_KINDS = ['fast', 'slow', 'notEnoughHistory'] as const
+export const DEAD_STOCK_SORTS = ['name', 'onHand', 'value'] as const
+
 export const TILL_SESSION_RESULTS = ['open', 'balanced', 'short', 'over'] as const
 export const TILL_SALE_FILTERS = ['all', 'cash', 'momo', 'credit', 'voided'] as const
 export const TILL_SALE_SORTS = ['newest', 'oldest', 'total'] as const

@@ -1,0 +1,156 @@
+/**
+ * What the lists about stock are asked and what they answer. All of them look at the 90 days up to the day asked for.
+ * Quantities are in base units, and money in minor units.
+ */
+import type { PackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
+import type { ProductRecord } from '../../catalogue/products.ts'
+import type {
+  ABC_BASES,
+  ABC_CLASSES,
+  ABC_SORTS,
+  DEAD_STOCK_SORTS,
+  DEMAND_HISTORY_FILTERS,
+  DEMAND_SORTS,
+  EXPIRY_RISK_FILTERS,
+  EXPIRY_RISK_SORTS,
+  EXPIRY_RISK_STOCK,
+  ListPage,
+  MOVER_KINDS,
+  REORDER_SORTS,
+  STOCK_OUT_SORTS,
+} from '../../vocabulary/lists.ts'
+
+export interface StockQuestion {
+  /** "YYYY-MM-DD". */
+  day: string
+  text?: string | null
+  limit?: number
+  after?: string | null
+}
+
+export interface StockRow extends Pick<ProductRecord, 'productId' | 'name' | 'strength' | 'baseUnit'> {
+  stockItemId: string
+}
+
+/** How fast something sells, once it has been in stock for long enough to tell. */
+export type Demand =
+  | { state: 'notEnoughHistory'; inStockDays: number }
+  /** `units` were sold on those days. How long the stock in date lasts is null for what sold nothing. */
+  | { state: 'enough'; inStockDays: number; units: number; daysOfCover: number | null }
+
+export interface DemandQuestion extends StockQuestion {
+  filter?: (typeof DEMAND_HISTORY_FILTERS)[number] | null
+  sort?: (typeof DEMAND_SORTS)[number] | null
+}
+
+export interface DemandRow extends StockRow {
+  onHand: number
+  /** What of it is in date. */
+  unexpired: number
+  demand: Demand
+}
+
+export interface StockOutsQuestion extends StockQuestion {
+  sort?: (typeof STOCK_OUT_SORTS)[number] | null
+}
+
+export interface StockOutRow extends StockRow {
+  daysOut: number
+  inStockDays: number
+  /** Null without enough history, and without a price to tell the pack by that is sold. */
+  salesLost: {
+    pack: { packLevel: string; baseUnits: number }
+    packs: number
+    /** Only for those who may export data. */
+    value?: number
+  } | null
+}
+
+export interface ReorderQuestion extends StockQuestion {
+  sort?: (typeof REORDER_SORTS)[number] | null
+  /** What this supplier delivered last comes first. */
+  supplierId?: string | null
+}
+
+export interface ReorderRow extends StockRow {
+  onHand: number
+  unexpired: number
+  daysOfCover: number | null
+  /** Its own reorder level, or else the pharmacy's cover target. */
+  target: { kind: 'reorderLevel'; baseUnits: number } | { kind: 'coverTarget'; days: number }
+  shortBy: number
+  /** The whole packs, of `baseUnits` each, that make up for it. */
+  order: { packLevel: string; baseUnits: number; packs: number }
+  packLevels: PackLevel[]
+  /** Whether the supplier asked for delivered it last. */
+  fromSupplier: boolean
+}
+
+export interface ExpiryRiskQuestion extends StockQuestion {
+  stock?: (typeof EXPIRY_RISK_STOCK)[number] | null
+  /** For stock in date only, as is `withinDays`. */
+  filter?: (typeof EXPIRY_RISK_FILTERS)[number] | null
+  sort?: (typeof EXPIRY_RISK_SORTS)[number] | null
+  /** How far to look ahead; else as far as the pharmacy's settings say. */
+  withinDays?: number | null
+}
+
+export interface ExpiryRiskRow extends StockRow {
+  batchId: string
+  batchNumber: string | null
+  expiry: string
+  /** Below zero once it has expired. */
+  daysLeft: number
+  quantity: number
+  /** What is expected to be left of it when it expires. */
+  atRisk: number
+  /** What that cost, null when nobody knows; only for those who may see costs. */
+  value?: number | null
+}
+
+export interface AbcQuestion extends StockQuestion {
+  basis?: (typeof ABC_BASES)[number] | null
+  abc?: (typeof ABC_CLASSES)[number] | null
+  sort?: (typeof ABC_SORTS)[number] | null
+}
+
+export interface AbcRow extends StockRow {
+  rank: number
+  abc: (typeof ABC_CLASSES)[number]
+  /** What it is ranked by; only for those who may see that. */
+  value?: number
+  /** Without tax; only for those who may export data. */
+  sales?: number
+  /** Only in a ranking by margin. */
+  cost?: number
+}
+
+export interface AbcPage extends ListPage<AbcRow> {
+  basis: (typeof ABC_BASES)[number]
+  /** What all of them brought in; only for those who may see `value`. */
+  grandValue?: number
+  /** What a ranking by margin leaves out; null in one by sales. */
+  unknownCost: { stockItems: number; lines: number; sales?: number } | null
+}
+
+export interface MoversQuestion extends StockQuestion {
+  kind?: (typeof MOVER_KINDS)[number] | null
+}
+
+export interface MoverRow extends StockRow {
+  onHand: number
+  demand: Demand
+  /** Among all that hold stock, whatever was searched for; null without enough history. */
+  rank: { place: number; of: number } | null
+}
+
+export interface DeadStockQuestion extends StockQuestion {
+  sort?: (typeof DEAD_STOCK_SORTS)[number] | null
+}
+
+export interface DeadStockRow extends StockRow {
+  onHand: number
+  newerThan90Days: boolean
+  /** What it cost, null when nobody knows; only for those who may see costs. */
+  value?: number | null
+}
