@@ -9,8 +9,8 @@ import { TillCloseResult } from '../dialogs/till-closing/till-close-result.tsx'
 import type { TillClose } from '../dialogs/till-closing/till-count-drawer.tsx'
 import { modalDialogOpen } from '../kit/inputs/dialogs.tsx'
 import { useWindowKeys } from '../kit/keys/use-window-keys.ts'
-import { filterSince } from '../kit/lists/list-filter.ts'
-import { ScreenMemory } from '../kit/reads/screen-memory.ts'
+import { leaveSince } from '../kit/lists/list-filter.ts'
+import { type Left, ScreenMemory } from '../kit/reads/screen-memory.ts'
 import {
   badgeCount,
   badgeTexts,
@@ -29,8 +29,8 @@ import {
 import { useKeptSale, useSaleInProgress } from '../screens/sale/sale/sale-state.ts'
 import type { ScreenProps } from '../screens/screen-props.ts'
 import { mayDecide, type Session } from '../screens/session.ts'
+import { ACTIVITY_LIST } from '../screens/views.ts'
 import { useBadgeCounts } from './badges.ts'
-import { ComingPlace } from './coming-place.tsx'
 import { useCounter } from './counter.ts'
 import { LeaveQuestion } from './leave-question.tsx'
 import { useOwnRetirement } from './retired/own-retirement.ts'
@@ -45,12 +45,14 @@ import './signed-in-shell.css'
 
 interface SignedInShellProps {
   session: Session
+  /** What the signed-in person is called or may do may have changed. */
+  onSessionChanged: () => void
   /** Signs out, for the next person. */
   onSwitch: () => void
 }
 
 /** All that the page shows while somebody is signed in. Each sign-in gets a fresh one. */
-export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
+export const SignedInShell = ({ session, onSessionChanged, onSwitch }: SignedInShellProps) => {
   const [current, setCurrent] = useState<ScreenId>('sale')
   const [remembered, setRemembered] = useState<Partial<Record<TabId, ScreenId>>>({})
   const badges = useBadgeCounts(session)
@@ -68,19 +70,31 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   const [closed, setClosed] = useState<TillClose | null>(null)
   const backup = useBackupStatus()
   const [backupOpen, openBackup] = useState(false)
-  const [timesSent, sendAfresh] = useState(0)
+  const [timesLeft, openAfresh] = useState(0)
   const [memory] = useState(() => new Map<string, unknown>())
 
   const refresh = () => {
     badges.refresh()
-    counter.duty.refresh()
+    void counter.duty.refresh()
+  }
+
+  const changed: ScreenProps['onChanged'] = also => {
+    refresh()
+    if (also === 'session') onSessionChanged()
+    if (also === 'counter') {
+      void counter.till.refresh()
+      void counter.settings.refresh()
+    }
   }
 
   const shown = permittedScreen(current, session)
   const tabs = visibleTabs(session)
   const shownTab = shown && tabs.find(({ id }) => id === tabOfScreen(shown))
 
-  const goTo = (screen: ScreenId) => {
+  const goTo = (screen: ScreenId, ...left: Left[]) => {
+    for (const { name, value } of left) memory.set(name, value)
+    // The screen may be shown already, and looks into the memory only when it opens.
+    if (left.length > 0) openAfresh(times => times + 1)
     setCurrent(screen)
     setRemembered(before => ({ ...before, [tabOfScreen(screen)]: screen }))
     refresh()
@@ -92,7 +106,7 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   }
 
   /** What would clear the basket asks first. */
-  const leave = (reason: 'switch' | 'count', go: () => void) =>
+  const askFirst = (reason: 'switch' | 'count', go: () => void) =>
     sale.now().basket.length > 0 ? askToLeave(reason) : go()
   const countTill = () => {
     askToLeave(null)
@@ -100,10 +114,8 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   }
 
   const seeSinceBackup = () => {
-    memory.set('oversight.activity', filterSince(backupSinceDay(backup.status)))
-    sendAfresh(times => times + 1)
     openBackup(false)
-    goTo('activity')
+    goTo('activity', leaveSince(ACTIVITY_LIST, backupSinceDay(backup.status)))
   }
 
   useWindowKeys(
@@ -138,6 +150,8 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   const withSubTabs = subTabs.length > 1
   const marked = shown && FOLDED_SCREENS.includes(shown) ? 'products' : shown
 
+  const screenProps: ScreenProps = { session, counts, onGoTo: goTo, onChanged: changed }
+
   return (
     <div className="shell">
       <TopBar>
@@ -147,9 +161,9 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
           backup={backup.status}
           counter={counter}
           onBackup={() => openBackup(true)}
-          onTill={() => (counter.till.value ? leave('count', countTill) : goTo('sale'))}
+          onTill={() => (counter.till.value ? askFirst('count', countTill) : goTo('sale'))}
           onDuty={() => openDuty(true)}
-          onSwitch={() => leave('switch', onSwitch)}
+          onSwitch={() => askFirst('switch', onSwitch)}
         />
       </TopBar>
       <CounterStrips
@@ -173,15 +187,15 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
           <ScreenMemory value={memory}>
             {shown === 'sale' ? (
               <SalePlace
-                {...{ session, counter, sale, retirement, onSwitch }}
+                {...screenProps}
+                counter={counter}
+                sale={sale}
+                retirement={retirement}
+                onSwitch={onSwitch}
                 onCount={countTill}
-                onGoTo={goTo}
-                onChanged={refresh}
               />
             ) : (
-              shown && (
-                <ShownScreen key={timesSent} screen={shown} session={session} onGoTo={goTo} onChanged={refresh} />
-              )
+              shown && <ShownScreen key={timesLeft} screen={shown} {...screenProps} />
             )}
           </ScreenMemory>
         </div>
@@ -228,7 +242,7 @@ export const SignedInShell = ({ session, onSwitch }: SignedInShellProps) => {
   )
 }
 
-const ShownScreen = ({ screen, ...props }: ScreenProps & { screen: ScreenId }) => {
+const ShownScreen = ({ screen, ...props }: ScreenProps & { screen: Exclude<ScreenId, 'sale'> }) => {
   const Screen = SCREEN_COMPONENTS[screen]
-  return Screen ? <Screen {...props} /> : <ComingPlace name={t(`nav.screen.${screen}`)} />
+  return <Screen {...props} />
 }

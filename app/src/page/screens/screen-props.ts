@@ -1,10 +1,17 @@
-import type { ScreenId } from './navigation.ts'
+import type { Left } from '../kit/reads/screen-memory.ts'
+import type { BadgeCounts, ScreenId } from './navigation.ts'
 import type { Session } from './session.ts'
 
 /** What every screen is given. */
 export interface ScreenProps {
   session: Session
-  onGoTo: (screen: ScreenId) => void
-  /** Something has changed that a badge may count. */
-  onChanged: () => void
+  /** What the badges count. One that this person's screens don't show stays 0. */
+  counts: BadgeCounts
+  /** Opens another screen, as `leave` says: `onGoTo('counts', leave(COUNTS_VIEW, 'opening'))`. */
+  onGoTo: (screen: ScreenId, ...left: Left[]) => void
+  /**
+   * Something has changed that a badge may count. It may have changed more: what the signed-in person is called or may do
+   * (`session`), or the till and how the counter sells (`counter`).
+   */
+  onChanged: (also?: 'session' | 'counter') => void
 }

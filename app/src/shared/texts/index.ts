@@ -6,8 +6,12 @@
  * counts are formatted before they are put in.
  */
 import { accountForm } from './accountForm.ts'
+import { activity } from './activity.ts'
+import { addExpiry } from './addExpiry.ts'
+import { addLocal } from './addLocal.ts'
 import { addPharmacy } from './addPharmacy.ts'
 import { adjust } from './adjust.ts'
+import { analytics } from './analytics.ts'
 import { app } from './app.ts'
 import { approval } from './approval.ts'
 import { asked } from './asked.ts'
@@ -17,56 +21,83 @@ import { batch } from './batch.ts'
 import { buyer } from './buyer.ts'
 import { cash } from './cash.ts'
 import { change } from './change.ts'
+import { check } from './check.ts'
 import { choose } from './choose.ts'
+import { correct } from './correct.ts'
+import { counting } from './counting.ts'
+import { counts } from './counts.ts'
 import { credit } from './credit.ts'
 import { creditScreen } from './creditScreen.ts'
 import { csvExport } from './csvExport.ts'
 import { date } from './date.ts'
+import { delivery } from './delivery.ts'
 import { dispensing } from './dispensing.ts'
 import { done } from './done.ts'
+import { draft } from './draft.ts'
 import { drawer } from './drawer.ts'
 import { duty } from './duty.ts'
 import { entry } from './entry.ts'
 import { error } from './error.ts'
+import { exceptions } from './exceptions.ts'
+import { expired } from './expired.ts'
+import { expiring } from './expiring.ts'
 import { groups } from './groups.ts'
+import { hardware } from './hardware.ts'
 import { heldEntries } from './heldEntries.ts'
 import { help } from './help.ts'
 import { openingImport } from './import.ts'
 import { keys } from './keys.ts'
 import { lanNote } from './lanNote.ts'
 import { leave } from './leave.ts'
+import { link } from './link.ts'
 import { list } from './list.ts'
+import { medicineClass } from './medicineClass.ts'
+import { merges } from './merges.ts'
+import { missing } from './missing.ts'
 import { momo } from './momo.ts'
+import { month } from './month.ts'
 import { nav } from './nav.ts'
 import { number } from './number.ts'
 import { olderCopy } from './olderCopy.ts'
+import { opening } from './opening.ts'
+import { orderForm } from './orderForm.ts'
 import { orders } from './orders.ts'
 import { overLimit } from './overLimit.ts'
 import { ownerSignIn } from './ownerSignIn.ts'
+import { packLevels } from './packLevels.ts'
 import { pairing } from './pairing.ts'
 import { patients } from './patients.ts'
 import { pay } from './pay.ts'
 import { payout } from './payout.ts'
 import { pcs } from './pcs.ts'
+import { permission } from './permission.ts'
 import { pharmacy } from './pharmacy.ts'
 import { pharmacyAdded } from './pharmacyAdded.ts'
 import { pin } from './pin.ts'
 import { po } from './po.ts'
 import { price } from './price.ts'
+import { prices } from './prices.ts'
+import { productKind } from './productKind.ts'
+import { products } from './products.ts'
+import { protectedActions } from './protected.ts'
 import { reason } from './reason.ts'
 import { receipt } from './receipt.ts'
 import { receipts } from './receipts.ts'
 import { recovery } from './recovery.ts'
+import { registration } from './registration.ts'
 import { repayment } from './repayment.ts'
 import { replace } from './replace.ts'
 import { replacing } from './replacing.ts'
 import { retired } from './retired.ts'
 import { returnMismatch } from './returnMismatch.ts'
 import { returns } from './returns.ts'
+import { roles } from './roles.ts'
+import { runningLow } from './runningLow.ts'
 import { rx } from './rx.ts'
 import { scan } from './scan.ts'
 import { search } from './search.ts'
 import { session } from './session.ts'
+import { setting } from './setting.ts'
 import { settings } from './settings.ts'
 import { setup } from './setup.ts'
 import { signin } from './signin.ts'
@@ -77,100 +108,145 @@ import { startup } from './startup.ts'
 import { stock } from './stock.ts'
 import { strip } from './strip.ts'
 import { supplierAdjust } from './supplierAdjust.ts'
+import { supplierForm } from './supplierForm.ts'
+import { supplierPay } from './supplierPay.ts'
+import { suppliers } from './suppliers.ts'
 import { tag } from './tag.ts'
 import { tax } from './tax.ts'
+import { taxCategory } from './taxCategory.ts'
+import { taxExport } from './taxExport.ts'
 import { tiles } from './tiles.ts'
 import { till } from './till.ts'
 import { tillScreen } from './tillScreen.ts'
+import { unknown } from './unknown.ts'
 import { unseenReturn } from './unseenReturn.ts'
 import { update } from './update.ts'
 import { voiding } from './void.ts'
 import { waiting } from './waiting.ts'
 import { welcome } from './welcome.ts'
+import { writeOff } from './writeOff.ts'
 
 export const messages = {
-  ...app,
-  ...nav,
-  ...error,
-  ...list,
-  ...approval,
-  ...reason,
-  ...session,
-  ...signin,
-  ...pin,
-  ...change,
-  ...setup,
-  ...waiting,
-  ...welcome,
-  ...signup,
-  ...ownerSignIn,
-  ...choose,
-  ...pharmacy,
-  ...addPharmacy,
-  ...pharmacyAdded,
-  ...pairing,
-  ...replace,
-  ...staff,
-  ...settings,
-  ...date,
-  ...till,
-  ...drawer,
-  ...tillScreen,
-  ...pay,
-  ...cash,
-  ...momo,
-  ...credit,
-  ...overLimit,
-  ...creditScreen,
   ...accountForm,
-  ...repayment,
+  ...activity,
+  ...addExpiry,
+  ...addLocal,
+  ...addPharmacy,
   ...adjust,
-  ...supplierAdjust,
-  ...entry,
-  ...buyer,
-  ...rx,
+  ...analytics,
+  ...app,
+  ...approval,
+  ...asked,
+  ...backup,
   ...basket,
   ...batch,
-  ...search,
-  ...scan,
-  ...tiles,
-  ...groups,
-  ...start,
-  ...price,
-  ...asked,
-  ...done,
-  ...duty,
+  ...buyer,
+  ...cash,
+  ...change,
+  ...check,
+  ...choose,
+  ...correct,
+  ...counting,
+  ...counts,
+  ...credit,
+  ...creditScreen,
+  ...csvExport,
+  ...date,
+  ...delivery,
   ...dispensing,
-  ...patients,
-  ...leave,
-  ...keys,
-  ...stock,
-  ...tag,
-  ...voiding,
-  ...payout,
-  ...number,
-  ...startup,
-  ...pcs,
-  ...olderCopy,
-  ...backup,
-  ...help,
-  ...update,
-  ...lanNote,
+  ...done,
+  ...draft,
+  ...drawer,
+  ...duty,
+  ...entry,
+  ...error,
+  ...exceptions,
+  ...expired,
+  ...expiring,
+  ...groups,
+  ...hardware,
   ...heldEntries,
-  ...replacing,
-  ...retired,
-  ...strip,
+  ...help,
+  ...openingImport,
+  ...keys,
+  ...lanNote,
+  ...leave,
+  ...link,
+  ...list,
+  ...medicineClass,
+  ...merges,
+  ...missing,
+  ...momo,
+  ...month,
+  ...nav,
+  ...number,
+  ...olderCopy,
+  ...opening,
+  ...orderForm,
   ...orders,
+  ...overLimit,
+  ...ownerSignIn,
+  ...packLevels,
+  ...pairing,
+  ...patients,
+  ...pay,
+  ...payout,
+  ...pcs,
+  ...permission,
+  ...pharmacy,
+  ...pharmacyAdded,
+  ...pin,
   ...po,
+  ...price,
+  ...prices,
+  ...productKind,
+  ...products,
+  ...protectedActions,
+  ...reason,
   ...receipt,
   ...receipts,
-  ...returns,
-  ...returnMismatch,
-  ...unseenReturn,
-  ...tax,
-  ...csvExport,
   ...recovery,
-  ...openingImport,
+  ...registration,
+  ...repayment,
+  ...replace,
+  ...replacing,
+  ...retired,
+  ...returnMismatch,
+  ...returns,
+  ...roles,
+  ...runningLow,
+  ...rx,
+  ...scan,
+  ...search,
+  ...session,
+  ...setting,
+  ...settings,
+  ...setup,
+  ...signin,
+  ...signup,
+  ...staff,
+  ...start,
+  ...startup,
+  ...stock,
+  ...strip,
+  ...supplierAdjust,
+  ...supplierForm,
+  ...supplierPay,
+  ...suppliers,
+  ...tag,
+  ...tax,
+  ...taxCategory,
+  ...taxExport,
+  ...tiles,
+  ...till,
+  ...tillScreen,
+  ...unknown,
+  ...unseenReturn,
+  ...update,
+  ...voiding,
+  ...waiting,
+  ...welcome,
+  ...writeOff,
 }
 
 type Messages = typeof messages

@@ -1,6 +1,6 @@
 import { useToday } from '../formats/clock.ts'
 import { TIME_ZONE } from '../formats/country.ts'
-import { useScreenMemory } from '../reads/screen-memory.ts'
+import { type Left, leave, remembers, useScreenMemory } from '../reads/screen-memory.ts'
 import { DATE_FILTER_DEFAULT, type DateFilter, dateFilterIsSet, dateRangeOf } from './date-filter.ts'
 
 type Choices = Readonly<Record<string, readonly string[]>>
@@ -12,12 +12,16 @@ interface Kept<Of extends Choices> {
   chosen: Partial<Chosen<Of>>
 }
 
-/** For a list's name in the screen memory: whoever is sent there finds what there is since that day, or of any day. */
-export const filterSince = (day: string | null): Kept<Choices> => ({
-  text: '',
-  date: day === null ? DATE_FILTER_DEFAULT : { preset: 'custom', from: day, to: '' },
-  chosen: {},
-})
+const remembersFilter = <Of extends Choices>(name: string) =>
+  remembers<Kept<Of>>(name, { text: '', date: DATE_FILTER_DEFAULT, chosen: {} })
+
+/** Whoever is sent to the list of that name finds what there is since that day, or of any day. */
+export const leaveSince = (name: string, day: string | null): Left =>
+  leave(remembersFilter(name), {
+    text: '',
+    date: day === null ? DATE_FILTER_DEFAULT : { preset: 'custom', from: day, to: '' },
+    chosen: {},
+  })
 
 /**
  * By what a person narrows and orders a list: words, days, and the list's own choices, of which the first holds until
@@ -25,11 +29,7 @@ export const filterSince = (day: string | null): Kept<Choices> => ({
  */
 export const useListFilter = <const Of extends Choices>(name: string, choices: Of) => {
   const today = useToday(TIME_ZONE)
-  const [{ text, date, chosen }, keep] = useScreenMemory<Kept<Of>>(name, {
-    text: '',
-    date: DATE_FILTER_DEFAULT,
-    chosen: {},
-  })
+  const [{ text, date, chosen }, keep] = useScreenMemory(remembersFilter<Of>(name))
   const first = Object.fromEntries(Object.entries(choices).map(([choice, [value]]) => [choice, value])) as Chosen<Of>
   const values = Object.fromEntries(
     Object.entries(choices).map(([choice, offered]) => [

@@ -71,7 +71,14 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
   }
 
   if (state.kind === 'signedIn') {
-    return <SignedInShell key={signIns} session={state.session} onSwitch={switchStaff} />
+    return (
+      <SignedInShell
+        key={signIns}
+        session={state.session}
+        onSessionChanged={() => void read()}
+        onSwitch={switchStaff}
+      />
+    )
   }
 
   return (

@@ -3,7 +3,7 @@ import { t } from '../../../../shared/texts/index.ts'
 import { type RowOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
 import { useAsyncValue } from '../../../kit/reads/async-load.ts'
-import { useScreenMemory } from '../../../kit/reads/screen-memory.ts'
+import { remembers, useScreenMemory } from '../../../kit/reads/screen-memory.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import { PlaceHead } from '../place-head.tsx'
 import { DispensingRecordsView } from './dispensing-records-view.tsx'
@@ -11,6 +11,7 @@ import { DutyPeriodsView } from './duty-periods-view.tsx'
 
 const VIEWS = ['records', 'duty'] as const
 type View = (typeof VIEWS)[number]
+const DISPENSING_VIEW = remembers<View>('dispensing.view', 'records')
 const VIEW_NAMES = { records: 'dispensing.viewRecords', duty: 'dispensing.viewDuty' } as const
 const VIEW_LISTS = { records: DispensingRecordsView, duty: DutyPeriodsView }
 
@@ -23,7 +24,7 @@ export interface DispensingViewProps {
 
 /** What was dispensed, and who was there to supervise it. */
 export const DispensingScreen = ({ onGoTo }: ScreenProps) => {
-  const [view, show] = useScreenMemory<View>('dispensing.view', 'records')
+  const [view, show] = useScreenMemory(DISPENSING_VIEW)
   const pharmacists = useAsyncValue(() => writerClient.query({ type: 'pharmacists' }), null)
   const View = VIEW_LISTS[view]
   return (

@@ -6,7 +6,7 @@ import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { hardwareFailure } from '../../../kit/hardware/cash-drawer.tsx'
 import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
 import { useAsyncValue } from '../../../kit/reads/async-load.ts'
-import { useScreenMemory } from '../../../kit/reads/screen-memory.ts'
+import { remembers, useScreenMemory } from '../../../kit/reads/screen-memory.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import { MadeReturnsList, useMadeReturns } from '../made-returns-list.tsx'
 import { PharmacySalesList, usePharmacySales } from '../pharmacy-sales-list.tsx'
@@ -15,6 +15,7 @@ import { ReceiptCopyPanel, receiptKey } from './receipt-copy-panel.tsx'
 
 const VIEWS = ['sales', 'returns'] as const
 type View = (typeof VIEWS)[number]
+const RECEIPTS_VIEW = remembers<View>('receipts.view', 'sales')
 const VIEW_NAMES = { sales: 'receipts.viewSales', returns: 'receipts.viewReturns' } as const
 
 /** The last copy that was asked for. One prints at a time. */
@@ -34,7 +35,7 @@ const useCopyPrint = () => {
 
 /** Any receipt once more, as a copy. */
 export const ReceiptsScreen = ({ onGoTo }: ScreenProps) => {
-  const [view, show] = useScreenMemory<View>('receipts.view', 'sales')
+  const [view, show] = useScreenMemory(RECEIPTS_VIEW)
   const [saleId, pickSale] = useState<string | null>(null)
   const [returnId, pickReturn] = useState<string | null>(null)
   const paper = useAsyncValue(

@@ -3,7 +3,7 @@ import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
 import { useAsyncValue } from '../../../kit/reads/async-load.ts'
-import { useScreenMemory } from '../../../kit/reads/screen-memory.ts'
+import { remembers, useScreenMemory } from '../../../kit/reads/screen-memory.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import { PlaceHead } from '../place-head.tsx'
 import { NewReturn } from './new-return.tsx'
@@ -11,6 +11,7 @@ import { ReturnsMade } from './returns-made.tsx'
 
 const VIEWS = ['new', 'made'] as const
 type View = (typeof VIEWS)[number]
+const RETURNS_VIEW = remembers<View>('returns.view', 'new')
 const VIEW_NAMES = { new: 'returns.viewNew', made: 'returns.viewMade' } as const
 
 export interface ReturnsViewProps {
@@ -22,7 +23,7 @@ export interface ReturnsViewProps {
 
 /** Takes back what was sold, and shows what came back. */
 export const ReturnsScreen = ({ session, onGoTo, onChanged }: ScreenProps) => {
-  const [view, show] = useScreenMemory<View>('returns.view', 'new')
+  const [view, show] = useScreenMemory(RETURNS_VIEW)
   // The writer refuses a return into a closed till itself.
   const tillOpen = useAsyncValue(async () => (await writerClient.query({ type: 'tillSession' })) !== null, true)
   const props: ReturnsViewProps = {

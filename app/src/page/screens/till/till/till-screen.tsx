@@ -7,7 +7,7 @@ import { formatLocalMoney } from '../../../kit/formats/money.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
 import { useFreshRead } from '../../../kit/reads/fresh-read.ts'
-import { useScreenMemory } from '../../../kit/reads/screen-memory.ts'
+import { remembers, useScreenMemory } from '../../../kit/reads/screen-memory.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import { TillPayouts } from './till-payouts.tsx'
 import { TillRepayments } from './till-repayments.tsx'
@@ -27,6 +27,7 @@ const readTill = async (withRepayments: boolean) => {
 
 const VIEWS = ['sales', 'payouts', 'repayments'] as const
 type View = (typeof VIEWS)[number]
+const TILL_VIEW = remembers<View>('till.view', 'sales')
 
 export interface TillViewProps {
   session: ScreenProps['session']
@@ -43,7 +44,7 @@ const VIEW_LISTS = { sales: TillSales, payouts: TillPayouts, repayments: TillRep
 export const TillScreen = ({ session, onGoTo, onChanged }: ScreenProps) => {
   const withRepayments = session.permissions.includes('sellOnCredit')
   const { value: till, landed, refresh } = useFreshRead(() => readTill(withRepayments))
-  const [chosen, choose] = useScreenMemory<View>('till.view', 'sales')
+  const [chosen, choose] = useScreenMemory(TILL_VIEW)
 
   if (!landed) return null
   if (!till) return <ClosedTill onToSale={() => onGoTo('sale')} />

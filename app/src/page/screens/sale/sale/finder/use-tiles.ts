@@ -5,16 +5,19 @@ import { useToday } from '../../../../kit/formats/clock.ts'
 import { TIME_ZONE } from '../../../../kit/formats/country.ts'
 import { useGrowingList } from '../../../../kit/lists/growing-list.ts'
 import { useFreshRead } from '../../../../kit/reads/fresh-read.ts'
-import { useScreenMemory } from '../../../../kit/reads/screen-memory.ts'
+import { remembers, useScreenMemory } from '../../../../kit/reads/screen-memory.ts'
 
 const { query } = writerClient
 
 const GROUP_TILES_PAGE = 24
 
+/** Null shows the pharmacy's favourites. */
+const CHOSEN_GROUP = remembers<string | null>('sale.group', null)
+
 export const useTiles = (saleNumber: number) => {
   const best = useFreshRead(() => query({ type: 'tiles' }))
   const groups = useFreshRead(() => query({ type: 'productGroups' })).value ?? []
-  const [groupId, keepGroup] = useScreenMemory<string | null>('sale.group', null)
+  const [groupId, keepGroup] = useScreenMemory(CHOSEN_GROUP)
   // It may have been deleted on another PC.
   const group = groups.find(one => one.groupId === groupId) ?? null
   const ofGroup = useGrowingList(

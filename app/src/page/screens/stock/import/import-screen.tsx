@@ -1,0 +1,3 @@
+import { ComingPlace } from '../../coming-place.tsx'
+
+export const ImportScreen = () => <ComingPlace screen="import" />

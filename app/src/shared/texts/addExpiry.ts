@@ -1,0 +1,3 @@
+import type { Family } from './family.ts'
+
+export const addExpiry = {} as const satisfies Family<'addExpiry'>

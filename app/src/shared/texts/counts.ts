@@ -1,0 +1,3 @@
+import type { Family } from './family.ts'
+
+export const counts = {} as const satisfies Family<'counts'>

@@ -1,0 +1,3 @@
+import type { Family } from './family.ts'
+
+export const expired = {} as const satisfies Family<'expired'>

@@ -1,0 +1,3 @@
+import type { Family } from './family.ts'
+
+export const hardware = {} as const satisfies Family<'hardware'>

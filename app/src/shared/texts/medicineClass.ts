@@ -1,0 +1,3 @@
+import type { Family } from './family.ts'
+
+export const medicineClass = {} as const satisfies Family<'medicineClass'>

@@ -1,0 +1,3 @@
+import type { Family } from './family.ts'
+
+export const merges = {} as const satisfies Family<'merges'>

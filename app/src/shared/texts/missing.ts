@@ -1,0 +1,3 @@
+import type { Family } from './family.ts'
+
+export const missing = {} as const satisfies Family<'missing'>

@@ -1,0 +1,3 @@
+import type { Family } from './family.ts'
+
+export const orderForm = {} as const satisfies Family<'orderForm'>

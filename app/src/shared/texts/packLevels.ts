@@ -1,0 +1,3 @@
+import type { Family } from './family.ts'
+
+export const packLevels = {} as const satisfies Family<'packLevels'>

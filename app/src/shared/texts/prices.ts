@@ -1,0 +1,3 @@
+import type { Family } from './family.ts'
+
+export const prices = {} as const satisfies Family<'prices'>

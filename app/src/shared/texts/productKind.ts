@@ -1,0 +1,3 @@
+import type { Family } from './family.ts'
+
+export const productKind = {} as const satisfies Family<'productKind'>

@@ -1,0 +1,3 @@
+import type { Family } from './family.ts'
+
+export const products = {} as const satisfies Family<'products'>

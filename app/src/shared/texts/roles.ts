@@ -1,0 +1,3 @@
+import type { Family } from './family.ts'
+
+export const roles = {} as const satisfies Family<'roles'>

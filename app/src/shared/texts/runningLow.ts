@@ -1,0 +1,3 @@
+import type { Family } from './family.ts'
+
+export const runningLow = {} as const satisfies Family<'runningLow'>

@@ -1,0 +1,3 @@
+import type { Family } from './family.ts'
+
+export const setting = {} as const satisfies Family<'setting'>

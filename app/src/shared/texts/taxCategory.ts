@@ -1,0 +1,3 @@
+import type { Family } from './family.ts'
+
+export const taxCategory = {} as const satisfies Family<'taxCategory'>

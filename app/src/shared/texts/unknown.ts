@@ -1,0 +1,3 @@
+import type { Family } from './family.ts'
+
+export const unknown = {} as const satisfies Family<'unknown'>

@@ -1,0 +1,3 @@
+import type { Family } from './family.ts'
+
+export const writeOff = {} as const satisfies Family<'writeOff'>
