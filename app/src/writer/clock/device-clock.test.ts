@@ -31,6 +31,10 @@ const openClockOf = (role: LanRole, kept: KeptClock | null = null) => {
       role: as,
     })
   let clock = start(role)
+  const cloudAnswer = (roundTrip: number) => {
+    const now = START + passed + wrong
+    return { proof: proofOf(START + passed - roundTrip / 2), sentAt: now - roundTrip, receivedAt: now }
+  }
   return {
     told,
     pass: (minutes: number) => {
@@ -41,15 +45,18 @@ const openClockOf = (role: LanRole, kept: KeptClock | null = null) => {
     set: (minutes: number) => {
       wrong += minutes * MINUTE
     },
-    restart: (as: LanRole, minutesOff = 0) => {
+    restart: (as: LanRole, whileOff: { passes?: number; set?: number } = {}) => {
       clock.flush()
-      passed += minutesOff * MINUTE
+      passed += (whileOff.passes ?? 0) * MINUTE
+      wrong += (whileOff.set ?? 0) * MINUTE
       clock = start(as)
     },
     role: (next: LanRole) => clock.setRole(next),
-    cloud: (roundTrip = 0) => {
-      const now = START + passed + wrong
-      clock.fromCloud({ proof: proofOf(START + passed - roundTrip / 2), sentAt: now - roundTrip, receivedAt: now })
+    cloud: (roundTrip = 0) => clock.fromCloud(cloudAnswer(roundTrip)),
+    /** What has come, and is heard later. */
+    answerOfCloud: () => {
+      const answer = cloudAnswer(0)
+      return () => clock.fromCloud(answer)
     },
     hub: (ahead = 0, hub = 'h', proof: string | null = null) =>
       clock.sessionTime.heard(hub, { at: START + passed + ahead * MINUTE, proof }, passed, passed),
@@ -87,16 +94,7 @@ test.each<[string, LanRole, (pc: Pc) => void, number, string[]]>([
     ['setBack -60 own'],
   ],
   ['set back a little', 'alone', pc => pc.set(-1.5), 0, []],
-  [
-    'set back while it was off',
-    'alone',
-    pc => {
-      pc.set(-60)
-      pc.restart('alone')
-    },
-    0,
-    ['setBack -60 own'],
-  ],
+  ['set back while it was off', 'alone', pc => pc.restart('alone', { set: -60 }), 0, ['setBack -60 own']],
   [
     'the PC was off for a night',
     'hub',
@@ -206,8 +204,7 @@ test.each<[string, LanRole, (pc: Pc) => void, number, string[]]>([
     'alone',
     pc => {
       pc.cloud()
-      pc.set(-60)
-      pc.restart('follower')
+      pc.restart('follower', { set: -60 })
       pc.hub()
       pc.role('alone')
     },
@@ -246,8 +243,7 @@ test.each<[string, LanRole, (pc: Pc) => void, number, string[]]>([
     pc => {
       pc.set(-YEARS)
       pc.cloud()
-      pc.set(YEARS)
-      pc.restart('undecided', 600)
+      pc.restart('undecided', { passes: 600, set: YEARS })
     },
     0,
     [`drift ${YEARS} cloud`],
@@ -258,13 +254,49 @@ test.each<[string, LanRole, (pc: Pc) => void, number, string[]]>([
     pc => {
       pc.set(-YEARS)
       pc.cloud()
-      pc.set(-700)
-      pc.restart('undecided', 600)
+      pc.restart('undecided', { passes: 600, set: -700 })
       expect(pc.off()).toBe(-600)
       pc.set(YEARS + 700)
     },
     0,
     [`drift ${YEARS} cloud`, 'setBack -100 own'],
+  ],
+  [
+    'a clock that is ahead is put right while the PC runs, and it is off for the night',
+    'follower',
+    pc => {
+      pc.set(300)
+      pc.hub()
+      pc.set(-300)
+      pc.pass(1)
+      pc.restart('undecided', { passes: 600 })
+    },
+    0,
+    ['drift -300 hub', 'setBack -300 own'],
+  ],
+  [
+    'a clock that is ahead is put right while the program starts anew',
+    'follower',
+    pc => {
+      pc.set(300)
+      pc.hub()
+      pc.restart('undecided', { set: -300 })
+    },
+    0,
+    ['drift -300 hub'],
+  ],
+  [
+    "the PC's clock is put right just before the writer hears the cloud's answer",
+    'alone',
+    pc => {
+      pc.set(-YEARS)
+      pc.cloud()
+      const heard = pc.answerOfCloud()
+      pc.set(YEARS)
+      heard()
+    },
+    0,
+    [`drift ${YEARS} cloud`],
   ],
   ['the hub tells what no date can hold', 'follower', pc => pc.hub(NEVER / MINUTE), 0, []],
 ])("the pharmacy's time when %s", (_, role, happens, off, told) => {
@@ -286,8 +318,7 @@ test("a hub's proof is passed on only when a key of the cloud signed it", () => 
 test('a PC that an empty battery has set back takes the first word of the cloud, and tells no time before', () => {
   const pc = openClockOf('hub')
   pc.pass(1)
-  pc.set(-YEARS)
-  pc.restart('undecided', 600)
+  pc.restart('undecided', { passes: 600, set: -YEARS })
   expect([pc.off(), pc.answer()]).toEqual([-600, null])
   pc.cloud()
   expect([pc.off(), pc.answer()]).toEqual([0, { at: expect.any(Number), proof: expect.any(String) }])

@@ -61,7 +61,10 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
 
   const save = (): void => {
     keptAt = steady()
-    keep({ ...clock, offset: clock.offset - skipped })
+    // Of a clock that was ahead and is put right nothing stays absorbed, nor of one that was set since others told the time:
+    // the next run drops what is absorbed once the PC's clock has caught up.
+    const settled = isTold ? clock.absorbed : Math.min(clock.absorbed, Math.max(0, -clock.offset))
+    keep({ ...clock, offset: clock.offset + settled - skipped, absorbed: clock.absorbed - settled })
   }
 
   const report = (change: ClockChange): void => {
@@ -145,9 +148,9 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
 
   /** What the PC's clock did while the program didn't run. */
   const resume = (): void => {
-    const wasOff = raw() - clock.issued
-    // Without its offset the time goes on where it ended: a clock that was far off has been put right.
-    if (Math.abs(clock.offset) > LONGEST_OFF_MS && wasOff >= -SET_BACK_MS && wasOff <= LONGEST_OFF_MS) {
+    const goesOn = (time: number) => time >= clock.issued - SET_BACK_MS && time <= clock.issued + LONGEST_OFF_MS
+    // Only without its offset does the time go on where it ended: a wrong clock has been put right.
+    if (!goesOn(raw() + clock.offset) && goesOn(raw())) {
       clock.offset = 0
       forgetCloud()
     }
@@ -184,7 +187,8 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
 
     fromCloud: ({ proof, sentAt, receivedAt }: CloudTimeSample): void => {
       const at = provenTime(proof)
-      if (at === null || !isQuick(receivedAt - sentAt) || !isInDates(at)) return
+      // Where the PC's clock was set since, the answer says nothing of the clock as it is now.
+      if (at === null || !isQuick(receivedAt - sentAt) || !isQuick(raw() - receivedAt) || !isInDates(at)) return
       const offset = midpointOffset(at, sentAt, receivedAt)
       if (!takesCloud()) {
         correctedNow() // what happened to the PC's clock before is no matter of this offset
@@ -206,7 +210,10 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
       heard: (from, told, sentAt, receivedAt) => fromHub(told, receivedAt - sentAt, from),
     } satisfies NonNullable<SyncNodeOptions['time']>,
 
-    flush: save,
+    flush: (): void => {
+      correctedNow() // what happened to the PC's clock since it was last read would be lost with this run
+      save()
+    },
   }
 }
 
