@@ -9,6 +9,7 @@ import './kit/look/tokens.css'
 import './kit/look/pieces.css'
 import './kit/look/sides.css'
 import './kit/look/lists.css'
+import './kit/look/tables.css'
 
 const root = document.getElementById('root')
 if (!root) throw new Error('No #root element')

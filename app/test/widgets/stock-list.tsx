@@ -1,10 +1,13 @@
-import { useState } from 'react'
-import { DateRangeChip } from '../../src/page/kit/lists/chips.tsx'
+import { ExportButton, ExportNotice, useExport } from '../../src/page/kit/lists/export.tsx'
+import { FilterDays, FilterSelect, FilterSort } from '../../src/page/kit/lists/filters.tsx'
 import { useGrowingList } from '../../src/page/kit/lists/growing-list.ts'
 import { List } from '../../src/page/kit/lists/list.tsx'
 import { useListFilter } from '../../src/page/kit/lists/list-filter.ts'
 import { usePagedList } from '../../src/page/kit/lists/paged-list.ts'
+import { usePicked } from '../../src/page/kit/lists/picked.ts'
+import { Quantity, Table } from '../../src/page/kit/lists/table.tsx'
 import { ListToolbar } from '../../src/page/kit/lists/toolbar.tsx'
+import { useAsyncValue } from '../../src/page/kit/reads/async-load.ts'
 import { useNotice } from '../../src/page/kit/reads/notices.ts'
 import { later } from './later.ts'
 
@@ -20,17 +23,45 @@ const readStock = async ({ text, limit, after }: { text: string; limit: number; 
   return { rows: found.slice(from, from + limit), next, total: found.length }
 }
 
-export const StockList = ({ paged }: { paged: boolean }) => {
-  const filter = useListFilter('stock', {})
-  const useList = paged ? usePagedList : useGrowingList
+const readGroups = async () => {
+  await later()
+  return [{ value: 'cough', label: 'Cough and cold' }]
+}
+
+export const StockList = ({ as }: { as: 'list' | 'pages' | 'table' }) => {
+  const groups = useAsyncValue(as === 'table' ? readGroups : async () => [], null)
+  const filter = useListFilter('stock', {
+    narrows: { groupId: { anyOf: groups } },
+    keeps: { order: ['newest', 'oldest'] },
+    days: 'any',
+  })
+  const useList = as === 'list' ? useGrowingList : usePagedList
   const list = useList(filter.asked, readStock, name => name, 30)
-  const [picked, pick] = useState<string | null>(null)
+  const { picked, pick } = usePicked(list, { noneAtFirst: true })
   const { notice, say } = useNotice<string>(list.settled)
+  const file = useExport()
+  const rows = {
+    label: 'Stock',
+    list,
+    filter,
+    empty: { icon: 'grid', text: 'Nothing here yet.' },
+    picked,
+    onPick: pick,
+  } as const
   return (
     <main className="side-ground">
       <h1>Stock</h1>
-      <ListToolbar label="Stock" filter={filter} searchLabel="Find stock" searchPlaceholder="Name">
-        <DateRangeChip value={filter.date} onChange={filter.setDate} />
+      <ListToolbar
+        label="Stock"
+        filter={filter}
+        searchLabel="Find stock"
+        searchPlaceholder="Name"
+        order={<FilterSort filter={filter} of="order" words="dispensing.order" />}
+      >
+        <FilterDays filter={filter} />
+        {as === 'table' && (
+          <FilterSelect filter={filter} of="groupId" label="creditScreen.filter" any="creditScreen.filter.all" />
+        )}
         <button
           type="button"
           className="button"
@@ -41,18 +72,31 @@ export const StockList = ({ paged }: { paged: boolean }) => {
         >
           Count
         </button>
+        <ExportButton
+          file={file}
+          write={async () => {
+            await later()
+            return { saved: true, rows: list.total }
+          }}
+        >
+          Save as CSV
+        </ExportButton>
       </ListToolbar>
-      <List
-        label="Stock"
-        className="stock"
-        list={list}
-        filter={filter}
-        empty={{ icon: 'grid', text: 'Nothing here yet.' }}
-        picked={picked}
-        onPick={pick}
-      >
-        {name => name}
-      </List>
+      {as === 'table' ? (
+        <Table
+          {...rows}
+          columns={[
+            { title: 'Product', cell: name => name },
+            { title: 'On hand', cell: name => <Quantity unit="bottles">{name.length}</Quantity>, end: 'units' },
+            { title: 'Short by', cell: name => name.length * 111, end: true, comesTo: true },
+          ]}
+        />
+      ) : (
+        <List {...rows} className="stock">
+          {name => name}
+        </List>
+      )}
+      <ExportNotice file={file} />
       <output aria-label="Notice">{notice}</output>
     </main>
   )

@@ -23,6 +23,7 @@ import '../../src/page/kit/look/tokens.css'
 import '../../src/page/kit/look/pieces.css'
 import '../../src/page/kit/look/sides.css'
 import '../../src/page/kit/look/lists.css'
+import '../../src/page/kit/look/tables.css'
 
 /** Asks who approves, then for their PIN, as a person types who waits for neither. */
 const Approval = ({ onApproved }: { onApproved: (by: string) => void }) => {
@@ -217,5 +218,9 @@ const Widgets = () => {
 openKeyboard()
 openPointer()
 createRoot(document.getElementById('root') ?? document.body).render(
-  location.hash === '' ? <Widgets /> : <StockList paged={location.hash === '#pages'} />,
+  location.hash === '' ? (
+    <Widgets />
+  ) : (
+    <StockList as={location.hash === '#table' ? 'table' : location.hash === '#pages' ? 'pages' : 'list'} />
+  ),
 )

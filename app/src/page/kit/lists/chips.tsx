@@ -1,11 +1,9 @@
-/** What narrows and orders a list, at one press or from a short choice. */
+/** One of a few, or of many, at a press. What narrows a list is bound to its filter in `filters.tsx`. */
 import { type KeyboardEvent, useRef } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { formatCount } from '../formats/days.ts'
-import { DateField } from '../inputs/date-field.tsx'
 import { Icon, type IconName } from '../inputs/icon.tsx'
 import { cycleIndex } from '../keys/cycle-index.ts'
-import { DATE_PRESETS, type DateFilter } from './date-filter.ts'
 
 interface ChoiceProps<Value extends string> {
   value: Value
@@ -139,50 +137,3 @@ const grouped = <Value extends string>(options: readonly ChipOption<Value>[]) =>
   }
   return runs
 }
-
-export const SortChip = <Value extends string>({ value, values, labelOf, onChange }: ChoiceProps<Value>) => (
-  <ChipSelect
-    label={t('list.sort')}
-    icon="sort"
-    showValue
-    value={value}
-    anyValue={value}
-    options={values.map(one => ({ value: one, label: labelOf(one) }))}
-    onChange={onChange}
-  />
-)
-
-interface DateRangeChipProps {
-  value: DateFilter
-  onChange: (days: DateFilter) => void
-}
-
-export const DateRangeChip = ({ value, onChange }: DateRangeChipProps) => (
-  <>
-    <ChipSelect
-      label={t('list.date')}
-      icon="calendar"
-      value={value.preset}
-      anyValue="any"
-      options={DATE_PRESETS.map(preset => ({ value: preset, label: t(`list.date.${preset}`) }))}
-      onChange={preset => onChange(preset === 'custom' ? { ...value, preset } : { preset, from: '', to: '' })}
-    />
-    {value.preset === 'custom' && (
-      <span className="date-range">
-        <DateField
-          aria-label={t('list.dateFrom')}
-          value={value.from}
-          max={value.to}
-          onChange={from => onChange({ ...value, from })}
-        />
-        <span aria-hidden="true">–</span>
-        <DateField
-          aria-label={t('list.dateTo')}
-          value={value.to}
-          min={value.from}
-          onChange={to => onChange({ ...value, to })}
-        />
-      </span>
-    )}
-  </>
-)

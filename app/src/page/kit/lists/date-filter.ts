@@ -2,15 +2,16 @@
 import { addCalendarDays } from '@corvessa/domain-core/rules'
 
 export const DATE_PRESETS = ['any', 'today', 'yesterday', 'last7', 'last30', 'thisMonth', 'custom'] as const
+export type DatePreset = (typeof DATE_PRESETS)[number]
 
 /** The days are used by "custom" alone; an empty one is open. */
 export interface DateFilter {
-  preset: (typeof DATE_PRESETS)[number]
+  preset: DatePreset
   from: string
   to: string
 }
 
-export const DATE_FILTER_DEFAULT: DateFilter = { preset: 'any', from: '', to: '' }
+export const dateFilterOf = (preset: DatePreset): DateFilter => ({ preset, from: '', to: '' })
 
 /** The first and last day, as list queries take them; no bound is left out. */
 export const dateRangeOf = ({ preset, from, to }: DateFilter, today: string): { from?: string; to?: string } => {
@@ -33,5 +34,8 @@ export const dateRangeOf = ({ preset, from, to }: DateFilter, today: string): { 
   }
 }
 
-export const dateFilterIsSet = ({ preset, from, to }: DateFilter): boolean =>
-  preset === 'custom' ? from !== '' || to !== '' : preset !== 'any'
+/** Days to pick of which none is picked yet are any day. */
+export const sameDays = (one: DateFilter, other: DateFilter): boolean => {
+  const named = ({ preset, from, to }: DateFilter) => (preset === 'custom' && !from && !to ? 'any' : preset)
+  return named(one) === named(other) && one.from === other.from && one.to === other.to
+}

@@ -22,6 +22,8 @@ interface Held<Row> extends ListPage<Row> {
 export interface GrowingList<Row> {
   rows: readonly Row[]
   idOf: (row: Row) => string
+  /** What the rows answer; null before any have come. */
+  question: string | null
   /** With these filters, whatever is shown of it. */
   total: number
   hasMore: boolean
@@ -105,6 +107,7 @@ export const useGrowingList = <Asked extends object, Row>(
   return {
     rows,
     idOf,
+    question: held?.key ?? null,
     total,
     hasMore: current !== null && current.next !== null,
     moreCount: Math.max(0, Math.min(pageSize, total - rows.length)),

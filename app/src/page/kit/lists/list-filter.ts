@@ -1,61 +1,138 @@
+import { useState } from 'react'
 import { useToday } from '../formats/clock.ts'
 import { TIME_ZONE } from '../formats/country.ts'
 import { type Left, leave, remembers, useScreenMemory } from '../reads/screen-memory.ts'
-import { DATE_FILTER_DEFAULT, type DateFilter, dateFilterIsSet, dateRangeOf } from './date-filter.ts'
+import { type DateFilter, type DatePreset, dateFilterOf, dateRangeOf, sameDays } from './date-filter.ts'
 
-type Choices = Readonly<Record<string, readonly string[]>>
-type Chosen<Of extends Choices> = { [Name in keyof Of]: Of[Name][number] }
-
-interface Kept<Of extends Choices> {
-  text: string
-  date: DateFilter
-  chosen: Partial<Chosen<Of>>
+/** A choice that was read: who works here, which groups there are. Those with the same `group` stand under it. */
+export interface Named<Value extends string = string> {
+  value: Value
+  label: string
+  group?: string
 }
 
-const remembersFilter = <Of extends Choices>(name: string) =>
-  remembers<Kept<Of>>(name, { text: '', date: DATE_FILTER_DEFAULT, chosen: {} })
+type Few = readonly string[]
+/** Null while it is being read: what was chosen before holds until then. */
+interface AnyOf {
+  anyOf: readonly (string | Named)[] | null
+}
+type Narrows = Readonly<Record<string, Few | AnyOf>>
+type Keeps = Readonly<Record<string, Few>>
+type NoChoices = Readonly<Record<never, Few>>
+
+type ValueOf<Offered> = Offered extends { anyOf: infer Of }
+  ? ValueOf<NonNullable<Of>>
+  : Offered extends readonly (infer One)[]
+    ? One extends Named<infer Value>
+      ? Value
+      : One
+    : never
+
+type Chosen<N extends Narrows, K extends Keeps> = {
+  [Name in keyof N]: ValueOf<N[Name]> | (N[Name] extends AnyOf ? '' : never)
+} & { [Name in keyof K]: ValueOf<K[Name]> }
+
+/** What the list's query takes. Where anything will do, nothing is asked for. */
+type Asked<N extends Narrows, K extends Keeps> = { text: string; from?: string; to?: string } & {
+  [Name in keyof N as N[Name] extends AnyOf ? never : Name]: ValueOf<N[Name]>
+} & { [Name in keyof N as N[Name] extends AnyOf ? Name : never]?: ValueOf<N[Name]> } & {
+  [Name in keyof K]: ValueOf<K[Name]>
+}
+
+interface Kept {
+  text: string
+  /** Null is the list's own start. */
+  date: DateFilter | null
+  chosen: Readonly<Record<string, string>>
+}
+
+const NOTHING_KEPT: Kept = { text: '', date: null, chosen: {} }
+
+const remembersFilter = (name: string) => remembers<Kept>(name, NOTHING_KEPT)
 
 /** Whoever is sent to the list of that name finds what there is since that day, or of any day. */
 export const leaveSince = (name: string, day: string | null): Left =>
   leave(remembersFilter(name), {
-    text: '',
-    date: day === null ? DATE_FILTER_DEFAULT : { preset: 'custom', from: day, to: '' },
-    chosen: {},
+    ...NOTHING_KEPT,
+    date: day === null ? dateFilterOf('any') : { preset: 'custom', from: day, to: '' },
   })
 
+interface Choices<N extends Narrows, K extends Keeps> {
+  /** One of a few, of which the first hides nothing; or `anyOf` many, and anything at first. */
+  narrows?: N
+  /** What hides nothing, as the order. "Clear filters" leaves it. */
+  keeps?: K
+  /** Where a choice begins, and is cleared to, if not with the first. */
+  starts?: Partial<Record<keyof N | keyof K, string>>
+  /** Which days it covers at first. Left out where the list has no days. */
+  days?: DatePreset
+  /** Whose list it is, where that changes: another one's is looked at afresh. Only for what isn't remembered. */
+  about?: string | null
+}
+
 /**
- * By what a person narrows and orders a list: words, days, and the list's own choices, of which the first holds until
- * another is picked, and again when that one is no longer offered. It is as they left it when they come back to the screen. `asked` is what the list's query takes.
+ * By what a person finds, narrows and orders a list. Under its name it is as they left it when they come back to the
+ * screen; null forgets it with the screen. `asked` is what the list's query takes. A choice that is no longer offered
+ * gives way to the one that it began with.
  */
-export const useListFilter = <const Of extends Choices>(name: string, choices: Of) => {
+export const useListFilter = <const N extends Narrows = NoChoices, const K extends Keeps = NoChoices>(
+  name: string | null,
+  { narrows, keeps, starts = {}, days, about = null }: Choices<N, K> = {},
+) => {
   const today = useToday(TIME_ZONE)
-  const [{ text, date, chosen }, keep] = useScreenMemory(remembersFilter<Of>(name))
-  const first = Object.fromEntries(Object.entries(choices).map(([choice, [value]]) => [choice, value])) as Chosen<Of>
-  const values = Object.fromEntries(
-    Object.entries(choices).map(([choice, offered]) => [
-      choice,
-      offered.find(value => value === chosen[choice]) ?? offered[0],
-    ]),
-  ) as Chosen<Of>
-  const narrowing = Object.keys(choices).filter(choice => choice !== 'sort')
+  const remembered = useScreenMemory(remembersFilter(name ?? ''))
+  const [passing, pass] = useState({ about, kept: NOTHING_KEPT })
+  const kept = name !== null ? remembered[0] : passing.about === about ? passing.kept : NOTHING_KEPT
+  const keep = (change: (now: Kept) => Kept) => {
+    if (name !== null) remembered[1](change)
+    else pass(now => ({ about, kept: change(now.about === about ? now.kept : NOTHING_KEPT) }))
+  }
+
+  const offered: Record<string, AnyOf['anyOf']> = {}
+  const first: Record<string, string> = {}
+  const values: Record<string, string> = {}
+  const asked: Record<string, string> = { text: kept.text.trim() }
+  for (const [choice, of] of Object.entries<Few | AnyOf>({ ...narrows, ...keeps })) {
+    const many = 'anyOf' in of
+    const known = many ? of.anyOf : of
+    const begins = (starts as Record<string, string>)[choice] ?? (many ? '' : (of[0] ?? ''))
+    const chosen = kept.chosen[choice] ?? begins
+    const value = known === null || known.some(one => choiceValue(one) === chosen) ? chosen : begins
+    offered[choice] = known
+    first[choice] = begins
+    values[choice] = value
+    if (value !== '') asked[choice] = value
+  }
+  const startDays = dateFilterOf(days ?? 'any')
+  const date = (days && kept.date) ?? startDays
+  const narrowing = Object.keys(narrows ?? {})
 
   return {
-    text,
+    text: kept.text,
     date,
-    values,
-    asked: { text: text.trim(), ...values, ...dateRangeOf(date, today) },
-    /** Whether there may be more without it. The order hides nothing. */
-    filtered: text.trim() !== '' || dateFilterIsSet(date) || narrowing.some(choice => values[choice] !== first[choice]),
-    setText: (typed: string) => keep(now => ({ ...now, text: typed })),
-    setDate: (days: DateFilter) => keep(now => ({ ...now, date: days })),
-    choose: (choice: Partial<Chosen<Of>>) => keep(now => ({ ...now, chosen: { ...now.chosen, ...choice } })),
+    values: values as Chosen<N, K>,
+    asked: { ...asked, ...dateRangeOf(date, today) } as Asked<N, K>,
+    /** Whether there may be more without it. */
+    filtered:
+      kept.text.trim() !== '' ||
+      !sameDays(date, startDays) ||
+      narrowing.some(choice => values[choice] !== first[choice]),
+    /** What may be chosen, for the chips. */
+    offered: offered as Readonly<Record<keyof N | keyof K, AnyOf['anyOf']>>,
+    first: first as Chosen<N, K>,
+    startDays,
+    setText: (text: string) => keep(now => ({ ...now, text })),
+    setDate: (covered: DateFilter) => keep(now => ({ ...now, date: covered })),
+    choose: (choice: Partial<Chosen<N, K>>) => keep(now => ({ ...now, chosen: { ...now.chosen, ...choice } })),
     clear: () =>
       keep(now => ({
-        text: '',
-        date: DATE_FILTER_DEFAULT,
-        chosen: { ...now.chosen, ...Object.fromEntries(narrowing.map(choice => [choice, first[choice]])) },
+        ...NOTHING_KEPT,
+        chosen: Object.fromEntries(Object.entries(now.chosen).filter(([choice]) => !narrowing.includes(choice))),
       })),
   }
 }
 
+export const choiceValue = (one: string | Named): string => (typeof one === 'string' ? one : one.value)
+
+/** What a list and its toolbar need to know of it. */
 export type ListFilter = Pick<ReturnType<typeof useListFilter>, 'text' | 'setText' | 'filtered' | 'clear'>

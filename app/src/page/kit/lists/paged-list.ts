@@ -21,6 +21,8 @@ const NO_PAGE: ListPage<never> = { rows: [], next: null, total: 0 }
 export interface PagedList<Row> {
   rows: readonly Row[]
   idOf: (row: Row) => string
+  /** What the rows answer, and which page of it they are; null before any have come. */
+  question: string | null
   total: number
   /** The place of the first row shown, from 1. */
   firstRow: number
@@ -79,6 +81,7 @@ export const usePagedList = <Asked extends object, Row>(
   return {
     rows,
     idOf,
+    question: answer && `${answer.index} ${answer.key}`,
     total,
     firstRow: (answer?.index ?? 0) * pageSize + 1,
     loading: current === null,

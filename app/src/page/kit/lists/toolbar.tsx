@@ -7,35 +7,42 @@ interface ListToolbarProps {
   /** The list's name. */
   label: string
   filter: ListFilter
-  searchLabel: string
-  searchPlaceholder: string
+  /** Left out where there are no words to search for. */
+  searchLabel?: string
+  searchPlaceholder?: string
   autoFocus?: boolean
   /** Stands before the search: another list to search in, for example. */
   before?: ReactNode
-  /** The chips. */
-  children: ReactNode
+  /** A `FilterSort`. */
+  order?: ReactNode
+  /** The chips that narrow the list. */
+  children?: ReactNode
 }
 
-/** Finding in a list: words above, the chips that narrow and order it below. */
+/** Finding in a list: words and the order above, below it what narrows it, with room for "Clear filters". */
 export const ListToolbar = ({
   label,
   filter,
   searchLabel,
-  searchPlaceholder,
+  searchPlaceholder = '',
   autoFocus = false,
   before,
+  order,
   children,
 }: ListToolbarProps) => (
   <search className="toolbar" aria-label={t('list.toolbar', { list: label })}>
     <div className="find">
       {before}
-      <ListSearch
-        label={searchLabel}
-        placeholder={searchPlaceholder}
-        value={filter.text}
-        autoFocus={autoFocus}
-        onChange={filter.setText}
-      />
+      {searchLabel && (
+        <ListSearch
+          label={searchLabel}
+          placeholder={searchPlaceholder}
+          value={filter.text}
+          autoFocus={autoFocus}
+          onChange={filter.setText}
+        />
+      )}
+      {order}
     </div>
     <div className="buttons">
       {children}

@@ -4,7 +4,7 @@ import type { ReactNode } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { type RowOf, writerClient } from '../../kit/clients/writer-client.ts'
 import { LocalMoney } from '../../kit/formats/local-money.tsx'
-import { ChipGroup, DateRangeChip, SortChip } from '../../kit/lists/chips.tsx'
+import { FilterChips, FilterDays, FilterSort } from '../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../kit/lists/growing-list.ts'
 import { List } from '../../kit/lists/list.tsx'
 import { useListFilter } from '../../kit/lists/list-filter.ts'
@@ -16,7 +16,11 @@ export type MadeReturn = RowOf<'returns'>
 
 /** What narrows it is remembered under the name. */
 export const useMadeReturns = (name: string) => {
-  const filter = useListFilter(name, { filter: RETURN_FILTERS, sort: RETURN_SORTS })
+  const filter = useListFilter(name, {
+    narrows: { filter: RETURN_FILTERS },
+    keeps: { sort: RETURN_SORTS },
+    days: 'any',
+  })
   const list = useGrowingList(
     filter.asked,
     question => writerClient.query({ type: 'returns', ...question }),
@@ -43,21 +47,10 @@ export const MadeReturnsList = ({ returns: { filter, list }, views, picked, onPi
       searchPlaceholder={t('returns.searchMadePlaceholder')}
       autoFocus
       before={views}
+      order={<FilterSort filter={filter} of="sort" words="returns.sort" />}
     >
-      <ChipGroup
-        label={t('returns.madeFilter')}
-        values={RETURN_FILTERS}
-        value={filter.values.filter}
-        labelOf={value => t(`returns.madeFilter.${value}`)}
-        onChange={value => filter.choose({ filter: value })}
-      />
-      <DateRangeChip value={filter.date} onChange={filter.setDate} />
-      <SortChip
-        values={RETURN_SORTS}
-        value={filter.values.sort}
-        labelOf={value => t(`returns.sort.${value}`)}
-        onChange={sort => filter.choose({ sort })}
-      />
+      <FilterChips filter={filter} of="filter" label="returns.madeFilter" />
+      <FilterDays filter={filter} />
     </ListToolbar>
     <List
       label={t('returns.madeList')}

@@ -4,7 +4,7 @@ import type { ReactNode } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { type RowOf, writerClient } from '../../kit/clients/writer-client.ts'
 import { LocalMoney } from '../../kit/formats/local-money.tsx'
-import { ChipSelect, DateRangeChip, SortChip } from '../../kit/lists/chips.tsx'
+import { FilterDays, FilterSelect, FilterSort } from '../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../kit/lists/growing-list.ts'
 import { List } from '../../kit/lists/list.tsx'
 import { useListFilter } from '../../kit/lists/list-filter.ts'
@@ -14,7 +14,11 @@ import './return-lists.css'
 
 /** What narrows it is remembered under the name. */
 export const usePharmacySales = (name: string) => {
-  const filter = useListFilter(name, { filter: PHARMACY_SALE_FILTERS, sort: PHARMACY_SALE_SORTS })
+  const filter = useListFilter(name, {
+    narrows: { filter: PHARMACY_SALE_FILTERS },
+    keeps: { sort: PHARMACY_SALE_SORTS },
+    days: 'any',
+  })
   const list = useGrowingList(
     filter.asked,
     question => writerClient.query({ type: 'pharmacySales', ...question }),
@@ -47,21 +51,10 @@ export const PharmacySalesList = ({
       searchPlaceholder={t('returns.searchPlaceholder')}
       autoFocus
       before={views}
+      order={<FilterSort filter={filter} of="sort" words="returns.sort" />}
     >
-      <ChipSelect
-        label={t('returns.filter')}
-        value={filter.values.filter}
-        anyValue="all"
-        options={PHARMACY_SALE_FILTERS.map(value => ({ value, label: t(`returns.filter.${value}`) }))}
-        onChange={value => filter.choose({ filter: value })}
-      />
-      <DateRangeChip value={filter.date} onChange={filter.setDate} />
-      <SortChip
-        values={PHARMACY_SALE_SORTS}
-        value={filter.values.sort}
-        labelOf={value => t(`returns.sort.${value}`)}
-        onChange={sort => filter.choose({ sort })}
-      />
+      <FilterSelect filter={filter} of="filter" label="returns.filter" />
+      <FilterDays filter={filter} />
     </ListToolbar>
     <List
       label={t('returns.salesList')}

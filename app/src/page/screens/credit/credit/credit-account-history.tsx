@@ -6,66 +6,47 @@ import { TIME_ZONE } from '../../../kit/formats/country.ts'
 import { formatDay, formatTime } from '../../../kit/formats/days.ts'
 import { SignedMoney } from '../../../kit/formats/local-money.tsx'
 import { Icon } from '../../../kit/inputs/icon.tsx'
-import { ChipSelect, SortChip } from '../../../kit/lists/chips.tsx'
+import { FilterSelect, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { List } from '../../../kit/lists/list.tsx'
+import { useListFilter } from '../../../kit/lists/list-filter.ts'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import { reasonWithNote } from '../../../words/approvals.ts'
 
 type CreditMovement = RowOf<'creditAccountHistory'>
 
-const KINDS = ['all', ...CREDIT_MOVEMENT_KINDS] as const
-
 const PAGE_SIZE = 20
-
-interface Asked {
-  creditAccountId: string | null
-  text: string
-  kind: (typeof KINDS)[number]
-  order: (typeof HISTORY_ORDERS)[number]
-}
 
 /** What moved the account that is shown. Another account's history is looked at afresh. */
 export const useCreditHistory = (creditAccountId: string | null) => {
-  const afresh: Asked = { creditAccountId, text: '', kind: 'all', order: 'newest' }
-  const [asked, ask] = useState(afresh)
-  if (asked.creditAccountId !== creditAccountId) ask(afresh)
-
+  const filter = useListFilter(null, {
+    narrows: { kind: { anyOf: CREDIT_MOVEMENT_KINDS } },
+    keeps: { order: HISTORY_ORDERS },
+    about: creditAccountId,
+  })
   const list = useGrowingList(
-    { ...asked, text: asked.text.trim() },
-    async ({ creditAccountId: of, kind, ...question }) =>
+    { of: creditAccountId, ...filter.asked },
+    async ({ of, ...question }) =>
       of === null
         ? { rows: [], next: null, total: 0 }
-        : writerClient.query({
-            type: 'creditAccountHistory',
-            creditAccountId: of,
-            ...(kind !== 'all' && { kind }),
-            ...question,
-          }),
+        : writerClient.query({ type: 'creditAccountHistory', creditAccountId: of, ...question }),
     movement => movement.movementId,
     PAGE_SIZE,
   )
   const [landedFor, land] = useState<string | null>(null)
-  if (list.settled && landedFor !== asked.creditAccountId) land(asked.creditAccountId)
+  if (list.settled && landedFor !== creditAccountId) land(creditAccountId)
 
   return {
-    asked,
+    filter,
     /** Until it has come, the rows are those of the account before. */
     list: landedFor === creditAccountId ? list : { ...list, rows: [], loading: true },
-    filter: {
-      text: asked.text,
-      setText: (text: string) => ask({ ...asked, text }),
-      filtered: asked.kind !== 'all' || asked.text.trim() !== '',
-      clear: () => ask({ ...asked, kind: 'all', text: '' }),
-    },
-    choose: (choice: Partial<Pick<Asked, 'kind' | 'order'>>) => ask({ ...asked, ...choice }),
   }
 }
 
 export type CreditHistory = ReturnType<typeof useCreditHistory>
 
 export const CreditAccountHistory = ({ history }: { history: CreditHistory }) => {
-  const { asked, list, filter, choose } = history
+  const { list, filter } = history
   const unused = !filter.filtered && !list.loading && !list.failed && list.total === 0
   return (
     <section className="credit-history">
@@ -76,20 +57,15 @@ export const CreditAccountHistory = ({ history }: { history: CreditHistory }) =>
           filter={filter}
           searchLabel={t('creditScreen.findReceipt')}
           searchPlaceholder={t('creditScreen.receiptPlaceholder')}
+          order={<FilterSort filter={filter} of="order" words="creditScreen.order" />}
         >
-          <SortChip
-            values={HISTORY_ORDERS}
-            value={asked.order}
-            labelOf={order => t(`creditScreen.order.${order}`)}
-            onChange={order => choose({ order })}
-          />
-          <ChipSelect
-            label={t('creditScreen.historyKind')}
+          <FilterSelect
+            filter={filter}
+            of="kind"
+            label="creditScreen.historyKind"
+            words="creditScreen.kind"
+            any="creditScreen.kind.all"
             showValue
-            value={asked.kind}
-            anyValue="all"
-            options={KINDS.map(kind => ({ value: kind, label: t(`creditScreen.kind.${kind}`) }))}
-            onChange={kind => choose({ kind })}
           />
         </ListToolbar>
       )}

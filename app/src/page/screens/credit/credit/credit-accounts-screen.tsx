@@ -7,10 +7,11 @@ import { formatLocalMoney } from '../../../kit/formats/money.ts'
 import { type TillDone, TillNotice } from '../../../kit/hardware/till-notice.tsx'
 import { focusSearch } from '../../../kit/inputs/focus.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
-import { ChipGroup, SortChip } from '../../../kit/lists/chips.tsx'
+import { FilterChips, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { List } from '../../../kit/lists/list.tsx'
 import { useListFilter } from '../../../kit/lists/list-filter.ts'
+import { usePicked } from '../../../kit/lists/picked.ts'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import { useNotice } from '../../../kit/reads/notices.ts'
 import type { ScreenProps } from '../../screen-props.ts'
@@ -29,15 +30,16 @@ type Doing = { what: 'add' } | { what: 'edit' | 'repay' | 'adjust'; account: Cre
 /** Who buys on credit, what they owe, and what they pay back of it. */
 export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
   const place = useRef<HTMLDivElement>(null)
-  const filter = useListFilter('credit.accounts', { filter: CREDIT_ACCOUNT_FILTERS, sort: CREDIT_ACCOUNT_SORTS })
+  const filter = useListFilter('credit.accounts', {
+    narrows: { filter: CREDIT_ACCOUNT_FILTERS },
+    keeps: { sort: CREDIT_ACCOUNT_SORTS },
+  })
   const list = useGrowingList(
     filter.asked,
     question => writerClient.query({ type: 'creditAccounts', ...question }),
     account => account.creditAccountId,
   )
-  const [picked, pick] = useState<CreditAccount | null>(null)
-  const rowOf = (id: string | undefined) => list.rows.find(row => row.creditAccountId === id)
-  const account = rowOf(picked?.creditAccountId) ?? picked ?? list.rows[0] ?? null
+  const { shown: account, picked, pick, show } = usePicked(list, { readOne: readAccount })
   const history = useCreditHistory(account?.creditAccountId ?? null)
   const { notice, say } = useNotice<TillDone>(list.settled && history.list.settled)
   const [doing, start] = useState<Doing | null>(null)
@@ -45,12 +47,9 @@ export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
   const open = (next: Doing) => {
     say(null)
     // It stays the one that is shown, whoever comes first in the list by then.
-    if (next.what !== 'add') pick(next.account)
+    if (next.what !== 'add') show(next.account)
     start(next)
   }
-
-  const showAnew = (now: CreditAccount | null) =>
-    pick(shown => (now && shown?.creditAccountId === now.creditAccountId ? now : shown))
 
   const readAgain = () => {
     list.refresh()
@@ -61,11 +60,10 @@ export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
   const cancel = () => {
     start(null)
     readAgain()
-    if (picked) void readAccount(picked.creditAccountId).then(showAnew)
   }
 
   const finish = ({ account: changed, ...done }: AccountDone) => {
-    if (changed) pick(changed)
+    if (changed) show(changed)
     start(null)
     say(done, { afterRead: true })
     readAgain()
@@ -93,20 +91,9 @@ export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
           searchLabel={t('creditScreen.search')}
           searchPlaceholder={t('creditScreen.searchPlaceholder')}
           autoFocus
+          order={<FilterSort filter={filter} of="sort" words="creditScreen.sort" />}
         >
-          <SortChip
-            values={CREDIT_ACCOUNT_SORTS}
-            value={filter.values.sort}
-            labelOf={value => t(`creditScreen.sort.${value}`)}
-            onChange={sort => filter.choose({ sort })}
-          />
-          <ChipGroup
-            label={t('creditScreen.filter')}
-            values={CREDIT_ACCOUNT_FILTERS}
-            value={filter.values.filter}
-            labelOf={value => t(`creditScreen.filter.${value}`)}
-            onChange={value => filter.choose({ filter: value })}
-          />
+          <FilterChips filter={filter} of="filter" label="creditScreen.filter" />
         </ListToolbar>
         <List
           label={t('creditScreen.title')}
@@ -114,8 +101,8 @@ export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
           list={list}
           filter={filter}
           empty={{ icon: 'credit', text: t('creditScreen.empty') }}
-          picked={rowOf(account?.creditAccountId)?.creditAccountId ?? null}
-          onPick={id => pick(rowOf(id) ?? null)}
+          picked={picked}
+          onPick={pick}
         >
           {row => (
             <>

@@ -5,10 +5,11 @@ import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { focusSearch } from '../../../kit/inputs/focus.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { DoneNotice } from '../../../kit/inputs/notice.tsx'
-import { ChipGroup, SortChip } from '../../../kit/lists/chips.tsx'
+import { FilterChips, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { List } from '../../../kit/lists/list.tsx'
 import { useListFilter } from '../../../kit/lists/list-filter.ts'
+import { usePicked } from '../../../kit/lists/picked.ts'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import { useNotice } from '../../../kit/reads/notices.ts'
 import type { ScreenProps } from '../../screen-props.ts'
@@ -17,27 +18,20 @@ import { PatientFormDialog, type PatientSaved } from './patient-form-dialog.tsx'
 import { type Patient, patientFacts } from './patient-words.ts'
 import './patients.css'
 
-/** What was dispensed orders and narrows the list only for those who may read it. */
-const CHOICES = { filter: PATIENT_FILTERS, sort: PATIENT_SORTS }
-const PATIENT_LIST_SORTS = PATIENT_SORTS.filter(sort => sort !== 'recent')
-const CHOICES_WITHOUT_RECORDS = { filter: ['all'], sort: PATIENT_LIST_SORTS } as const
-
 /** The people whom the pharmacy dispenses to. */
 export const PatientsScreen = ({ session: { permissions, readsDispensing } }: ScreenProps) => {
   const place = useRef<HTMLDivElement>(null)
-  const choices = readsDispensing ? CHOICES : CHOICES_WITHOUT_RECORDS
-  const filter = useListFilter('patients.list', choices)
+  // What was dispensed orders and narrows the list only for those who may read it.
+  const filter = useListFilter('patients.list', {
+    narrows: { filter: PATIENT_FILTERS.filter(value => readsDispensing || value === 'all') },
+    keeps: { sort: PATIENT_SORTS.filter(value => readsDispensing || value !== 'recent') },
+  })
   const list = useGrowingList(
     filter.asked,
     question => writerClient.query({ type: 'patients', ...question }),
     patient => patient.patientId,
   )
-  const [pickedId, pick] = useState<string | null>(null)
-  /** Who was saved is shown also when the list does not reach them, until it is narrowed or ordered otherwise. */
-  const [saved, keep] = useState<{ patient: Patient | null; among: string } | null>(null)
-  const among = JSON.stringify(filter.asked)
-  const savedNow = saved?.among === among && saved.patient?.patientId === pickedId ? saved.patient : null
-  const picked = list.rows.find(patient => patient.patientId === pickedId) ?? savedNow ?? list.rows[0]
+  const { shown, picked, pick, show } = usePicked(list)
   const { notice, say } = useNotice<string>(list.settled)
   /** Whose details are being typed. */
   const [typing, type] = useState<Patient | 'new' | null>(null)
@@ -50,8 +44,8 @@ export const PatientsScreen = ({ session: { permissions, readsDispensing } }: Sc
 
   const finish = ({ patientId, patient, text }: PatientSaved) => {
     type(null)
-    pick(patientId)
-    keep({ patient, among })
+    if (patient) show(patient)
+    else pick(patientId)
     say(text, { afterRead: true })
     list.refresh()
     // Once the dialog has closed: another Enter must not open it again.
@@ -79,22 +73,9 @@ export const PatientsScreen = ({ session: { permissions, readsDispensing } }: Sc
           searchLabel={t('patients.search')}
           searchPlaceholder={t('patients.searchPlaceholder')}
           autoFocus
+          order={<FilterSort filter={filter} of="sort" words="patients.sort" />}
         >
-          {readsDispensing && (
-            <ChipGroup
-              label={t('patients.filter')}
-              values={PATIENT_FILTERS}
-              value={filter.values.filter}
-              labelOf={value => t(`patients.filter.${value}`)}
-              onChange={value => filter.choose({ filter: value })}
-            />
-          )}
-          <SortChip
-            values={choices.sort}
-            value={filter.values.sort}
-            labelOf={value => t(`patients.sort.${value}`)}
-            onChange={sort => filter.choose({ sort })}
-          />
+          {readsDispensing && <FilterChips filter={filter} of="filter" label="patients.filter" />}
         </ListToolbar>
         <List
           label={t('patients.title')}
@@ -102,7 +83,7 @@ export const PatientsScreen = ({ session: { permissions, readsDispensing } }: Sc
           list={list}
           filter={filter}
           empty={{ icon: 'user', text: t('patients.none') }}
-          picked={list.rows.find(patient => patient === picked)?.patientId ?? null}
+          picked={picked}
           onPick={pick}
         >
           {patient => (
@@ -115,12 +96,12 @@ export const PatientsScreen = ({ session: { permissions, readsDispensing } }: Sc
         {notice && <DoneNotice text={notice} />}
       </section>
       <aside className="side-paper">
-        {picked ? (
+        {shown ? (
           <PatientDetail
-            key={picked.patientId}
-            patient={picked}
+            key={shown.patientId}
+            patient={shown}
             readsDispensing={readsDispensing}
-            onChange={maySave ? () => open(picked) : null}
+            onChange={maySave ? () => open(shown) : null}
           />
         ) : (
           <p className="empty-place">{t('patients.pick')}</p>

@@ -1,11 +1,11 @@
 import { DISPENSING_FILTERS, HISTORY_ORDERS } from '@corvessa/domain-core/rules'
-import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
-import { ChipGroup, DateRangeChip, SortChip } from '../../../kit/lists/chips.tsx'
+import { FilterChips, FilterDays, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { List } from '../../../kit/lists/list.tsx'
 import { useListFilter } from '../../../kit/lists/list-filter.ts'
+import { usePicked } from '../../../kit/lists/picked.ts'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import { type DispensingRecord, dispensingWhenText, medicinesText } from '../../../words/dispensing.ts'
 import { DispensingRecordDetail } from './dispensing-record-detail.tsx'
@@ -14,14 +14,17 @@ import './dispensing-records.css'
 
 /** The register: each sale of prescription medicines, as it was recorded. */
 export const DispensingRecordsView = ({ head, views }: DispensingViewProps) => {
-  const filter = useListFilter('dispensing.records', { filter: DISPENSING_FILTERS, sort: HISTORY_ORDERS })
+  const filter = useListFilter('dispensing.records', {
+    narrows: { filter: DISPENSING_FILTERS },
+    keeps: { order: HISTORY_ORDERS },
+    days: 'any',
+  })
   const list = useGrowingList(
     filter.asked,
-    ({ sort: order, ...question }) => writerClient.query({ type: 'dispensingRecords', order, ...question }),
+    question => writerClient.query({ type: 'dispensingRecords', ...question }),
     record => record.dispensingId,
   )
-  const [pickedId, pick] = useState<string | null>(null)
-  const picked = list.rows.find(record => record.dispensingId === pickedId) ?? list.rows[0]
+  const { shown, picked, pick } = usePicked(list)
 
   return (
     <div className="sides">
@@ -34,21 +37,10 @@ export const DispensingRecordsView = ({ head, views }: DispensingViewProps) => {
           searchPlaceholder={t('dispensing.searchPlaceholder')}
           autoFocus
           before={views}
+          order={<FilterSort filter={filter} of="order" words="dispensing.order" />}
         >
-          <ChipGroup
-            label={t('dispensing.filter')}
-            values={DISPENSING_FILTERS}
-            value={filter.values.filter}
-            labelOf={value => t(`dispensing.filter.${value}`)}
-            onChange={value => filter.choose({ filter: value })}
-          />
-          <DateRangeChip value={filter.date} onChange={filter.setDate} />
-          <SortChip
-            values={HISTORY_ORDERS}
-            value={filter.values.sort}
-            labelOf={value => t(`dispensing.order.${value}`)}
-            onChange={sort => filter.choose({ sort })}
-          />
+          <FilterChips filter={filter} of="filter" label="dispensing.filter" />
+          <FilterDays filter={filter} />
         </ListToolbar>
         <List
           label={t('dispensing.records')}
@@ -56,7 +48,7 @@ export const DispensingRecordsView = ({ head, views }: DispensingViewProps) => {
           list={list}
           filter={filter}
           empty={{ icon: 'prescription', text: t('dispensing.none') }}
-          picked={picked?.dispensingId ?? null}
+          picked={picked}
           onPick={pick}
         >
           {record => (
@@ -73,7 +65,7 @@ export const DispensingRecordsView = ({ head, views }: DispensingViewProps) => {
         </List>
       </section>
       <aside className="side-paper">
-        {picked ? <DispensingRecordDetail record={picked} /> : <p className="empty-place">{t('dispensing.pick')}</p>}
+        {shown ? <DispensingRecordDetail record={shown} /> : <p className="empty-place">{t('dispensing.pick')}</p>}
       </aside>
     </div>
   )

@@ -1,7 +1,8 @@
-import { type ReactNode, useState } from 'react'
+import type { ReactNode } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { labelOf } from '../../../kit/formats/labels.ts'
 import { LocalMoney } from '../../../kit/formats/local-money.tsx'
+import { usePicked } from '../../../kit/lists/picked.ts'
 import { reasonWithNote } from '../../../words/approvals.ts'
 import { type MadeReturn, MadeReturnsList, useMadeReturns } from '../made-returns-list.tsx'
 import { packsText, returnWhen } from '../return-words.ts'
@@ -11,17 +12,15 @@ import './returns.css'
 /** What came back so far, and whether it fits what was sold. */
 export const ReturnsMade = ({ head, views }: ReturnsViewProps) => {
   const returns = useMadeReturns('returns.made')
-  const { rows } = returns.list
-  const [pickedId, pick] = useState<string | null>(null)
-  const picked = rows.find(made => made.returnId === pickedId) ?? rows[0]
+  const { shown, picked, pick } = usePicked(returns.list)
   return (
     <div className="sides wide-panel">
       <section className="side-ground">
         {head}
-        <MadeReturnsList returns={returns} views={views} picked={picked?.returnId ?? null} onPick={pick} />
+        <MadeReturnsList returns={returns} views={views} picked={picked} onPick={pick} />
       </section>
       <aside className="side-paper">
-        {picked ? <MadeReturnDetails made={picked} /> : <p className="empty-place">{t('returns.pickReturn')}</p>}
+        {shown ? <MadeReturnDetails made={shown} /> : <p className="empty-place">{t('returns.pickReturn')}</p>}
       </aside>
     </div>
   )

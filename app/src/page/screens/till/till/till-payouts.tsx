@@ -6,7 +6,7 @@ import { TIME_ZONE } from '../../../kit/formats/country.ts'
 import { formatTime } from '../../../kit/formats/days.ts'
 import { LocalMoney } from '../../../kit/formats/local-money.tsx'
 import { type TillDone, TillNotice } from '../../../kit/hardware/till-notice.tsx'
-import { ChipSelect, SortChip } from '../../../kit/lists/chips.tsx'
+import { FilterSelect, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { List } from '../../../kit/lists/list.tsx'
 import { useListFilter } from '../../../kit/lists/list-filter.ts'
@@ -16,14 +16,19 @@ import { reasonText, reasonWithNote } from '../../../words/approvals.ts'
 import { PayOut } from './pay-out.tsx'
 import type { TillViewProps } from './till-screen.tsx'
 
-const ANY_REASON = ''
-const REASONS = [ANY_REASON, ...PROTECTED_ACTIONS.cashPayout.reasons]
+const REASONS = PROTECTED_ACTIONS.cashPayout.reasons.map(reason => ({
+  value: reason,
+  label: reasonText('cashPayout', reason),
+}))
 
 export const TillPayouts = ({ session, head, views, onChanged }: TillViewProps) => {
-  const filter = useListFilter('till.payouts', { reason: REASONS, sort: TILL_MONEY_SORTS })
+  const filter = useListFilter('till.payouts', {
+    narrows: { reason: { anyOf: REASONS } },
+    keeps: { sort: TILL_MONEY_SORTS },
+  })
   const list = useGrowingList(
     filter.asked,
-    ({ reason, ...question }) => writerClient.query({ type: 'cashPayouts', reason: reason || null, ...question }),
+    question => writerClient.query({ type: 'cashPayouts', ...question }),
     payout => payout.payoutId,
   )
   const { notice, say } = useNotice<TillDone>(list.settled)
@@ -43,23 +48,9 @@ export const TillPayouts = ({ session, head, views, onChanged }: TillViewProps) 
         searchLabel={t('tillScreen.searchPayouts')}
         searchPlaceholder={t('tillScreen.searchPayoutsPlaceholder')}
         before={views}
+        order={<FilterSort filter={filter} of="sort" words="tillScreen.sort" />}
       >
-        <ChipSelect
-          label={t('tillScreen.reason')}
-          value={filter.values.reason}
-          anyValue={ANY_REASON}
-          options={REASONS.map(reason => ({
-            value: reason,
-            label: reason === ANY_REASON ? t('tillScreen.anyReason') : reasonText('cashPayout', reason),
-          }))}
-          onChange={reason => filter.choose({ reason })}
-        />
-        <SortChip
-          values={TILL_MONEY_SORTS}
-          value={filter.values.sort}
-          labelOf={value => t(`tillScreen.sort.${value}`)}
-          onChange={sort => filter.choose({ sort })}
-        />
+        <FilterSelect filter={filter} of="reason" label="tillScreen.reason" any="tillScreen.anyReason" />
       </ListToolbar>
       <List
         label={t('tillScreen.payoutsList')}

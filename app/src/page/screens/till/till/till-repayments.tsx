@@ -4,7 +4,7 @@ import { type RowOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
 import { formatTime } from '../../../kit/formats/days.ts'
 import { LocalMoney } from '../../../kit/formats/local-money.tsx'
-import { ChipGroup, SortChip } from '../../../kit/lists/chips.tsx'
+import { FilterChips, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { List } from '../../../kit/lists/list.tsx'
 import { useListFilter } from '../../../kit/lists/list-filter.ts'
@@ -13,7 +13,10 @@ import type { TillViewProps } from './till-screen.tsx'
 
 /** They are taken on the credit screen; here they are only counted. */
 export const TillRepayments = ({ head, views }: TillViewProps) => {
-  const filter = useListFilter('till.repayments', { filter: TILL_REPAYMENT_FILTERS, sort: TILL_MONEY_SORTS })
+  const filter = useListFilter('till.repayments', {
+    narrows: { filter: TILL_REPAYMENT_FILTERS },
+    keeps: { sort: TILL_MONEY_SORTS },
+  })
   const list = useGrowingList(
     filter.asked,
     question => writerClient.query({ type: 'tillRepayments', ...question }),
@@ -29,20 +32,9 @@ export const TillRepayments = ({ head, views }: TillViewProps) => {
         searchLabel={t('tillScreen.searchRepayments')}
         searchPlaceholder={t('tillScreen.searchRepaymentsPlaceholder')}
         before={views}
+        order={<FilterSort filter={filter} of="sort" words="tillScreen.sort" />}
       >
-        <ChipGroup
-          label={t('tillScreen.repaymentFilter')}
-          values={TILL_REPAYMENT_FILTERS}
-          value={filter.values.filter}
-          labelOf={value => t(`tillScreen.repaymentFilter.${value}`)}
-          onChange={value => filter.choose({ filter: value })}
-        />
-        <SortChip
-          values={TILL_MONEY_SORTS}
-          value={filter.values.sort}
-          labelOf={value => t(`tillScreen.sort.${value}`)}
-          onChange={sort => filter.choose({ sort })}
-        />
+        <FilterChips filter={filter} of="filter" label="tillScreen.repaymentFilter" />
       </ListToolbar>
       <List
         label={t('tillScreen.repaymentsList')}

@@ -4,10 +4,11 @@ import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { LocalMoney } from '../../../kit/formats/local-money.tsx'
 import { type TillDone, TillNotice } from '../../../kit/hardware/till-notice.tsx'
-import { ChipGroup, SortChip } from '../../../kit/lists/chips.tsx'
+import { FilterChips, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { List } from '../../../kit/lists/list.tsx'
 import { useListFilter } from '../../../kit/lists/list-filter.ts'
+import { usePicked } from '../../../kit/lists/picked.ts'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import { useNotice } from '../../../kit/reads/notices.ts'
 import { SaleDetails } from './sale-details.tsx'
@@ -18,16 +19,18 @@ import { VoidSale } from './void-sale.tsx'
 const { query } = writerClient
 
 export const TillSales = ({ session, head, views, onChanged }: TillViewProps) => {
-  const filter = useListFilter('till.sales', { filter: TILL_SALE_FILTERS, sort: TILL_SALE_SORTS })
+  const filter = useListFilter('till.sales', {
+    narrows: { filter: TILL_SALE_FILTERS },
+    keeps: { sort: TILL_SALE_SORTS },
+  })
   const list = useGrowingList(
     filter.asked,
     question => query({ type: 'tillSales', ...question }),
     sale => sale.saleId,
   )
-  const [pickedId, pick] = useState<string | null>(null)
+  const { shown, picked, pick } = usePicked(list)
   const { notice, say } = useNotice<TillDone>(list.settled)
   const [voiding, setVoiding] = useState<TillSale | null>(null)
-  const picked = list.rows.find(sale => sale.saleId === pickedId) ?? list.rows[0]
 
   return (
     <div className="sides">
@@ -39,20 +42,9 @@ export const TillSales = ({ session, head, views, onChanged }: TillViewProps) =>
           searchLabel={t('tillScreen.search')}
           searchPlaceholder={t('tillScreen.searchPlaceholder')}
           before={views}
+          order={<FilterSort filter={filter} of="sort" words="tillScreen.sort" />}
         >
-          <ChipGroup
-            label={t('tillScreen.filter')}
-            values={TILL_SALE_FILTERS}
-            value={filter.values.filter}
-            labelOf={value => t(`tillScreen.filter.${value}`)}
-            onChange={value => filter.choose({ filter: value })}
-          />
-          <SortChip
-            values={TILL_SALE_SORTS}
-            value={filter.values.sort}
-            labelOf={value => t(`tillScreen.sort.${value}`)}
-            onChange={value => filter.choose({ sort: value })}
-          />
+          <FilterChips filter={filter} of="filter" label="tillScreen.filter" />
         </ListToolbar>
         <List
           label={t('tillScreen.salesList')}
@@ -60,7 +52,7 @@ export const TillSales = ({ session, head, views, onChanged }: TillViewProps) =>
           list={list}
           filter={filter}
           empty={{ icon: 'receipt', text: t('tillScreen.noSales') }}
-          picked={picked?.saleId ?? null}
+          picked={picked}
           onPick={pick}
         >
           {sale => (
@@ -75,8 +67,8 @@ export const TillSales = ({ session, head, views, onChanged }: TillViewProps) =>
         <TillNotice done={notice} />
       </section>
       <aside className="side-paper">
-        {picked ? (
-          <SaleDetails sale={picked} onVoid={() => setVoiding(picked)} />
+        {shown ? (
+          <SaleDetails sale={shown} onVoid={() => setVoiding(shown)} />
         ) : (
           <p className="empty-place">{t('tillScreen.pickSale')}</p>
         )}
