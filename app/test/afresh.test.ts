@@ -90,6 +90,7 @@ test('a retired PC is set up afresh by an Owner: its pharmacy’s records are th
   expect(await call(first, { kind: 'setUpAfresh' })).toEqual(refused)
   const [ama] = await shop.core.query({ type: 'staff' })
   await shop.core.execute({ type: 'signIn', staffMemberId: ama!.staffMemberId, pin: SIGNUP.pin })
+  await first.getByText(/^This PC still holds 1 sale and \d+ changes that it couldn’t send\./).waitFor()
   await setUpAfresh(first)
   const sales = () => pharmacy!.log.chains.get(pharmacy!.pcs[0]!.deviceId)?.filter(({ type }) => type === 'sale')
   expect(sales()).toEqual([])

@@ -10,6 +10,8 @@ export interface LastBackup {
 /** How far this PC's records are held online. */
 export interface BackupStatus {
   registered: boolean
+  /** This PC belongs to the pharmacy no more: what the cloud doesn't hold yet stays here until the PC is set up afresh. */
+  retired: boolean
   /** This PC's own that the cloud doesn't hold yet, and how many of them are sales. */
   entries: number
   sales: number
@@ -24,6 +26,7 @@ export interface BackupStatus {
 
 export const NOT_REGISTERED: BackupStatus = {
   registered: false,
+  retired: false,
   entries: 0,
   sales: 0,
   oldestAt: null,

@@ -1,3 +1,4 @@
+import type { BackupStatus } from '../../shared/backups.ts'
 import type { OwnRetirement } from '../../shared/retirements.ts'
 import { useKeyHoldUntil } from '../kit/keys/use-key-hold.ts'
 import { SaleScreen } from '../screens/sale/sale/sale-screen.tsx'
@@ -13,12 +14,13 @@ interface SalePlaceProps extends ScreenProps {
   sale: KeptSale
   /** Undefined until it is known. */
   retirement: OwnRetirement | null | undefined
+  backup: BackupStatus
   onSwitch: () => void
   onCount: () => void
 }
 
 /** Selling, once there is a till for the money to go into. */
-export const SalePlace = ({ counter, sale, retirement, onSwitch, onCount, ...props }: SalePlaceProps) => {
+export const SalePlace = ({ counter, sale, retirement, backup, onSwitch, onCount, ...props }: SalePlaceProps) => {
   const { till, settings, duty } = counter
   const saleInProgress = useSaleInProgress(sale)
   const ready = till.landed && settings.landed && retirement !== undefined
@@ -26,7 +28,9 @@ export const SalePlace = ({ counter, sale, retirement, onSwitch, onCount, ...pro
   if (!ready) return null
   if (till.value?.handoverDue) return <TillHandoverScreen till={till.value} onCount={onCount} onSwitch={onSwitch} />
   if (retirement && !saleInProgress) {
-    return <RetiredPcScreen retirement={retirement} owner={props.session.owner} tillOpen={till.value !== null} />
+    const { owner } = props.session
+    const tillOpen = till.value !== null
+    return <RetiredPcScreen retirement={retirement} owner={owner} backup={backup} tillOpen={tillOpen} />
   }
   if (!till.value) return <OpenTillScreen onOpened={till.refresh} />
   return (

@@ -192,6 +192,7 @@ export const SignedInShell = ({ session, onSessionChanged, onSwitch }: SignedInS
                 sale={sale}
                 retirement={retirement}
                 onSwitch={onSwitch}
+                backup={backup.status}
                 onCount={countTill}
               />
             ) : (

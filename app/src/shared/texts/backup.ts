@@ -26,6 +26,8 @@ export const backup = {
     'What’s been recorded since is safe on this PC, and goes online by itself as soon as this PC, or another PC of the Pharmacy, reaches the internet.',
   'backup.waitingHintAlone':
     'What’s been recorded since is safe on this PC, and goes online by itself as soon as this PC reaches the internet.',
+  'backup.retiredHint':
+    'This PC was retired, and sends nothing more. What’s been recorded since stays here until an Owner sets it up afresh.',
   'backup.askOwner': 'Your sales are safe on this PC. An Owner or manager can make an online copy from here.',
   'backup.close': 'Close',
   'backup.tryConnect': 'Try to connect',

@@ -8,6 +8,8 @@ export const retired = {
   'retired.screen.unused': 'The Owner put it away on {date}: it is no longer used.',
   'retired.screen.keptTitle': 'What it recorded is kept',
   'retired.screen.kept': 'Every sale it sent stays in the pharmacy’s records, and nothing on this PC is deleted.',
+  'retired.screen.unsent':
+    'This PC still holds {what} that it couldn’t send. Once an Owner sets it up afresh, it sends them.',
   'retired.screen.ownerNext':
     'To sell on this computer again, set it up afresh: it gets a new receipt prefix of its own.',
   'retired.screen.cashierNext': 'Sell on the pharmacy’s other PCs. Tell the Owner if this is a surprise.',

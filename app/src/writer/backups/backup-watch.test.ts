@@ -63,6 +63,7 @@ test("this PC's records count as backed up as far as the cloud's newest word sho
   expect(relay.heard({ ...three, kid: 'another' }, 'cloud')).toBe(false)
   expect(relay.heard(three, 'cloud')).toBe(true)
   expect(await status()).toMatchObject({ entries: 2, oldestAt: pc.clock.now, backedUpAt: three.t })
+  expect(await status({ heldUpTo: 4 })).toMatchObject({ retired: true, entries: 1 })
   expect(relay.heard(await held(2, { t: three.t + DAY }), 'cloud')).toBe(false)
   await close()
 

@@ -105,16 +105,26 @@ export const openBackupWatch = ({ core, pharmacyId, deviceId, timeKeys, now, fil
 
     keysChanged,
 
-    status: async (): Promise<Omit<BackupStatus, 'lastBackup'>> => {
+    /** A retired PC is told by its retirement alone what of it reached the cloud last, and nobody waits for the rest. */
+    status: async (retired: { heldUpTo: number } | null = null): Promise<Omit<BackupStatus, 'lastBackup'>> => {
       const statement = held
-      const upTo = await backedUpTo(statement)
+      const upTo = Math.max(await backedUpTo(statement), retired?.heldUpTo ?? 0)
       const { entries, sales, oldest } = await core.unsent(upTo)
       const checkedAt = now()
-      const overdue = oldest !== null && checkedAt - oldest.at > OVERDUE_AFTER_MS
+      const overdue = !retired && oldest !== null && checkedAt - oldest.at > OVERDUE_AFTER_MS
       if (overdue) await flagOnce({ oldestSequence: oldest.sequence, oldestAt: oldest.at, entries, sales })
       // The cloud may hold the other PCs' records and none of this one's.
       const backedUpAt = entries > 0 && upTo === 0 ? null : (statement?.t ?? null)
-      return { registered: true, entries, sales, oldestAt: oldest?.at ?? null, overdue, backedUpAt, checkedAt }
+      return {
+        registered: true,
+        retired: retired !== null,
+        entries,
+        sales,
+        oldestAt: oldest?.at ?? null,
+        overdue,
+        backedUpAt,
+        checkedAt,
+      }
     },
 
     /** Whether the hub's word shows that this PC needs no link to the cloud of its own. */

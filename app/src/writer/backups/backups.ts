@@ -16,7 +16,7 @@ export interface BackupsDeps {
   core: Core
   secrets: DeviceSecrets
   sync: PharmacySync | null
-  ownRetirement: Pick<OwnRetirementKeeper, 'check'>
+  ownRetirement: Pick<OwnRetirementKeeper, 'check' | 'now' | 'heldUpTo'>
   /** The path of a file beside the database. */
   beside(name: string): string
   /** The corrected time. */
@@ -62,7 +62,10 @@ export const openBackups = ({ core, secrets, sync, ownRetirement, beside, now, c
       changed: sync.wrote,
     })
 
-  const status = async () => ({ ...((await sync?.backupWatch.status()) ?? NOT_REGISTERED), lastBackup: own.last() })
+  const status = async () => {
+    const retired = ownRetirement.now() && { heldUpTo: await ownRetirement.heldUpTo(core.log) }
+    return { ...((await sync?.backupWatch.status(retired)) ?? NOT_REGISTERED), lastBackup: own.last() }
+  }
   // What has waited for too long is told to the owners also when no page asks.
   const waits = openWaits(steadyClock)
   waits.every(STATUS_EVERY_MS, () => void status().catch(() => {}))

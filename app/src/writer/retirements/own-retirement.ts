@@ -32,6 +32,14 @@ export const openOwnRetirement = (file: string, deviceId: string) => {
     kept.keep(JSON.stringify(own))
   }
 
+  /** The newest of this PC's entries that the cloud held when it retired it; 0 where the log has something else there. */
+  const heldUpTo = async (log: Pick<EntryLog, 'read'>): Promise<number> => {
+    if (!own?.held) return 0
+    const [sequence, at] = own.held
+    const [entry] = await log.read(deviceId, sequence - 1, 1)
+    return entry?.sequence === sequence && entry.correctedTime === at ? sequence : 0
+  }
+
   return {
     now: (): OwnRetirement | null => own && { at: own.at, reason: own.reason, replacedBy: own.replacedBy },
 
@@ -42,12 +50,9 @@ export const openOwnRetirement = (file: string, deviceId: string) => {
     },
 
     /** Whether the log lacks what the cloud held of this PC, or has something else in its place. */
-    isOlderCopy: async (log: Pick<EntryLog, 'read'>): Promise<boolean> => {
-      if (!own?.held) return false
-      const [sequence, at] = own.held
-      const [entry] = await log.read(deviceId, sequence - 1, 1)
-      return entry?.sequence !== sequence || entry.correctedTime !== at
-    },
+    isOlderCopy: async (log: Pick<EntryLog, 'read'>): Promise<boolean> =>
+      Boolean(own?.held) && (await heldUpTo(log)) === 0,
+    heldUpTo,
     keep,
 
     /** Before anything that only a PC of the pharmacy begins. */

@@ -37,6 +37,7 @@ export const BackupDrawer = ({ status, mayAct, onSeeSince, onChanged, onClose }:
 
   const intro = () => {
     if (state === 'done') return t('backup.doneHint')
+    if (status.retired) return t('backup.retiredHint')
     if (!mayAct) return t('backup.askOwner')
     if (state === 'overdue') return t('backup.overdueHint')
     return t(severalPcs ? 'backup.waitingHint' : 'backup.waitingHintAlone')

@@ -74,9 +74,10 @@ test.each([
   expect(lastCheckedText({ ...done, lastBackup })).toBe(text)
 })
 
-test('connecting is offered while something waits, or nothing was ever held', () => {
-  const offered = [done, waitingFor(0), { ...done, backedUpAt: null }, NOT_REGISTERED].map(offersConnect)
-  expect(offered).toEqual([false, true, true, false])
+test('connecting is offered while something waits that can still go, or nothing was ever held', () => {
+  const retired = waitingFor(0, { retired: true })
+  const offered = [done, waitingFor(0), { ...done, backedUpAt: null }, NOT_REGISTERED, retired].map(offersConnect)
+  expect(offered).toEqual([false, true, true, false, false])
 })
 
 test('what was hidden shows again after midnight, and when another whole day has passed', () => {

@@ -55,8 +55,8 @@ export const backupSinceDay = (status: BackupStatus): string | null => {
   return until === null ? null : dayOf(until)
 }
 
-export const backupCountText = ({ entries, sales }: BackupStatus): string | null => {
-  if (entries === 0) return null
+/** What the cloud doesn't hold yet, where there is anything. */
+export const waitingText = ({ entries, sales }: BackupStatus): string => {
   const changes = Math.max(0, entries - sales)
   const parts = [
     sales === 1 && t('backup.countSaleOne'),
@@ -64,8 +64,11 @@ export const backupCountText = ({ entries, sales }: BackupStatus): string | null
     changes === 1 && t('backup.countChangeOne'),
     changes > 1 && t('backup.countChanges', { count: formatCount(changes) }),
   ]
-  return t('backup.since', { what: parts.filter(Boolean).join(t('backup.and')) })
+  return parts.filter(Boolean).join(t('backup.and'))
 }
+
+export const backupCountText = (status: BackupStatus): string | null =>
+  status.entries === 0 ? null : t('backup.since', { what: waitingText(status) })
 
 export const lastCheckedText = ({ lastBackup, checkedAt }: BackupStatus): string | null => {
   if (!lastBackup) return null
@@ -75,8 +78,8 @@ export const lastCheckedText = ({ lastBackup, checkedAt }: BackupStatus): string
     : t('backup.lastChecked', { when, count: formatCount(lastBackup.sales) })
 }
 
-export const offersConnect = ({ registered, entries, overdue, backedUpAt }: BackupStatus): boolean =>
-  registered && (entries > 0 || overdue || backedUpAt === null)
+export const offersConnect = ({ registered, retired, entries, overdue, backedUpAt }: BackupStatus): boolean =>
+  registered && !retired && (entries > 0 || overdue || backedUpAt === null)
 
 /** What is hidden under it comes back on the next day, and when the records have waited a day longer. */
 export const backupHideKey = (status: BackupStatus): string | null =>

@@ -1,7 +1,9 @@
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
+import type { BackupStatus } from '../../../shared/backups.ts'
 import type { OwnRetirement } from '../../../shared/retirements.ts'
 import { t } from '../../../shared/texts/index.ts'
+import { waitingText } from '../../dialogs/backup/backup-words.ts'
 import { useDeviceStep } from '../../kit/inputs/device-step.ts'
 import { ConfirmDrawer } from '../../kit/inputs/dialogs.tsx'
 import { Icon } from '../../kit/inputs/icon.tsx'
@@ -12,12 +14,13 @@ import './retired-pc-screen.css'
 interface RetiredPcScreenProps {
   retirement: OwnRetirement
   owner: boolean
+  backup: BackupStatus
   /** Its cash would never be counted once the PC is another one. */
   tillOpen: boolean
 }
 
 /** Stands in the sale's place for good: this PC sells nothing more. */
-export const RetiredPcScreen = ({ retirement, owner, tillOpen }: RetiredPcScreenProps) => (
+export const RetiredPcScreen = ({ retirement, owner, backup, tillOpen }: RetiredPcScreenProps) => (
   <div className="one-side retired-pc">
     <section className="card">
       <span className="badge-round">
@@ -28,6 +31,7 @@ export const RetiredPcScreen = ({ retirement, owner, tillOpen }: RetiredPcScreen
       <div className="retired-pc-kept">
         <h2>{t('retired.screen.keptTitle')}</h2>
         <p>{t('retired.screen.kept')}</p>
+        {backup.entries > 0 && <p>{t('retired.screen.unsent', { what: waitingText(backup) })}</p>}
         <p>{owner ? t('retired.screen.ownerNext') : t('retired.screen.cashierNext')}</p>
       </div>
       {owner && <SetUpAfresh tillOpen={tillOpen} />}
