@@ -67,7 +67,7 @@ const timeOf = async (work: () => Promise<unknown>): Promise<number> => {
 /** The same flags written and removed by one statement each, in a table with the same indexes. */
 const rawFlags = async () => {
   const { rows } = await sql<{ sql: string }>`select sql from sqlite_master
-    where tbl_name = 'exceptions' and sql is not null`.execute(pc.db)
+    where tbl_name = 'exceptions' and type in ('table', 'index') and sql is not null`.execute(pc.db)
   for (const { sql: ddl } of rows) {
     const copy = ddl.replaceAll(/"exceptions(\w*)"/g, '"copied_exceptions$1"')
     await sql.raw(copy).execute(pc.db)
