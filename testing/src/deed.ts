@@ -6,3 +6,7 @@ import type { PharmacyPc } from './pharmacy-pc.ts'
  * its own; the random pharmacy does them on PCs apart. A refusal is a fine answer.
  */
 export type Deed = (pc: PharmacyPc, chance: Chance) => Promise<unknown>
+
+/** One of those there are. Now and then, and where there are none, one that nobody has heard of. */
+export const someOf = <T, U>(chance: Chance, those: readonly T[], unheardOf: U): T | U =>
+  those.length === 0 || chance.below(20) === 0 ? unheardOf : chance.pick(those)

@@ -55,7 +55,8 @@ export const sell = ({ core }: Trader, lines: RecordSale['lines'], more: Partial
  */
 export const openForTrade = async (pcs: readonly PharmacyPc[]): Promise<void> => {
   const [first] = pcs as [PharmacyPc]
-  await first.core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
+  const owner = { name: 'Ama Mensah', pin: '4071', pharmacistRegistration: 'PC 1' }
+  await first.core.execute({ type: 'setUpFirstOwner', ...owner })
   await stockShelves(first, ['Paracetamol', 'Amoxicillin', 'Gauze', 'Zinc'], { quantity: 3 })
   for (const name of ['Adom', 'Osu']) {
     await first.core.execute({ type: 'addCreditAccount', name, creditLimit: 1000 })

@@ -45,18 +45,22 @@ export const countDeeds: Deed[] = deeds.map(byWhoeverIsThere)
 async function countSome({ core, ...pc }: PharmacyPc, chance: Chance) {
   const going = await core.query({ type: 'stockCountInProgress' })
   const { countId } = going ?? (await core.execute({ type: 'startStockCount' }))
-  for (const { stockItemId } of await someGoods({ core, ...pc }, chance)) {
-    if (chance.below(5) === 0) await core.execute({ type: 'uncountStockItem', countId, stockItemId })
+  for (const [at, { stockItemId }] of (await someGoods({ core, ...pc }, chance)).entries()) {
+    if (at > 0 && chance.below(4) === 0) await core.execute({ type: 'uncountStockItem', countId, stockItemId })
     else await core.execute({ type: 'countStockItem', countId, stockItemId, parts: someParts(chance) })
   }
   if (chance.below(3) > 0) await core.execute({ type: 'finishStockCount', countId })
 }
 
+const finishedCounts = async ({ core }: PharmacyPc) =>
+  (await core.query({ type: 'stockCounts', filter: 'finished' })).rows
+
 /** Mostly without waiting for the other PCs, which are apart for long. */
 async function approveCount(pc: PharmacyPc, chance: Chance) {
-  const { rows } = await pc.core.query({ type: 'stockCounts', filter: 'finished' })
-  if (rows.length === 0) return
-  const { countId } = chance.pick(rows)
+  if ((await finishedCounts(pc)).length === 0) await countSome(pc, chance)
+  const finished = await finishedCounts(pc)
+  if (finished.length === 0) return
+  const { countId } = chance.pick(finished)
   const override = chance.below(3) > 0
   const action = { kind: 'stockCount', countId, ...(override && { override }) } as const
   const approvalId = await approvedBySomeone(pc, chance, action, 'countDifference')

@@ -1,9 +1,10 @@
 import type { Chance } from '../chance.ts'
-import type { Deed } from '../deed.ts'
+import { type Deed, someOf } from '../deed.ts'
 import type { PharmacyPc } from '../pharmacy-pc.ts'
 import { byWhoeverIsThere } from './people.ts'
 import { someProduct } from './products.ts'
-import { approvedBySomeone } from './tills.ts'
+import { approvedBySomeone, openTill } from './tills.ts'
+import { sellAtTill } from './trading.ts'
 
 /** Customers buy on credit up to small limits, at several PCs at once, and pay some of it back. */
 const deeds: Deed[] = [
@@ -20,13 +21,17 @@ const deeds: Deed[] = [
   sellOnCredit,
   sellOnCredit,
   async (pc, chance) => {
-    const { creditAccountId } = await someAccount(pc, chance)
+    const { rows } = await pc.core.query({ type: 'creditAccounts', filter: 'owing' })
+    if (rows.length === 0) return
+    await openTill(pc, chance)
+    const { creditAccountId, balance } = chance.pick(rows)
+    const amount = chance.pick([balance, Math.ceil(balance / 3)])
     const method = chance.pick(['cash', 'momo'] as const)
-    await pc.core.execute({ type: 'recordRepayment', creditAccountId, amount: 100 * (1 + chance.below(6)), method })
+    await pc.core.execute({ type: 'recordRepayment', creditAccountId, amount, method })
   },
   async (pc, chance) => {
     const { creditAccountId } = await someAccount(pc, chance)
-    const amount = 100 * (chance.below(9) - 5)
+    const amount = 100 * chance.pick([-3, -2, -1, 1, 2, 3])
     const action = { kind: 'creditAdjustment', creditAccountId, amount } as const
     const approvalId = await approvedBySomeone(pc, chance, action, 'enteredWrongly')
     await pc.core.execute({ type: 'adjustCreditBalance', creditAccountId, amount, approvalId })
@@ -43,25 +48,20 @@ async function changeAccount(pc: PharmacyPc, chance: Chance) {
 
 /** Somebody is asked to approve it where it takes the account over its limit. */
 async function sellOnCredit(pc: PharmacyPc, chance: Chance) {
-  const { core } = pc
   const { stockItem } = await someProduct(pc, chance)
   const { creditAccountId, creditLimit, balance } = await someAccount(pc, chance)
   if (!stockItem || stockItem.prices.length === 0) return
   const { packLevel, price: amount } = chance.pick(stockItem.prices)
-  if (!(await core.query({ type: 'tillSession' }))) await core.execute({ type: 'openTillSession', openingFloat: 0 })
   const action = { kind: 'overCreditLimit', creditAccountId, amount } as const
   const goesOver = creditLimit !== null && balance + amount > creditLimit
   const overLimitApprovalId = goesOver ? await approvedBySomeone(pc, chance, action, 'trustedAccount') : null
-  await core.execute({
-    type: 'recordSale',
-    lines: [{ stockItemId: stockItem.stockItemId, packLevel, quantity: 1 }],
-    payments: [{ method: 'credit', creditAccountId, overLimitApprovalId }],
-  })
+  const payments = [{ method: 'credit', creditAccountId, overLimitApprovalId }]
+  await sellAtTill(pc, chance, [{ stockItemId: stockItem.stockItemId, packLevel, quantity: 1 }], { payments })
 }
 
 const someLimit = (chance: Chance) => chance.pick([null, 0, 500, 1000, 1500])
 
 const someAccount = async ({ core }: PharmacyPc, chance: Chance) => {
   const { rows } = await core.query({ type: 'creditAccounts' })
-  return chance.pick([...rows, { creditAccountId: 'unheard of', creditLimit: null, balance: 0 }])
+  return someOf(chance, rows, { creditAccountId: 'unheard of', creditLimit: null, balance: 0 })
 }

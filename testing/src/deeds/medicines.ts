@@ -1,15 +1,20 @@
 import type { Chance } from '../chance.ts'
-import type { Deed } from '../deed.ts'
+import { type Deed, someOf } from '../deed.ts'
 import type { PharmacyPc } from '../pharmacy-pc.ts'
 import { byWhoeverIsThere, OWN_PIN } from './people.ts'
 import { someProduct } from './products.ts'
+import { openTill } from './tills.ts'
 
 /** Pharmacists go on duty, say so again, hand over and go off; medicines are sold on prescription, and without one. */
 const deeds: Deed[] = [
   goOnDuty,
   goOnDuty,
-  async ({ core }, chance) => core.execute({ type: 'confirmOnDuty', pin: somePin(chance) }),
-  async ({ core }) => core.execute({ type: 'goOffDuty' }),
+  async ({ core }, chance) => {
+    if (!(await core.query({ type: 'pharmacistOnDuty' }))) return
+    await (chance.below(3) === 0
+      ? core.execute({ type: 'goOffDuty' })
+      : core.execute({ type: 'confirmOnDuty', pin: somePin(chance) }))
+  },
   dispense,
   dispense,
   dispense,
@@ -18,15 +23,21 @@ const deeds: Deed[] = [
 export const medicineDeeds: Deed[] = deeds.map(byWhoeverIsThere)
 
 async function goOnDuty(pc: PharmacyPc, chance: Chance) {
-  await openTill(pc)
-  await pc.core.execute({ type: 'goOnDuty', staffMemberId: await somePharmacist(pc, chance), pin: somePin(chance) })
+  const pharmacists = await pc.core.query({ type: 'pharmacists' })
+  const off = pharmacists.filter(({ onDuty }) => !onDuty)
+  if (off.length === 0) return
+  await openTill(pc, chance)
+  await pc.core.execute({ type: 'goOnDuty', staffMemberId: chance.pick(off).staffMemberId, pin: somePin(chance) })
 }
 
 async function dispense(pc: PharmacyPc, chance: Chance) {
   const { core } = pc
-  await openTill(pc)
-  const { stockItem } = await someProduct(pc, chance)
+  await openTill(pc, chance)
+  const { productId, source, medicineClass, stockItem } = await someProduct(pc, chance)
   if (!stockItem || stockItem.prices.length === 0) return
+  if (source === 'local' && medicineClass !== 'A') {
+    await core.execute({ type: 'setRegulatoryAttributes', productId, medicineClass: 'A' })
+  }
   const { packLevel } = chance.pick(stockItem.prices)
   const ask = chance.pick([
     async () => null,
@@ -42,16 +53,10 @@ async function dispense(pc: PharmacyPc, chance: Chance) {
   await core.execute({ type: 'recordSale', lines, payments: [{ method: 'cash' }], dispensing: await ask() })
 }
 
-async function openTill({ core }: PharmacyPc) {
-  if (!(await core.query({ type: 'tillSession' }))) await core.execute({ type: 'openTillSession', openingFloat: 0 })
-}
-
 const somePin = (chance: Chance) => chance.pick([OWN_PIN, OWN_PIN, OWN_PIN, '9999'])
 
-const somePharmacist = async ({ core }: PharmacyPc, chance: Chance) => {
-  const pharmacists = await core.query({ type: 'pharmacists' })
-  return pharmacists.length > 0 ? chance.pick(pharmacists).staffMemberId : 'nobody'
-}
+const somePharmacist = async ({ core }: PharmacyPc, chance: Chance) =>
+  someOf(chance, await core.query({ type: 'pharmacists' }), { staffMemberId: 'nobody' }).staffMemberId
 
 const somePatient = async ({ core }: PharmacyPc, chance: Chance) => {
   const { rows } = await core.query({ type: 'patients' })

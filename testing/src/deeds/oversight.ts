@@ -1,5 +1,5 @@
 import type { Chance } from '../chance.ts'
-import type { Deed } from '../deed.ts'
+import { type Deed, someOf } from '../deed.ts'
 import type { PharmacyPc } from '../pharmacy-pc.ts'
 import { byWhoeverIsThere, someone } from './people.ts'
 
@@ -36,5 +36,5 @@ const somePc = async ({ core }: PharmacyPc, chance: Chance): Promise<string> =>
 
 const someException = async ({ db }: PharmacyPc, chance: Chance): Promise<string> => {
   const flagged = await db.selectFrom('exceptions').select('entry_id').orderBy('entry_id').execute()
-  return chance.pick([{ entry_id: 'none' }, ...flagged]).entry_id
+  return someOf(chance, flagged, { entry_id: 'none' }).entry_id
 }

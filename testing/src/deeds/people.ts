@@ -1,5 +1,5 @@
 import type { Chance } from '../chance.ts'
-import type { Deed } from '../deed.ts'
+import { type Deed, someOf } from '../deed.ts'
 import { type PharmacyPc, quickPins } from '../pharmacy-pc.ts'
 
 const ONE_TIME_PIN = '8305'
@@ -40,8 +40,11 @@ const deeds: Deed[] = [
     if (chance.below(4) > 0) return
     await pc.core.execute({ type: 'removeStaffMember', staffMemberId: await someone(pc, chance) })
   },
-  async (pc, chance) =>
-    pc.core.execute({ type: 'resetPin', staffMemberId: await someone(pc, chance), oneTimePin: ONE_TIME_PIN }),
+  async (pc, chance) => {
+    const staffMemberId = await someone(pc, chance)
+    await pc.core.execute({ type: 'resetPin', staffMemberId, oneTimePin: ONE_TIME_PIN })
+    if (chance.below(6) > 0) await signIn(pc, staffMemberId, ONE_TIME_PIN)
+  },
   async (pc, chance) =>
     pc.core.execute({
       type: 'setPharmacistRegistration',
@@ -88,12 +91,15 @@ export const byWhoeverIsThere =
 export const peopleDeeds: Deed[] = deeds.map(byWhoeverIsThere)
 
 /** Mostly an owner, and mostly with the right PIN; whoever must choose their own does. */
-async function signInAsSomeone({ core }: PharmacyPc, chance: Chance): Promise<void> {
-  const staff = await core.query({ type: 'staff' })
-  if (staff.length === 0) return signUp(core)
+async function signInAsSomeone(pc: PharmacyPc, chance: Chance): Promise<void> {
+  const staff = await pc.core.query({ type: 'staff' })
+  if (staff.length === 0) return signUp(pc.core)
   const owners = staff.filter(({ owner }) => owner)
   const { staffMemberId, mustChangePin } = chance.pick(owners.length > 0 && chance.below(3) > 0 ? owners : staff)
-  const pin = chance.below(6) === 0 ? '9999' : mustChangePin ? ONE_TIME_PIN : OWN_PIN
+  await signIn(pc, staffMemberId, chance.below(6) === 0 ? '9999' : mustChangePin ? ONE_TIME_PIN : OWN_PIN)
+}
+
+const signIn = async ({ core }: PharmacyPc, staffMemberId: string, pin: string): Promise<void> => {
   const answer = await core.execute({ type: 'signIn', staffMemberId, pin })
   if (answer.outcome === 'signedIn' && answer.mustChangePin) await core.execute({ type: 'changePin', newPin: OWN_PIN })
 }
@@ -120,7 +126,7 @@ const somePermissions = (chance: Chance) => {
 
 /** A broken PC may have removed everybody. */
 export const someone = async ({ core }: PharmacyPc, chance: Chance): Promise<string> =>
-  chance.pick([...(await core.query({ type: 'staff' })), { staffMemberId: 'nobody' }]).staffMemberId
+  someOf(chance, await core.query({ type: 'staff' }), { staffMemberId: 'nobody' }).staffMemberId
 
 const someRole = async ({ core }: PharmacyPc, chance: Chance): Promise<string> =>
-  chance.pick([...(await core.query({ type: 'roles' })), { roleId: 'none' }]).roleId
+  someOf(chance, await core.query({ type: 'roles' }), { roleId: 'none' }).roleId

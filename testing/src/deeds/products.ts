@@ -1,7 +1,7 @@
 import type { MasterCatalogueCopy } from '@corvessa/country-pack-ghana'
 import { gtinOf } from '../catalogue.ts'
 import { type Chance, chanceOf } from '../chance.ts'
-import type { Deed } from '../deed.ts'
+import { type Deed, someOf } from '../deed.ts'
 import type { PharmacyPc } from '../pharmacy-pc.ts'
 import { byWhoeverIsThere } from './people.ts'
 
@@ -43,7 +43,8 @@ const deeds: Deed[] = [
     await pc.core.execute({ type: 'linkBarcode', productId, packLevel, gtin: chance.pick(GTINS) })
   },
   async (pc, chance) => {
-    const { productId } = await someProduct(pc, chance)
+    const { productId, source } = await someProduct(pc, chance)
+    if (source === 'local') return
     await pc.core.execute({ type: 'suggestMedicineClass', productId, medicineClass: chance.pick(['A', 'B']) })
   },
   stock,
@@ -52,8 +53,10 @@ const deeds: Deed[] = [
   async (pc, chance) => {
     const { stockItem, packLevels } = await someProduct(pc, chance)
     if (!stockItem) return
-    const { stockItemId } = stockItem
-    const packLevel = chance.pick(packLevels)?.name ?? 'box'
+    const { stockItemId, prices } = stockItem
+    const unpriced = packLevels.filter(({ name }) => !prices.some(({ packLevel }) => packLevel === name))
+    if (unpriced.length === 0) return
+    const packLevel = chance.pick(unpriced).name
     await pc.core.execute({ type: 'priceStockItemLevel', stockItemId, packLevel, price: somePrice(chance) })
   },
   async ({ core }, chance) => {
@@ -84,7 +87,8 @@ const deeds: Deed[] = [
 export const productDeeds: Deed[] = deeds.map(byWhoeverIsThere)
 
 async function stock(pc: PharmacyPc, chance: Chance) {
-  const { productId, packLevels } = await someProduct(pc, chance)
+  const { productId, packLevels, stockItem } = await someProduct(pc, chance)
+  if (stockItem) return
   const priced = packLevels.filter(() => chance.below(3) > 0)
   const prices = priced.map(({ name }) => ({ packLevel: name, price: somePrice(chance) }))
   await pc.core.execute({ type: 'addStockItem', productId, prices, atSale: chance.below(4) === 0 })
@@ -128,7 +132,12 @@ const copyOf = (serial: number): MasterCatalogueCopy => {
   }
 }
 
+const UNHEARD_OF = { productId: 'unheard of', source: null, medicineClass: null, packLevels: [], stockItem: null }
+
 export const someProduct = async ({ core }: PharmacyPc, chance: Chance) => {
-  const found = await core.query({ type: 'searchProducts', text: chance.pick(NAMES) })
-  return found.length > 0 ? chance.pick(found) : { productId: 'unheard of', packLevels: [], stockItem: null }
+  for (const text of chance.shuffled(NAMES)) {
+    const found = await core.query({ type: 'searchProducts', text })
+    if (found.length > 0) return someOf(chance, found, UNHEARD_OF)
+  }
+  return UNHEARD_OF
 }

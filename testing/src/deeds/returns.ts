@@ -2,9 +2,8 @@ import type { Chance } from '../chance.ts'
 import type { Deed } from '../deed.ts'
 import type { PharmacyPc } from '../pharmacy-pc.ts'
 import { passRefusal } from '../random-pharmacy.ts'
-import { openTill } from '../trading.ts'
 import { byWhoeverIsThere } from './people.ts'
-import { approvedBySomeone } from './tills.ts'
+import { approvedBySomeone, openTill } from './tills.ts'
 import { someGoods } from './trading.ts'
 
 /** Goods come back, also to PCs that have not heard of their sale, or not of what came back elsewhere. */
@@ -13,26 +12,28 @@ const deeds: Deed[] = [returnSome, returnSome, returnSome, returnUnseen, returnU
 export const returnDeeds: Deed[] = deeds.map(byWhoeverIsThere)
 
 async function returnSome(pc: PharmacyPc, chance: Chance) {
-  const sales = await pc.db.selectFrom('sales').select(['id', 'lines']).orderBy('id').execute()
-  if (sales.length === 0) return
-  await openTill(pc).catch(passRefusal)
-  const { id: saleId, lines: sold } = chance.pick(sales)
-  const { length } = JSON.parse(sold)
-  const lines = [{ line: chance.below(length), quantity: 1 + chance.below(2), restock: chance.below(3) > 0 }]
+  const { rows: sales } = await pc.core.query({ type: 'pharmacySales' })
+  const standing = sales.filter(({ voided, fullyReturned }) => !voided && !fullyReturned)
+  if (standing.length === 0) return
+  await openTill(pc, chance)
+  const { saleId, lineNames, credit } = chance.pick(standing)
+  const lines = [{ line: chance.below(lineNames.length), quantity: 1 + chance.below(2), restock: chance.below(3) > 0 }]
   const action = { saleId, lines }
   const approvalId = await approvedBySomeone(pc, chance, { kind: 'return', ...action }, 'notNeeded')
   const inCash = { kind: 'repaidCreditInCash', ...action, amount: 100 } as const
-  const paidOut = await approvedBySomeone(pc, chance, inCash, 'customerAskedForCash').catch(passRefusal)
+  const paidOut = credit > 0 && (await approvedBySomeone(pc, chance, inCash, 'customerAskedForCash').catch(passRefusal))
   const repaidInCash = paidOut ? { amount: inCash.amount, approvalId: paidOut } : null
   await pc.core.execute({ type: 'returnSale', ...action, approvalId, repaidInCash })
 }
 
 /** By a receipt of another PC, whose sales are numbered from 1. */
 async function returnUnseen(pc: PharmacyPc, chance: Chance) {
-  await openTill(pc).catch(passRefusal)
+  const goods = await someGoods(pc, chance)
+  if (goods.length === 0) return
+  await openTill(pc, chance)
   const receiptNumber = `${chance.pick([...'ABC'])}X-00000${1 + chance.below(6)}`
-  const lines = (await someGoods(pc, chance)).map(goods => ({
-    ...goods,
+  const lines = goods.map(one => ({
+    ...one,
     unitPrice: chance.pick([500, 700]),
     restock: chance.below(3) > 0,
   }))

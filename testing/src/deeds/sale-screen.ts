@@ -1,5 +1,5 @@
 import type { Chance } from '../chance.ts'
-import type { Deed } from '../deed.ts'
+import { type Deed, someOf } from '../deed.ts'
 import type { PharmacyPc } from '../pharmacy-pc.ts'
 import { byWhoeverIsThere } from './people.ts'
 import { someProduct } from './products.ts'
@@ -52,4 +52,4 @@ async function setMember(pc: PharmacyPc, chance: Chance) {
 }
 
 const someGroup = async ({ core }: PharmacyPc, chance: Chance): Promise<string> =>
-  chance.pick([...(await core.query({ type: 'productGroups' })), { groupId: 'none' }]).groupId
+  someOf(chance, await core.query({ type: 'productGroups' }), { groupId: 'none' }).groupId

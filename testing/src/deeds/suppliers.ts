@@ -1,5 +1,5 @@
 import type { Chance } from '../chance.ts'
-import type { Deed } from '../deed.ts'
+import { type Deed, someOf } from '../deed.ts'
 import type { PharmacyPc } from '../pharmacy-pc.ts'
 import { byWhoeverIsThere } from './people.ts'
 import { approvedBySomeone } from './tills.ts'
@@ -33,8 +33,10 @@ const deeds: Deed[] = [
   adjust,
   adjust,
   async (pc, chance) => {
-    const { supplierId, balance } = await someSupplier(pc, chance)
-    const amount = chance.pick([balance, 100])
+    const { rows } = await pc.core.query({ type: 'suppliers', filter: 'owing' })
+    if (rows.length === 0) return
+    const { supplierId, balance } = chance.pick(rows)
+    const amount = chance.pick([balance, Math.ceil(balance / 3)])
     const method = chance.pick(['till', 'cash', 'momo', 'bank'] as const)
     const approvalId =
       method === 'till' ? await approvedBySomeone(pc, chance, { kind: 'cashPayout', amount }, 'supplierPayment') : ''
@@ -46,7 +48,7 @@ export const supplierDeeds: Deed[] = deeds.map(byWhoeverIsThere)
 
 async function adjust(pc: PharmacyPc, chance: Chance) {
   const { supplierId } = await someSupplier(pc, chance)
-  const amount = 100 * (chance.below(9) - 2)
+  const amount = 100 * chance.pick([-1, 1, 2, 4, 6])
   const reason = chance.pick(['openingBalance', 'correction'])
   const approvalId = await approvedBySomeone(pc, chance, { kind: 'supplierAdjustment', supplierId, amount }, reason)
   await pc.core.execute({ type: 'adjustSupplierBalance', supplierId, amount, approvalId })
@@ -56,5 +58,5 @@ const someName = (chance: Chance) => `${chance.pick(['Osu Wholesale', 'Élan Che
 
 export const someSupplier = async ({ core }: PharmacyPc, chance: Chance) => {
   const { rows } = await core.query({ type: 'suppliers' })
-  return chance.pick([...rows, { supplierId: 'unheard of', balance: 0 }])
+  return someOf(chance, rows, { supplierId: 'unheard of', balance: 0 })
 }

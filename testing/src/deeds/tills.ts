@@ -8,7 +8,10 @@ import { byWhoeverIsThere, OWN_PIN, someone } from './people.ts'
 const deeds: Deed[] = [
   openTill,
   openTill,
-  async ({ core }, chance) => core.execute({ type: 'closeTillSession', ...someCount(chance) }),
+  async (pc, chance) => {
+    await openTill(pc, chance)
+    await pc.core.execute({ type: 'closeTillSession', ...someCount(chance) })
+  },
   async ({ core }, chance) => {
     const retired = await core.retiredDevices()
     if (retired.length === 0) return
@@ -24,20 +27,24 @@ const deeds: Deed[] = [
 
 export const tillDeeds: Deed[] = deeds.map(byWhoeverIsThere)
 
-async function openTill({ core }: Parameters<Deed>[0], chance: Chance) {
+/** Where none is open. */
+export async function openTill({ core }: PharmacyPc, chance: Chance) {
+  if (await core.query({ type: 'tillSession' })) return
   await core.execute({ type: 'openTillSession', openingFloat: 100 * chance.below(50) })
 }
 
 async function payOut(pc: PharmacyPc, chance: Chance) {
-  const action = { kind: 'cashPayout', amount: 100 * chance.below(9) } as const
+  await openTill(pc, chance)
+  const action = { kind: 'cashPayout', amount: 100 * (1 + chance.below(9)) } as const
   const approvalId = await approvedBySomeone(pc, chance, action, chance.pick(['transport', 'utilities']))
   await pc.core.execute({ type: 'recordCashPayout', amount: action.amount, approvalId })
 }
 
 async function voidSale(pc: PharmacyPc, chance: Chance) {
   const { rows } = await pc.core.query({ type: 'tillSales' })
-  if (rows.length === 0) return
-  const { saleId } = chance.pick(rows)
+  const standing = rows.filter(({ voided }) => !voided)
+  if (standing.length === 0) return
+  const { saleId } = chance.pick(standing)
   const approvalId = await approvedBySomeone(pc, chance, { kind: 'void', saleId }, 'wrongItem')
   await pc.core.execute({ type: 'voidSale', saleId, approvalId })
 }
@@ -64,14 +71,17 @@ async function voidApart(pc: PharmacyPc, chance: Chance) {
   )
 }
 
-/** Whoever is asked may have no right to approve it, or still a one-time PIN. */
+/** Mostly an owner is asked. Anybody else may have no right to approve it, or still a one-time PIN. */
 export const approvedBySomeone = async (
   pc: PharmacyPc,
   chance: Chance,
   action: ProtectedAction,
   reason: string,
 ): Promise<string> => {
-  const approver = { approverId: await someone(pc, chance), pin: OWN_PIN }
+  const owners = (await pc.core.query({ type: 'staff' })).filter(({ owner, mustChangePin }) => owner && !mustChangePin)
+  const approverId =
+    owners.length > 0 && chance.below(6) > 0 ? chance.pick(owners).staffMemberId : await someone(pc, chance)
+  const approver = { approverId, pin: OWN_PIN }
   const answer = await pc.core.execute({ type: 'approveProtectedAction', action, ...approver, reason })
   return answer.outcome === 'approved' ? answer.approvalId : 'none'
 }

@@ -1,18 +1,21 @@
+import type { RecordSale } from '@corvessa/domain-core/testing'
 import type { Chance } from '../chance.ts'
 import type { Deed } from '../deed.ts'
 import type { PharmacyPc } from '../pharmacy-pc.ts'
-import { passRefusal } from '../random-pharmacy.ts'
-import { openTill, sell } from '../trading.ts'
+import { sell } from '../trading.ts'
 import { byWhoeverIsThere } from './people.ts'
 import { someSupplier } from './suppliers.ts'
+import { openTill } from './tills.ts'
 
 /** What comes in and what is sold, on PCs that don't see what the others take from the same shelf. */
-const deeds: Deed[] = [deliver, deliver, sellSome, sellSome, sellSome, sellSome]
+const deeds: Deed[] = [deliver, deliver, deliver, ...Array.from({ length: 15 }, () => sellSome)]
 
 export const tradingDeeds: Deed[] = deeds.map(byWhoeverIsThere)
 
 async function deliver(pc: PharmacyPc, chance: Chance) {
-  const lines = (await someGoods(pc, chance)).map(goods => ({
+  const came = await someGoods(pc, chance)
+  if (came.length === 0) return
+  const lines = came.map(goods => ({
     ...goods,
     batchNumber: chance.pick(['B1', 'B2', 'b10']),
     expiry: chance.pick(['2026-08-31', '2026-09-01', '2026-10-31', '2027-03-31']),
@@ -24,9 +27,22 @@ async function deliver(pc: PharmacyPc, chance: Chance) {
 }
 
 async function sellSome(pc: PharmacyPc, chance: Chance) {
-  await openTill(pc).catch(passRefusal)
-  const dispensing = { patientName: 'Kojo Antwi', noPrescription: true }
-  await sell(pc, await someGoods(pc, chance), chance.below(3) > 0 ? { dispensing } : {})
+  const goods = await someGoods(pc, chance)
+  if (goods.length > 0) await sellAtTill(pc, chance, goods)
+}
+
+/** The till is opened where it is closed, and the counter says whom a medicine is for once it is asked. */
+export const sellAtTill = async (
+  pc: PharmacyPc,
+  chance: Chance,
+  lines: RecordSale['lines'],
+  more: Partial<RecordSale> = {},
+): Promise<void> => {
+  await openTill(pc, chance)
+  await sell(pc, lines, more).catch(refusal => {
+    if (refusal.code !== 'dispensingNeeded') throw refusal
+    return sell(pc, lines, { ...more, dispensing: { patientName: 'Kojo Antwi', noPrescription: true } })
+  })
 }
 
 export const someGoods = async ({ core }: PharmacyPc, chance: Chance) => {
