@@ -1,4 +1,5 @@
 import type { CountryPack } from '@corvessa/country-pack-ghana'
+import { openStockAnalytics } from './analytics/lists/stock-analytics.ts'
 import { openAskedNotStocked } from './catalogue/asked-not-stocked.ts'
 import { openContributionPages } from './catalogue/contribution-pages.ts'
 import { openGroupLists } from './catalogue/group-lists.ts'
@@ -279,6 +280,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...openCountLines(acting).queries,
     ...openExpiryLists({ ...batchDetails, db, scope, countryPack, today }).queries,
     ...openStockLists({ ...acting, ...stockItems, today }).queries,
+    ...openStockAnalytics(acting).queries,
     ...askedNotStocked.queries,
     ...openTiles({ ...deps, scope }).queries,
     ...openGroupLists({ db, scope, countryPack, today }).queries,

@@ -9,7 +9,8 @@ import { calendarDateIn } from '../vocabulary/calendar.ts'
 
 export const ANALYTICS_TIME_ZONE_META = 'analyticsTimeZone'
 
-const analyticsTimeZone = async (db: Db): Promise<string> => (await readMeta(db, ANALYTICS_TIME_ZONE_META)) ?? 'UTC'
+export const analyticsTimeZone = async (db: Db): Promise<string> =>
+  (await readMeta(db, ANALYTICS_TIME_ZONE_META)) ?? 'UTC'
 
 /** A broken clock may say anything; a year of four digits sorts as a text. */
 const FIRST_INSTANT = Date.UTC(1000, 0, 2)
@@ -20,7 +21,13 @@ const cutters = new Map<string, (instant: number) => string>()
 
 export const analyticsDayOf = async (trx: Transaction, instant: number): Promise<string> => {
   const zone = await zoneHere(trx, undefined)
-  const cutter = cutters.get(zone) ?? calendarDateIn(zone)
+  const cutter = cutters.get(zone) ?? analyticsDaysIn(zone)
   cutters.set(zone, cutter)
-  return cutter(Math.min(Math.max(instant, FIRST_INSTANT), LAST_INSTANT))
+  return cutter(instant)
+}
+
+/** The day of each of many instants. */
+export const analyticsDaysIn = (zone: string): ((instant: number) => string) => {
+  const dayOf = calendarDateIn(zone)
+  return instant => dayOf(Math.min(Math.max(instant, FIRST_INSTANT), LAST_INSTANT))
 }

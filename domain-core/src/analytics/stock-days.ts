@@ -13,7 +13,7 @@ import { byCodeUnits, END, replayPosition } from '../log/position.ts'
 import { isExpired } from '../vocabulary/calendar.ts'
 import { stockValueOf } from './cost-rate.ts'
 import { compareMovements } from './movement-order.ts'
-import { factStockItemDays, type factStockMovements, factsOfMoved } from './stock-facts.ts'
+import { factStockItemDays, type factStockMovements, factsOfMoved, heldAtClose } from './stock-facts.ts'
 
 type Day = Row<typeof factStockItemDays>
 type Moved = Row<typeof factStockMovements>
@@ -112,7 +112,7 @@ const NOTHING_YET: Day = {
   batches: '[]',
 }
 
-const heldOn = (day: Day | undefined): [batchId: string | null, units: number][] => JSON.parse(day?.batches ?? '[]')
+const heldOn = (day: Day | undefined) => heldAtClose(day?.batches ?? '[]')
 
 /** The days with all that follows from what they held and from the batches' expiries as they stand. */
 const judged = async (trx: Transaction, stockItemId: string, days: readonly Day[]): Promise<Day[]> => {

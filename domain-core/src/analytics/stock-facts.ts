@@ -75,3 +75,6 @@ export const factStockItemDays = table(
   ['stock_item_id', 'day'],
   { rows: 'asMade', indexes: [index('fact_stock_item_days_low', ['stock_item_id', 'day'], 'on_hand <= 0')] },
 )
+
+/** What the column `batches` of a day tells. */
+export const heldAtClose = (batches: string): [batchId: string | null, units: number][] => JSON.parse(batches)

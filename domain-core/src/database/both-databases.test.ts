@@ -31,6 +31,8 @@ import {
   CREDIT_ACCOUNT_FILTERS,
   CREDIT_ACCOUNT_SORTS,
   CREDIT_MOVEMENT_KINDS,
+  DEMAND_HISTORY_FILTERS,
+  DEMAND_SORTS,
   DISPENSING_FILTERS,
   DUTY_FILTERS,
   EXCEPTION_SORTS,
@@ -88,6 +90,8 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<Questions> 
   const { rows: orders } = await core.query({ type: 'purchaseOrders' })
   const batches = await db.selectFrom('batches').select('id').orderBy('id').execute()
   const { rows: counts } = await core.query({ type: 'stockCounts', order: 'oldest' })
+  // The first is late enough for a history.
+  const stockDays = { day: ['2026-10-10', '2026-09-02'], text: ['', 'para 500'] }
   return {
     entries: {},
     session: {},
@@ -155,6 +159,7 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<Questions> 
       filter: COUNT_LINE_FILTERS,
       sort: COUNT_LINE_SORTS,
     },
+    demand: { ...stockDays, filter: DEMAND_HISTORY_FILTERS, sort: DEMAND_SORTS },
     missingStock: { text: ['', 'soap'], sort: MISSING_STOCK_SORTS },
     expiringSoon: {
       withinDays: [null, 10],

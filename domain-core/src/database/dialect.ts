@@ -39,11 +39,6 @@ export const greatest = <T extends number | string>(db: Db, a: Expression<T>, b:
 export const nullsAsOnSqlite = (db: Db, direction: 'asc' | 'desc'): RawBuilder<unknown> =>
   sql.raw(onPostgres(db) ? (direction === 'asc' ? 'asc nulls first' : 'desc nulls last') : direction)
 
-export const daysBetweenSql = (db: Db, from: Expression<string>, to: Expression<string>): RawBuilder<number> =>
-  onPostgres(db)
-    ? sql`(cast(${to} as date) - cast(${from} as date))`
-    : sql`((cast(strftime('%s', ${to}) as integer) - cast(strftime('%s', ${from}) as integer)) / 86400)`
-
 /** A join that SQLite's planner runs in the order written. */
 export const joinInOrder = (db: Db): RawBuilder<unknown> => sql.raw(onPostgres(db) ? 'join' : 'cross join')
 

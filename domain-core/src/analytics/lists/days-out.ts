@@ -1,0 +1,70 @@
+/**
+ * On which days a stock item was out of stock: those that began without any, also when more came in later that day. The
+ * first day of all is one of them.
+ */
+import { sql } from 'kysely'
+import { preparedForTexts } from '../../database/prepared-for-texts.ts'
+import { addCalendarDays, daysBetween, nextCalendarDate } from '../../vocabulary/calendar.ts'
+
+/** Calendar days, both counted. */
+export interface Span {
+  first: string
+  last: string
+}
+
+/** A day that ended without any, and the next one on which something moved; null when none did up to the last. */
+export interface LowDay {
+  day: string
+  next: string | null
+}
+
+export interface DaysOut {
+  daysOut: number
+  /** Days before the first of all count neither way. */
+  inStockDays: number
+  /** The days out on which something moved: then it came back. */
+  cameBack: ReadonlySet<string>
+}
+
+/** `firstMoved` is the first day of all, or null when there is none up to the last. */
+export const countDaysOut = ({ first, last }: Span, firstMoved: string | null, lowDays: readonly LowDay[]): DaysOut => {
+  const cameBack = new Set<string>()
+  if (firstMoved === null) return { daysOut: 0, inStockDays: 0, cameBack }
+  const isNew = firstMoved >= first
+  if (isNew) cameBack.add(firstMoved)
+  const [dayBefore, dayAfter] = [addCalendarDays(first, -1), nextCalendarDate(last)]
+  let quiet = 0
+  for (const { day, next } of lowDays) {
+    // It was back before the first of these days.
+    if (next !== null && next < first) continue
+    quiet += daysBetween(day < first ? dayBefore : day, next ?? dayAfter) - 1
+    if (next !== null) cameBack.add(next)
+  }
+  const daysOut = quiet + cameBack.size
+  return { daysOut, inStockDays: daysBetween(isNew ? firstMoved : first, last) + 1 - daysOut, cameBack }
+}
+
+/** Those within the days, and of each stock item the last one before them. */
+export const readLowDays = preparedForTexts((db, { first, last }: Span, stockItemIds) => {
+  const lows = db
+    .selectFrom('fact_stock_item_days')
+    // As written in the index of just these.
+    .where('on_hand', '<=', sql.lit(0))
+    .where('stock_item_id', 'in', stockItemIds)
+  const within = lows.select(['stock_item_id', 'day']).where('day', '>=', first).where('day', '<=', last)
+  const lastBefore = lows
+    .select(['stock_item_id', ({ fn }) => fn.max('day').as('day')])
+    .where('day', '<', first)
+    .groupBy('stock_item_id')
+  return db
+    .selectFrom(within.unionAll(lastBefore).as('low'))
+    .select(['low.stock_item_id', 'low.day'])
+    .select(({ selectFrom }) =>
+      selectFrom('fact_stock_item_days as later')
+        .select(({ fn }) => fn.min('later.day').as('day'))
+        .whereRef('later.stock_item_id', '=', 'low.stock_item_id')
+        .whereRef('later.day', '>', 'low.day')
+        .where('later.day', '<=', last)
+        .as('next'),
+    )
+})

@@ -1,0 +1,89 @@
+/**
+ * How fast stock items sell: what each sold over the 90 days up to the one asked for, on how many of them it was in stock,
+ * and what it held at their end. Most lists about stock go by these figures.
+ */
+import { inTurns } from '../../database/turns.ts'
+import { addCalendarDays } from '../../vocabulary/calendar.ts'
+import { countDaysOut, readLowDays, type Span } from './days-out.ts'
+import { readHeldStock } from './held-stock.ts'
+import type { Demand } from './questions.ts'
+import type { Item, Reading } from './stock-lists.ts'
+import { readUnitsSold } from './units-sold.ts'
+
+const WINDOW_DAYS = 90
+/** With fewer days in stock nobody can tell how fast something sells. */
+const ENOUGH_DAYS = 14
+/** How many stock items are read in one question, for which a sale waits. */
+const ITEMS = 1000
+
+export interface Figures extends Item {
+  /** Nothing of it moved before these days. */
+  isNew: boolean
+  daysOut: number
+  inStockDays: number
+  /** What it sold on its days in stock, and on all days. */
+  units: number
+  allUnits: number
+  /** Below zero after selling more than there was. */
+  onHand: number
+  /** What of it is in date. */
+  unexpired: number
+  rate: number | null
+}
+
+const windowUpTo = (day: string): Span => ({ first: addCalendarDays(day, 1 - WINDOW_DAYS), last: day })
+
+/** In the order given. */
+export const readFigures = async (
+  { db, scope: { pharmacyId } }: Reading,
+  day: string,
+  items: readonly Item[],
+): Promise<Figures[]> => {
+  const window = windowUpTo(day)
+  const ids = items.map(({ stockItemId }) => stockItemId)
+  const held = await readHeldStock(db, day, ids)
+  const lowDays = Map.groupBy(
+    await inTurns(ids, ITEMS, part => readLowDays(db, window, part)),
+    low => low.stock_item_id,
+  )
+  const outs = new Map(
+    ids.map(id => [id, countDaysOut(window, held.get(id)?.firstMoved ?? null, lowDays.get(id) ?? [])]),
+  )
+  const sold = await readUnitsSold(db, pharmacyId, window, outs)
+  return items.map(({ stockItemId, productId }) => {
+    const { firstMoved, onHand = 0, unexpired = 0, rate = null } = held.get(stockItemId) ?? {}
+    const { daysOut, inStockDays } = outs.get(stockItemId)!
+    const { units = 0, allUnits = 0 } = sold.get(stockItemId) ?? {}
+    return {
+      stockItemId,
+      productId,
+      isNew: firstMoved === undefined || firstMoved >= window.first,
+      daysOut,
+      inStockDays,
+      units: Math.max(units, 0),
+      allUnits: Math.max(allUnits, 0),
+      onHand,
+      unexpired,
+      rate,
+    }
+  })
+}
+
+export const hasHistory = ({ inStockDays }: Figures): boolean => inStockDays >= ENOUGH_DAYS
+
+/** `a * b / c` rounded down, also where the product is more than a number can hold. */
+const wholeTimes = (a: number, b: number, c: number): number => Number((BigInt(a) * BigInt(b)) / BigInt(c))
+
+/** How many days the stock in date lasts; null where nobody can tell, and for what doesn't sell. */
+export const daysOfCover = (item: Figures): number | null =>
+  hasHistory(item) && item.units > 0 ? wholeTimes(item.unexpired, item.inStockDays, item.units) : null
+
+/** How much it sells a day, in millionths, for what has history. */
+export const rateOfSale = ({ units, inStockDays }: Figures): number => wholeTimes(units, 1_000_000, inStockDays)
+
+export const demandOf = (item: Figures): Demand => {
+  const { inStockDays, units } = item
+  return hasHistory(item)
+    ? { state: 'enough', inStockDays, units, daysOfCover: daysOfCover(item) }
+    : { state: 'notEnoughHistory', inStockDays }
+}

@@ -1,0 +1,99 @@
+/**
+ * What all lists about stock have in common: how their questions are read, in which order they stand, and how a page is cut
+ * from a list that is worked out whole.
+ */
+import { sql } from 'kysely'
+import { searchWords } from '../../catalogue/words.ts'
+import type { Db } from '../../database/tables.ts'
+import { inTurns } from '../../database/turns.ts'
+import { itemsFound, type NamedItem, withProducts } from '../../stock/counts/named-items.ts'
+import { isCalendarDate } from '../../vocabulary/calendar.ts'
+import type { Unchecked } from '../../vocabulary/checks.ts'
+import { type ListPage, optionalText, pageSize, wordsToFind } from '../../vocabulary/lists.ts'
+import { offsetPage, readOffset } from '../../vocabulary/paging.ts'
+import { refuse } from '../../vocabulary/refusal.ts'
+import type { Scope } from '../../vocabulary/scope.ts'
+import type { StockQuestion, StockRow } from './questions.ts'
+
+export interface Reading {
+  db: Db
+  scope: Scope
+}
+
+/** For those who read a list inside the core. */
+export interface ReadOptions {
+  /** All rows at once, whatever page is asked for. */
+  whole?: boolean
+  only?: Only
+}
+
+/** This stock item alone, or that of this product. */
+interface Only {
+  stockItem?: string
+  product?: string
+}
+
+export interface Asked {
+  day: string
+  words: string[]
+  only: Only
+  offset: number
+  limit: number
+}
+
+export const askedOf = (question: Unchecked<StockQuestion>, { whole = false, only = {} }: ReadOptions): Asked => {
+  const { day } = question
+  if (!isCalendarDate(day)) return refuse('invalidFilter', 'The day is a calendar date, written YYYY-MM-DD.')
+  const words = wordsToFind(searchWords(optionalText(question.text, 'Words to find')))
+  if (whole) return { day, words, only, offset: 0, limit: Number.MAX_SAFE_INTEGER }
+  return { day, words, only, offset: readOffset(question.after), limit: pageSize(question.limit) }
+}
+
+export interface Item {
+  stockItemId: string
+  productId: string
+}
+
+/** By name. Whatever else a list is ordered by, what is equal there stays in this order. */
+export const itemsAsked = ({ db, scope }: Reading, { words, only }: Pick<Asked, 'words' | 'only'>): Promise<Item[]> => {
+  let items = itemsFound(db, scope, words).select(['item.id as stockItemId', 'item.product_id as productId'])
+  if (only.stockItem !== undefined) items = items.where('item.id', '=', only.stockItem)
+  if (only.product !== undefined) items = items.where('item.product_id', '=', only.product)
+  return items.orderBy(sql`lower(coalesce(local.name, listed.name, ''))`).orderBy('item.id').execute()
+}
+
+/** What has no such value comes last. */
+export const leastFirst = <T>(list: readonly T[], of: (item: T) => number | null): T[] =>
+  list
+    .map(item => ({ item, value: of(item) ?? Number.POSITIVE_INFINITY }))
+    .sort((a, b) => (a.value === b.value ? 0 : a.value - b.value))
+    .map(({ item }) => item)
+
+export const mostFirst = <T>(list: readonly T[], of: (item: T) => number | null): T[] =>
+  leastFirst(list, item => {
+    const value = of(item)
+    return value === null ? null : -value
+  })
+
+/** How many rows are put together at once, for which a sale waits. */
+const ROWS = 200
+
+export const pageOf = async <Found, Row>(
+  found: readonly Found[],
+  { offset, limit }: Asked,
+  show: (found: readonly Found[]) => Promise<readonly Row[]>,
+): Promise<ListPage<Row>> => {
+  const { rows, ...page } = offsetPage(found.slice(offset, offset + limit + 1), offset, limit, found.length)
+  return { ...page, rows: await inTurns(rows, ROWS, show) }
+}
+
+/** With their products as this pharmacy sees them. One whose product cannot be read is left out. */
+export const rowsOf = async <Found extends Item, More>(
+  { db, scope }: Reading,
+  found: readonly Found[],
+  more: (item: Found & NamedItem) => More,
+): Promise<(StockRow & More)[]> =>
+  (await withProducts(db, scope, found)).map(item => {
+    const { stockItemId, productId, name, strength, baseUnit } = item
+    return { stockItemId, productId, name, strength, baseUnit, ...more(item) }
+  })
