@@ -43,7 +43,7 @@ const LATEST_FIRST: Keyset = {
 
 export const openTillSessionReads = (db: Db, timeZone: string) => {
   const openedIn = ({ from, before }: ReturnType<typeof dayRange>) => {
-    let tills = db.selectFrom('till_sessions as till').where('opened_at', 'is not', null)
+    let tills = db.selectFrom('till_sessions as till')
     if (from !== null) tills = tills.where('opened_at', '>=', from)
     if (before !== null) tills = tills.where('opened_at', '<', before)
     return tills
@@ -63,7 +63,6 @@ export const openTillSessionReads = (db: Db, timeZone: string) => {
         .leftJoin('staff_members as opener', 'opener.id', 'till.opened_by')
         .selectAll('till')
         .select('opener.name')
-        .$narrowType<{ opened_by: string; opened_at: number }>()
       const rows = await keysetSelect(columns, LATEST_FIRST, question.after, limit).execute()
       return keysetPage(
         rows,

@@ -149,39 +149,73 @@ test("a retired PC's till is counted from another, whose own till and sign-in st
   for (const pc of [a, b]) await pc.close()
 })
 
-test('of two closes of one till the first by position stands, in whatever order they and the opening come', async () => {
-  const pc = await openPc()
-  const close = (staffMemberId: string, countedCash: number) => ({
-    type: 'tillSessionClosed',
-    version: 4,
-    payload: {
-      tillSessionId: 'till',
-      staffMemberId,
-      countedCash,
-      variance: countedCash - 100,
-      openedBy: 'ama',
-      openingFloat: 100,
-      cashSales: 0,
-      expectedCash: 100,
-      count: null,
-    },
-  })
-  const opened = { tillSessionId: 'till', staffMemberId: 'ama', openingFloat: 100 }
+const opens = (staffMemberId: string) => ({
+  type: 'tillSessionOpened',
+  version: 1,
+  payload: { tillSessionId: 'till', staffMemberId, openingFloat: 100 },
+})
+const closes = (staffMemberId: string, countedCash: number) => ({
+  type: 'tillSessionClosed',
+  version: 4,
+  payload: {
+    tillSessionId: 'till',
+    staffMemberId,
+    countedCash,
+    variance: countedCash - 100,
+    openedBy: 'ama',
+    openingFloat: 100,
+    cashSales: 0,
+    expectedCash: 100,
+    count: null,
+  },
+})
+const sessionsAt = ({ db }: PharmacyPc) => db.selectFrom('till_sessions').selectAll().orderBy('device_id').execute()
+
+test('of the closes of a retired PC’s till the first by position stands, in whatever order all is heard', async () => {
+  const cloud = openCloudKey()
+  const pc = await openPc('a', { timeProofs: checkedWith([cloud]) })
+  const { pharmacyId } = pc.core.device
+  const statement = { pharmacyId, deviceId: 'a', retiredAt: 1, replacedBy: null, held: null, dataLoss: false, by: null }
+  const retirement = cloud.retirement({ ...statement, reason: 'lost' })
   await hearInEveryOrder(
     pc,
     [
-      { pc: 'a', at: 0, does: { type: 'tillSessionOpened', version: 1, payload: opened } },
-      { pc: 'c', at: 9, does: close('kofi', 70) },
-      { pc: 'b', at: 8, does: close('esi', 90) },
-      { pc: 'b', at: 10, does: close('yaw', 80) },
+      { pc: 'a', at: 0, does: opens('ama') },
+      { pc: 'b', at: 7, does: { type: 'deviceRetired', version: 1, payload: { retirement } } },
+      { pc: 'c', at: 9, does: closes('kofi', 70) },
+      { pc: 'b', at: 8, does: closes('esi', 90) },
+      { pc: 'b', at: 10, does: closes('yaw', 80) },
     ],
     async order => {
-      const sessions = await pc.db.selectFrom('till_sessions').selectAll().execute()
-      expect(sessions, order).toMatchObject([{ device_id: 'a', opened_by: 'ama', closed_by: 'esi', variance: -10 }])
+      expect(await sessionsAt(pc), order).toMatchObject([
+        { device_id: 'a', opened_by: 'ama', closed_by: 'esi', variance: -10 },
+      ])
       expect(await flags(pc), order).toMatchObject([
         { kind: 'tillVariance', staff_member_id: 'ama', by: 'esi', amount: -10 },
         { kind: 'tillClosedTwice', staff_member_id: 'kofi', by: 'esi', amount: 70, count: 2, detail: '90' },
       ])
+    },
+  )
+  await pc.close()
+})
+
+test('a PC in use keeps its till, whatever another PC says of one with the same id', async () => {
+  const pc = await openPc()
+  await hearInEveryOrder(
+    pc,
+    [
+      { pc: 'c', at: 1, does: opens('kofi') },
+      { pc: 'b', at: 2, does: opens('esi') },
+      { pc: 'b', at: 3, does: closes('esi', 90) },
+      { pc: 'a', at: 4, does: closes('yaw', 0) },
+    ],
+    async order => {
+      expect(await sessionsAt(pc), order).toMatchObject([
+        { device_id: 'b', opened_by: 'esi', closed_by: 'esi' },
+        { device_id: 'c', opened_by: 'kofi', closed_by: null },
+      ])
+      // Who says that they counted it is on record all the same.
+      expect(await flags(pc), order).toMatchObject([{ by: 'esi' }, { by: 'yaw', amount: -100 }])
     },
   )
   await pc.close()

@@ -2,8 +2,8 @@
  * Opening a till with its float, and counting and closing it. A PC has one open till at most, and money only goes into
  * its own; a retired PC may have left one open, which another PC then counts.
  *
- * Of several closes of one session the first by position stands, and the others are flagged. What a till should hold is
- * told by its close alone, so that the cash is counted blind.
+ * No PC ends another's till, unless that one was retired before. Of several closes that count the first by position stands,
+ * and the others are flagged. What a till should hold is told by its close alone, so that the cash is counted blind.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { sql } from 'kysely'
@@ -11,10 +11,9 @@ import { prepared } from '../../database/prepared.ts'
 import type { Row } from '../../database/table.ts'
 import type { Db, Transaction } from '../../database/tables.ts'
 import type { Entry } from '../../log/entry.ts'
-import { deviceAt } from '../../log/position.ts'
 import type { Add } from '../../log/write-entries.ts'
-import { flagDerived, unflagDerived } from '../../oversight/exceptions.ts'
-import { holdsRetirement } from '../../oversight/retirements.ts'
+import { flagDerived, unflagDerivedMany } from '../../oversight/exceptions.ts'
+import { type DeviceRetired, holdsRetirement } from '../../oversight/retirements.ts'
 import type { Actor, RequireActor, WriteAs } from '../../people/actor.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import { fields, isText, isWhole, listOf, maybe, orNone } from '../../projections/payload-fields.ts'
@@ -24,7 +23,7 @@ import type { Scope } from '../../vocabulary/scope.ts'
 import { readMomoPaymentsMissingReference } from '../payments/momo-references.ts'
 import { type CashCount, checkCount } from './till-count.ts'
 import { countTillSales, readTillTakings, type TillTakings } from './till-takings.ts'
-import { handoverDue, readOpenTillSession, type tillCloses } from './tills.ts'
+import { handoverDue, readOpenTillSession, type tillCloses, type tillSessions } from './tills.ts'
 
 export interface TillSessionOpened {
   tillSessionId: string
@@ -174,7 +173,6 @@ const lastCloseOf = prepared((db, p: { deviceId: string }) =>
     .select(['closed_at', 'closed_by', 'counted_cash'])
     .where('device_id', '=', p.deviceId)
     .where('closed_at', 'is not', null)
-    .where('opened_position', 'is not', null)
     .orderBy('opened_position', 'desc')
     .limit(sql.lit(1))
     .$narrowType<{ closed_at: number; closed_by: string; counted_cash: number }>(),
@@ -232,11 +230,12 @@ export const tillSessionEntries = {
       about: openedBy,
       amount: variance,
     }),
-    apply: async (trx, { id, pharmacyId, deviceId, correctedTime, payload }, position) => {
+    apply: async (trx, { id, deviceId, correctedTime, payload }, position) => {
       const { tillSessionId, staffMemberId, expectedCash, countedCash, variance } = payload
       await addClose(trx, {
         entry_id: id,
         till_session_id: tillSessionId,
+        device_id: deviceId,
         position,
         closed_by: staffMemberId,
         closed_at: correctedTime,
@@ -244,53 +243,26 @@ export const tillSessionEntries = {
         counted_cash: countedCash,
         variance,
       })
-      await nameSession(trx, { id: tillSessionId, pharmacy_id: pharmacyId, device_id: deviceId })
     },
   }),
 }
 
-/** What is known of a session once it is opened; of several openings, which only a broken PC makes, the earliest. */
-const openSession = prepared(
-  (
-    db,
-    row: {
-      id: string
-      pharmacy_id: string
-      device_id: string
-      opened_by: string
-      opened_at: number
-      opening_float: number
-      opened_position: string
-    },
-  ) =>
-    db
-      .insertInto('till_sessions')
-      .values(row)
-      .onConflict(conflict =>
-        conflict
-          .column('id')
-          .doUpdateSet(({ ref }) => ({
-            pharmacy_id: ref('excluded.pharmacy_id'),
-            device_id: ref('excluded.device_id'),
-            opened_by: ref('excluded.opened_by'),
-            opened_at: ref('excluded.opened_at'),
-            opening_float: ref('excluded.opening_float'),
-            opened_position: ref('excluded.opened_position'),
-          }))
-          .where(({ eb, or, ref }) =>
-            or([
-              eb('till_sessions.opened_position', 'is', null),
-              eb('till_sessions.opened_position', '>', ref('excluded.opened_position')),
-            ]),
-          ),
-      ),
-)
-
-const nameSession = prepared((db, row: { id: string; pharmacy_id: string; device_id: string }) =>
+/** Of several openings of one till, which only a broken PC makes, the earliest. */
+const openSession = prepared((db, row: Omit<Row<typeof tillSessions>, keyof Closed>) =>
   db
     .insertInto('till_sessions')
     .values(row)
-    .onConflict(conflict => conflict.doNothing()),
+    .onConflict(conflict =>
+      conflict
+        .columns(['id', 'device_id'])
+        .doUpdateSet(({ ref }) => ({
+          opened_by: ref('excluded.opened_by'),
+          opened_at: ref('excluded.opened_at'),
+          opening_float: ref('excluded.opening_float'),
+          opened_position: ref('excluded.opened_position'),
+        }))
+        .where('till_sessions.opened_position', '>', ({ ref }) => ref('excluded.opened_position')),
+    ),
 )
 
 const addClose = prepared((db, row: Row<typeof tillCloses>) =>
@@ -300,60 +272,96 @@ const addClose = prepared((db, row: Row<typeof tillCloses>) =>
     .onConflict(conflict => conflict.doNothing()),
 )
 
-const firstCloses = prepared((db, p: { session: string }) =>
+interface Till {
+  session: string
+  device: string
+}
+
+const tillsCalled = prepared((db, p: { session: string }) =>
+  db
+    .selectFrom('till_sessions')
+    .select(['id as session', 'device_id as device'])
+    .where('id', '=', p.session)
+    .orderBy('device_id'),
+)
+
+const closedElsewhere = prepared((db, p: { device: string }) =>
+  db
+    .selectFrom('till_sessions as till')
+    .innerJoin('till_closes as close', 'close.till_session_id', 'till.id')
+    .select('till.id as session')
+    .distinct()
+    .where('till.device_id', '=', p.device)
+    .where('close.device_id', '!=', p.device),
+)
+
+/** Those of the till's own PC, and those that others made once it was retired; in the order in which they stand. */
+const closesOf = prepared((db, p: Till) =>
   db
     .selectFrom('till_closes')
     .selectAll()
     .where('till_session_id', '=', p.session)
-    .orderBy('position')
-    .limit(sql.lit(2)),
+    .where(({ eb, or, selectFrom }) => {
+      const retirement = selectFrom('retired_devices').select('position').where('device_id', '=', p.device)
+      return or([eb('device_id', '=', p.device), eb('position', '>', retirement)])
+    })
+    .orderBy('position'),
 )
 
-const countCloses = prepared((db, p: { session: string }) =>
-  db
-    .selectFrom('till_closes')
-    .select(({ fn }) => fn.countAll<number>().as('count'))
-    .where('till_session_id', '=', p.session),
-)
+type Closed = Pick<Row<typeof tillSessions>, 'closed_by' | 'closed_at' | 'expected_cash' | 'counted_cash' | 'variance'>
 
-const closeSession = prepared((db, p: Row<typeof tillCloses> & { device: string }) =>
+const closeSession = prepared((db, p: Till & Closed) =>
   db
     .updateTable('till_sessions')
-    .set(({ eb }) => ({
+    .set({
       closed_by: p.closed_by,
       closed_at: p.closed_at,
       expected_cash: p.expected_cash,
       counted_cash: p.counted_cash,
       variance: p.variance,
-      device_id: eb.case().when('opened_position', 'is', null).then(p.device).else(eb.ref('device_id')).end(),
-    }))
-    .where('id', '=', p.till_session_id),
+    })
+    .where('id', '=', p.session)
+    .where('device_id', '=', p.device),
 )
 
 const closedTwiceId = (tillSessionId: string): string => `tillClosedTwice:${tillSessionId}`
 
-/**
- * The first close stands with its variance. Those after it make one flag, at the second, which tells both counts. Runs
- * once the close has raised its own exception.
- */
-export const settleTillCloses = async (trx: Transaction, { id, type, payload }: Entry): Promise<void> => {
-  if (type !== 'tillSessionClosed') return
-  const { tillSessionId: session } = payload as TillSessionClosed
-  const [first, second] = await firstCloses(trx, { session })
+/** The first close stands with its variance. Those after it make one flag, at the second, which tells both counts. */
+const settleCloses = async (trx: Transaction, till: Till): Promise<void> => {
+  const [first, ...later] = await closesOf(trx, till)
   if (!first) return
-  await closeSession(trx, { ...first, device: deviceAt(first.position) })
+  const { closed_by, closed_at, expected_cash, counted_cash, variance } = first
+  await closeSession(trx, { ...till, closed_by, closed_at, expected_cash, counted_cash, variance })
+  const [second] = later
   if (!second) return
-  // Of the closes that don't stand only this one, or the one whose place it takes, still has an exception.
-  await unflagDerived(trx, first.entry_id === id ? second.entry_id : id)
-  const flag = closedTwiceId(session)
-  await unflagDerived(trx, flag)
-  const raiser = { correctedTime: second.closed_at, deviceId: deviceAt(second.position) }
+  const flag = closedTwiceId(till.session)
+  await unflagDerivedMany(trx, [flag, ...later.map(close => close.entry_id)])
+  const raiser = { correctedTime: second.closed_at, deviceId: second.device_id }
   await flagDerived(trx, flag, raiser, second.position, {
     kind: 'tillClosedTwice',
     staffMemberId: second.closed_by,
     by: first.closed_by,
     amount: second.counted_cash,
-    count: Number((await countCloses.first(trx, { session }))!.count) - 1,
+    count: later.length,
     detail: String(first.counted_cash),
   })
+}
+
+/** The tills that the entry may open, close, or let others close. */
+const sessionsOf = async (trx: Transaction, { type, payload }: Entry): Promise<string[]> => {
+  if (type === 'tillSessionOpened') return [(payload as TillSessionOpened).tillSessionId]
+  if (type === 'tillSessionClosed') return [(payload as TillSessionClosed).tillSessionId]
+  if (type !== 'deviceRetired') return []
+  const { deviceId } = (payload as DeviceRetired).retirement
+  return (await closedElsewhere(trx, { device: deviceId })).map(({ session }) => session)
+}
+
+/**
+ * A till's opening, its closes and the retirement of its PC come in any order, and each settles it anew. Runs once a close
+ * has raised its own exception.
+ */
+export const settleTillCloses = async (trx: Transaction, entry: Entry): Promise<void> => {
+  for (const session of await sessionsOf(trx, entry)) {
+    for (const till of await tillsCalled(trx, { session })) await settleCloses(trx, till)
+  }
 }

@@ -9,18 +9,18 @@ import type { Actor } from '../../people/actor.ts'
 import { readPharmacySettings } from '../../people/pharmacy-settings.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 
-/** Opening and close may be heard in any order: each fills its own columns and leaves the rest. */
+/** A till is known by its id and its PC together: what another PC calls by the same id is another till. */
 export const tillSessions = table(
   'till_sessions',
   {
     id: text,
     pharmacy_id: text,
     device_id: text,
-    opened_by: orNull(text),
-    opened_at: orNull(bigint),
-    opening_float: orNull(bigint),
-    /** Null while only a close has been heard of; such a session is shown nowhere. */
-    opened_position: orNull(text),
+    opened_by: text,
+    opened_at: bigint,
+    opening_float: bigint,
+    opened_position: text,
+    /** Null, as all that follows, while it is open. */
     closed_by: orNull(text),
     closed_at: orNull(bigint),
     expected_cash: orNull(bigint),
@@ -28,7 +28,7 @@ export const tillSessions = table(
     /** Counted less expected. */
     variance: orNull(bigint),
   },
-  ['id'],
+  ['id', 'device_id'],
   {
     indexes: [
       index('till_sessions_device', ['device_id', 'opened_position']),
@@ -39,12 +39,14 @@ export const tillSessions = table(
   },
 )
 
-/** A till closed twice keeps both closes: the first by position stands. */
+/** Each close is kept, also one that is heard before its opening, or that counts for no till. */
 export const tillCloses = table(
   'till_closes',
   {
     entry_id: text,
     till_session_id: text,
+    /** The PC that made it. */
+    device_id: text,
     position: text,
     closed_by: text,
     closed_at: bigint,
@@ -66,13 +68,9 @@ export interface OpenTill {
 /** A PC's open till; each PC has one at most. */
 export const readOpenTillSession = async (db: Db, deviceId: string): Promise<OpenTill | null> => {
   const till = await openTillOf.first(db, { deviceId })
-  if (!till || till.opened_at === null || till.opened_by === null) return null
-  return {
-    tillSessionId: till.id,
-    openedBy: till.opened_by,
-    openedAt: till.opened_at,
-    openingFloat: till.opening_float ?? 0,
-  }
+  if (!till) return null
+  const { id: tillSessionId, opened_by: openedBy, opened_at: openedAt, opening_float: openingFloat } = till
+  return { tillSessionId, openedBy, openedAt, openingFloat }
 }
 
 /** Where a pharmacy splits tills at handovers, only who opened one works in it. */
@@ -107,7 +105,6 @@ const openTillOf = prepared((db, p: { deviceId: string }) =>
     .select(['id', 'opened_by', 'opened_at', 'opening_float'])
     .where('device_id', '=', p.deviceId)
     .where('closed_at', 'is', null)
-    .where('opened_at', 'is not', null)
     .orderBy('opened_at', 'desc')
     .limit(sql.lit(1)),
 )
