@@ -122,9 +122,14 @@ describe('a retired PC', () => {
 test('what may be missing of a lost PC reaches from its newest entry that anyone holds', async () => {
   const key = openCloudKey()
   const [a, lost, empty] = await open('abc', [key])
+  // Another PC's clock was fast for a while, and the order of what is made since runs ahead of the time.
+  a.clock.now += 30 * MINUTE
+  await payOut(a, 'early')
+  a.clock.now -= 30 * MINUTE
   for (let entry = 1; entry <= 5; entry++) {
     lost.clock.now += MINUTE
     await payOut(lost, String(entry))
+    if (entry === 2) await exchange(a, lost)
   }
   const newest = lost.clock.now
   lost.clock.now += MINUTE

@@ -40,8 +40,8 @@ const recordsOf = async (db: Db, retirement: Row<typeof retiredDevices>): Promis
   const { device_id: deviceId, retired_at: to, held_sequence, held_at } = retirement
   const heldByCloud = held_sequence ?? 0
   const made = db.selectFrom('entries').where('device_id', '=', deviceId)
-  const before = made.where('order_key', '<', to).where('corrected_time', '<', to)
-  const newest = await made.select('order_key').orderBy('sequence', 'desc').limit(1).executeTakeFirst()
+  const before = made.where('corrected_time', '<', to)
+  const newest = await made.select('corrected_time').orderBy('sequence', 'desc').limit(1).executeTakeFirst()
   const newestBefore = await before
     .select(['sequence', 'corrected_time'])
     .orderBy('sequence', 'desc')
@@ -59,7 +59,7 @@ const recordsOf = async (db: Db, retirement: Row<typeof retiredDevices>): Promis
     heldSequence: knownHere ? newestBefore.sequence : held_sequence,
     from: knownHere ? newestBefore.corrected_time : held_at,
     recovered: Number(recovered),
-    wholeBefore: newest !== undefined && newest.order_key >= to,
+    wholeBefore: newest !== undefined && newest.corrected_time >= to,
     filled: false,
     to,
   }

@@ -224,12 +224,13 @@ const flagHeld = prepared((db, p: { id: string }) =>
 )
 
 /**
- * What a PC still records after its retirement is one flag at the first such entry, with their number. Each PC's entries
- * come here one by one in the order of their chain, so each is counted as it comes.
+ * What a PC still records after its retirement is one flag at the first such entry, with their number. The corrected time
+ * tells which they are: the order runs ahead of all clocks once any PC's was fast. Each PC's entries come here one by one in
+ * the order of their chain, so each is counted as it comes.
  */
 export const noteRetiredDevice = async (trx: Transaction, entry: Entry): Promise<void> => {
   const retirement = await retirementHeld.first(trx, { device: entry.deviceId })
-  if (!retirement || Math.max(entry.order, entry.correctedTime) < retirement.retired_at) return
+  if (!retirement || entry.correctedTime < retirement.retired_at) return
   const id = afterRetirementId(entry.deviceId)
   if (await flagHeld.first(trx, { id })) await countOneMore(trx, { id })
   else await flagFirstAfter(trx, entry, 1)
@@ -243,7 +244,7 @@ const countAfterRetirement = async (trx: Transaction, deviceId: string, retiredA
     .innerJoin('device_clocks', 'device_clocks.device_id', 'entries.device_id')
     .where('entries.device_id', '=', deviceId)
     .whereRef('entries.sequence', '<=', 'device_clocks.sequence')
-    .where(({ eb, or }) => or([eb('order_key', '>=', retiredAt), eb('corrected_time', '>=', retiredAt)]))
+    .where('corrected_time', '>=', retiredAt)
   const first = await after
     .select(['entries.sequence', 'order_key as order', 'corrected_time as correctedTime'])
     .orderBy('entries.sequence')

@@ -19,7 +19,7 @@ import { holdsNewlyKnownEntries } from './newer-versions.ts'
  * The projections can be dropped and filled again from the log at any time, with the same result.
  * Whoever changes what a replay writes, or a projection table's shape, raises the version: the next start then rebuilds.
  */
-const PROJECTIONS_VERSION = '78'
+const PROJECTIONS_VERSION = '79'
 
 const VERSION_META = 'projectionsVersion'
 
