@@ -145,7 +145,7 @@ describe('opening a database again', () => {
       'ends a rebuild that broke off',
       async pc => {
         await meta(pc, 'projectionsVersion', 'due')
-        await dropProjections(pc.db)
+        await pc.db.transaction().execute(dropProjections)
       },
       'box',
     ],

@@ -17,6 +17,7 @@ import { openStockItems } from './catalogue/stock-items.ts'
 import { openTilePlacements } from './catalogue/tile-placements.ts'
 import { openTiles } from './catalogue/tiles.ts'
 import { tableColumns } from './database/dialect.ts'
+import { openWhole } from './database/opening.ts'
 import { createCatalogue, createLog } from './database/schema.ts'
 import type { Db, Transaction } from './database/tables.ts'
 import { dispatcher } from './dispatch.ts'
@@ -112,13 +113,14 @@ export type Core = Awaited<ReturnType<typeof openDomainCore>>
 
 export const openDomainCore = async (deps: CoreDeps) => {
   const { db, clock, device, countryPack, timeProofs } = deps
-  await refuseOldDatabase(db)
-  await createLog(db)
-  await createCatalogue(db, { provided: deps.catalogue === 'provided' })
-
   const engine = openProjectionEngine(projectionRules)
-  await openProjections(db, engine, countryPack.timeZone, deps.hasher.hash)
-  await writeMeta(db, DEVICE_ID_META, device.id)
+  await openWhole(db, async db => {
+    await refuseOldDatabase(db)
+    await createLog(db)
+    await createCatalogue(db, { provided: deps.catalogue === 'provided' })
+    await openProjections(db, engine, countryPack.timeZone, deps.hasher.hash)
+    await writeMeta(db, DEVICE_ID_META, device.id)
+  })
 
   const noteJoined = (trx: Transaction, entry: Entry) => checkRetirement(trx, entry, timeProofs ?? null)
   const log = openEntryLog({

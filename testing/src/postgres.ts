@@ -1,37 +1,26 @@
-import type { Db } from '@corvessa/domain-core'
-import { PGlite, types } from '@electric-sql/pglite'
-import { Kysely, PostgresDialect, type PostgresPool, type PostgresQueryResult } from 'kysely'
+import { type Db, postgresDialect } from '@corvessa/domain-core'
+import { Kysely } from 'kysely'
+import pg from 'pg'
+import { startPostgres } from './postgres-server.ts'
 
-/** An empty PostgreSQL database in memory. */
-export const openPostgres = (): Db => new Kysely({ dialect: new PostgresDialect({ pool: poolOfOne() }) })
+/** One for all databases of a test file. */
+let server: Promise<string> | undefined
+let made = 0
 
-/** Counts and sums come in PostgreSQL's widest numbers, of which it hands on some as text. */
-const parsers = { [types.INT8]: Number, [types.NUMERIC]: Number }
+/** A new and empty PostgreSQL database. Answers what opens connections to it, as each program has its own. */
+export const makePostgres = async (options = ''): Promise<() => pg.Pool> => {
+  server ??= startPostgres()
+  const host = await server
+  const at = (database: string) => ({ host, database, user: 'tests' })
+  const client = new pg.Client(at('postgres'))
+  await client.connect()
+  const database = `pharmacy${++made}`
+  await client.query(`create database ${database} ${options}`)
+  await client.end()
+  return () => new pg.Pool(at(database))
+}
 
-const COMMANDS = ['INSERT', 'UPDATE', 'DELETE', 'COMMIT', 'ROLLBACK'] as const
-
-/** The database runs inside this process and has one session: whoever wants it waits for its turn. */
-const poolOfOne = (): PostgresPool => {
-  const postgres = new PGlite({ parsers })
-  let free = Promise.resolve()
-
-  function query<R>(sql: string, parameters: readonly unknown[]): Promise<PostgresQueryResult<R>>
-  function query(cursor: object): never
-  async function query(sql: string | object, parameters: readonly unknown[] = []) {
-    if (typeof sql !== 'string') throw new Error('Read long lists in runs by their key.')
-    const { rows, command, affectedRows = 0 } = await postgres.query(sql, [...parameters])
-    return { rows, rowCount: affectedRows, command: COMMANDS.find(known => known === command) ?? 'SELECT' }
-  }
-
-  return {
-    options: {},
-    connect: async () => {
-      const turn = free
-      const { promise, resolve } = Promise.withResolvers<void>()
-      free = promise
-      await turn
-      return { query, release: () => resolve() }
-    },
-    end: () => postgres.close(),
-  }
+export const openPostgres = async (connect?: () => pg.Pool): Promise<Db> => {
+  const pool = (connect ?? (await makePostgres()))()
+  return new Kysely({ dialect: postgresDialect(pool) })
 }

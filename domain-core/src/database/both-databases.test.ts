@@ -469,7 +469,7 @@ let other: StaffedPc
 beforeAll(async () => {
   const signer = { sign: () => ANY_SIGNATURE }
   ;[sqlite, other] = await staffPcs(await openPc('a', { signer }), await openPc('b'))
-  ;[postgres] = await staffPcs(await openPc('a', { signer, db: openPostgres() }))
+  ;[postgres] = await staffPcs(await openPc('a', { signer, db: await openPostgres() }))
   // What the other PC merges is not listed here yet.
   const products = ghanaCatalogueFixture.products.map(product => ({
     ...product,
@@ -534,6 +534,30 @@ test('every query answers the same on PostgreSQL as on SQLite', async () => {
     ({ tillsOfDay }) => tillsOfDay('2026-09-01'),
   ] satisfies ((reads: Core['ownerReads']) => Promise<unknown>)[]) {
     expect(await read(postgres.core.ownerReads)).toEqual(await read(sqlite.core.ownerReads))
+  }
+})
+
+/** What no page sends, but whoever reaches the page may. */
+const ODD = ['\0', 'a\0b', '\ud800', '"\udfffé', '\\\0', '\uffff', 'x'.repeat(6000), -1, 0.5, 1e300, [], ['\0'], {}]
+const ODD_PAGES = ['9007199254740991', '-1', '[1e300,"\\u0000"]', '[0.5,"a"]', '[7,"\\ud800"]', '["a","b"]']
+
+test('odd questions are refused or empty on both', async () => {
+  const answerOf = ({ core }: StaffedPc, question: object) =>
+    core.query(question as never).catch((error: Error) => {
+      passRefusal(error)
+      return { refused: error.message }
+    })
+  for (const [type, fields] of Object.entries(await questionsOn(sqlite))) {
+    const values = Object.entries<readonly unknown[]>(fields)
+    const usual = { type, ...Object.fromEntries(values.map(([field, [value]]) => [field, value])) }
+    const odd = [
+      ...Object.keys(fields).flatMap(field => ODD.map(value => ({ [field]: value }))),
+      ...ODD_PAGES.map(after => ({ after })),
+    ]
+    for (const change of odd) {
+      const question = { ...usual, ...change }
+      expect(await answerOf(postgres, question), JSON.stringify(question)).toEqual(await answerOf(sqlite, question))
+    }
   }
 })
 

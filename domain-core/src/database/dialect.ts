@@ -22,6 +22,10 @@ export const tableColumns = async (db: Db, table: string): Promise<string[]> => 
   return rows.map(({ name }) => name)
 }
 
+/** A text column that a host may have made, with the language that its database sorts by. */
+export const byBytes = (db: Db, column: Expression<string>): RawBuilder<string> =>
+  onPostgres(db) ? sql`${column} collate "C"` : sql`${column}`
+
 /** Where a row stands in its table: every index holds it, so that rows found by several are told apart without reading them. */
 export const placeOf = (db: Db, table: string): RawBuilder<unknown> =>
   sql.ref(`${table}.${onPostgres(db) ? 'ctid' : 'rowid'}`)
@@ -49,11 +53,17 @@ export const holdsText = (
 ): RawBuilder<boolean> =>
   onPostgres(db) ? sql`(position(${needle} in ${haystack}) > 0)` : sql`(instr(${haystack}, ${needle}) > 0)`
 
+const ODD_CHARACTER = String.raw`(?<!\\)((?:\\\\)*)\\u(?:0000|d[89a-f][0-9a-f]{2})`
+
 /** The texts of a list of any length, bound as one value. */
 export const textsOf = (db: Db, texts: readonly string[]): RawBuilder<string> => textsIn(db, JSON.stringify(texts))
 
-/** The same for a list that is JSON already, as a prepared query binds it. */
+/**
+ * The same for a list that is JSON already, as a prepared query binds it. PostgreSQL fails on zero and half characters, written
+ * as JSON.stringify does: nothing recorded has them, nor what they are replaced by.
+ */
 export const textsIn = (db: Db, json: string): RawBuilder<string> =>
   onPostgres(db)
-    ? sql`(select value from json_array_elements_text(cast(${json} as json)) as listed (value))`
+    ? sql`(select value from json_array_elements_text(
+        cast(regexp_replace(${json}, ${sql.lit(ODD_CHARACTER)}, '\\1\\uffff', 'g') as json)) as listed (value))`
     : sql`(select value from json_each(${json}))`

@@ -1,10 +1,12 @@
 import type { Compilable, CompiledQuery, DialectAdapter } from 'kysely'
+import { type KeptQuery, PoolAdapter } from './postgres.ts'
 import { OneConnectionAdapter, type SqliteStatement } from './sqlite.ts'
 import type { Db } from './tables.ts'
 
 /**
  * A query for the paths that run for every entry: written with the builder, compiled once, and afterwards only given
- * its values. Inside a transaction on SQLite it runs its statement directly, at the cost of the statement alone.
+ * its values. Inside a transaction on SQLite it runs its statement directly, at the cost of the statement alone;
+ * on PostgreSQL each connection plans it once.
  *
  *   const topOf = prepared((db, p: { device: string }) => db.selectFrom('entries')….where('device_id', '=', p.device))
  *   const top = await topOf.first(trx, { device })
@@ -23,7 +25,8 @@ export const prepared = <P extends object, R>(build: (db: Db, values: P) => Comp
     const { adapter } = db.getExecutor()
     let compiled = known.get(adapter)
     if (!compiled) {
-      const query = build(db, placesFor(values)).compile()
+      const built = build(db, placesFor(values)).compile()
+      const query = adapter instanceof PoolAdapter ? keptQuery(built) : built
       const statement = adapter instanceof OneConnectionAdapter ? adapter.connection.prepare(query.sql) : null
       compiled = { query, statement }
       known.set(adapter, compiled)
@@ -52,6 +55,11 @@ export const prepared = <P extends object, R>(build: (db: Db, values: P) => Comp
     },
   })
 }
+
+let kept = 0
+
+/** Named by their number, so that several cores may share one pool. */
+const keptQuery = <R>(query: CompiledQuery<R>): KeptQuery<R> => ({ ...query, keptAs: `corvessa_${++kept}` })
 
 interface Compiled<R> {
   query: CompiledQuery<R>

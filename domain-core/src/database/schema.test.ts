@@ -38,7 +38,7 @@ test.each([
   ['SQLite', openSqlite],
   ['PostgreSQL', openPostgres],
 ])('%s gets every table and index, and opens again with its rows', async (_name, open) => {
-  const db = open()
+  const db = await open()
   await createAll(db)
   const kept = namesOf([...logTables, ...keptTables])
   const all = namesOf([...logTables, ...keptTables, ...projectionTables])
@@ -50,7 +50,7 @@ test.each([
   await createAll(db)
   expect(await db.selectFrom('core_meta').selectAll().execute()).toEqual([{ key: 'deviceId', value: 'a' }])
 
-  await dropProjections(db)
+  await db.transaction().execute(dropProjections)
   const left = await made(db)
   expect(left.tables).toEqual(expect.arrayContaining(kept.tables))
   expect(left.indexes).toEqual(expect.arrayContaining(kept.indexes))

@@ -1,8 +1,12 @@
 import { sql } from 'kysely'
 import { catalogueProducts } from '../catalogue/master-catalogue/master-catalogue.ts'
 import { dialectOf, tableColumns } from './dialect.ts'
+import { isAwaitedLock } from './failure.ts'
+import { inTransaction } from './in-transaction.ts'
+import { LOCKED_FIRST } from './one-moment.ts'
+import { underSavepoint } from './savepoint.ts'
 import { ddlOf, type Table } from './table.ts'
-import { catalogueRelations, type Db, keptTables, logTables, projectionTables } from './tables.ts'
+import { catalogueRelations, type Db, keptTables, logTables, projectionTables, type Transaction } from './tables.ts'
 import { fillWordIndex, type WordIndex, wordIndexDdl } from './words.ts'
 
 /**
@@ -51,16 +55,42 @@ export const createFilledWordIndexes = async (db: Db): Promise<void> => {
   for (const made of projectionTables) if ('of' in made) await fillWordIndex(db, made)
 }
 
-export const dropProjections = async (db: Db): Promise<void> => {
-  for (const { name } of projectionTables) await sql`drop table if exists ${sql.table(name)}`.execute(db)
+export const dropProjections = async (trx: Transaction): Promise<void> => {
+  if (dialectOf(trx) === 'postgres') await lockOutReaders(trx)
+  for (const { name } of projectionTables) await sql`drop table if exists ${sql.table(name)}`.execute(trx)
+}
+
+/**
+ * Others may be reading on PostgreSQL. One who has begun with a late table and wants an early one would wait for the drop, and
+ * the drop for them. So all tables are taken at once, and let go for a moment wherever somebody is in the way.
+ */
+const lockOutReaders = async (trx: Transaction): Promise<void> => {
+  const { rows } = await sql<{ name: string }>`
+    select tablename as name from pg_tables where schemaname = current_schema()`.execute(trx)
+  const there = new Set(rows.map(({ name }) => name))
+  const tables = [LOCKED_FIRST, ...projectionTables.map(({ name }) => name)].filter(name => there.has(name))
+  if (tables.length === 0) return
+  const lock = async () => {
+    await sql`set local lock_timeout = '50ms'`.execute(trx)
+    await sql`lock table ${sql.join(tables.map(name => sql.table(name)))} in access exclusive mode`.execute(trx)
+    await sql`set local lock_timeout to default`.execute(trx)
+  }
+  for (let locked = false; !locked; ) {
+    try {
+      await underSavepoint(trx, 'lock', lock)
+      locked = true
+    } catch (error) {
+      if (!isAwaitedLock(error)) throw error
+    }
+  }
 }
 
 /** In one transaction: a new database would otherwise wait for the disk after every table. */
-const create = async (db: Db, made: readonly (Table | WordIndex)[]): Promise<void> => {
-  if (!db.isTransaction) return db.transaction().execute(trx => create(trx, made))
-  const dialect = dialectOf(db)
-  for (const one of made) {
-    const statements = 'of' in one ? wordIndexDdl(one, dialect) : ddlOf(one, dialect)
-    for (const statement of statements) await sql.raw(statement).execute(db)
-  }
-}
+const create = (db: Db, made: readonly (Table | WordIndex)[]): Promise<void> =>
+  inTransaction(db, async trx => {
+    const dialect = dialectOf(trx)
+    for (const one of made) {
+      const statements = 'of' in one ? wordIndexDdl(one, dialect) : ddlOf(one, dialect)
+      for (const statement of statements) await sql.raw(statement).execute(trx)
+    }
+  })

@@ -1,6 +1,6 @@
 import { type RawBuilder, sql } from 'kysely'
 import { likePattern, PATTERN_TEXT_MAX } from '../vocabulary/paging.ts'
-import { type Dialect, dialectOf, placeOf } from './dialect.ts'
+import { byBytes, type Dialect, dialectOf, placeOf } from './dialect.ts'
 import { type Table, table, text } from './table.ts'
 import type { Db } from './tables.ts'
 
@@ -14,12 +14,13 @@ export const wordTable = <const N extends string>(name: N) =>
  */
 export const matchingIds = (db: Db, words: 'catalogue_words' | 'product_words', [first = '', ...others]: string[]) => {
   // The end is put together by the database, so that a prepared query can bind the word.
+  const held = byBytes(db, sql.ref('word'))
   const beginningWith = (word: string) =>
     db
       .selectFrom(words)
       .select('product_id')
-      .where('word', '>=', word)
-      .where('word', '<', sql<string>`cast(${word} as text) || ${'\uffff'}`)
+      .where(held, '>=', word)
+      .where(held, '<', sql<string>`cast(${word} as text) || ${'\uffff'}`)
   return others.reduce((ids, word) => ids.intersect(beginningWith(word)), beginningWith(first))
 }
 

@@ -1,6 +1,7 @@
 import { ANALYTICS_TIME_ZONE_META } from '../analytics/analytics-day.ts'
 import { reapplyContributionPages } from '../catalogue/contribution-pages.ts'
 import { whileFilling } from '../database/filling.ts'
+import { inTransaction } from '../database/in-transaction.ts'
 import {
   createFilledWordIndexes,
   createProjections,
@@ -74,14 +75,15 @@ export const openProjections = async (
     await createProjections(db)
     if (!(await holdsNewlyKnownEntries(db, engine.knownVersion))) return
   }
-  // Apart, so that their room is free to be filled. Nobody reads them meanwhile, and what breaks off the next start does.
-  await db.transaction().execute(async trx => {
+  // Apart on SQLite, so that their room is free to be filled. Nobody reads them meanwhile, and what breaks off the next start
+  // does. On PostgreSQL others may read them, and the whole opening is one transaction.
+  await inTransaction(db, async trx => {
     await rebuildAtNextStart(trx)
     await dropProjections(trx)
   })
   await whileFilling(db, () =>
     // The zone stands with the days that were counted in it: both are there after a crash, or neither.
-    db.transaction().execute(async trx => {
+    inTransaction(db, async trx => {
       await writeMeta(trx, ANALYTICS_TIME_ZONE_META, timeZone)
       await fillProjections(trx, engine)
       await writeMeta(trx, VERSION_META, version)

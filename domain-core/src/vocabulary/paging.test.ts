@@ -44,7 +44,7 @@ describe.each([
 ])('on %s', (_name, open) => {
   let db: Awaited<ReturnType<typeof stocked>>
   beforeAll(async () => {
-    db = await stocked(open())
+    db = await stocked(await open())
   })
   afterAll(() => db.destroy())
 

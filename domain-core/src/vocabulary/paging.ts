@@ -23,6 +23,7 @@ export interface Keyset {
   readonly keys: readonly Key[]
 }
 
+/** Of whole numbers. */
 export const numberKey = (of: Expression<number>): Key => ({ of, type: 'number' })
 
 export const textKey = (of: Expression<string>): Key => ({ of, type: 'text' })
@@ -51,7 +52,7 @@ export const readKeyset = (after: unknown, { keys }: Keyset): KeyValue[] | null 
   return keys.map(({ type }, place) => {
     const value = values[place]
     if (type === 'text') return typeof value === 'string' ? value : noSuchPage()
-    return typeof value === 'number' && Number.isFinite(value) ? value : noSuchPage()
+    return Number.isSafeInteger(value) ? Number(value) : noSuchPage()
   })
 }
 
