@@ -29,14 +29,16 @@ const open = (secrets: CloudSideDeps['secrets']) => {
   return { side, told, takeKeys, keep }
 }
 
-test('a list that names a PC of another pharmacy is refused whole, and its time still counts', async () => {
+test('a wrong list of keys is refused whole, and its time still counts', async () => {
   cloud = await openCloud()
   const secrets = await registeredPc(cloud)
   const { deviceId, publicKey } = cloud.accounts.pharmacies[0]!.pcs[0]!
   const key = { deviceId, publicKey, retiredAt: null, pharmacyId: secrets.identity.pharmacyId }
   const lists: Record<string, object> = {
     'of another pharmacy': { keys: [key, { ...key, deviceId: 'x', pharmacyId: 'x' }] },
+    'without the PC that asks': { keys: [{ ...key, deviceId: 'x' }] },
     'without a version': { version: null },
+    'of a version that no list comes after': { version: 1e300 },
     'with a prefix that is none': { keys: [{ ...key, receiptPrefix: 'a1' }] },
     'without word of a retirement': { keys: [{ ...key, retiredAt: undefined }] },
   }

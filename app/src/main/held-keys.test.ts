@@ -36,6 +36,7 @@ test('the key list of the last run is used only when it is whole', () => {
     timeKeys: [{ kid: '1', publicKey: 'x' }],
   })
   expect(held(list.keys)).toEqual({ ...list, version: 0 })
+  expect(held({ ...list, version: 1e300 })).toEqual({ ...list, version: 0 })
   const { retiredAt: _, ...lacking } = key('a')
   const broken = [
     null,

@@ -2,7 +2,7 @@
  * The public keys of the pharmacy's PCs, as the cloud last told them to this one. They lie sealed on the disk, so that the
  * PCs know each other without the cloud too.
  */
-import { listOf } from '@corvessa/domain-core/signed'
+import { isWhole, listOf } from '@corvessa/domain-core/signed'
 import { type HeldKeys, isDeviceKey, mergeKeys, NO_KEYS, timeKeysIn, withTimeKeys } from '@corvessa/sync'
 import { readSealedFile, type TextSealer, writeSealedFile } from './sealed-file.ts'
 
@@ -46,7 +46,8 @@ const heldKeysFrom = (value: unknown): HeldKeys | null => {
   if (isKeyList(value)) return { version: 0, keys: value }
   if (typeof value !== 'object' || value === null || !('version' in value && 'keys' in value)) return null
   const { version, keys } = value
-  if (typeof version !== 'number' || !Number.isFinite(version) || !isKeyList(keys)) return null
+  if (typeof version !== 'number' || !isKeyList(keys)) return null
   const timeKeys = 'timeKeys' in value ? timeKeysIn(value.timeKeys) : []
-  return { version, keys, ...(timeKeys.length > 0 && { timeKeys }) }
+  // Earlier builds took any number from the cloud, and none of its lists would be newer.
+  return { version: isWhole(version) ? version : 0, keys, ...(timeKeys.length > 0 && { timeKeys }) }
 }

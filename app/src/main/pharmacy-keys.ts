@@ -1,6 +1,6 @@
 /** The keys of the pharmacy's PCs as the cloud has them now, and what else it tells in the same answer. */
 import { type CloudClient, MAX_DEVICES_PER_PHARMACY, proofFor, SetupError } from '@corvessa/cloud'
-import { isRecord, listOf } from '@corvessa/domain-core/signed'
+import { isRecord, isWhole, listOf } from '@corvessa/domain-core/signed'
 import { type DeviceKey, type HeldKeys, isDeviceKey, timeKeysIn } from '@corvessa/sync'
 import type { DeviceSecrets } from '../shared/device-secrets.ts'
 import type { SplitReport } from '../shared/writer-messages.ts'
@@ -24,12 +24,17 @@ export const fetchPharmacyKeys = async (
   const { id: deviceId, pharmacyId } = identity
   const answer = await cloud.keys(await proofFor(cloud, { deviceId, pharmacyId, signingKey }, 'keys'))
   const { keys, version, timeKeys, held = null } = answer
-  const isWhole = isKeyList(keys) && Number.isFinite(version) && keys.every(key => key.pharmacyId === pharmacyId)
-  if (!isWhole) throw new SetupError({ code: 'internal' })
+  // Whoever is missing counts as retired for good, and no later list has a lower version: a wrong list would never be mended.
+  const isSound =
+    isKeyList(keys) &&
+    isWhole(version) &&
+    keys.every(key => key.pharmacyId === pharmacyId) &&
+    keys.some(key => key.deviceId === deviceId)
+  if (!isSound) throw new SetupError({ code: 'internal' })
   const told: readonly (DeviceKey & { retirement?: unknown; split?: unknown })[] = keys
   return {
     list: {
-      version: Number(version),
+      version,
       keys: keys.map(({ deviceId, pharmacyId, publicKey, receiptPrefix, retiredAt }) => ({
         deviceId,
         pharmacyId,
