@@ -7,6 +7,7 @@
  */
 import { isRecord, isText, listOf } from '@corvessa/domain-core/signed'
 import { type CloudTimeSample, type DeviceProof, encodeTimeProof, isCloudTime } from '@corvessa/sync'
+import { answerText } from './answer-text.ts'
 import type { Challenge, DeviceBundle, DeviceKeyList, RegisterDevice } from './devices.ts'
 import type { AskPairingCode, PairingCode, PairingStatus } from './pairing.ts'
 import {
@@ -201,18 +202,11 @@ const unusable = (): never => {
 }
 
 /** Nothing for what is no JSON, breaks off, or is too long to be an answer. */
-const jsonOf = async ({ headers, body }: Response): Promise<unknown> => {
+const jsonOf = async (response: Response): Promise<unknown> => {
   try {
-    if (!headers.get('content-type')?.includes('application/json')) return void (await body?.cancel())
-    const decoder = new TextDecoder()
-    let text = ''
-    let bytes = 0
-    for await (const chunk of body ?? []) {
-      bytes += chunk.length
-      if (bytes > MAX_ANSWER_BYTES) return undefined
-      text += decoder.decode(chunk, { stream: true })
-    }
-    return JSON.parse(text + decoder.decode())
+    if (!response.headers.get('content-type')?.includes('application/json')) return void (await response.body?.cancel())
+    const text = await answerText(response, MAX_ANSWER_BYTES)
+    return text === null ? undefined : JSON.parse(text)
   } catch {
     return undefined
   }

@@ -1,6 +1,7 @@
 import './slow-lines.ts'
 
 export * from './address.ts'
+export * from './answer-text.ts'
 export * from './cloud-client.ts'
 export * from './devices.ts'
 export * from './other-callers.ts'

@@ -3,7 +3,8 @@ import { execFileSync } from 'node:child_process'
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { gzipSync } from 'node:zlib'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openReleaseFeed, openReleaseKey, type ReleaseFeed } from '../../../test/release-feed.ts'
 import { installChecked } from './installer-check.ts'
 import { checkAndDownload, fileFor } from './update-check.ts'
@@ -116,6 +117,37 @@ test('a check that breaks off leaves nothing behind', async () => {
   await expect(look(openOwnUpdater(async () => installer.length))).rejects.toMatchObject({ code: 'ENOSPC' })
   expect(await stored()).toEqual([])
   feed.answer('latest.json', response => response.end('{"version":"1.5.0"}'))
+  await expect(look()).rejects.toMatchObject({ code: 'BAD_FEED' })
+})
+
+test('a download that says no length, or stands still, leaves the room for selling', async () => {
+  const { url } = feed.offer('1.5.0', installer)
+  const part = Buffer.alloc(1_000_000)
+  feed.answer(url, response => {
+    const more = () => void response.write(part, error => error ?? more())
+    more()
+  })
+  let free = 300_000_000
+  const filling = openOwnUpdater(async () => {
+    free -= 20_000_000
+    return free
+  })
+  await expect(look(filling)).rejects.toMatchObject({ code: 'ENOSPC' })
+  expect(await stored()).toEqual([])
+
+  feed.answer(url, response => response.write(installer))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const outcome = expect(look()).rejects.toMatchObject({ code: 'ETIMEDOUT' })
+  await vi.waitFor(async () => expect(await stored()).toHaveLength(1))
+  await vi.advanceTimersByTimeAsync(60_000)
+  vi.useRealTimers()
+  await outcome
+  expect(await stored()).toEqual([])
+})
+
+test('a feed that unpacks to more than any release is none', async () => {
+  const packed = gzipSync(Buffer.alloc(50_000_000, ' '))
+  feed.answer('latest.json', response => response.setHeader('content-encoding', 'gzip').end(packed))
   await expect(look()).rejects.toMatchObject({ code: 'BAD_FEED' })
 })
 

@@ -7,8 +7,10 @@
 import { renameSync } from 'node:fs'
 import { mkdir, open, readdir, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { answerText } from '@corvessa/cloud'
 import { fields, isFlag, isText, listOf, maybe } from '@corvessa/domain-core/signed'
 import { freeBytes } from '@corvessa/shell/system'
+import { LEFT_FOR_SELLING } from '../../shared/room-for-selling.ts'
 import { digestOf, newer } from './release.ts'
 
 export interface UpdateFile {
@@ -41,6 +43,11 @@ export interface UpdaterOptions {
 }
 
 const FEED_WITHIN_MS = 30_000
+const FEED_MOST_BYTES = 1_000_000
+/** Without a byte for so long, a download is given up. */
+const STANDS_STILL_MS = 60_000
+/** How much is written before the disk is looked at again. */
+const LOOK_EVERY_BYTES = 16_000_000
 const isFile = fields<UpdateFile>({
   url: isText,
   sha512: isText,
@@ -68,7 +75,7 @@ export const openUpdater = (options: UpdaterOptions): Updater => {
         headers,
         signal: AbortSignal.timeout(FEED_WITHIN_MS),
       })
-      const offer: unknown = await response.json()
+      const offer = jsonIn(await answerText(response, FEED_MOST_BYTES))
       if (!isOffer(offer)) throw failure('BAD_FEED', 'The update feed describes no release')
       const offered = newer(offer.version, running) ? offer : null
       await tidy(offered)
@@ -79,25 +86,54 @@ export const openUpdater = (options: UpdaterOptions): Updater => {
       if (!installer) return null
       const file = path.join(folder, installer.name)
       if ((await sha512Of(file)) === installer.sha512) return file
-      const response = await ask(new URL(installer.url, feedUrl))
-      // A full disk would stop the counter: as much as is taken must stay free.
-      const size = Number(response.headers.get('content-length'))
       await mkdir(folder, { recursive: true })
-      if (((await free(folder)) ?? Number.POSITIVE_INFINITY) < 2 * size) {
-        await response.body?.cancel()
-        throw failure('ENOSPC', 'The disk has no room for the update')
+      /** A full disk would stop the counter. */
+      const keepRoom = async (needed: number) => {
+        const left = (await free(folder)) ?? Number.POSITIVE_INFINITY
+        if (left < needed + LEFT_FOR_SELLING) throw failure('ENOSPC', 'The disk has no room for the update')
       }
-      await save(response, file, installing)
+      const stalled = new AbortController()
+      const stall = setTimeout(() => stalled.abort(failure('ETIMEDOUT', 'The download stands still')), STANDS_STILL_MS)
+      try {
+        const response = await ask(new URL(installer.url, feedUrl), { signal: stalled.signal })
+        await save(
+          watched(response, keepRoom, () => stall.refresh()),
+          file,
+          installing,
+        )
+      } finally {
+        clearTimeout(stall)
+        stalled.abort() // what was given up goes on coming otherwise
+      }
       return file
     },
   }
 }
 
+/** What comes, while there is room for it. How much that will be, the feed may say wrong, or not at all. */
+const watched = async function* (
+  { headers, body }: Response,
+  keepRoom: (needed: number) => Promise<void>,
+  moves: () => void,
+): AsyncGenerator<Uint8Array> {
+  await keepRoom(Number(headers.get('content-length')))
+  let unseen = 0
+  for await (const chunk of body ?? []) {
+    moves()
+    unseen += chunk.length
+    if (unseen >= LOOK_EVERY_BYTES) {
+      await keepRoom(0)
+      unseen = 0
+    }
+    yield chunk
+  }
+}
+
 /** Only in one piece does it get its name. */
-const save = async ({ body }: Response, file: string, installing: () => boolean): Promise<void> => {
+const save = async (bytes: AsyncIterable<Uint8Array>, file: string, installing: () => boolean): Promise<void> => {
   const partial = `${file}.partial`
   try {
-    await writeFile(partial, body ?? '')
+    await writeFile(partial, bytes)
     if (installing()) throw failure('INSTALLING', 'Another update is being installed')
     renameSync(partial, file) // with no moment between the question and this
   } catch (error) {
@@ -111,6 +147,14 @@ const ask = async (url: URL, options?: RequestInit): Promise<Response> => {
   if (response.ok) return response
   await response.body?.cancel()
   throw failure(`HTTP_${response.status}`, `${url.origin} answered ${response.status}`)
+}
+
+const jsonIn = (text: string | null): unknown => {
+  try {
+    return JSON.parse(text ?? '')
+  } catch {
+    return null
+  }
 }
 
 const failure = (code: string, message: string) => Object.assign(new Error(message), { code })

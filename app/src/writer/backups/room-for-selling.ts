@@ -1,8 +1,6 @@
 import { statfs } from 'node:fs/promises'
+import { LEFT_FOR_SELLING } from '../../shared/room-for-selling.ts'
 import { RecoveryRefused } from './reading.ts'
-
-/** In bytes: the sales of some months. */
-const LEFT_FOR_SELLING = 256 * 1024 * 1024
 
 /** Records that come back never take the room in which the next sale is recorded. */
 export const keepRoomForSelling = async (folder: string, needed = 0): Promise<void> => {
