@@ -14,6 +14,7 @@ export {
   PRESCRIBER_MAX,
   PRESCRIPTION_REFERENCE_MAX,
 } from './medicines/medicine-rules.ts'
+export { type Freshness, freshnessOf, type PcBehind, type PcSync } from './metrics/freshness.ts'
 export type { ExceptionCategory } from './oversight/exception-kinds.ts'
 export { PC_NAME_MAX, pcNameOf, unsafeInName } from './oversight/pc-name.ts'
 export { isLockedOut } from './people/lockout.ts'

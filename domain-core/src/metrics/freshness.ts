@@ -1,0 +1,51 @@
+/**
+ * How fresh the figures of a whole pharmacy are: each PC's own records arrive when it syncs, and a figure lacks what a PC has
+ * not told yet.
+ */
+import { byCodeUnits } from '../log/position.ts'
+
+/** What has told everything within the hour is not behind. */
+const FRESHNESS_BEHIND_MS = 3_600_000
+
+export interface PcSync {
+  deviceId: string
+  /** When its records last arrived; null if they never did. */
+  lastSyncAt: number | null
+  /** Of a PC that never synced, from when on its records are missing. */
+  since?: number | null
+}
+
+export interface PcBehind {
+  deviceId: string
+  lastSyncAt: number | null
+  /** From when on its records may be missing. */
+  since: number | null
+  behindMs: number | null
+}
+
+export interface Freshness {
+  /** Up to when the records of every PC are there; null when nobody knows. */
+  asOf: number | null
+  /** Those missing for the longest first. */
+  behind: PcBehind[]
+}
+
+const missingSince = ({ lastSyncAt, since }: PcSync): number | null => lastSyncAt ?? since ?? null
+
+export const freshnessOf = (pcs: readonly PcSync[], now: number): Freshness => {
+  const sinces = pcs.map(missingSince)
+  const behind = pcs
+    .filter(({ lastSyncAt }) => lastSyncAt === null || now - lastSyncAt > FRESHNESS_BEHIND_MS)
+    .map((pc): PcBehind => {
+      const since = missingSince(pc)
+      const behindMs = since === null ? null : Math.max(0, now - since)
+      return { deviceId: pc.deviceId, lastSyncAt: pc.lastSyncAt, since, behindMs }
+    })
+    .sort(
+      (a, b) =>
+        (a.since ?? Number.NEGATIVE_INFINITY) - (b.since ?? Number.NEGATIVE_INFINITY) ||
+        byCodeUnits(a.deviceId, b.deviceId),
+    )
+  const known = sinces.filter(since => since !== null)
+  return { asOf: pcs.length === 0 || known.length < pcs.length ? null : Math.min(now, ...known), behind }
+}
