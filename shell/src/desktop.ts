@@ -44,7 +44,7 @@ export interface Desktop {
   /** Opens an https or mailto link with the user's own programs; refuses any other. */
   openLink(link: string): Promise<void>
   /** Prints without a question, on the printer's own paper, without running the page's scripts. */
-  printPage(print: { html: string; printer: string; title: string }): Promise<void>
+  printPage(print: { html: string; printer: string; title: string }): Promise<number | null>
 
   /** What to do when the window is closed or `quit` is called: go on to the end, or hold it and call `exit` later. */
   onQuit(decide: () => 'go on' | 'hold'): void

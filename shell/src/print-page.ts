@@ -10,14 +10,24 @@ import { printPdf } from './linux/printing.ts'
 const windows = process.platform === 'win32' ? await import('./windows/print-pictures.ts') : null
 const printWithinMs = 60_000
 
-export const printPage = async (print: { html: string; printer: string; title: string }): Promise<void> => {
+/** Resolves with the number of the job, which may still wait for the printer; null where the system tells none. */
+export const printPage = async (print: { html: string; printer: string; title: string }): Promise<number | null> => {
   const { html, printer, title } = print
-  if (!windows) return printPdf({ printer, title, pdf: await withPage(html, toPdf) })
-  const { paperOf, printPictures } = windows
-  const paper = paperOf(printer)
-  await withPage(html, async (page, folder) =>
-    printPictures({ printer, title, pictures: await toPictures(page, folder, paper) }),
-  )
+  if (!windows) {
+    await printPdf({ printer, title, pdf: await withPage(html, toPdf) })
+    return null
+  }
+  const drawing = windows.openDrawing(printer)
+  const late = setTimeout(drawing.close, printWithinMs)
+  try {
+    const paper = await drawing.paper()
+    return await withPage(html, async (page, folder) =>
+      drawing.print({ title, pictures: await toPictures(page, folder, paper) }),
+    )
+  } finally {
+    clearTimeout(late)
+    drawing.close()
+  }
 }
 
 /** Shows the page, its scripts switched off, to `use`. The browser and the folder are gone afterwards in every case. */

@@ -21,9 +21,20 @@ export const printers = async (): Promise<InstalledPrinter[]> => spooler.printer
 
 export { NoSuchPrinter } from './no-such-printer.ts'
 
-/** Sends bytes to a printer as they are. Rejects with `NoSuchPrinter` when the system has none of that name. */
-export const printRaw = (printer: string, documentName: string, bytes: Uint8Array): Promise<void> =>
+/**
+ * Sends bytes to a printer as they are. Rejects with `NoSuchPrinter` when the system has none of that name. Resolves with the
+ * number of the job, which may still wait for the printer; null where the system tells none.
+ */
+export const printRaw = (printer: string, documentName: string, bytes: Uint8Array): Promise<number | null> =>
   spooler.printRaw(printer, documentName, bytes)
+
+/** "gone" once the printer has it all. What waits, waits for no reason that the system knows, or for one of these. */
+export type JobState = 'gone' | 'waiting' | 'offline' | 'paperOut' | 'paused' | 'error'
+
+export const jobState = (printer: string, job: number): Promise<JobState> => spooler.jobState(printer, job)
+
+/** Answers whether the job was still there to be taken. */
+export const takeJobBack = (printer: string, job: number): Promise<boolean> => spooler.takeJobBack(printer, job)
 
 /** Opens a file for reading so that, on Windows, nobody else can open, change or delete it until it is closed. */
 export const holdFile = (file: string): Promise<FileHandle> => open(file, constants.O_RDONLY | holdFlag)

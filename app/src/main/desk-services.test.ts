@@ -20,7 +20,7 @@ test.each([
     {
       openLink: async link => void opened.push(link),
       copyText: async () => {},
-      printPage: async () => {},
+      printPage: async () => 7,
       askForFile: async () => null,
     },
     answer => answers.push(answer),
@@ -44,7 +44,7 @@ test('what the desktop fails at is answered with its reason, each under its own 
   await services.share({ type: 'share', id: 1, via: 'copy', text: 'a' })
   await services.pickFile({ type: 'pickFile', id: 1, mode: 'open', name: '', file: 'disk' })
   expect(answers).toEqual([
-    { type: 'pagePrinted', id: 1, error: 'no printer X' },
+    { type: 'pagePrinted', id: 1, error: 'no printer X', job: null },
     { type: 'shared', id: 1, error: 'no clipboard' },
     { type: 'filePicked', id: 1, path: null },
   ])

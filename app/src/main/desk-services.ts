@@ -11,8 +11,13 @@ type Desk = Pick<Desktop, 'printPage' | 'copyText' | 'openLink' | 'askForFile'>
 
 export const openDeskServices = (desk: Desk, answer: (message: ToWriter) => void) => ({
   printPage: async ({ id, printer, html }: PrintPageRequest) => {
-    const error = await reasonOf(desk.printPage({ html, printer, title: t('app.name') }))
-    answer({ type: 'pagePrinted', id, error })
+    let job: number | null = null
+    const error = await reasonOf(
+      desk.printPage({ html, printer, title: t('app.name') }).then(number => {
+        job = number
+      }),
+    )
+    answer({ type: 'pagePrinted', id, error, job })
   },
   share: async (request: ShareRequest) => {
     const { id } = request

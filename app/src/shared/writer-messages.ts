@@ -45,7 +45,7 @@ export type ToWriter =
   /** Whether this PC may be set up afresh. */
   | { type: 'mayLeave' }
   /** The answers to what the writer asked; `error` is null when it was done. */
-  | { type: 'pagePrinted'; id: number; error: string | null }
+  | PagePrinted
   | { type: 'shared'; id: number; error: string | null }
   | { type: 'filePicked'; id: number; path: string | null }
 
@@ -62,6 +62,8 @@ export type FirstSetupState = 'none' | 'ownerPin' | 'done'
 
 export type FileKind = 'workbook' | 'csv' | 'backup' | 'disk'
 
+/** `job`: its number in the system's queue, in which it may still wait for the printer. */
+export type PagePrinted = { type: 'pagePrinted'; id: number; error: string | null; job: number | null }
 export type PrintPageRequest = { type: 'printPage'; id: number; printer: string; html: string }
 export type ShareRequest = { type: 'share'; id: number } & (
   | { via: 'copy'; text: string }

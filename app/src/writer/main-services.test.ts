@@ -20,7 +20,7 @@ test('each answer of main reaches who asked for it, in whatever order they come'
     { type: 'pickFile', id: 1, mode: 'open', name: '', file: 'disk' },
     { type: 'printPage', id: 1, printer: 'Office', html: '<p>' },
   ])
-  services.heard({ type: 'pagePrinted', id: 1, error: 'no paper' })
+  services.heard({ type: 'pagePrinted', id: 1, error: 'no paper', job: null })
   services.heard({ type: 'shared', id: 2, error: 'refused' })
   services.heard({ type: 'shared', id: 2, error: null })
   services.heard({ type: 'filePicked', id: 1, path: '/old/pharmacy.db' })
@@ -37,6 +37,6 @@ test('a driver that says nothing for a minute has not printed', async () => {
   const services = openMainServices(() => {})
   const printed = services.printPage('Office', '<p>').catch(error => error)
   vi.advanceTimersByTime(60_000)
-  services.heard({ type: 'pagePrinted', id: 1, error: null })
+  services.heard({ type: 'pagePrinted', id: 1, error: null, job: 7 })
   expect(await printed).toMatchObject({ name: 'PrinterUnreachable', message: "The printer's driver didn't answer." })
 })

@@ -22,13 +22,16 @@ let writer: Writer | null = null
 let update: UpdateState = { state: 'none' }
 
 const open = async ({ seedDemo: mode, hardwareFile, ...message }: OpenMessage): Promise<void> => {
+  const spooler = windowsSpooler()
   try {
     const opened = await openWriter({
       ...message,
       hardware: {
-        spooler: windowsSpooler(),
+        spooler,
         network: tcpPrinter(),
-        driver: { printPage: services.printPage },
+        driver: {
+          printPage: async (printer, html) => spooler.seeThrough(printer, await services.printPage(printer, html)),
+        },
         store: fileStore(hardwareFile),
         share: { copy: services.copyText, openLink: services.openLink },
       },

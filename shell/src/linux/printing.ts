@@ -1,7 +1,7 @@
 /** CUPS, in place of Windows' spooler: for development on Linux. */
 import { execFile, spawn } from 'node:child_process'
 import { promisify } from 'node:util'
-import type { InstalledPrinter } from '../system.ts'
+import type { InstalledPrinter, JobState } from '../system.ts'
 
 const run = promisify(execFile)
 
@@ -27,5 +27,11 @@ const print = (options: string[], bytes: Uint8Array): Promise<void> =>
 export const printPdf = ({ printer, title, pdf }: { printer: string; title: string; pdf: Uint8Array }) =>
   print(['-d', printer, '-t', title], pdf)
 
-export const printRaw = (printer: string, documentName: string, bytes: Uint8Array) =>
-  print(['-d', printer, '-t', documentName, '-o', 'raw'], bytes)
+export const printRaw = async (printer: string, documentName: string, bytes: Uint8Array): Promise<null> => {
+  await print(['-d', printer, '-t', documentName, '-o', 'raw'], bytes)
+  return null
+}
+
+/** No job here has a number to ask by. */
+export const jobState = async (): Promise<JobState> => 'gone'
+export const takeJobBack = async (): Promise<boolean> => false

@@ -45,7 +45,7 @@ const withPrinter = <Result>(printer: string, use: (dc: unknown) => Result): Res
   }
 }
 
-export const paperOf = (printer: string): Paper =>
+const paperOf = (printer: string): Paper =>
   withPrinter(printer, dc => ({
     width: getDeviceCaps(dc, 8), // HORZRES
     height: getDeviceCaps(dc, 10), // VERTRES
@@ -53,7 +53,6 @@ export const paperOf = (printer: string): Paper =>
   }))
 
 interface PicturePrint {
-  printer: string
   title: string
   pictures: PagePicture[]
 }
@@ -62,11 +61,12 @@ const check = (failed: number, what: string) => {
   if (failed) throw new Error(`Windows couldn't ${what} (${failed}).`)
 }
 
-const draw = ({ printer, title, pictures }: PicturePrint): void => {
+/** Gives the number of the job. */
+const draw = (printer: string, { title, pictures }: PicturePrint): number => {
   check(startGdiplus([0], { version: 1 }, null), 'start drawing')
-  withPrinter(printer, dc => {
-    if (startDoc(dc, { cbSize: koffi.sizeof('DOCINFOW'), lpszDocName: title }) <= 0)
-      throw new Error(`"${printer}" wouldn't start a document.`)
+  return withPrinter(printer, dc => {
+    const job = startDoc(dc, { cbSize: koffi.sizeof('DOCINFOW'), lpszDocName: title })
+    if (job <= 0) throw new Error(`"${printer}" wouldn't start a document.`)
     try {
       for (const picture of pictures) {
         const image = [null]
@@ -81,6 +81,7 @@ const draw = ({ printer, title, pictures }: PicturePrint): void => {
         if (endPage(dc) <= 0) throw new Error(`"${printer}" wouldn't take the page.`)
       }
       if (endDoc(dc) <= 0) throw new Error(`"${printer}" wouldn't take the document.`)
+      return job
     } catch (error) {
       abortDoc(dc)
       throw error
@@ -88,23 +89,40 @@ const draw = ({ printer, title, pictures }: PicturePrint): void => {
   })
 }
 
-/** The drawing holds its process up for as long as the driver takes: it gets a process of its own. */
-export const printPictures = (print: PicturePrint): Promise<void> =>
-  new Promise((resolve, reject) => {
-    const child = fork(fileURLToPath(import.meta.url), ['draw'])
-    child.once('message', (reason: string | null) => (reason === null ? resolve() : reject(new Error(reason))))
-    child.once('error', reject)
-    child.once('exit', code => reject(new Error(`The printing stopped by itself (${code}).`)))
-    child.send(print)
-  })
+type Answer<Value> = { value: Value } | { reason: string }
 
-if (process.argv[1] === fileURLToPath(import.meta.url) && process.argv[2] === 'draw')
-  process.once('message', (print: PicturePrint) => {
-    let reason: string | null = null
+/**
+ * Each question holds its process up for as long as the spooler and the driver take, be it only for the size of the paper:
+ * a printer gets a process of its own, which is asked one thing at a time.
+ */
+export const openDrawing = (printer: string) => {
+  const child = fork(fileURLToPath(import.meta.url), ['draw', printer])
+  const ask = <Value>(question: PicturePrint | 'paper'): Promise<Value> =>
+    new Promise((resolve, reject) => {
+      child.once('message', (answer: Answer<Value>) =>
+        'value' in answer ? resolve(answer.value) : reject(new Error(answer.reason)),
+      )
+      child.once('error', reject)
+      child.once('exit', code => reject(new Error(`The printing stopped by itself (${code}).`)))
+      child.send(question)
+    })
+  return {
+    paper: () => ask<Paper>('paper'),
+    /** Gives the number of the job. */
+    print: (pictures: PicturePrint) => ask<number>(pictures),
+    /** Also in the middle of a question that is never answered. */
+    close: () => void child.kill(),
+  }
+}
+
+const [, file, task, printer = ''] = process.argv
+if (file === fileURLToPath(import.meta.url) && task === 'draw')
+  process.on('message', (question: PicturePrint | 'paper') => {
+    let answer: Answer<unknown>
     try {
-      draw(print)
+      answer = { value: question === 'paper' ? paperOf(printer) : draw(printer, question) }
     } catch (error) {
-      reason = error instanceof Error ? error.message : String(error)
+      answer = { reason: error instanceof Error ? error.message : String(error) }
     }
-    process.send?.(reason, () => process.exit())
+    process.send?.(answer)
   })

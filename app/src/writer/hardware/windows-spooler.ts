@@ -1,32 +1,71 @@
 /** The printers that this PC's system has, and jobs of raw bytes for them. */
-import { NoSuchPrinter, printers, printRaw } from '@corvessa/shell/system'
+import { type JobState, jobState, NoSuchPrinter, printers, printRaw, takeJobBack } from '@corvessa/shell/system'
 import { type HardwarePorts, PrinterUnreachable } from './hardware-ports.ts'
 
 const JOB_MS = 60_000
+/** A receipt is in its printer by then. */
+const IN_PRINTER_MS = 4_000
+const LOOK_EVERY_MS = 200
 
-export const windowsSpooler = (system = { printers, printRaw }): HardwarePorts['spooler'] => {
+const WHY_NOT: Record<Exclude<JobState, 'gone' | 'waiting'>, string> = {
+  offline: 'is off, or not connected',
+  paperOut: 'is out of paper',
+  paused: 'is paused in Windows',
+  error: 'has an error',
+}
+
+const SYSTEM = { printers, printRaw, jobState, takeJobBack }
+
+export const windowsSpooler = (system: typeof SYSTEM = SYSTEM) => {
   /**
    * The printers with a job that the system hasn't come back from. Each of those keeps one of this process's few threads,
    * on which PINs are checked too: such a printer gets no other job.
    */
   const busy = new Set<string>()
 
+  /**
+   * The system takes jobs for a printer that is off too, and prints them all once it is on: the paper that was told as
+   * printed comes hours later, and the drawer opens by itself. Such a job is taken back. Where the system knows no reason why
+   * a job still waits, it prints.
+   */
+  const seeThrough = async (printer: string, job: number): Promise<void> => {
+    for (let waited = 0; ; waited += LOOK_EVERY_MS) {
+      const state = await system.jobState(printer, job).catch(() => 'gone' as const)
+      if (state === 'gone') return
+      if (waited >= IN_PRINTER_MS) {
+        if (state === 'waiting' || !(await system.takeJobBack(printer, job))) return
+        throw new PrinterUnreachable(`"${printer}" ${WHY_NOT[state]}.`)
+      }
+      await new Promise(resolve => setTimeout(resolve, LOOK_EVERY_MS))
+    }
+  }
+
+  /** Does something with a printer that the system may never come back from. */
+  const within = async (printer: string, work: () => Promise<void>): Promise<void> => {
+    const silent = new PrinterUnreachable(`"${printer}" doesn't answer.`)
+    if (busy.has(printer)) throw silent
+    busy.add(printer)
+    const late = Promise.withResolvers<never>()
+    const timer = setTimeout(() => late.reject(silent), JOB_MS)
+    const job = work().finally(() => busy.delete(printer))
+    try {
+      await Promise.race([job, late.promise])
+    } catch (error) {
+      throw error instanceof NoSuchPrinter ? new PrinterUnreachable(error.message) : error
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
   return {
     printers: system.printers,
-    printRaw: async (printer, documentName, bytes) => {
-      const silent = new PrinterUnreachable(`"${printer}" doesn't answer.`)
-      if (busy.has(printer)) throw silent
-      busy.add(printer)
-      const late = Promise.withResolvers<never>()
-      const timer = setTimeout(() => late.reject(silent), JOB_MS)
-      const job = system.printRaw(printer, documentName, bytes).finally(() => busy.delete(printer))
-      try {
-        await Promise.race([job, late.promise])
-      } catch (error) {
-        throw error instanceof NoSuchPrinter ? new PrinterUnreachable(error.message) : error
-      } finally {
-        clearTimeout(timer)
-      }
-    },
-  }
+    printRaw: (printer, documentName, bytes) =>
+      within(printer, async () => {
+        const job = await system.printRaw(printer, documentName, bytes)
+        if (job !== null) await seeThrough(printer, job)
+      }),
+    /** Waits until the printer has a job that something else gave to the system. */
+    seeThrough: (printer: string, job: number | null) =>
+      job === null ? Promise.resolve() : within(printer, () => seeThrough(printer, job)),
+  } satisfies HardwarePorts['spooler'] & { seeThrough: unknown }
 }
