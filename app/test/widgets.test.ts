@@ -293,3 +293,107 @@ test('days are picked from a few, or typed', async () => {
   await page.getByRole('button', { name: 'Clear When' }).click()
   expect(await from.count()).toBe(0)
 })
+
+const showChanges = async () => {
+  await page.goto(pageAddress('index.html#changes'))
+  await page.reload()
+  await page.getByRole('heading', { name: 'Changes' }).waitFor()
+}
+/** The records can't be reached, or can again. */
+const shut = (now: boolean) =>
+  page.evaluate(is => {
+    globalThis.shut = is
+  }, now)
+const focused = (name: string) => page.locator(':focus').and(page.getByRole('button', { name })).waitFor()
+
+test('what could not be read says so, and is read again', async () => {
+  await showChanges()
+  expect(await page.getByText('Till Sessions').count()).toBe(0)
+  await shut(true)
+  await arrive()
+  await page.getByRole('alert').getByText('This couldn’t be read just now.').waitFor()
+  await shut(false)
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await arrive()
+  await shows('Till Sessions')
+})
+
+test('a setting shows at once what was chosen, and goes back when it is refused', async () => {
+  await showChanges()
+  await arrive()
+  const splits = page.getByRole('checkbox', { name: 'Split at handovers' })
+  await splits.check()
+  await shows('Saving…')
+  await shut(true)
+  await arrive()
+  await page.getByRole('alert').getByText('That couldn’t be saved. Please try again.').waitFor()
+  expect(await splits.isChecked()).toBe(false)
+  await shut(false)
+  await splits.press('Space')
+  await splits.press('Space') // one at a time
+  await arrive()
+  await arrive()
+  await shows('Saved')
+  expect(await splits.isChecked()).toBe(true)
+})
+
+test('a form sends what was typed, and puts nothing back that another PC changed', async () => {
+  await showChanges()
+  await arrive()
+  await page.getByRole('button', { name: 'Change the Supplier' }).click()
+  await expectUsable(page)
+  await press(page, 'Control+a', 'Backspace', 'Enter')
+  await page.getByRole('alert').getByText('A Supplier has a name.').waitFor()
+  await press(page, 'Volta')
+  await page.getByRole('button', { name: 'Another PC' }).click()
+  await page.getByLabel('Phone').and(page.locator('[value="030 2"]')).waitFor()
+  await page.getByLabel('Pays').selectOption('credit')
+  await page.getByLabel('Notes').focus()
+  await scan(page, '5603101500000')
+  await page.getByRole('alert').getByText('That was a barcode.').waitFor()
+  await press(page, 'Fridays ', 'Enter')
+  await arrive()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  expect(JSON.parse((await said()) ?? '')).toEqual({ name: 'Volta', notes: 'Fridays', pays: 'credit' })
+})
+
+test('what is looked for is picked by name and Enter, scanned, or added', async () => {
+  await showChanges()
+  await arrive()
+  const box = page.getByRole('combobox', { name: 'Find a product' })
+  const says = (text: string) => page.getByLabel('Said').getByText(text).waitFor()
+  await box.focus()
+  await press(page, 'pa', 'r', 'ArrowDown', 'Enter')
+  for (let letter = 0; letter < 3; letter++) await arrive()
+  await says('picked Parsley')
+  expect(await box.inputValue()).toBe('')
+  await press(page, 'x', 'Enter')
+  await arrive()
+  await says('adds x')
+  await expectUsable(page)
+  await press(page, 'Escape')
+  await scan(page, '6031000000015')
+  await says('scanned 6031000000015')
+  expect(await box.inputValue()).toBe('')
+})
+
+test('one press decides one row, and the next one has the focus', async () => {
+  await showChanges()
+  await arrive()
+  await page.waitForTimeout(600) // they have read it
+  await page.getByRole('button', { name: 'Aspirin looks right' }).dblclick()
+  await arrive()
+  expect(await page.getByText('Aspirin was looked over.').count()).toBe(0)
+  await arrive()
+  await shows('Aspirin was looked over.')
+  await focused('Bandage looks right')
+  await press(page, 'Enter') // meant for the row before
+  await page.waitForTimeout(600)
+  await press(page, 'Enter')
+  await arrive()
+  await arrive()
+  await shows('Bandage was looked over.')
+  await focused('Cetirizine looks right')
+  expect(await page.getByRole('row').count()).toBe(3)
+  await expectUsable(page)
+})

@@ -1,5 +1,5 @@
 /** The page's controls that no screen shows yet, on a page of their own. */
-import { useEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { CURRENCY } from '../../src/page/kit/formats/country.ts'
@@ -16,6 +16,7 @@ import { scannedText } from '../../src/page/kit/keys/scans.ts'
 import { useHoldUntilReady, useKeyHold } from '../../src/page/kit/keys/use-key-hold.ts'
 import { useWindowKeys } from '../../src/page/kit/keys/use-window-keys.ts'
 import { useAreaNotice } from '../../src/page/kit/reads/notices.ts'
+import { Changes } from './changes.tsx'
 import { later } from './later.ts'
 import { StockList } from './stock-list.tsx'
 import '../../src/page/kit/look/fonts.css'
@@ -24,6 +25,7 @@ import '../../src/page/kit/look/pieces.css'
 import '../../src/page/kit/look/sides.css'
 import '../../src/page/kit/look/lists.css'
 import '../../src/page/kit/look/tables.css'
+import '../../src/page/kit/look/forms.css'
 
 /** Asks who approves, then for their PIN, as a person types who waits for neither. */
 const Approval = ({ onApproved }: { onApproved: (by: string) => void }) => {
@@ -217,10 +219,11 @@ const Widgets = () => {
 
 openKeyboard()
 openPointer()
-createRoot(document.getElementById('root') ?? document.body).render(
-  location.hash === '' ? (
-    <Widgets />
-  ) : (
-    <StockList as={location.hash === '#table' ? 'table' : location.hash === '#pages' ? 'pages' : 'list'} />
-  ),
-)
+const pages: Record<string, ReactNode> = {
+  '': <Widgets />,
+  '#list': <StockList as="list" />,
+  '#pages': <StockList as="pages" />,
+  '#table': <StockList as="table" />,
+  '#changes': <Changes />,
+}
+createRoot(document.getElementById('root') ?? document.body).render(pages[location.hash])

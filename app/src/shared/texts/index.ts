@@ -80,6 +80,7 @@ import { prices } from './prices.ts'
 import { productKind } from './productKind.ts'
 import { products } from './products.ts'
 import { protectedActions } from './protected.ts'
+import { read } from './read.ts'
 import { reason } from './reason.ts'
 import { receipt } from './receipt.ts'
 import { receipts } from './receipts.ts'
@@ -202,6 +203,7 @@ export const messages = {
   ...productKind,
   ...products,
   ...protectedActions,
+  ...read,
   ...reason,
   ...receipt,
   ...receipts,

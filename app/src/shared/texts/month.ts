@@ -1,3 +1,5 @@
 import type { Family } from './family.ts'
 
-export const month = {} as const satisfies Family<'month'>
+export const month = {
+  'month.placeholder': 'MM/YYYY',
+} as const satisfies Family<'month'>

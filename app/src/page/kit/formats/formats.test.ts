@@ -4,6 +4,7 @@ import { CURRENCY } from './country.ts'
 import { formatCount, formatDay, formatMonth, formatTime } from './days.ts'
 import { errorMessage, labelOf } from './labels.ts'
 import { formatLocalMoney, parseMoney, percent } from './money.ts'
+import { monthFromTyped, typedFromMonth } from './typed-months.ts'
 
 test.each([
   [0, 'GHS 0.00'],
@@ -58,4 +59,19 @@ test('one timer serves every live time, on the second, and none runs without one
   expect(heard).toEqual([1_700_000_001_000, 1_700_000_002_000])
   for (const stop of stops) stop()
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test.each([
+  ['03/2027', '2027-03'],
+  [' 3 / 27 ', '2027-03'],
+  ['032027', '2027-03'],
+  ['2027.3', '2027-03'],
+  ['13/2027', null],
+  ['0/2027', null],
+  ['12/2200', null],
+  ['03/027', null],
+  ['', null],
+])('"%s" on a pack is the month %s', (text, month) => {
+  expect(monthFromTyped(text)).toBe(month)
+  if (month) expect(monthFromTyped(typedFromMonth(month))).toBe(month)
 })

@@ -1,34 +1,187 @@
+/** The boxes of a form, each with its label. Whatever a form knows of a box comes from `form.box(name)`. */
 import { type ComponentProps, type ReactNode, useId } from 'react'
+import { t } from '../../../shared/texts/index.ts'
+import { CURRENCY } from '../formats/country.ts'
+import { Icon } from './icon.tsx'
 
-interface FieldProps extends Omit<ComponentProps<'input'>, 'onChange'> {
+interface Labelled {
   label: ReactNode
-  onChange: (text: string) => void
-  invalid?: boolean
+  /** Beside the label, in soft ink: that the box may stay empty, for example. */
+  note?: string
   /** What there is to know of it, below. */
-  help?: string
+  help?: ReactNode
+  invalid?: boolean
+}
+
+interface FieldProps extends Labelled, Omit<ComponentProps<'input'>, 'onChange'> {
+  onChange: (text: string) => void
 }
 
 /** One box with its label above it. The browser neither corrects nor remembers what is typed at a counter. */
-export const Field = ({ label, onChange, invalid = false, help, ...box }: FieldProps) => {
+export const Field = ({ label, note, help, invalid = false, onChange, ...box }: FieldProps) => {
   const id = useId()
   return (
     <div className="labelled">
-      <label htmlFor={id}>{label}</label>
+      <Label {...{ id, label, note }} />
       <input
         id={id}
         className="field"
         autoComplete="off"
         spellCheck={false}
         aria-invalid={invalid}
-        aria-describedby={help && `${id}-help`}
+        aria-describedby={help ? `${id}-help` : undefined}
         onChange={event => onChange(event.target.value)}
         {...box}
       />
-      {help && (
-        <span className="help" id={`${id}-help`}>
-          {help}
-        </span>
-      )}
+      <Help {...{ id, help }} />
     </div>
   )
 }
+
+interface AmountFieldProps extends FieldProps {
+  /** The amount is what its place is there for. */
+  large?: boolean
+}
+
+/** An amount in the pharmacy's money, as it is typed: `typedAmount` and `parseMoney` read it. */
+export const AmountField = ({
+  label,
+  note,
+  help,
+  invalid = false,
+  onChange,
+  large = false,
+  ...box
+}: AmountFieldProps) => {
+  const id = useId()
+  return (
+    <div className="labelled">
+      <Label {...{ id, label, note }} />
+      <div className={large ? 'amount' : 'amount amount-in-form'}>
+        {CURRENCY.code}
+        <input
+          id={id}
+          inputMode="decimal"
+          autoComplete="off"
+          aria-invalid={invalid}
+          aria-describedby={help ? `${id}-help` : undefined}
+          onChange={event => onChange(event.target.value)}
+          {...box}
+        />
+      </div>
+      <Help {...{ id, help }} />
+    </div>
+  )
+}
+
+/** The month and the year that are printed on a pack, as they are typed: `monthFromTyped` reads them. */
+export const MonthField = (props: FieldProps) => (
+  <Field inputMode="numeric" placeholder={t('month.placeholder')} {...props} />
+)
+
+interface SelectFieldProps<Value extends string> extends Labelled {
+  name?: string
+  value: Value
+  options: readonly { value: Value; label: string; disabled?: boolean }[]
+  onChange: (value: Value) => void
+  /** It keeps the focus, and what is chosen. */
+  readOnly?: boolean
+  disabled?: boolean
+}
+
+/** One of many, from the browser's own choice list. */
+export const SelectField = <Value extends string>({
+  label,
+  note,
+  help,
+  invalid = false,
+  options,
+  onChange,
+  readOnly = false,
+  ...box
+}: SelectFieldProps<Value>) => {
+  const id = useId()
+  return (
+    <div className="labelled">
+      <Label {...{ id, label, note }} />
+      <span className="select-field">
+        <select
+          id={id}
+          className="field"
+          aria-invalid={invalid}
+          aria-describedby={help ? `${id}-help` : undefined}
+          onChange={event => {
+            if (!readOnly) onChange(event.target.value as Value)
+          }}
+          {...box}
+        >
+          {options.map(option => (
+            <option key={option.value} value={option.value} disabled={option.disabled}>
+              {option.label}
+            </option>
+          ))}
+        </select>
+        <Icon name="chevronDown" size={16} />
+      </span>
+      <Help {...{ id, help }} />
+    </div>
+  )
+}
+
+interface CheckFieldProps extends Labelled {
+  name?: string
+  value: boolean
+  onChange: (ticked: boolean) => void
+  readOnly?: boolean
+  disabled?: boolean
+  /** At the end of its line: how much it stands for. */
+  figures?: string
+}
+
+/** A box to tick, with what it means. The whole line can be pressed. */
+export const CheckField = ({
+  label,
+  note,
+  help,
+  figures,
+  invalid = false,
+  value,
+  onChange,
+  readOnly = false,
+  ...box
+}: CheckFieldProps) => {
+  const id = useId()
+  return (
+    <label className="check">
+      <input
+        type="checkbox"
+        aria-labelledby={`${id}-label`}
+        aria-invalid={invalid}
+        aria-describedby={help ? `${id}-help` : undefined}
+        checked={value}
+        onChange={event => {
+          if (!readOnly) onChange(event.target.checked)
+        }}
+        {...box}
+      />
+      <span id={`${id}-label`}>
+        <b>{label}</b> {note && <span className="help">{note}</span>}
+      </span>
+      {figures && <span className="figures">{figures}</span>}
+      <Help {...{ id, help }} />
+    </label>
+  )
+}
+
+const Label = ({ id, label, note }: { id: string } & Pick<Labelled, 'label' | 'note'>) => (
+  <label htmlFor={id}>
+    {label} {note && <span className="help">{note}</span>}
+  </label>
+)
+
+const Help = ({ id, help }: { id: string } & Pick<Labelled, 'help'>) =>
+  help && (
+    <span className="help" id={`${id}-help`}>
+      {help}
+    </span>
+  )

@@ -29,7 +29,7 @@ export const refuseForm = (text: string, box: string | null = null): never => {
   throw new FormRefusal(text, box)
 }
 
-interface SendingOptions {
+export interface SendingOptions {
   /** What is said of a failure that has no sentence of its own. */
   otherProblem: PlainMessageKey
   /** Which box a refusal of the writer is about. */

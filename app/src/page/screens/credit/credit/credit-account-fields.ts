@@ -7,8 +7,6 @@ export type CreditAccount = AnswerOf<'creditAccount'>
 
 type Details = Pick<CreditAccount, 'name' | 'phone' | 'tin' | 'creditLimit'>
 
-const NO_DETAILS = { name: null, phone: null, tin: null, creditLimit: null }
-
 /** A limit of 300.50 is "300.5". */
 export const creditAccountFormOf = (account: Details | null) => ({
   name: account?.name ?? '',
@@ -17,32 +15,13 @@ export const creditAccountFormOf = (account: Details | null) => ({
   limit: account?.creditLimit == null ? '' : String(account.creditLimit / CURRENCY.minorUnitsPerMajorUnit),
 })
 
-export type CreditAccountForm = ReturnType<typeof creditAccountFormOf>
-
-type Checked =
-  | { problem: 'nameNeeded' | 'limitUnreadable' }
-  /** Only what the account does not say already. */
-  | { problem: null; name: string; changed: Partial<Details> }
-
-export const creditAccountFields = (form: CreditAccountForm, account: Details | null): Checked => {
-  const name = form.name.trim()
-  const limit = form.limit.trim()
-  const creditLimit = limit === '' ? null : parseMoney(limit, CURRENCY)
-  if (name === '') return { problem: 'nameNeeded' }
-  if (limit !== '' && creditLimit === null) return { problem: 'limitUnreadable' }
-
-  const typed: Details = {
-    name,
-    phone: form.phone.trim() || null,
-    tin: form.tin.trim().toUpperCase() || null,
-    creditLimit,
-  }
-  const before = account ?? NO_DETAILS
-  const changed = {
-    ...(typed.name !== before.name && { name }),
-    ...(typed.phone !== before.phone && { phone: typed.phone }),
-    ...(typed.tin !== before.tin && { tin: typed.tin }),
-    ...(typed.creditLimit !== before.creditLimit && { creditLimit }),
-  }
-  return { problem: null, name, changed }
+/** Of what was typed anew the limit as an amount; left out where it is the same, written otherwise. Null: it is none. */
+export const withCreditLimit = (
+  { limit, ...changed }: Partial<ReturnType<typeof creditAccountFormOf>>,
+  account: Pick<Details, 'creditLimit'> | null,
+) => {
+  if (limit === undefined) return changed
+  const creditLimit = parseMoney(limit, CURRENCY)
+  if (limit !== '' && creditLimit === null) return null
+  return creditLimit === account?.creditLimit ? changed : { ...changed, creditLimit }
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { adjustmentAmount, repaymentAmount } from '../../../dialogs/balance/owed-amounts.ts'
-import { creditAccountFields, creditAccountFormOf } from './credit-account-fields.ts'
+import { changesOf } from '../../../kit/inputs/use-form.ts'
+import { creditAccountFormOf, withCreditLimit } from './credit-account-fields.ts'
 
 const BARCODE = '4006381333931'
 
@@ -22,17 +23,15 @@ const asante = { name: 'Asante family', phone: '024 555 0100', tin: null, credit
 const form = creditAccountFormOf(asante)
 
 test.each([
-  ['nothing', form, {}],
-  ['the phone, and not the limit that stands beside it', { ...form, phone: ' ' }, { phone: null }],
-  ['a TIN in small letters', { ...form, tin: 'c0004217789 ' }, { tin: 'C0004217789' }],
-  ['the same limit, written otherwise', { ...form, limit: '300.50' }, {}],
-  ['a higher limit', { ...form, limit: '300.51' }, { creditLimit: 30_051 }],
-  ['no limit any more', { ...form, limit: '' }, { creditLimit: null }],
-  ['a limit that is no money', { ...form, limit: '300.505' }, 'limitUnreadable'],
-  ['no name', { ...form, name: ' ' }, 'nameNeeded'],
-])('of an account only what was changed is sent: %s', (_, typed, expected) => {
-  const checked = creditAccountFields(typed, asante)
-  expect(checked.problem ?? checked.changed).toEqual(expected)
+  ['nothing', {}, {}],
+  ['the phone, and not the limit that stands beside it', { phone: ' ' }, { phone: '' }],
+  ['a name, without the blanks around it', { name: ' Asante ' }, { name: 'Asante' }],
+  ['the same limit, written otherwise', { limit: '300.50' }, {}],
+  ['a higher limit', { limit: '300.51' }, { creditLimit: 30_051 }],
+  ['no limit any more', { limit: '' }, { creditLimit: null }],
+  ['a limit that is no money', { limit: '300.505' }, null],
+])('of an account only what was changed is sent: %s', (_, typed, sent) => {
+  expect(withCreditLimit(changesOf(form, { ...form, ...typed }), asante)).toEqual(sent)
 })
 
 test('a limit is shown as it would be typed', () => {

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { scanInto } from '../../../kit/formats/barcode.ts'
 import { addBasketLine, type Basket, oversoldItems, type SaleStockRecord, type SoldItem } from './basket/basket.ts'
 import { lineDiscountOf, newLinePrice, pricePreviewText } from './basket/line-price.ts'
-import { askedCandidate, parseBasketInput, scanInto } from './finder/search-text.ts'
+import { askedCandidate, parseBasketInput } from './finder/search-text.ts'
 
 const barcode = '6031000000015'
 

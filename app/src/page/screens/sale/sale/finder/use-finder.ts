@@ -2,13 +2,14 @@
 import { useEffect, useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client.ts'
+import { scanInto } from '../../../../kit/formats/barcode.ts'
 import { formatCount } from '../../../../kit/formats/days.ts'
 import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { cycleIndex } from '../../../../kit/keys/cycle-index.ts'
 import { scannedText } from '../../../../kit/keys/scans.ts'
 import { type PickedPack, type Product, priceOf } from '../basket/basket.ts'
 import type { Sale } from '../sale-state.ts'
-import { askedCandidate, isAllDigits, parseBasketInput, scanInto, sizeClashText } from './search-text.ts'
+import { askedCandidate, isAllDigits, parseBasketInput, sizeClashText } from './search-text.ts'
 
 const { query, execute } = writerClient
 

@@ -1,0 +1,173 @@
+import { type KeyboardEvent, type ReactNode, type Ref, useId, useState } from 'react'
+import { t } from '../../../shared/texts/index.ts'
+import { isBarcode, scanInto } from '../formats/barcode.ts'
+import { cycleIndex } from '../keys/cycle-index.ts'
+import { scannedText } from '../keys/scans.ts'
+import { useHoldUntilReady, useKeyHold } from '../keys/use-key-hold.ts'
+import { useMatches } from '../reads/use-matches.ts'
+import { preventDefaultHandler } from './focus.ts'
+import { Icon, type IconName } from './icon.tsx'
+import { intoSight } from './into-sight.ts'
+import { KeyCap } from './key-cap.tsx'
+import './choice-picker.css'
+import './find-box.css'
+
+interface FindBoxProps<Match> {
+  label: string
+  placeholder?: string
+  /** Is asked only once the last question is answered. */
+  find: (text: string) => Promise<readonly Match[]>
+  idOf: (match: Match) => string
+  /** How a match looks. */
+  children: (match: Match) => ReactNode
+  /** What picking a match does, for who hears the screen; else what it looks like says so. */
+  matchLabel?: (match: Match) => string
+  /** The box is empty again by then. What is drawn because of it may take the focus with `autoFocus`. */
+  onPick: (match: Match) => void
+  /** Left out, the box takes no scans. */
+  onScan?: (gtin: string) => void
+  /** What is said where nothing matches. */
+  none: (text: string) => string
+  /** What is said then can be picked, for adding what was looked for. */
+  onNone?: (text: string) => void
+  onType?: () => void
+  icon?: IconName
+  id?: string
+  box?: Ref<HTMLInputElement>
+  autoFocus?: boolean
+  invalid?: boolean
+  disabled?: boolean
+}
+
+/**
+ * Finds one thing among many by what is typed. Enter picks the first match, or the one that the arrows marked, and waits
+ * until there are matches for the text as it stands: who types a name and Enter at once gets what they typed.
+ */
+export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
+  const { label, find, idOf, children, matchLabel, onPick, onScan, none, onNone, onType, invalid = false } = props
+  const ownId = useId()
+  const id = props.id ?? ownId
+  const [text, setText] = useState('')
+  const [marked, mark] = useState(0)
+  const [misread, setMisread] = useState(false)
+  const [hasFocus, setHasFocus] = useState(false)
+  const { rows, landed, failed, refresh } = useMatches(text, find)
+  const waitsForMatches = useHoldUntilReady(useKeyHold({ toHandlers: true, escapeGoesThrough: true }), landed)
+  const wanted = text.trim()
+  const open = hasFocus && wanted !== ''
+
+  const type = (typed: string) => {
+    setText(typed)
+    mark(0)
+    setMisread(false)
+    onType?.()
+  }
+
+  const pick = (match: Match) => {
+    type('')
+    onPick(match)
+  }
+
+  /** Answers whether it was a scan, whatever came of it. */
+  const takesScan = (): boolean => {
+    const scanned = scannedText()
+    const gtin = scanInto(text, scanned)?.gtin ?? (isBarcode(text) ? wanted : null)
+    if (!onScan || (gtin === null && (scanned === null || !/^\d+$/.test(wanted)))) return false
+    type('')
+    if (gtin === null) setMisread(true)
+    else onScan(gtin)
+    return true
+  }
+
+  const submit = () => {
+    if (takesScan() || waitsForMatches('Enter')) return
+    const match = rows[marked]
+    if (failed) refresh()
+    else if (match) pick(match)
+    else onNone?.(wanted)
+  }
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key } = event
+    if (wanted === '') return
+    if (key === 'Enter') submit()
+    else if (key === 'Escape') type('')
+    else if (key !== 'ArrowDown' && key !== 'ArrowUp') return
+    else if (!waitsForMatches(key)) mark(cycleIndex(marked, rows.length, key === 'ArrowDown'))
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  return (
+    <div className="search find-box">
+      <Icon name={props.icon ?? (onScan ? 'barcode' : 'search')} />
+      <input
+        ref={props.box}
+        id={id}
+        className="field"
+        role="combobox"
+        aria-label={label}
+        aria-expanded={open && rows.length > 0}
+        aria-controls={`${id}-list`}
+        aria-activedescendant={open && rows.length > 0 ? `${id}-${marked}` : undefined}
+        aria-invalid={invalid}
+        placeholder={props.placeholder}
+        autoComplete="off"
+        spellCheck={false}
+        data-takes-scans={onScan && true}
+        // biome-ignore lint/a11y/noAutofocus: for places that are opened to find something
+        autoFocus={props.autoFocus}
+        disabled={props.disabled}
+        value={text}
+        onFocus={() => setHasFocus(true)}
+        onBlur={() => setHasFocus(false)}
+        onChange={event => type(event.target.value)}
+        onKeyDown={onKeyDown}
+      />
+      {misread && (
+        <p className="choice-list find-says" role="alert">
+          {t('scan.misread')}
+        </p>
+      )}
+      {open && rows.length > 0 && (
+        <div className="choice-list" id={`${id}-list`} role="listbox" aria-label={label} aria-busy={!landed}>
+          {rows.map((match, place) => (
+            // biome-ignore lint/a11y/useKeyWithClickEvents: the box has the keys
+            <div
+              key={idOf(match)}
+              ref={place === marked ? intoSight : undefined}
+              id={`${id}-${place}`}
+              role="option"
+              tabIndex={-1}
+              aria-label={matchLabel?.(match)}
+              aria-selected={place === marked}
+              onMouseDown={preventDefaultHandler}
+              onClick={() => pick(match)}
+            >
+              {children(match)}
+              {place === marked && <KeyCap>Enter</KeyCap>}
+            </div>
+          ))}
+        </div>
+      )}
+      {open && landed && rows.length === 0 && (
+        <div className="choice-list find-says" role="status">
+          {failed || onNone ? (
+            <button
+              type="button"
+              className="button button-quiet"
+              onMouseDown={preventDefaultHandler}
+              onClick={() => (failed ? refresh() : onNone?.(wanted))}
+            >
+              <Icon name={failed ? 'alert' : 'plus'} />
+              {failed ? t('read.failed') : none(wanted)}
+              <KeyCap>Enter</KeyCap>
+            </button>
+          ) : (
+            none(wanted)
+          )}
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,115 @@
+/**
+ * The drawers that a form is typed into. Both show what `useForm` knows: while it is being sent nothing can be pressed,
+ * what was refused is said beside the button, and the box that it is about has the focus. They open with the focus in
+ * their first box. Enter confirms and Escape leaves; a press beside them does neither, for what was typed would be gone.
+ */
+import { type ReactNode, useId, useLayoutEffect, useRef } from 'react'
+import { ModalDialog } from './dialogs.tsx'
+import { Icon, type IconName } from './icon.tsx'
+import { KeyCap } from './key-cap.tsx'
+import { ErrorLine } from './notice.tsx'
+import type { Form } from './use-form.ts'
+
+interface FormDrawerProps {
+  form: Form
+  title: string
+  intro?: string
+  confirmLabel: string
+  /** While it is being sent. */
+  busyLabel?: string
+  cancelLabel: string
+  onConfirm: () => void
+  onCancel: () => void
+  children: ReactNode
+}
+
+const FIRST_BOX = ':is(input:not([type="checkbox"], [type="radio"]), select, textarea):not(:disabled)'
+
+const useFormDrawer = ({ form, onConfirm, onCancel }: Pick<FormDrawerProps, 'form' | 'onConfirm' | 'onCancel'>) => {
+  const id = useId()
+  const boxes = useRef<HTMLElement>(null)
+  useLayoutEffect(() => boxes.current?.querySelector<HTMLElement>(FIRST_BOX)?.focus(), [])
+  return {
+    titleId: id,
+    boxesRef: (element: HTMLElement | null): void => {
+      boxes.current = element
+      form.formRef(element)
+    },
+    onKey: (event: KeyboardEvent): void => {
+      if (event.key === 'Escape' && !form.busy) onCancel()
+      if (event.key !== 'Enter' || event.target instanceof HTMLButtonElement) return
+      event.preventDefault()
+      onConfirm()
+    },
+  }
+}
+
+/** A short form of one column, over the middle of the screen. */
+export const FormDrawer = (props: FormDrawerProps & { onBackdropClick?: () => void }) => {
+  const { form, title, intro, confirmLabel, busyLabel = confirmLabel, cancelLabel, onConfirm, onCancel } = props
+  const { titleId, boxesRef, onKey } = useFormDrawer(props)
+  return (
+    <ModalDialog className="dialog" labelledBy={titleId} onKey={onKey} onBackdropClick={props.onBackdropClick}>
+      <header className="dialog-head">
+        <h2 id={titleId}>{title}</h2>
+        {intro && <p>{intro}</p>}
+      </header>
+      <div className="dialog-fields" ref={boxesRef}>
+        {props.children}
+      </div>
+      <ErrorLine>{form.problem}</ErrorLine>
+      <footer className="dialog-actions">
+        <button type="button" className="button" disabled={form.busy} onClick={onCancel}>
+          {cancelLabel}
+          <KeyCap>Esc</KeyCap>
+        </button>
+        <button type="button" className="button button-go" disabled={form.busy} onClick={onConfirm}>
+          {form.busy ? busyLabel : confirmLabel}
+          <KeyCap>Enter</KeyCap>
+        </button>
+      </footer>
+    </ModalDialog>
+  )
+}
+
+interface SideFormDrawerProps extends FormDrawerProps {
+  icon: IconName
+  /** On the other side: what comes of it, or what it could be instead. */
+  beside?: ReactNode
+}
+
+/** A form with two sides: what is typed, and what comes of it. */
+export const SideFormDrawer = (props: SideFormDrawerProps) => {
+  const { form, icon, title, intro, confirmLabel, busyLabel = confirmLabel, cancelLabel, onConfirm, onCancel } = props
+  const { titleId, boxesRef, onKey } = useFormDrawer(props)
+  return (
+    <ModalDialog className="dialog drawer" labelledBy={titleId} onKey={onKey}>
+      <header className="drawer-head">
+        <h1 id={titleId}>
+          <Icon name={icon} size={22} />
+          {title}
+        </h1>
+        {intro && <p className="help">{intro}</p>}
+        <button type="button" className="button" disabled={form.busy} onClick={onCancel}>
+          {cancelLabel}
+          <KeyCap>Esc</KeyCap>
+        </button>
+      </header>
+      <div className="sides">
+        <section className="side-ground drawer-fields" ref={boxesRef}>
+          {props.children}
+        </section>
+        <section className="side-paper">
+          <div className="side-body">{props.beside}</div>
+          <footer className="side-foot">
+            <ErrorLine>{form.problem}</ErrorLine>
+            <button type="button" className="button button-go" disabled={form.busy} onClick={onConfirm}>
+              {form.busy ? busyLabel : confirmLabel}
+              <KeyCap>Enter</KeyCap>
+            </button>
+          </footer>
+        </section>
+      </div>
+    </ModalDialog>
+  )
+}

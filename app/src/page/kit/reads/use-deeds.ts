@@ -1,0 +1,154 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+import type { PlainMessageKey } from '../../../shared/texts/index.ts'
+import { errorCodeOf } from '../clients/writer-client.ts'
+import { errorMessage } from '../formats/labels.ts'
+import { focusSearch } from '../inputs/focus.ts'
+import { useKeyHold } from '../keys/use-key-hold.ts'
+
+/** Nobody has read sooner which row stands under the pointer, or has the focus, now. */
+const ROWS_MOVED_MS = 500
+
+const ROWS = '.rows > .row, tbody > tr'
+
+interface ChangingList {
+  rows: readonly unknown[]
+  idOf(row: unknown): string
+  settled: boolean
+  refresh(): void
+}
+
+interface DeedsOptions {
+  /** What is said of a failure that has no sentence of its own. */
+  otherProblem: PlainMessageKey
+  /** For what else shows the change: badges, the session. */
+  onChanged?: () => void
+  /**
+   * Where the focus goes: to the search; or, where one row after the other is decided, to the same button of the row that
+   * took the place.
+   */
+  focus?: 'search' | 'next row'
+}
+
+/** What was done or refused, and at which part of the screen it is said. */
+type Said<Done> = { at: string } & ({ done: Done; problem: null } | { done: null; problem: string })
+
+/** Which button of which row has the focus, or had it last. */
+interface Standing {
+  row: number
+  button: number
+}
+
+const standingOf = (place: Element, button: Element | null): Standing | null => {
+  const row = button?.closest(ROWS)
+  if (!row || !place.contains(row)) return null
+  return {
+    row: [...place.querySelectorAll(ROWS)].indexOf(row),
+    button: [...row.querySelectorAll('button')].indexOf(button as HTMLButtonElement),
+  }
+}
+
+const focusNextRow = (place: Element, { row, button }: Standing): boolean => {
+  const rows = [...place.querySelectorAll(ROWS)]
+  const next = rows[Math.min(row, rows.length - 1)]?.querySelectorAll('button')[button]
+  next?.focus()
+  return next !== undefined
+}
+
+/**
+ * Changes to what a list shows:
+ * 1. There is one at a time. It is over once the list has been read again, whether it was done or refused.
+ * 2. What is said of it comes with the changed rows.
+ * 3. Then the keyboard is where the next thing begins, unless somebody has gone on to another box.
+ * 4. For half a second after rows have moved no press on a row decides anything: it was meant for the row before.
+ */
+export const useDeeds = <Done = string>(
+  list: ChangingList,
+  { otherProblem, onChanged, focus = 'search' }: DeedsOptions,
+) => {
+  const [said, setSaid] = useState<Said<Done> | null>(null)
+  const [busy, setBusy] = useState(false)
+  /** The change has been answered, and the list is being read again. */
+  const [landing, setLanding] = useState(false)
+  const running = useRef(false)
+  const place = useRef<HTMLElement | null>(null)
+  const standing = useRef<Standing | null>(null)
+  const [placeRef] = useState(() => (element: HTMLElement) => {
+    const stand = () => {
+      standing.current = standingOf(element, document.activeElement) ?? standing.current
+    }
+    place.current = element
+    element.addEventListener('focusin', stand)
+    return () => {
+      place.current = null
+      element.removeEventListener('focusin', stand)
+    }
+  })
+  const movedAt = useRef(Number.NEGATIVE_INFINITY)
+  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
+
+  const shown = list.rows.map(row => list.idOf(row)).join()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other rows, or the same in another order
+  useLayoutEffect(() => {
+    movedAt.current = performance.now()
+  }, [shown])
+
+  const { settled } = list
+  useLayoutEffect(() => {
+    if (!landing || !settled) return
+    running.current = false
+    setLanding(false)
+    setBusy(false)
+    const around = place.current
+    const from = standing.current
+    const now = document.activeElement
+    if (focus === 'search' || !around || !from || now?.matches('input, select, textarea')) return
+    if (!focusNextRow(around, from)) focusSearch(around)
+  }, [landing, settled, focus])
+
+  const land = (next: Said<Done>): void => {
+    setSaid(next)
+    setLanding(true)
+    list.refresh()
+    onChanged?.()
+    // Once a dialog that it was done in has closed: another Enter must not open that again.
+    if (focus === 'search') queueMicrotask(() => place.current && focusSearch(place.current))
+  }
+
+  /** What a drawer has done. */
+  const done = (what: Done, at = ''): void => land({ at, done: what, problem: null })
+
+  const send = async (work: () => Promise<Done>, at: string): Promise<void> => {
+    const onRow = place.current !== null && standingOf(place.current, document.activeElement) !== null
+    if (running.current || (onRow && performance.now() < movedAt.current + ROWS_MOVED_MS)) return
+    running.current = true
+    setBusy(true)
+    setSaid(null)
+    const release = keyHold.hold()
+    const next = await work().then(
+      (what): Said<Done> => ({ at, done: what, problem: null }),
+      (error): Said<Done> => ({ at, done: null, problem: errorMessage(errorCodeOf(error), otherProblem) }),
+    )
+    land(next)
+    if (focus === 'next row') keyHold.drop()
+    queueMicrotask(() => keyHold.replay(release))
+  }
+
+  const here = landing ? null : said
+  return {
+    busy,
+    /** For what holds the search and the list. */
+    placeRef,
+    /** Does it at one press. The work answers what is then said. */
+    run: (work: () => Promise<Done>, at = ''): void => void send(work, at),
+    done,
+    /** Says what is wrong before anything is sent. */
+    refuse: (problem: string, at = ''): void => setSaid({ at, done: null, problem }),
+    /** What was said is over, there or anywhere. */
+    forget: (at?: string): void => setSaid(now => (at === undefined || now?.at === at ? null : now)),
+    /** Where a screen says it in several places, each has a name. */
+    doneAt: (at = ''): Done | null => (here?.at === at ? here.done : null),
+    problemAt: (at = ''): string | null => (here?.at === at ? here.problem : null),
+  }
+}
+
+export type Deeds<Done = string> = ReturnType<typeof useDeeds<Done>>

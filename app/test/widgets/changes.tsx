@@ -1,0 +1,190 @@
+/** What is read, typed and changed, against records that answer when the test says so. */
+import { useState } from 'react'
+import { ConfirmDrawer } from '../../src/page/kit/inputs/dialogs.tsx'
+import { CheckField, Field, SelectField } from '../../src/page/kit/inputs/field.tsx'
+import { FindBox } from '../../src/page/kit/inputs/find-box.tsx'
+import { SideFormDrawer } from '../../src/page/kit/inputs/form-drawer.tsx'
+import { refuseForm } from '../../src/page/kit/inputs/sending.ts'
+import { SettingLine, useSettings } from '../../src/page/kit/inputs/setting-line.tsx'
+import { useForm } from '../../src/page/kit/inputs/use-form.ts'
+import { DeedNotice } from '../../src/page/kit/reads/deed-notice.tsx'
+import { ReadPlace } from '../../src/page/kit/reads/read-place.tsx'
+import { useDeeds } from '../../src/page/kit/reads/use-deeds.ts'
+import { useRead } from '../../src/page/kit/reads/use-read.ts'
+import { later } from './later.ts'
+
+declare global {
+  /** The records can't be reached. */
+  var shut: boolean
+}
+globalThis.shut = false
+
+const answered = async <Answer,>(answer: () => Answer): Promise<Answer> => {
+  await later()
+  if (globalThis.shut) throw new Error('The records are shut.')
+  return answer()
+}
+
+let supplier = { name: 'Volta Wholesale', phone: '030 1', notes: '', pays: 'cash', delivers: false }
+let sent: unknown = null
+
+const SupplierForm = ({ onClose }: { onClose: () => void }) => {
+  const read = useRead(async () => supplier)
+  const form = useForm(read.latest ?? supplier, { otherProblem: 'error.tillOther' })
+  const save = async () => {
+    if (form.typed.name.trim() === '') refuseForm('A Supplier has a name.', 'name')
+    await answered(() => {
+      sent = form.changed
+    })
+  }
+  return (
+    <SideFormDrawer
+      form={form}
+      icon="truck"
+      title="Change the Supplier"
+      confirmLabel="Save"
+      busyLabel="Saving…"
+      cancelLabel="Cancel"
+      onConfirm={() => form.send(save, onClose)}
+      onCancel={onClose}
+      beside={
+        <button
+          type="button"
+          className="button"
+          onClick={() => {
+            supplier = { ...supplier, phone: '030 2' }
+            void read.refresh()
+          }}
+        >
+          Another PC changes the phone
+        </button>
+      }
+    >
+      <Field label="Name" {...form.box('name')} />
+      <Field label="Phone" {...form.box('phone')} />
+      <Field label="Notes" note="Optional" {...form.box('notes')} />
+      <SelectField
+        label="Pays"
+        options={['cash', 'credit'].map(value => ({ value, label: value }))}
+        {...form.box('pays')}
+      />
+      <CheckField label="Delivers" help="To the door." {...form.box('delivers')} />
+    </SideFormDrawer>
+  )
+}
+
+let kept = { splits: false, layout: 'drawer' }
+
+const Settings = ({ values, refresh }: { values: typeof kept; refresh: () => Promise<boolean> }) => {
+  const settings = useSettings(values, {
+    save: changes =>
+      answered(() => {
+        kept = { ...kept, ...changes }
+      }),
+    refresh,
+    otherProblem: 'error.tillOther',
+  })
+  const till = settings.line('till')
+  return (
+    <SettingLine title="Till Sessions" saving={till.saving}>
+      <CheckField label="Split at handovers" {...till.box('splits')} />
+    </SettingLine>
+  )
+}
+
+const waiting = ['Aspirin', 'Bandage', 'Cetirizine', 'Dextrose', 'Ephedrine']
+
+/** Prices that are looked over one by one. */
+const Prices = () => {
+  const [rows, setRows] = useState(waiting)
+  const [settled, settle] = useState(true)
+  const [asking, ask] = useState(false)
+  const refresh = () => {
+    settle(false)
+    void later().then(() => {
+      setRows([...waiting])
+      settle(true)
+    })
+  }
+  const list = { rows, idOf: (name: unknown) => String(name), settled, refresh }
+  const deeds = useDeeds(list, { otherProblem: 'error.tillOther', focus: 'next row' })
+  const decide = (name: string) =>
+    deeds.run(() =>
+      answered(() => {
+        waiting.splice(waiting.indexOf(name), 1)
+        return `${name} was looked over.`
+      }),
+    )
+  return (
+    <section ref={deeds.placeRef}>
+      <input type="search" className="field" aria-label="Find a price" />
+      <table className="table" aria-label="Prices">
+        <tbody>
+          {rows.map(name => (
+            <tr key={name}>
+              <th scope="row">{name}</th>
+              <td>
+                <button type="button" className="button" onClick={() => ask(true)}>
+                  Ask about {name}
+                </button>
+                <button type="button" className="button" onClick={() => decide(name)}>
+                  {name} looks right
+                </button>
+              </td>
+            </tr>
+          ))}
+        </tbody>
+      </table>
+      <DeedNotice deeds={deeds} />
+      {asking && (
+        <ConfirmDrawer
+          title="Is the first one right?"
+          body="It is not looked at again."
+          confirmLabel="Yes"
+          cancelLabel="No"
+          onConfirm={() => {
+            ask(false)
+            decide(rows[0] ?? '')
+          }}
+          onCancel={() => ask(false)}
+        />
+      )}
+    </section>
+  )
+}
+
+export const Changes = () => {
+  const [said, say] = useState('')
+  const [open, setOpen] = useState(false)
+  const settings = useRead(() => answered(() => kept))
+  return (
+    <main className="side-ground">
+      <h1>Changes</h1>
+      <output aria-label="Said">{said}</output>
+      <ReadPlace read={settings}>{values => <Settings values={values} refresh={settings.refresh} />}</ReadPlace>
+      <button type="button" className="button" onClick={() => setOpen(true)}>
+        Change the Supplier
+      </button>
+      <FindBox
+        label="Find a product"
+        find={text => answered(() => ['Paracetamol', 'Parsley'].filter(name => name.toLowerCase().startsWith(text)))}
+        idOf={name => name}
+        onPick={name => say(`picked ${name}`)}
+        onScan={gtin => say(`scanned ${gtin}`)}
+        none={text => `Add “${text}”`}
+        onNone={text => say(`adds ${text}`)}
+      >
+        {name => name}
+      </FindBox>
+      <Prices />
+      {open && (
+        <SupplierForm
+          onClose={() => {
+            setOpen(false)
+            say(JSON.stringify(sent))
+          }}
+        />
+      )}
+    </main>
+  )
+}
