@@ -196,7 +196,12 @@ export const askedNotStockedEntries = {
   askedNotStocked: entryType<AskedNotStocked>({
     version: 1,
     needs: 'sell',
-    activity: ({ by, word, productId }) => ({ activityType: 'sale', staffMemberId: by, subject: word, productId }),
+    activity: ({ by, word, productId }) => ({
+      activityType: 'sale',
+      staffMemberId: by,
+      subject: word,
+      goodsId: productId,
+    }),
     apply: async (trx, { id, pharmacyId, correctedTime, payload }, position) => {
       if (!isAskedNotStocked(unchecked(payload))) {
         throw new Error("Not a request for something the Pharmacy doesn't carry.")

@@ -200,7 +200,7 @@ export const contributionEntries = {
         by: maybe(isText),
       }),
       settings: { kind: 'product', id: payload => payload.productId },
-      activity: ({ by, productId }) => ({ activityType: 'stock', staffMemberId: by, productId }),
+      activity: ({ by, productId }) => ({ activityType: 'stock', staffMemberId: by, goodsId: productId }),
     },
     attributesOf,
   ),
@@ -217,7 +217,7 @@ export const contributionEntries = {
       activity: ({ by, productId, gtin, packLevel }) => ({
         activityType: 'stock',
         staffMemberId: by,
-        productId,
+        goodsId: productId,
         note: `${gtin} · ${packLevel}`,
       }),
     },
@@ -230,7 +230,7 @@ export const contributionEntries = {
       activity: ({ by, productId, packLevel }) => ({
         activityType: 'stock',
         staffMemberId: by,
-        productId,
+        goodsId: productId,
         note: packLevel.name,
       }),
     },
@@ -243,7 +243,7 @@ export const contributionEntries = {
       activity: ({ by, productId, medicineClass }) => ({
         activityType: 'stock',
         staffMemberId: by,
-        productId,
+        goodsId: productId,
         note: medicineClass,
       }),
     },

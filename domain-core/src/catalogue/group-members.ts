@@ -211,7 +211,7 @@ const memberSet = (member: 0 | 1) =>
     activity: ({ by, productId, groupName }) => ({
       activityType: 'stock',
       staffMemberId: by,
-      productId,
+      goodsId: productId,
       note: groupName,
     }),
     apply: appliesNothing,

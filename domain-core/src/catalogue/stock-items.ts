@@ -255,7 +255,7 @@ export const stockItemEntries = {
       by: maybe(isText),
     }),
     needs: null,
-    activity: ({ by, productId }) => ({ activityType: 'stock', staffMemberId: by, productId }),
+    activity: ({ by, productId }) => ({ activityType: 'stock', staffMemberId: by, goodsId: productId }),
     apply: async (trx, entry, position) => {
       const { payload, pharmacyId } = entry
       const { stockItemId, productId } = payload

@@ -161,7 +161,7 @@ export const tilePlacementEntries = {
     activity: ({ by, productId, placement }) => ({
       activityType: 'stock',
       staffMemberId: by,
-      productId,
+      goodsId: productId,
       note: placement,
     }),
     apply: async (trx, { pharmacyId, payload: { productId, placement } }, position) => {

@@ -17,7 +17,7 @@ export interface ActivityLine {
   note?: string | null
   saleId?: string | null
   /** A product, or a stock item. */
-  productId?: string | null
+  goodsId?: string | null
   roleId?: string | null
   creditAccountId?: string | null
   batchNumber?: string | null

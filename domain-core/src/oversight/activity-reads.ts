@@ -165,7 +165,7 @@ const activityViews = async (
   const goods = await readNamesOfGoods(
     db,
     scope,
-    [...rows.values()].map(row => row.product_id),
+    [...rows.values()].map(row => row.goods_id),
   )
   const late = await readLateReferences(db, [...rows.keys()])
   const nameOf = (id: string | null) => (id === null ? null : (staffNames.get(id) ?? null))
@@ -184,7 +184,7 @@ const activityViews = async (
       approvedByName: nameOf(row.approved_by),
       about: row.about,
       aboutName: nameOf(row.about),
-      subject: row.subject ?? row.role_name ?? goods.get(row.product_id ?? '') ?? null,
+      subject: row.subject ?? row.role_name ?? goods.get(row.goods_id ?? '') ?? null,
       receiptNumber: row.receipt_number ?? row.sold_as,
       batchNumber: row.batch_number,
       reason: row.reason,

@@ -127,7 +127,7 @@ const holding = (db: Db, word: string, names: Names) => {
     ...naming('staff_member_id', staff),
     ...naming('approved_by', staff),
     ...naming('about', staff),
-    ...naming('product_id', idsNamed(names.goods, word)),
+    ...naming('goods_id', idsNamed(names.goods, word)),
     ...naming('role_id', idsNamed(names.roles, word)),
     ...naming('credit_account_id', idsNamed(names.creditAccounts, word)),
   ]

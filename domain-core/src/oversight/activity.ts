@@ -34,7 +34,8 @@ export const activity = table(
     reason: orNull(text),
     note: orNull(text),
     sale_id: orNull(text),
-    product_id: orNull(text),
+    /** A product, or a stock item. */
+    goods_id: orNull(text),
     role_id: orNull(text),
     credit_account_id: orNull(text),
     batch_number: orNull(text),
@@ -52,7 +53,7 @@ export const activity = table(
       index('activity_out_of_step', ['position', 'at'], OUT_OF_STEP),
       // What is too short for the word index is looked for in every text: here they stand close together.
       index('activity_search', ['search']),
-      ...['staff_member_id', 'approved_by', 'about', 'product_id', 'role_id', 'credit_account_id'].map(column =>
+      ...['staff_member_id', 'approved_by', 'about', 'goods_id', 'role_id', 'credit_account_id'].map(column =>
         index(`activity_${column}`, [column], `${column} is not null`),
       ),
       // A payment holds what it shows of its sale. Of all else that names one, the sale may come later.
@@ -113,7 +114,7 @@ export const activityStep =
       reason: textOrNull(reason),
       note: textOrNull(note),
       sale_id: textOrNull(saleId),
-      product_id: textOrNull(line.productId),
+      goods_id: textOrNull(line.goodsId),
       role_id: textOrNull(line.roleId),
       credit_account_id: textOrNull(line.creditAccountId),
       batch_number: textOrNull(batchNumber),

@@ -6,10 +6,10 @@ import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import type { Db } from '../database/tables.ts'
 
-const namesIn = (table: 'activity' | 'exceptions') =>
+const namesIn = (table: 'activity' | 'exceptions', column: 'goods_id' | 'product_id') =>
   prepared((db, p: { business: string }) => {
-    const named = sql<{ id: string }>`(select distinct product_id as id from ${sql.table(table)}
-      where product_id is not null)`
+    const named = sql<{ id: string }>`(select distinct ${sql.ref(column)} as id from ${sql.table(table)}
+      where ${sql.ref(column)} is not null)`
     const productId = sql<string>`coalesce(item.product_id, named.id)`
     return db
       .selectFrom(named.as('named'))
@@ -21,7 +21,7 @@ const namesIn = (table: 'activity' | 'exceptions') =>
       .select(['named.id', 'local.name as own', 'listed.name'])
   })
 
-const namedIn = { activity: namesIn('activity'), exceptions: namesIn('exceptions') }
+const namedIn = { activity: namesIn('activity', 'goods_id'), exceptions: namesIn('exceptions', 'product_id') }
 
 export const readNamedGoods = async (
   db: Db,

@@ -108,7 +108,7 @@ export const stockAdjustmentEntries = {
     activity: ({ approval, stockItemId }) => ({
       activityType: 'stockCount',
       ...approvalLine(approval),
-      productId: stockItemId,
+      goodsId: stockItemId,
     }),
     apply: async (trx, { id: entryId, payload: { stockItemId, batchId, baseUnits } }, position) =>
       recordMovement(trx, { entryId, part: 0, position }, { stockItemId, batchId, baseUnits }),

@@ -51,27 +51,6 @@ test('of a stock item, the batches that hold something are shown, and the one th
   expect(await shown()).toMatchObject({ batches: [['B10', true]] })
 })
 
-test('expired batches are listed while they hold something, from the day after their expiry', async () => {
-  const [soap, gauze] = await stockShelves(pc, ['Soap', 'Gauze'], { quantity: 0 })
-  await deliver(soap.stockItemId, [
-    ['BX-7', '2026-08-31', 1],
-    ['today', '2026-09-01', 9],
-  ])
-  await deliver(gauze.stockItemId, [
-    ['bx-8', '2026-08-30', 3],
-    ['7%', '2026-08-30', 1],
-  ])
-  const listed = async (question: object) => {
-    const { rows } = await core.query({ type: 'expiredBatches', ...question })
-    return rows.map(({ name, batchNumber }) => `${name} ${batchNumber}`)
-  }
-  expect(await listed({})).toEqual(['Gauze 7%', 'Gauze bx-8', 'Soap BX-7'])
-  expect(await listed({ sort: 'quantity' })).toEqual(['Gauze bx-8', 'Gauze 7%', 'Soap BX-7'])
-  expect(await listed({ sort: 'name', text: ' bx-' })).toEqual(['Gauze bx-8', 'Soap BX-7'])
-  expect(await listed({ text: 'SOA' })).toEqual(['Soap BX-7'])
-  expect(await listed({ text: '%' })).toEqual([])
-})
-
 test('products are listed with what this pharmacy set for them, and narrowed by it', async () => {
   await core.loadMasterCatalogue(ghanaCatalogueFixture)
   const [soap] = await stockShelves(pc, ['aloe soap'])

@@ -1,6 +1,5 @@
 /**
- * What the stock screens list: every product that the pharmacy could stock, the batches that a sale would take from, and
- * those that expired on the shelf.
+ * What the stock screens list: every product that the pharmacy could stock, and the batches that a sale would take from.
  */
 import { type Expression, sql } from 'kysely'
 import { everyProduct, inNameOrder, isStocked } from '../catalogue/every-product.ts'
@@ -10,11 +9,10 @@ import { readMatches } from '../catalogue/products.ts'
 import type { FindStockItem, ProductView } from '../catalogue/stock-items.ts'
 import { readPlacements, type TilePlacement } from '../catalogue/tile-placements.ts'
 import { searchWords } from '../catalogue/words.ts'
-import { nullsAsOnSqlite, textsOf } from '../database/dialect.ts'
+import { textsOf } from '../database/dialect.ts'
 import { asOfOneMoment } from '../database/one-moment.ts'
 import type { Db } from '../database/tables.ts'
 import {
-  EXPIRED_SORTS,
   type ListPage,
   PRODUCT_FILTERS,
   PRODUCT_SORTS,
@@ -24,21 +22,13 @@ import {
 } from '../vocabulary/lists.ts'
 import { countRows, offsetPage, readOffset } from '../vocabulary/paging.ts'
 import type { Scope } from '../vocabulary/scope.ts'
-import { type BatchView, pickBatch, readBatches, sellableQuantity, toBatchView } from './batches/batches.ts'
-import { heldBatches } from './batches/held-batches.ts'
+import { type BatchView, pickBatch, readBatches, sellableQuantity } from './batches/batches.ts'
 import { isCounted } from './counts/counted-stock-items.ts'
 import { readReorderLevels } from './orders/reorder-levels.ts'
 
 export interface ProductsQuestion {
   filter?: (typeof PRODUCT_FILTERS)[number] | null
   sort?: (typeof PRODUCT_SORTS)[number] | null
-  text?: string
-  limit?: number
-  after?: string | null
-}
-
-export interface ExpiredBatchesQuestion {
-  sort?: (typeof EXPIRED_SORTS)[number] | null
   text?: string
   limit?: number
   after?: string | null
@@ -52,13 +42,6 @@ export interface StockItemBatches {
   pickedBatchId: string | null
   sellableQuantity: number
   counted: boolean
-}
-
-export interface ExpiredBatch extends BatchView {
-  stockItemId: string
-  name: string
-  strength: string | null
-  baseUnit: string
 }
 
 export interface StockListsDeps {
@@ -109,34 +92,6 @@ export const openStockLists = ({ db, scope, today, findStockItem }: StockListsDe
         const ids = rows.map(({ id }) => id)
         return { ...page, rows: await productViews(db, scope, ids, placements) }
       })
-    },
-
-    expiredBatches: async (question: ExpiredBatchesQuestion): Promise<ListPage<ExpiredBatch>> => {
-      const sort = readChoice(EXPIRED_SORTS, question.sort, 'expiry', 'order of expired stock')
-      const offset = readOffset(question.after)
-      const limit = pageSize(question.limit)
-      const day = today()
-      const matching = heldBatches(db, scope, question.text).where('batch.expiry', '<', day)
-      const folded = sql`lower(coalesce(local.name, listed.name, ''))`
-      const inOrder = {
-        expiry: matching,
-        name: matching.orderBy(folded).orderBy(sql`coalesce(local.strength, listed.strength, '')`),
-        quantity: matching.orderBy('held.quantity', 'desc'),
-      }[sort]
-      const found = await inOrder
-        .orderBy('batch.expiry')
-        .orderBy(folded)
-        .orderBy(sql`batch.batch_number ${nullsAsOnSqlite(db, 'asc')}`)
-        .orderBy('batch.id')
-        .limit(limit + 1)
-        .offset(offset)
-        .execute()
-      const { rows, ...page } = offsetPage(found, offset, limit, await countRows(matching))
-      const views = rows.map(row => {
-        const { stock_item_id: stockItemId, name, strength, base_unit: baseUnit } = row
-        return { ...toBatchView(row, day), stockItemId, name, strength, baseUnit }
-      })
-      return { ...page, rows: views }
     },
   },
 })

@@ -116,7 +116,7 @@ export const addHeld = (held: Held, batchId: string | null, baseUnits: number): 
 export const readHeld = async (db: Db, stockItemId: string): Promise<Held> => {
   const held: Held = new Map()
   let unbatched = await readStockQuantity(db, stockItemId)
-  for (const { batch_id, quantity } of await heldBatches(db, { stockItemId })) {
+  for (const { batch_id, quantity } of await quantitiesByBatch(db, { stockItemId })) {
     held.set(batch_id, quantity)
     unbatched -= quantity
   }
@@ -214,7 +214,7 @@ const quantityOf = prepared((db, p: { stockItemId: string }) =>
   db.selectFrom('stock_item_quantities').select('quantity').where('stock_item_id', '=', p.stockItemId),
 )
 
-const heldBatches = prepared((db, p: { stockItemId: string }) =>
+const quantitiesByBatch = prepared((db, p: { stockItemId: string }) =>
   db
     .selectFrom('batch_quantities')
     .select(['batch_id', 'quantity'])

@@ -218,7 +218,7 @@ export const productMergeEntries = {
     version: 1,
     needs: 'editStockItems',
     changes: choosesLevels,
-    activity: ({ by, stockItemId }) => ({ activityType: 'stock', staffMemberId: by, productId: stockItemId }),
+    activity: ({ by, stockItemId }) => ({ activityType: 'stock', staffMemberId: by, goodsId: stockItemId }),
     apply: async (trx, { payload, pharmacyId: pharmacy }, position) => {
       const { stockItemId: item, localProductId: local, productId: product }: Unchecked<ProductMerged> = payload
       if (typeof item !== 'string' || typeof local !== 'string' || typeof product !== 'string') return
@@ -246,7 +246,7 @@ export const productMergeEntries = {
   productMergeDeclined: entryType<ProductMergeDeclined>({
     version: 1,
     needs: 'editStockItems',
-    activity: ({ by, localProductId }) => ({ activityType: 'stock', staffMemberId: by, productId: localProductId }),
+    activity: ({ by, localProductId }) => ({ activityType: 'stock', staffMemberId: by, goodsId: localProductId }),
     apply: async (trx, { payload, pharmacyId }, position) => {
       const { localProductId, productId }: Unchecked<ProductMergeDeclined> = payload
       if (typeof localProductId !== 'string' || typeof productId !== 'string') return

@@ -199,7 +199,7 @@ export const packLevelChangeEntries = {
     version: 1,
     needs: 'editStockItems',
     changes: choosesLevels,
-    activity: ({ by, stockItemId }) => ({ activityType: 'stock', staffMemberId: by, productId: stockItemId }),
+    activity: ({ by, stockItemId }) => ({ activityType: 'stock', staffMemberId: by, goodsId: stockItemId }),
     apply: appliesNothing,
   }),
 
@@ -217,7 +217,7 @@ export const packLevelChangeEntries = {
         })
       },
     },
-    activity: ({ by, stockItemId }) => ({ activityType: 'stock', staffMemberId: by, productId: stockItemId }),
+    activity: ({ by, stockItemId }) => ({ activityType: 'stock', staffMemberId: by, goodsId: stockItemId }),
     apply: appliesNothing,
   }),
 }

@@ -128,7 +128,7 @@ export const saleEntries = {
     activity: ({ by, stockItemId, receiptNumber }) => ({
       activityType: 'stockCount',
       staffMemberId: by,
-      productId: stockItemId,
+      goodsId: stockItemId,
       receiptNumber,
     }),
     apply: async (trx, { payload: { saleId, stockItemId } }) => unflagDerived(trx, missingId(saleId, stockItemId)),

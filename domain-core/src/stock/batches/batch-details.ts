@@ -26,7 +26,7 @@ interface Details {
   expiry: string | null
 }
 
-export interface FoundBatch extends Details {
+export interface BatchOnRecord extends Details {
   batchId: string
   stockItemId: string
   /** On record, in base units. */
@@ -174,7 +174,7 @@ export const readExpiry = (value: unknown): string | null => {
 const requiredExpiry = (value: unknown): string =>
   readExpiry(value) ?? refuse('invalidBatch', 'Give the expiry printed on the pack: a date, or a month and year.')
 
-export const readBatch = async (db: Db, { pharmacyId }: Scope, batchId: unknown): Promise<FoundBatch> => {
+export const readBatch = async (db: Db, { pharmacyId }: Scope, batchId: unknown): Promise<BatchOnRecord> => {
   const batch = typeof batchId === 'string' && (await batchHere.first(db, { batchId, pharmacyId }))
   if (!batch) return refuse('unknownBatch', `No Batch ${batchId}.`)
   return {
@@ -193,7 +193,7 @@ const checkBatchCorrection = async (
   db: Db,
   scope: Scope,
   asked: Unchecked<Correction>,
-): Promise<{ request: BatchCorrection; batch: FoundBatch }> => {
+): Promise<{ request: BatchCorrection; batch: BatchOnRecord }> => {
   const batch = await readBatch(db, scope, asked.batchId)
   const { batchId, stockItemId } = batch
   const batchNumber = typeof asked.batchNumber === 'string' ? trimmedOrNull(asked.batchNumber) : null

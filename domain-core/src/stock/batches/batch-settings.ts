@@ -60,7 +60,7 @@ export const batchDetailEntries = {
     activity: ({ by, stockItemId, batchNumber }) => ({
       activityType: 'stock',
       staffMemberId: by,
-      productId: stockItemId,
+      goodsId: stockItemId,
       batchNumber,
     }),
     apply: (trx, entry, position) => changeBatch(trx, entry, position, { expiry: entry.payload.expiry }),
@@ -87,7 +87,7 @@ export const batchDetailEntries = {
     activity: ({ approval, stockItemId, batchNumber, previous }) => ({
       activityType: 'stock',
       ...approvalLine(approval),
-      productId: stockItemId,
+      goodsId: stockItemId,
       batchNumber: batchNumber ?? previous.batchNumber,
     }),
     apply: (trx, entry, position) => changeBatch(trx, entry, position, entry.payload),

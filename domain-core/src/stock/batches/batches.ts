@@ -85,7 +85,7 @@ export const readBatches = async (db: Db, stockItemId: string, day: string): Pro
 
 /** Those alone whose quantity is not 0: a few, however many there ever were. */
 export const readHeldBatches = async (db: Db, stockItemId: string, day: string): Promise<BatchView[]> =>
-  (await heldBatches(db, { stockItemId })).map(row => toBatchView(row, day)).sort(byPickingOrder)
+  (await batchesHolding(db, { stockItemId })).map(row => toBatchView(row, day)).sort(byPickingOrder)
 
 export interface NewBatch {
   batchId: string
@@ -143,7 +143,7 @@ const allBatches = prepared((db, p: { stockItemId: string }) =>
   batchesWithQuantity(db).where('batch.stock_item_id', '=', p.stockItemId),
 )
 
-const heldBatches = prepared((db, p: { stockItemId: string }) =>
+const batchesHolding = prepared((db, p: { stockItemId: string }) =>
   batchesWithQuantity(db).where('held.stock_item_id', '=', p.stockItemId).where('held.holds', '=', sql.lit(1)),
 )
 

@@ -18,11 +18,11 @@ export interface CountPart {
   baseUnitsPerPack: number
 }
 
-const isCounted = (value: unknown): value is number => value === 0 || isQuantity(value)
+const isPackCount = (value: unknown): value is number => value === 0 || isQuantity(value)
 
 export const isCountPart = fields<CountPart>({
   packLevel: orNone(isText),
-  quantity: isCounted,
+  quantity: isPackCount,
   baseUnitsPerPack: isCount,
 })
 
@@ -37,7 +37,7 @@ export const readParts = (
   const parts = asked.map((part: Unchecked<AskedPart> | null): CountPart => {
     const { packLevel = null, quantity } = part ?? {}
     if (!isWholeNumber(quantity, 0)) return refuse('invalidQuantity', 'Quantities are whole numbers, zero or more.')
-    if (!isCounted(quantity)) return refuse('invalidQuantity', TOO_MANY)
+    if (!isPackCount(quantity)) return refuse('invalidQuantity', TOO_MANY)
     if (packLevel === null) return { packLevel, quantity, baseUnitsPerPack: 1 }
     const { name, baseUnits } = levelCalled(packLevel, packLevels)
     return { packLevel: name, quantity, baseUnitsPerPack: baseUnits }

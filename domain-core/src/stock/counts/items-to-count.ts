@@ -66,8 +66,8 @@ export const openItemsToCount = ({ db, scope, requireActor }: ItemsToCountDeps) 
       const limit = pageSize(question.limit)
       const wanted = {
         all: [isStocked(scope)],
-        counted: [isCounted(scope)],
-        notYetCounted: [isStocked(scope), sql<boolean>`not ${isCounted(scope)}`],
+        counted: [hasCountedItem(scope)],
+        notYetCounted: [isStocked(scope), sql<boolean>`not ${hasCountedItem(scope)}`],
       }[filter]
       return asOfOneMoment(db, async db => {
         const matching = everyProduct(db, scope, words, wanted)
@@ -124,7 +124,7 @@ export const openItemsToCount = ({ db, scope, requireActor }: ItemsToCountDeps) 
 })
 
 /** Of a `product`, whose stock item may have been moved onto one that the catalogue held here lacks. */
-const isCounted = ({ pharmacyId }: Scope) => {
+const hasCountedItem = ({ pharmacyId }: Scope) => {
   // A cross join begins with what is counted, however much is stocked.
   const counted = sql`from counted_stock_items as counted cross join stock_items as item
     where item.id = counted.stock_item_id and item.pharmacy_id = ${pharmacyId}`

@@ -243,7 +243,7 @@ export const openingCountEntries = {
     }),
     needs: 'receiveStock',
     introduces: ({ payload: { newBatches } }) => newBatches.map(({ batchId }) => ({ kind: 'batch', id: batchId })),
-    activity: ({ by, stockItemId }) => ({ activityType: 'stockCount', staffMemberId: by, productId: stockItemId }),
+    activity: ({ by, stockItemId }) => ({ activityType: 'stockCount', staffMemberId: by, goodsId: stockItemId }),
     apply: async (trx, { id: entryId, correctedTime: at, payload }, position) => {
       const { stockItemId, newBatches, movements, source } = payload
       const row = { entry_id: entryId, stock_item_id: stockItemId }

@@ -243,7 +243,7 @@ export const stockCountEntries = {
       by: isText,
     }),
     needs: 'receiveStock',
-    activity: ({ by, stockItemId }) => ({ activityType: 'stockCount', staffMemberId: by, productId: stockItemId }),
+    activity: ({ by, stockItemId }) => ({ activityType: 'stockCount', staffMemberId: by, goodsId: stockItemId }),
     apply: async (trx, { correctedTime: at, payload }, position) => {
       const { countId, stockItemId, counted, parts, by } = payload
       const line = { count_id: countId, stock_item_id: stockItemId, position }

@@ -160,7 +160,7 @@ export const expiryCheckEntries = {
     activity: ({ by, stockItemId, batchNumber }) => ({
       activityType: 'stockCount',
       staffMemberId: by,
-      productId: stockItemId,
+      goodsId: stockItemId,
       batchNumber,
     }),
     apply: async (trx, { id: entryId, correctedTime: at, payload }, position) => {

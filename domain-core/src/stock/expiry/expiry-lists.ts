@@ -1,5 +1,6 @@
 /**
- * What the expiry screens list: the batches that expire soon, each with its check, and those of which nobody knows when.
+ * What the expiry screens list: the batches that expire soon, each with its check, those of which nobody knows when, and
+ * those that expired on the shelf.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { sql } from 'kysely'
@@ -15,6 +16,7 @@ import { readStaffNames } from '../../people/staff-members.ts'
 import { addCalendarDays, daysBetween } from '../../vocabulary/calendar.ts'
 import { isWholeNumber } from '../../vocabulary/checks.ts'
 import {
+  EXPIRED_SORTS,
   EXPIRING_SOON_MAX_DAYS,
   EXPIRING_SORTS,
   EXPIRY_CHECK_FILTERS,
@@ -50,6 +52,13 @@ export interface ExpiringSoonQuestion extends BatchesQuestion {
   sort?: (typeof EXPIRING_SORTS)[number] | null
 }
 
+export interface ExpiredBatchesQuestion {
+  sort?: (typeof EXPIRED_SORTS)[number] | null
+  text?: string
+  limit?: number
+  after?: string | null
+}
+
 export interface ListedBatch
   extends BatchView,
     Pick<ProductRecord, 'productId' | 'name' | 'strength' | 'baseUnit' | 'packLevels'> {
@@ -69,6 +78,10 @@ export interface ExpiringBatch extends ListedBatch {
   check: { due: boolean; checked: CheckView | null }
 }
 
+export interface ExpiredBatch extends BatchView, Pick<ProductRecord, 'name' | 'strength' | 'baseUnit'> {
+  stockItemId: string
+}
+
 export interface ExpiryListsDeps {
   db: Db
   scope: Scope
@@ -78,8 +91,6 @@ export interface ExpiryListsDeps {
 }
 
 export const openExpiryLists = ({ db, scope, countryPack, today, requireStockActor }: ExpiryListsDeps) => {
-  type Batches = ReturnType<typeof heldBatches>
-
   const matching = async (db: Db, question: BatchesQuestion): Promise<Batches> => {
     let batches = heldBatches(db, scope, optionalText(question.text, 'Words to find'))
     const { groupId = null, medicineClass = null } = question
@@ -105,17 +116,8 @@ export const openExpiryLists = ({ db, scope, countryPack, today, requireStockAct
     offset: number,
     limit: number,
   ): Promise<ListPage<ListedBatch>> => {
-    const name = sql`lower(coalesce(local.name, listed.name, ''))`
-    const strength = sql`coalesce(local.strength, listed.strength, '')`
-    const inOrder = {
-      expiry: batches,
-      name: batches.orderBy(name).orderBy(strength),
-      quantity: batches.orderBy('held.quantity', 'desc'),
-    }[sort]
-    const found = await inOrder
-      .orderBy('batch.expiry')
-      .orderBy(name)
-      .orderBy(strength)
+    const found = await inOrder(batches, sort)
+      .orderBy(STRENGTH)
       .orderBy(sql`batch.batch_number ${nullsAsOnSqlite(db, 'asc')}`)
       .orderBy('batch.id')
       .limit(limit + 1)
@@ -187,8 +189,44 @@ export const openExpiryLists = ({ db, scope, countryPack, today, requireStockAct
           return readPage(db, unknown, sort, offset, limit)
         })
       },
+
+      /** For everyone, since what expired comes off the shelf. */
+      expiredBatches: async (question: ExpiredBatchesQuestion): Promise<ListPage<ExpiredBatch>> => {
+        const sort = readChoice(EXPIRED_SORTS, question.sort, 'expiry', 'order of expired stock')
+        const offset = readOffset(question.after)
+        const limit = pageSize(question.limit)
+        const day = today()
+        const expired = heldBatches(db, scope, question.text).where('batch.expiry', '<', day)
+        const found = await inOrder(expired, sort)
+          .orderBy(sql`batch.batch_number ${nullsAsOnSqlite(db, 'asc')}`)
+          .orderBy('batch.id')
+          .limit(limit + 1)
+          .offset(offset)
+          .execute()
+        const { rows, ...page } = offsetPage(found, offset, limit, await countRows(expired))
+        const views = rows.map((row): ExpiredBatch => {
+          const { stock_item_id: stockItemId, name, strength, base_unit: baseUnit } = row
+          return { ...toBatchView(row, day), stockItemId, name, strength, baseUnit }
+        })
+        return { ...page, rows: views }
+      },
     },
   }
+}
+
+type Batches = ReturnType<typeof heldBatches>
+
+const NAME = sql`lower(coalesce(local.name, listed.name, ''))`
+const STRENGTH = sql`coalesce(local.strength, listed.strength, '')`
+
+/** By what was asked for, and then by expiry and name. */
+const inOrder = (batches: Batches, sort: (typeof EXPIRING_SORTS)[number]): Batches => {
+  const sorted = {
+    expiry: batches,
+    name: batches.orderBy(NAME).orderBy(STRENGTH),
+    quantity: batches.orderBy('held.quantity', 'desc'),
+  }[sort]
+  return sorted.orderBy('batch.expiry').orderBy(NAME)
 }
 
 /** By batch and expiry. */

@@ -83,7 +83,7 @@ export const reorderLevelEntries = {
     carries: fields<Omit<ReorderLevelSet, 'reorderLevel'>>({ pharmacyId: isText, stockItemId: isText, by: isText }),
     needs: 'editStockItems',
     settings: { kind: 'stockItem', id: ({ stockItemId }) => stockItemId },
-    activity: ({ by, stockItemId }) => ({ activityType: 'stock', staffMemberId: by, productId: stockItemId }),
+    activity: ({ by, stockItemId }) => ({ activityType: 'stock', staffMemberId: by, goodsId: stockItemId }),
     apply: async (trx, { pharmacyId: pharmacy_id, payload: { stockItemId, reorderLevel } }, position) => {
       await setLevel(trx, { pharmacy_id, stock_item_id: stockItemId, level: levelOf(reorderLevel), set_at: position })
     },
