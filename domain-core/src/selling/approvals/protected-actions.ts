@@ -3,6 +3,7 @@
  * the same person, if they may. The approval is on record from then on, and held for the command that carries it out.
  */
 import type { Db, Transaction } from '../../database/tables.ts'
+import type { ActivityLine } from '../../oversight/activity-line.ts'
 import { type Actor, type ActorFor, permissionsOf, type RequireActor, type WriteAs } from '../../people/actor.ts'
 import { readRoles } from '../../people/roles.ts'
 import { type PinChecks, readLockouts, startAfresh } from '../../people/sign-in.ts'
@@ -150,7 +151,7 @@ const isAction: Is<ProtectedAction> = (value): value is ProtectedAction =>
   isRecord(value) && isProtectedActionKind(value.kind)
 
 /** What it names, whatever its kind. */
-const namedBy = (action: ProtectedAction) => {
+const namedBy = (action: ProtectedAction): Partial<ActivityLine> => {
   interface Names {
     kind: string
     unitPrice?: number
@@ -161,7 +162,7 @@ const namedBy = (action: ProtectedAction) => {
     creditAccountId?: string
   }
   const { kind, unitPrice, amount = unitPrice, stockItemId, batchNumber, saleId, creditAccountId }: Names = action
-  return { subject: kind, amount, productId: stockItemId, batchNumber, saleId, creditAccountId }
+  return { subject: kind, amount, goodsId: stockItemId, batchNumber, saleId, creditAccountId }
 }
 
 export const protectedActionEntries = {
