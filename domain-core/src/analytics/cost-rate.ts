@@ -31,7 +31,7 @@ const roundedDivide = (n: bigint, d: bigint): bigint => (2n * n + d) / (2n * d)
 
 const held = (value: bigint): number | null => (value <= Number.MAX_SAFE_INTEGER ? Number(value) : null)
 
-const costOf = (units: number, rate: number | null): number | null =>
+export const costOf = (units: number, rate: number | null): number | null =>
   rate === null ? null : held(roundedDivide(BigInt(units) * BigInt(rate), BigInt(RATE_SCALE)))
 
 const receiptCostOf = (units: number, costPerPack: number | null, baseUnitsPerPack: number): number | null =>

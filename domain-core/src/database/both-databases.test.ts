@@ -22,6 +22,9 @@ import type { Core } from '../core.ts'
 import type { Dispatch } from '../dispatch.ts'
 import { EXCEPTION_CATEGORIES } from '../oversight/exception-kinds.ts'
 import {
+  ABC_BASES,
+  ABC_CLASSES,
+  ABC_SORTS,
   ACTIVITY_TYPES,
   ASKED_SORTS,
   COUNT_ITEM_FILTERS,
@@ -31,6 +34,7 @@ import {
   CREDIT_ACCOUNT_FILTERS,
   CREDIT_ACCOUNT_SORTS,
   CREDIT_MOVEMENT_KINDS,
+  DEAD_STOCK_SORTS,
   DEMAND_HISTORY_FILTERS,
   DEMAND_SORTS,
   DISPENSING_FILTERS,
@@ -39,9 +43,13 @@ import {
   EXPIRED_SORTS,
   EXPIRING_SORTS,
   EXPIRY_CHECK_FILTERS,
+  EXPIRY_RISK_FILTERS,
+  EXPIRY_RISK_SORTS,
+  EXPIRY_RISK_STOCK,
   HISTORY_ORDERS,
   type ListPage,
   MISSING_STOCK_SORTS,
+  MOVER_KINDS,
   PATIENT_FILTERS,
   PATIENT_SORTS,
   PHARMACY_SALE_FILTERS,
@@ -50,11 +58,13 @@ import {
   PRODUCT_FILTERS,
   PRODUCT_GROUP_PRODUCT_FILTERS,
   PRODUCT_SORTS,
+  REORDER_SORTS,
   RETURN_FILTERS,
   RETURN_SORTS,
   STAFF_FILTERS,
   STAFF_SORTS,
   STOCK_COUNT_FILTERS,
+  STOCK_OUT_SORTS,
   SUPPLIER_FILTERS,
   SUPPLIER_MOVEMENT_KINDS,
   SUPPLIER_SORTS,
@@ -160,6 +170,22 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<Questions> 
       sort: COUNT_LINE_SORTS,
     },
     demand: { ...stockDays, filter: DEMAND_HISTORY_FILTERS, sort: DEMAND_SORTS },
+    stockOuts: { ...stockDays, sort: STOCK_OUT_SORTS },
+    reorderSuggestions: {
+      ...stockDays,
+      sort: REORDER_SORTS,
+      supplierId: [null, ...suppliers.map(({ supplierId }) => supplierId)],
+    },
+    expiryRisk: {
+      ...stockDays,
+      stock: EXPIRY_RISK_STOCK,
+      filter: EXPIRY_RISK_FILTERS.toReversed(),
+      sort: EXPIRY_RISK_SORTS,
+      withinDays: [365, null],
+    },
+    abc: { ...stockDays, basis: ABC_BASES, abc: [null, ...ABC_CLASSES], sort: ABC_SORTS },
+    movers: { ...stockDays, kind: MOVER_KINDS },
+    deadStock: { ...stockDays, sort: DEAD_STOCK_SORTS },
     missingStock: { text: ['', 'soap'], sort: MISSING_STOCK_SORTS },
     expiringSoon: {
       withinDays: [null, 10],
@@ -345,7 +371,7 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
   const items = await core.query({ type: 'searchStockItems', text: '400mg' })
   const account = { name: 'Hill Top Clinic (staff)', creditLimit: 10_000 }
   const { creditAccountId } = await core.execute({ type: 'addCreditAccount', ...account })
-  const [soap] = await stockShelves(pc, ['Soap'])
+  const [soap, gauze] = await stockShelves(pc, ['Soap', 'Gauze'])
   await sell(pc, [{ ...soap, quantity: 3 }], { payments: [{ method: 'momo' }] })
   await takeBack(pc, (await sell(pc, [{ ...soap, quantity: 1 }])).saleId, soap)
   const { saleId } = await sell(pc, [{ ...soap, quantity: 2 }], { payments: [{ method: 'credit', creditAccountId }] })
@@ -361,6 +387,9 @@ const trade = async (pc: StaffedPc, catalogue: MasterCatalogueCopy): Promise<voi
     const approvalId = await pc.approve({ kind: 'cashPayout', amount }, { reason, note })
     await core.execute({ type: 'recordCashPayout', amount, approvalId })
   }
+  // What sells on the day it came in says nothing of how fast it does.
+  pc.clock.now += 86_400_000
+  await sell(pc, [{ ...gauze, quantity: 4 }])
 }
 
 const tradeStock = async ({ core }: StaffedPc, items: readonly { stockItemId: string }[]): Promise<void> => {
@@ -371,7 +400,7 @@ const tradeStock = async ({ core }: StaffedPc, items: readonly { stockItemId: st
     ].map(batch => ({ stockItemId, packLevel: 'box', quantity: 2, costPerPack: 900, ...batch })),
   )
   await core.execute({ type: 'recordDelivery', supplierInvoiceNumber: 'INV 1', lines })
-  await core.execute({ type: 'setReorderLevel', stockItemId: items[0]!.stockItemId, reorderLevel: 40 })
+  await core.execute({ type: 'setReorderLevel', stockItemId: items[0]!.stockItemId, reorderLevel: 4000 })
 }
 
 /** One count is approved, one waits for it, and one goes on; and some of what expires soon is looked at. */

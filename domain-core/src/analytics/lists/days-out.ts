@@ -5,12 +5,7 @@
 import { sql } from 'kysely'
 import { preparedForTexts } from '../../database/prepared-for-texts.ts'
 import { addCalendarDays, daysBetween, nextCalendarDate } from '../../vocabulary/calendar.ts'
-
-/** Calendar days, both counted. */
-export interface Span {
-  first: string
-  last: string
-}
+import type { Span } from './days.ts'
 
 /** A day that ended without any, and the next one on which something moved; null when none did up to the last. */
 export interface LowDay {

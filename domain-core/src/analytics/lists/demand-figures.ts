@@ -3,14 +3,13 @@
  * and what it held at their end. Most lists about stock go by these figures.
  */
 import { inTurns } from '../../database/turns.ts'
-import { addCalendarDays } from '../../vocabulary/calendar.ts'
-import { countDaysOut, readLowDays, type Span } from './days-out.ts'
+import { windowUpTo } from './days.ts'
+import { countDaysOut, readLowDays } from './days-out.ts'
 import { readHeldStock } from './held-stock.ts'
 import type { Demand } from './questions.ts'
 import type { Item, Reading } from './stock-lists.ts'
 import { readUnitsSold } from './units-sold.ts'
 
-const WINDOW_DAYS = 90
 /** With fewer days in stock nobody can tell how fast something sells. */
 const ENOUGH_DAYS = 14
 /** How many stock items are read in one question, for which a sale waits. */
@@ -30,8 +29,6 @@ export interface Figures extends Item {
   unexpired: number
   rate: number | null
 }
-
-const windowUpTo = (day: string): Span => ({ first: addCalendarDays(day, 1 - WINDOW_DAYS), last: day })
 
 /** In the order given. */
 export const readFigures = async (
@@ -72,7 +69,7 @@ export const readFigures = async (
 export const hasHistory = ({ inStockDays }: Figures): boolean => inStockDays >= ENOUGH_DAYS
 
 /** `a * b / c` rounded down, also where the product is more than a number can hold. */
-const wholeTimes = (a: number, b: number, c: number): number => Number((BigInt(a) * BigInt(b)) / BigInt(c))
+export const wholeTimes = (a: number, b: number, c: number): number => Number((BigInt(a) * BigInt(b)) / BigInt(c))
 
 /** How many days the stock in date lasts; null where nobody can tell, and for what doesn't sell. */
 export const daysOfCover = (item: Figures): number | null =>

@@ -20,8 +20,10 @@ export interface Reading {
   scope: Scope
 }
 
-/** For those who read a list inside the core. */
 export interface ReadOptions {
+  /** Whether the one who asks may see what stock cost, and what sales brought in. */
+  costs?: boolean
+  money?: boolean
   /** All rows at once, whatever page is asked for. */
   whole?: boolean
   only?: Only
@@ -41,9 +43,11 @@ export interface Asked {
   limit: number
 }
 
+export const dayAsked = ({ day }: Unchecked<StockQuestion>): string =>
+  isCalendarDate(day) ? day : refuse('invalidFilter', 'The day is a calendar date, written YYYY-MM-DD.')
+
 export const askedOf = (question: Unchecked<StockQuestion>, { whole = false, only = {} }: ReadOptions): Asked => {
-  const { day } = question
-  if (!isCalendarDate(day)) return refuse('invalidFilter', 'The day is a calendar date, written YYYY-MM-DD.')
+  const day = dayAsked(question)
   const words = wordsToFind(searchWords(optionalText(question.text, 'Words to find')))
   if (whole) return { day, words, only, offset: 0, limit: Number.MAX_SAFE_INTEGER }
   return { day, words, only, offset: readOffset(question.after), limit: pageSize(question.limit) }

@@ -8,9 +8,9 @@ import { prepared } from '../../database/prepared.ts'
 import { preparedForTexts } from '../../database/prepared-for-texts.ts'
 import type { Db } from '../../database/tables.ts'
 import { inTurns } from '../../database/turns.ts'
-import { addCalendarDays, nextCalendarDate, startOfDay } from '../../vocabulary/calendar.ts'
 import { analyticsDaysIn, analyticsTimeZone } from '../analytics-day.ts'
-import type { DaysOut, Span } from './days-out.ts'
+import { type Instants, inStretches, instantsOf, type Span } from './days.ts'
+import type { DaysOut } from './days-out.ts'
 
 export interface UnitsSold {
   allUnits: number
@@ -20,20 +20,18 @@ export interface UnitsSold {
 
 /** Up to so many stock items are looked up each by its movements. What more of them sold is found by time. */
 const FEW = 200
-/** How much is read in one question, for which a sale waits. */
-const ITEMS = 1000
-const DAYS = 10
+/** How many stock items, or days on which they came back, are read in one question, for which a sale waits. */
+const AT_ONCE = 1000
 
-/** Of each stock item, given with the days on which it came back. One that sold nothing may be left out. */
+/** Of stock items, given with the days on which they came back. One that sold nothing may be left out. */
 export const readUnitsSold = async (
   db: Db,
   pharmacyId: string,
-  { first, last }: Span,
+  span: Span,
   items: ReadonlyMap<string, Pick<DaysOut, 'cameBack'>>,
 ): Promise<Map<string, UnitsSold>> => {
-  const zone = await analyticsTimeZone(db)
   const ids = [...items.keys()]
-  const instants = { from: startOfDay(first, zone), before: startOfDay(nextCalendarDate(last), zone) }
+  const instants = await instantsOf(db, span)
   const sold = new Map<string, UnitsSold>()
   const add = (stockItemId: string, allUnits: number, units: number) => {
     const held = sold.get(stockItemId) ?? { allUnits: 0, units: 0 }
@@ -42,43 +40,22 @@ export const readUnitsSold = async (
 
   const sums =
     ids.length <= FEW
-      ? await soldByFew(db, { first, last, ...instants }, ids)
-      : await inTurns(stretchesOf({ first, last }), 1, ([days]) =>
-          soldByAll(db, {
-            pharmacyId,
-            from: startOfDay(days!.first, zone),
-            before: startOfDay(nextCalendarDate(days!.last), zone),
-          }),
-        )
+      ? await soldByFew(db, { ...span, ...instants }, ids)
+      : await inStretches(db, span, stretch => soldByAll(db, { pharmacyId, ...stretch }))
   for (const { stock_item_id, units } of sums) add(stock_item_id, Number(units), Number(units))
 
-  const daysBack = [...items].flatMap(([id, { cameBack }]) => [...cameBack].map(day => `${day}${id}`))
-  for (const { stock_item_id, units } of await inTurns(daysBack, ITEMS, part =>
-    soldOnDays(db, { itemDays: JSON.stringify(part) }),
-  )) {
+  const itemDays = [...items].flatMap(([id, { cameBack }]) => [...cameBack].map(day => `${day}${id}`))
+  const soldThen = (part: readonly string[]) => soldOnDays(db, { itemDays: JSON.stringify(part) })
+  for (const { stock_item_id, units } of await inTurns(itemDays, AT_ONCE, soldThen)) {
     add(stock_item_id, 0, -Number(units))
   }
 
-  const dayOf = analyticsDaysIn(zone)
-  for (const back of await inTurns(ids, ITEMS, part => broughtBack(db, instants, part))) {
+  const dayOf = analyticsDaysIn(await analyticsTimeZone(db))
+  for (const back of await inTurns(ids, AT_ONCE, part => broughtBack(db, instants, part))) {
     const { stock_item_id: id, base_units: units } = back
     add(id, -units, items.get(id)?.cameBack.has(dayOf(back.completed_at)) ? 0 : -units)
   }
   return sold
-}
-
-const stretchesOf = ({ first, last }: Span): Span[] => {
-  const stretches: Span[] = []
-  for (let from = first; from <= last; from = addCalendarDays(from, DAYS)) {
-    const to = addCalendarDays(from, DAYS - 1)
-    stretches.push({ first: from, last: to < last ? to : last })
-  }
-  return stretches
-}
-
-interface Instants {
-  from: number
-  before: number
 }
 
 const soldByAll = prepared((db, p: Instants & { pharmacyId: string }) =>

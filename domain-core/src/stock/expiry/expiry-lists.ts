@@ -82,6 +82,13 @@ export interface ExpiredBatch extends BatchView, Pick<ProductRecord, 'name' | 's
   stockItemId: string
 }
 
+export const daysLookedAhead = (asked: unknown, usual: number): number => {
+  const days = asked ?? usual
+  return isWholeNumber(days, 1) && days <= EXPIRING_SOON_MAX_DAYS
+    ? days
+    : refuse('invalidFilter', `Expiring soon looks 1 to ${EXPIRING_SOON_MAX_DAYS} days ahead.`)
+}
+
 export interface ExpiryListsDeps {
   db: Db
   scope: Scope
@@ -146,10 +153,7 @@ export const openExpiryLists = ({ db, scope, countryPack, today, requireStockAct
         await requireStockActor()
         return asOfOneMoment(db, async db => {
           const settings = await readPharmacySettings(db, scope.pharmacyId)
-          const days = question.withinDays ?? settings.expiringSoonDays
-          if (!isWholeNumber(days, 1) || days > EXPIRING_SOON_MAX_DAYS) {
-            refuse('invalidFilter', `Expiring soon looks 1 to ${EXPIRING_SOON_MAX_DAYS} days ahead.`)
-          }
+          const days = daysLookedAhead(question.withinDays, settings.expiringSoonDays)
           const check = readChoice(EXPIRY_CHECK_FILTERS, question.check, 'all', 'filter of Expiry Checks')
           const sort = readChoice(EXPIRING_SORTS, question.sort, 'expiry', 'order of stock expiring soon')
           const offset = readOffset(question.after)

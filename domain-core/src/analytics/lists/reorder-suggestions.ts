@@ -1,0 +1,96 @@
+import { sql } from 'kysely'
+import { packLevelNamed } from '../../catalogue/pack-levels/pack-levels.ts'
+import { preparedForTexts } from '../../database/prepared-for-texts.ts'
+import { inTurns } from '../../database/turns.ts'
+import { readPharmacySettings } from '../../people/pharmacy-settings.ts'
+import { readReorderLevels } from '../../stock/orders/reorder-levels.ts'
+import { type ListPage, optionalText, REORDER_SORTS, readChoice } from '../../vocabulary/lists.ts'
+import { daysOfCover, type Figures, hasHistory, readFigures } from './demand-figures.ts'
+import { largestSoldPack, readPrices } from './packs.ts'
+import type { ReorderQuestion, ReorderRow } from './questions.ts'
+import { askedOf, itemsAsked, leastFirst, pageOf, type Reading, type ReadOptions, rowsOf } from './stock-lists.ts'
+
+/** How many stock items are read in one question, for which a sale waits. */
+const ITEMS = 1000
+
+/** What to order now, and in which packs. */
+export const readReorderSuggestions = async (
+  reading: Reading,
+  question: ReorderQuestion,
+  options: ReadOptions = {},
+): Promise<ListPage<ReorderRow>> => {
+  const { db, scope } = reading
+  const sort = readChoice(REORDER_SORTS, question.sort, 'cover', 'order of reorder suggestions')
+  const supplierId = optionalText(question.supplierId, 'Supplier')
+  const asked = askedOf(question, options)
+  const { day } = asked
+  const { coverTargetDays } = await readPharmacySettings(db, scope.pharmacyId)
+  const figures = await readFigures(reading, day, await itemsAsked(reading, asked))
+  const levels = await readReorderLevels(db, scope, idsOf(figures))
+  const short = figures.flatMap(item => {
+    const level = levels.get(item.stockItemId) ?? null
+    const shortBy = shortOf(item, level, coverTargetDays)
+    return shortBy > 0 ? [{ ...item, level, shortBy }] : []
+  })
+  const inOrder = sort === 'name' ? short : leastFirst(short, daysOfCover)
+  const theirs = new Set<string>()
+  if (supplierId !== null) {
+    const delivered = await inTurns(idsOf(short), ITEMS, part => lastDelivered(db, { day }, part))
+    for (const { id, supplier_id } of delivered) if (supplier_id === supplierId) theirs.add(id)
+  }
+  const theirsFirst = leastFirst(inOrder, ({ stockItemId }) => (theirs.has(stockItemId) ? 0 : 1))
+
+  return pageOf(theirsFirst, asked, async page => {
+    const prices = await readPrices(db, idsOf(page))
+    const packs = new Map((await lastDelivered(db, { day }, idsOf(page))).map(row => [row.id, row.pack_level]))
+    return rowsOf(reading, page, item => {
+      const { stockItemId, onHand, unexpired, level, shortBy, packLevels } = item
+      const deliveredIn = packLevelNamed(packLevels, packs.get(stockItemId) ?? '')
+      const { name, baseUnits } = deliveredIn ?? largestSoldPack(item, prices.get(stockItemId) ?? [])
+      return {
+        onHand,
+        unexpired,
+        daysOfCover: daysOfCover(item),
+        target:
+          level === null
+            ? ({ kind: 'coverTarget', days: coverTargetDays } as const)
+            : ({ kind: 'reorderLevel', baseUnits: level } as const),
+        shortBy,
+        order: { packLevel: name, baseUnits, packs: Math.ceil(shortBy / baseUnits) },
+        packLevels,
+        fromSupplier: theirs.has(stockItemId),
+      }
+    })
+  })
+}
+
+/** Its own reorder level goes before what its demand would need. Nothing is short of what nobody can tell. */
+const shortOf = (item: Figures, level: number | null, coverTargetDays: number): number => {
+  if (level !== null) return level - item.unexpired
+  return hasHistory(item) ? Math.ceil((coverTargetDays * item.units) / item.inStockDays) - item.unexpired : 0
+}
+
+const idsOf = (items: readonly Figures[]): string[] => items.map(({ stockItemId }) => stockItemId)
+
+/** The pack in which each came in last, and from whom; both null for what no delivery brought. */
+const lastDelivered = preparedForTexts((db, p: { day: string }, stockItemIds) =>
+  db
+    .selectFrom('stock_items as item')
+    .leftJoin('batches as batch', join =>
+      join.on('batch.id', '=', ({ selectFrom }) =>
+        selectFrom('fact_stock_movements as delivered')
+          .select('delivered.batch_id')
+          .whereRef('delivered.stock_item_id', '=', 'item.id')
+          .where('delivered.reason', '=', 'delivery')
+          // As written in the index of just these.
+          .where(sql<boolean>`delivered.reason <> 'sale'`)
+          .where('delivered.day', '<=', p.day)
+          .orderBy('delivered.position', 'desc')
+          .orderBy('delivered.part', 'desc')
+          .limit(sql.lit(1)),
+      ),
+    )
+    .leftJoin('supplier_movements as source', 'source.id', 'batch.source_id')
+    .select(['item.id', 'batch.pack_level', 'source.supplier_id'])
+    .where('item.id', 'in', stockItemIds),
+)
