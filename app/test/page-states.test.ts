@@ -286,10 +286,11 @@ test('a badge says what waits now, whatever an earlier question is answered late
   const page = await openCounterPage(browser, {
     status: ready,
     answer: async request => {
-      if (nameOf(request) !== 'pricesToReview') return { session: owner, ownChain: { state: 'ok' } }[nameOf(request)]
-      if (asked++ > 0) return { total: 1 }
+      const isBadge = request.kind === 'query' && 'of' in request.query && request.query.of === 'pricesToReview'
+      if (!isBadge) return { session: owner, ownChain: { state: 'ok' } }[nameOf(request)]
+      if (asked++ > 0) return 1
       await early.promise
-      return { total: 7 }
+      return 7
     },
   })
   await page.getByRole('heading', { name: 'Open the till' }).waitFor()

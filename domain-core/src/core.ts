@@ -8,7 +8,7 @@ import { openLookAlikes } from './catalogue/look-alikes.ts'
 import { openMasterCatalogue, providedMasterCatalogue } from './catalogue/master-catalogue/catalogue-copies.ts'
 import { openProductMerges } from './catalogue/merges/product-merges.ts'
 import { openPackLevelChanges } from './catalogue/pack-levels/pack-level-changes.ts'
-import { openPriceReviews, readSetupProgress } from './catalogue/prices/price-reviews.ts'
+import { openPriceReviews } from './catalogue/prices/price-reviews.ts'
 import { openPrices } from './catalogue/prices/prices.ts'
 import { openProductCommands } from './catalogue/product-commands.ts'
 import { openProductGroups } from './catalogue/product-groups.ts'
@@ -45,6 +45,7 @@ import { openRecoveries } from './oversight/recoveries.ts'
 import { checkRetirement, openRetirements } from './oversight/retirements.ts'
 import { openSeenMarks } from './oversight/seen-marks.ts'
 import { openUnsent } from './oversight/unsent.ts'
+import { openWaitingCounts } from './oversight/waiting-counts.ts'
 import { openPharmacySettings } from './people/pharmacy-settings.ts'
 import type { PinHasher } from './people/pins.ts'
 import { openStaff } from './people/staff.ts'
@@ -217,6 +218,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const reading = { ...deps, ...acting }
   const activityReads = openActivityReads(reading)
   const exceptionReads = openExceptionReads(reading)
+  const waitingCounts = openWaitingCounts({ ...acting, ...batchDetails, today })
 
   const commands = {
     ...staff.commands,
@@ -300,6 +302,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...openLostChanges({ ...staff, db, pharmacyId: scope.pharmacyId }).queries,
     ...activityReads.queries,
     ...exceptionReads.queries,
+    ...waitingCounts.queries,
     entries: () => readLog(db),
   }
 
@@ -324,12 +327,12 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ownerReads: {
       ...activityReads.ownerReads,
       ...exceptionReads.ownerReads,
+      ...waitingCounts.ownerReads,
       today,
       isOwner: (staffMemberId: string) => isOwner(db, staffMemberId),
       pcNames: pcNames.pcNames,
       ...openTillSessionReads(db, countryPack.timeZone),
       saleReceiptOfEntry: receipts.saleReceiptOfEntry,
-      setupProgress: () => readSetupProgress(db, scope),
       staffNames: async () => {
         const staff = await readStaffHere(db, scope)
         return staff.map(({ staffMemberId, name }) => ({ staffMemberId, name }))

@@ -287,6 +287,10 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<Questions> 
       to: DAYS,
     },
     exceptionSummary: {},
+    waitingCount: {
+      of: ['expired', 'expiryChecks', 'unseen', 'pricesToReview', 'packLevelChanges', 'productMerges'],
+    },
+    setupProgress: {},
   }
 }
 

@@ -3,6 +3,7 @@ import { catalogueProducts } from '../catalogue/master-catalogue/master-catalogu
 import { dialectOf, tableColumns } from './dialect.ts'
 import { isAwaitedLock } from './failure.ts'
 import { inTransaction } from './in-transaction.ts'
+import { noteChanges } from './noted-changes.ts'
 import { LOCKED_FIRST } from './one-moment.ts'
 import { underSavepoint } from './savepoint.ts'
 import { ddlOf, type Table } from './table.ts'
@@ -41,7 +42,10 @@ const checkProvidedCatalogue = async (db: Db): Promise<void> => {
   }
 }
 
-export const createProjections = (db: Db): Promise<void> => create(db, projectionTables)
+export const createProjections = async (db: Db): Promise<void> => {
+  await create(db, projectionTables)
+  await noteChanges(db)
+}
 
 /** For a replay: a word index filled row by row takes longer than the rows, and hardly any time once all are there. */
 export const createUnindexedProjections = (db: Db): Promise<void> =>

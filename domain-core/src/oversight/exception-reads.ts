@@ -212,6 +212,9 @@ const unseenOf = prepared((db, _: object) =>
     .groupBy('kind'),
 )
 
+export const countUnseen = async (db: Db): Promise<number> =>
+  (await unseenOf(db, {})).reduce((sum, { unseen }) => sum + Number(unseen), 0)
+
 const statesOf = preparedForTexts((db, _: object, ids) =>
   db.selectFrom('exceptions').select(['entry_id', 'seen_by']).where('entry_id', 'in', ids),
 )

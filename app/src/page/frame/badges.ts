@@ -2,6 +2,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { writerClient } from '../kit/clients/writer-client.ts'
 import { useNewestRead } from '../kit/reads/newest-read.ts'
+import { readSetupFacts, setupItemsLeft } from '../screens/manage/setup/setup-checklist.ts'
 import { type BadgeCounts, mayOpenScreen, NOTHING_TO_LOOK_AT, type ScreenId } from '../screens/navigation.ts'
 import type { Session } from '../screens/session.ts'
 
@@ -13,46 +14,27 @@ interface BadgeRead {
   read: () => Promise<number>
 }
 
-const { query } = writerClient
+const { queryLast } = writerClient
 
 const BADGE_READS: readonly BadgeRead[] = [
-  {
-    badge: 'expired',
-    screen: 'expired',
-    read: async () => (await query({ type: 'expiredBatches', limit: 1 })).total,
-  },
-  {
-    badge: 'expiryChecks',
-    screen: 'expired',
-    read: async () => (await query({ type: 'expiringSoon', check: 'due', limit: 1 })).total,
-  },
-  {
-    badge: 'unseen',
-    screen: 'exceptions',
-    read: async () => (await query({ type: 'exceptionSummary' })).unseen,
-  },
+  { badge: 'expired', screen: 'expired', read: () => queryLast({ type: 'waitingCount', of: 'expired' }) },
+  { badge: 'expiryChecks', screen: 'expired', read: () => queryLast({ type: 'waitingCount', of: 'expiryChecks' }) },
+  { badge: 'unseen', screen: 'exceptions', read: () => queryLast({ type: 'waitingCount', of: 'unseen' }) },
   {
     badge: 'registrations',
     screen: 'staff',
     ownerOnly: true,
     read: async () =>
-      (await query({ type: 'pharmacists' })).filter(({ registration }) => registration.state !== 'valid').length,
+      (await queryLast({ type: 'pharmacists' })).filter(({ registration }) => registration.state !== 'valid').length,
   },
-  {
-    badge: 'pricesToReview',
-    screen: 'prices',
-    read: async () => (await query({ type: 'pricesToReview', limit: 1 })).total,
-  },
+  { badge: 'pricesToReview', screen: 'prices', read: () => queryLast({ type: 'waitingCount', of: 'pricesToReview' }) },
   {
     badge: 'packLevelChanges',
     screen: 'packLevels',
-    read: async () => (await query({ type: 'packLevelChanges', limit: 1 })).total,
+    read: () => queryLast({ type: 'waitingCount', of: 'packLevelChanges' }),
   },
-  {
-    badge: 'productMerges',
-    screen: 'merges',
-    read: async () => (await query({ type: 'productMerges', limit: 1 })).total,
-  },
+  { badge: 'productMerges', screen: 'merges', read: () => queryLast({ type: 'waitingCount', of: 'productMerges' }) },
+  { badge: 'setupLeft', screen: 'setup', read: async () => setupItemsLeft(await readSetupFacts(queryLast)) },
 ]
 
 /** A count that could not be read is left out. */
@@ -64,14 +46,18 @@ const readBadges = async (session: Session): Promise<Partial<BadgeCounts>> => {
   return Object.fromEntries(counts.flatMap(count => (count.status === 'fulfilled' ? [count.value] : [])))
 }
 
-/** The counts, and how to read them again: after every change of screen, and whenever a screen has changed something. */
+/**
+ * The counts, and how to read them again: after every change of screen, and whenever a screen has changed something. They
+ * are read by themselves for a person who may do something else than before.
+ */
 export const useBadgeCounts = (session: Session): { counts: BadgeCounts; refresh: () => void } => {
   const [counts, setCounts] = useState(NOTHING_TO_LOOK_AT)
   const newest = useNewestRead()
 
   const refresh = () => newest.take(readBadges(session), read => setCounts(before => ({ ...before, ...read })))
-  const firstRefresh = useEffectEvent(refresh)
-  useEffect(() => void firstRefresh(), [])
+  const refreshNow = useEffectEvent(refresh)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each count is read for who may see it
+  useEffect(() => void refreshNow(), [session])
 
   return { counts, refresh: () => void refresh() }
 }

@@ -89,7 +89,7 @@ export const openPackLevelChanges = ({ db, scope, writeAs, requireActor }: PackL
     const { stockItemId, levels } =
       readDecision(decision) ?? refuse('packLevelsChanged', 'Name a Stock Item and the Pack Levels that were shown.')
     await writeAs('editStockItems', async (trx, add, { staff }) => {
-      const changes = type === 'packLevelsAccepted' ? differing(trx, pharmacyId) : waiting(trx, pharmacyId)
+      const changes = type === 'packLevelsAccepted' ? differing(trx, pharmacyId) : waitingLevels(trx, pharmacyId)
       const change = await changes.where('item.id', '=', stockItemId).select('listed.pack_levels').executeTakeFirst()
       if (change?.pack_levels !== levelsText(levels)) {
         refuse('packLevelsChanged', 'The Pack Levels changed again, or were decided already.')
@@ -120,7 +120,7 @@ export const openPackLevelChanges = ({ db, scope, writeAs, requireActor }: PackL
         const offset = readOffset(question.after)
         const limit = pageSize(question.limit)
         const words = wordsToFind(searchWords(optionalText(question.text, 'Words to find')))
-        const all = declined ? keptOurs(db, pharmacyId) : waiting(db, pharmacyId)
+        const all = declined ? keptOurs(db, pharmacyId) : waitingLevels(db, pharmacyId)
         const matching =
           words.length === 0 ? all : all.where('listed.id', 'in', matchingIds(db, 'catalogue_words', words))
         // The search goes through all that is stocked, so it is made once for the page and the count.
@@ -174,7 +174,8 @@ const isDeclined = sql<boolean>`exists (select 1 from pack_level_declines as dec
   where decline.pharmacy_id = item.pharmacy_id and decline.stock_item_id = item.id
   and decline.levels = listed.pack_levels)`
 
-const waiting = (db: Db, pharmacyId: string) => differing(db, pharmacyId).where(({ not }) => not(isDeclined))
+export const waitingLevels = (db: Db, pharmacyId: string) =>
+  differing(db, pharmacyId).where(({ not }) => not(isDeclined))
 
 const keptOurs = (db: Db, pharmacyId: string) => differing(db, pharmacyId).where(isDeclined)
 

@@ -3,7 +3,6 @@
  */
 import { sql } from 'kysely'
 import { textsIn, textsOf } from '../../database/dialect.ts'
-import { asOfOneMoment } from '../../database/one-moment.ts'
 import { prepared } from '../../database/prepared.ts'
 import { earliestStands } from '../../database/standing.ts'
 import { bigint, table, text } from '../../database/table.ts'
@@ -97,7 +96,7 @@ export const openPriceReviews = ({ db, scope, writeAs, requireActor }: PriceRevi
         }
         const reviewed = await writeAs('editStockItems', async (trx, add, { staff }) => {
           const items = seen.map(({ stockItemId }) => stockItemId)
-          const waitingHere = await waiting(trx, pharmacyId)
+          const waitingHere = await waitingPrices(trx, pharmacyId)
             .where('item.id', 'in', textsOf(trx, items))
             .select(['item.id as stockItemId', 'standing.pack_level as packLevel', 'standing.state'])
             .execute()
@@ -125,7 +124,7 @@ export const openPriceReviews = ({ db, scope, writeAs, requireActor }: PriceRevi
         const limit = pageSize(question.limit)
         const words = wordsToFind(searchWords(optionalText(question.text, 'Words to find')))
 
-        const all = waiting(db, pharmacyId)
+        const all = waitingPrices(db, pharmacyId)
         const matching =
           words.length === 0
             ? all
@@ -181,7 +180,7 @@ export const openPriceReviews = ({ db, scope, writeAs, requireActor }: PriceRevi
 }
 
 /** The pharmacy's prices that nobody looked over as they stand. */
-const waiting = (db: Db, pharmacyId: string) =>
+export const waitingPrices = (db: Db, pharmacyId: string) =>
   db
     .selectFrom('pack_level_prices as standing')
     .innerJoin('stock_items as item', join =>
@@ -211,26 +210,6 @@ const productName = (businessId: string) =>
 const namesOf = prepared((db, p: { staff: string }) =>
   db.selectFrom('staff_members').select(['id', 'name']).where('id', 'in', textsIn(db, p.staff)),
 )
-
-/** How far a pharmacy has come in taking up its stock. */
-export const readSetupProgress = (db: Db, { pharmacyId }: Scope) =>
-  asOfOneMoment(db, async db => {
-    const items = db.selectFrom('stock_items as item').where('item.pharmacy_id', '=', pharmacyId)
-    const counted = items.innerJoin('counted_stock_items as counted', 'counted.stock_item_id', 'item.id')
-    const unknownExpiry = items
-      .innerJoin('batches as batch', 'batch.stock_item_id', 'item.id')
-      .innerJoin('batch_quantities as held', join =>
-        join.onRef('held.batch_id', '=', 'batch.id').onRef('held.stock_item_id', '=', 'batch.stock_item_id'),
-      )
-      .where('held.quantity', '>', 0)
-      .where('batch.expiry', 'is', null)
-    return {
-      stockItems: await countRows(items),
-      counted: await countRows(counted),
-      unknownExpiryBatches: await countRows(unknownExpiry),
-      pricesToReview: await countRows(waiting(db, pharmacyId)),
-    }
-  })
 
 const putReview = earliestStands(priceReviews, 'position')
 

@@ -95,8 +95,7 @@ export const openItemsToCount = ({ db, scope, requireActor }: ItemsToCountDeps) 
 
     countProgress: async (): Promise<{ stockItems: number; counted: number }> => {
       await requireActor(db, 'receiveStock')
-      const progress = await progressOf.first(db, { pharmacyId: scope.pharmacyId })
-      return { stockItems: Number(progress?.stock_items ?? 0), counted: Number(progress?.counted ?? 0) }
+      return readCountProgress(db, scope.pharmacyId)
     },
 
     /** Counted stock items of which more was sold than there was. */
@@ -146,3 +145,11 @@ const progressOf = prepared((db, p: { pharmacyId: string }) =>
     ])
     .where('item.pharmacy_id', '=', p.pharmacyId),
 )
+
+export const readCountProgress = async (
+  db: Db,
+  pharmacyId: string,
+): Promise<{ stockItems: number; counted: number }> => {
+  const progress = await progressOf.first(db, { pharmacyId })
+  return { stockItems: Number(progress?.stock_items ?? 0), counted: Number(progress?.counted ?? 0) }
+}

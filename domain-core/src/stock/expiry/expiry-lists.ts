@@ -164,8 +164,6 @@ export const openExpiryLists = ({ db, scope, countryPack, today, requireStockAct
           const soon = (await matching(db, question))
             .where('batch.expiry', '>=', day)
             .where('batch.expiry', '<=', addCalendarDays(day, days))
-          const isChecked = sql<boolean>`exists (select 1 from expiry_checks as done
-            where done.batch_id = batch.id and done.expiry = batch.expiry)`
           const asked = {
             all: soon,
             checked: soon.where(isChecked),
@@ -232,6 +230,10 @@ const inOrder = (batches: Batches, sort: (typeof EXPIRING_SORTS)[number]): Batch
   }[sort]
   return sorted.orderBy('batch.expiry').orderBy(NAME)
 }
+
+/** Of a `batch`: a check counts for the expiry that it had then. */
+export const isChecked = sql<boolean>`exists (select 1 from expiry_checks as done
+  where done.batch_id = batch.id and done.expiry = batch.expiry)`
 
 /** By batch and expiry. */
 const standingChecks = async (

@@ -31,7 +31,32 @@ const plain =
     callWriter({ kind })
 
 const execute: Core['execute'] = command => callWriter({ kind: 'execute', command })
-const query: Core['query'] = asked => callWriter({ kind: 'query', query: asked })
+
+/** What a screen waits for. */
+const underWay = new Set<Promise<unknown>>()
+
+const query: Core['query'] = asked => {
+  const answer = callWriter<never>({ kind: 'query', query: asked })
+  underWay.add(answer)
+  const landed = () => void underWay.delete(answer)
+  answer.then(landed, landed)
+  return answer
+}
+
+/** Once what is being opened has asked its questions, and they are answered. */
+const quiet = async (): Promise<void> => {
+  await new Promise(resolve => setTimeout(resolve))
+  while (underWay.size > 0) await Promise.allSettled(underWay)
+}
+
+const callLast = async <Result>(request: WriterRequest): Promise<Result> => {
+  await quiet()
+  return callWriter(request)
+}
+
+/** For what nobody waits for: everybody else's questions go first. */
+const queryLast: Core['query'] = asked => callLast({ kind: 'query', query: asked })
+
 type QueryName = Parameters<typeof query>[0]['type']
 /** What a query answers, by its name; of a list, `RowOf` is one row. */
 export type AnswerOf<Name extends QueryName> = Awaited<ReturnType<typeof query<Name>>>
@@ -46,6 +71,7 @@ const hardware = <Type extends HardwareType>(request: HardwareRequestOf<Type>): 
 export const writerClient = {
   execute,
   query,
+  queryLast,
   hardware,
   draft: (request: RequestOf<'draft'>['request']): Promise<unknown> => callWriter({ kind: 'draft', request }),
   saleStart: plain('saleStart'),
