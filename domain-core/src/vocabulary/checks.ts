@@ -20,6 +20,20 @@ export const isWholeNumber = (value: unknown, minimum: number): value is number 
 
 export const trimmedOrNull = (text: string | null | undefined): string | null => text?.trim() || null
 
+/** What may be left out, without the blanks around it: null when nothing is left. */
+export const writtenOrNone = (
+  value: unknown,
+  fits: (text: string) => boolean,
+  code: string,
+  sentence: string,
+): string | null => {
+  if (value === undefined || value === null) return null
+  if (typeof value !== 'string') return refuse(code, sentence)
+  const text = value.trim()
+  if (text !== '' && !fits(text)) refuse(code, sentence)
+  return text || null
+}
+
 /** Values from outside, of which nothing is known yet but the names of their fields. */
 export type Unchecked<T> = { readonly [Field in keyof T]?: unknown }
 

@@ -15,7 +15,7 @@ import type { RequireActor, WriteAs } from '../../people/actor.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import { fields, isCount, isText, listOf, orNone } from '../../projections/payload-fields.ts'
 import { isQuantity } from '../../vocabulary/ceilings.ts'
-import { isWholeNumber, type Unchecked } from '../../vocabulary/checks.ts'
+import { isWholeNumber, type Unchecked, writtenOrNone } from '../../vocabulary/checks.ts'
 import {
   HISTORY_ORDERS,
   type ListPage,
@@ -29,7 +29,7 @@ import { countRows, type Keyset, keysetPage, keysetSelect, likePattern, textKey 
 import { refuse } from '../../vocabulary/refusal.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
 import { PURCHASE_ORDER_LINES_MAX, PURCHASE_ORDER_NOTE_MAX } from '../suppliers/supplier-rules.ts'
-import { findSupplier, SUPPLIER_PERMISSION, writtenOrNone } from '../suppliers/suppliers.ts'
+import { findSupplier, SUPPLIER_PERMISSION } from '../suppliers/suppliers.ts'
 
 /** An order as it was sent: later changes of the supplier or the products leave it alone. */
 export const purchaseOrders = table(

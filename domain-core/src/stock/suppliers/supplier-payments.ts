@@ -18,12 +18,12 @@ import {
 import type { CheckAction } from '../../selling/approvals/protected-actions.ts'
 import { tillSessionForSale } from '../../selling/tills/tills.ts'
 import { isChange, isSum } from '../../vocabulary/ceilings.ts'
-import { isWholeNumber } from '../../vocabulary/checks.ts'
+import { isWholeNumber, writtenOrNone } from '../../vocabulary/checks.ts'
 import { isOneOf } from '../../vocabulary/lists.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import { moveBalance } from './supplier-balances.ts'
 import { SUPPLIER_PAYMENT_METHODS, SUPPLIER_REFERENCE_MAX } from './supplier-rules.ts'
-import { findSupplier, SUPPLIER_PERMISSION, type SupplierView, writtenOrNone } from './suppliers.ts'
+import { findSupplier, SUPPLIER_PERMISSION, type SupplierView } from './suppliers.ts'
 
 type SupplierPaymentMethod = (typeof SUPPLIER_PAYMENT_METHODS)[number]
 

@@ -1,20 +1,16 @@
 /**
  * The wholesalers that a pharmacy buys from. Each belongs to the pharmacy that added them, and is never removed.
- *
- * What their adding says of them holds until it is changed; changes made on PCs apart are settled as settings, each detail
- * by itself.
  */
-import { sql } from 'kysely'
 import { prepared } from '../../database/prepared.ts'
-import { latestStands, put } from '../../database/standing.ts'
 import { index, orNull, type Row, table, text } from '../../database/table.ts'
-import type { Db, Transaction } from '../../database/tables.ts'
+import type { Db } from '../../database/tables.ts'
 import { asAdded } from '../../log/position.ts'
 import type { WriteAs } from '../../people/actor.ts'
-import { foldedName, nameColumns } from '../../people/names.ts'
+import { contactName, contactPhone, contactsOf } from '../../people/contacts.ts'
+import { nameColumns } from '../../people/names.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import { fields, isText, maybe, orNone } from '../../projections/payload-fields.ts'
-import type { SettingKind } from '../../projections/setting-kind.ts'
+import { writtenOrNone } from '../../vocabulary/checks.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
 import { SUPPLIER_NAME_MAX, SUPPLIER_NOTES_MAX, SUPPLIER_PHONE_MAX } from './supplier-rules.ts'
@@ -47,8 +43,6 @@ interface Details {
   notes: string | null
 }
 
-const DETAILS = ['name', 'phone', 'notes'] as const satisfies (keyof Details)[]
-
 export interface SupplierAdded extends Details {
   supplierId: string
   homePharmacyId: string
@@ -63,6 +57,25 @@ export interface SupplierChanged extends Partial<Details> {
   by: string
 }
 
+const contacts = contactsOf<Details>({
+  called: 'Supplier',
+  taken: 'supplierNameTaken',
+  rows: suppliers,
+  settings: supplierSettings,
+  checks: {
+    name: typed => contactName(typed, 'invalidSupplier', 'A Supplier', SUPPLIER_NAME_MAX),
+    phone: typed => contactPhone(typed, 'invalidSupplier', SUPPLIER_PHONE_MAX),
+    notes: typed =>
+      writtenOrNone(
+        typed,
+        notes => notes.length <= SUPPLIER_NOTES_MAX,
+        'invalidSupplier',
+        `Notes are at most ${SUPPLIER_NOTES_MAX} characters.`,
+      ),
+  },
+  columns: ({ name, phone, notes }) => ({ ...nameColumns(name), phone, notes }),
+})
+
 /** Of whoever adds, changes or pays suppliers, or orders from them. */
 export const SUPPLIER_PERMISSION = 'editStockItems'
 
@@ -75,14 +88,10 @@ export interface SuppliersDeps {
 export const openSuppliers = ({ scope: { pharmacyId }, ids, writeAs }: SuppliersDeps) => ({
   commands: {
     addSupplier: async (supplier: { name: string; phone?: string | null; notes?: string | null }) => {
-      const details: Details = {
-        name: supplierName(supplier.name),
-        phone: supplierPhone(supplier.phone),
-        notes: supplierNotes(supplier.notes),
-      }
+      const details = contacts.checked(supplier)
       const supplierId = ids.next()
       await writeAs(SUPPLIER_PERMISSION, async (trx, add, { staff }) => {
-        await refuseTakenName(trx, pharmacyId, supplierId, details.name)
+        await contacts.refuseTakenName(trx, pharmacyId, supplierId, details.name)
         await add('supplierAdded', { supplierId, homePharmacyId: pharmacyId, ...details, by: staff.staffMemberId })
       })
       return { supplierId }
@@ -95,21 +104,12 @@ export const openSuppliers = ({ scope: { pharmacyId }, ids, writeAs }: Suppliers
       phone?: string | null
       notes?: string | null
     }) => {
-      const given: Partial<Details> = {
-        ...(asked.name === undefined ? {} : { name: supplierName(asked.name) }),
-        ...(asked.phone === undefined ? {} : { phone: supplierPhone(asked.phone) }),
-        ...(asked.notes === undefined ? {} : { notes: supplierNotes(asked.notes) }),
-      }
+      const given = contacts.checkedChange(asked)
       await writeAs(SUPPLIER_PERMISSION, async (trx, add, { staff }) => {
         const held = await findSupplier(trx, pharmacyId, asked.supplierId)
         const { supplierId } = held
-        const changed: Partial<Details> = Object.fromEntries(
-          DETAILS.filter(detail => given[detail] !== undefined && given[detail] !== held[detail]).map(detail => [
-            detail,
-            given[detail],
-          ]),
-        )
-        if (changed.name !== undefined) await refuseTakenName(trx, pharmacyId, supplierId, changed.name)
+        const changed = contacts.changed(held, given)
+        if (changed.name !== undefined) await contacts.refuseTakenName(trx, pharmacyId, supplierId, changed.name)
         if (Object.keys(changed).length === 0) return
         const supplierName = changed.name ?? held.name
         await add('supplierChanged', { supplierId, supplierName, ...changed, by: staff.staffMemberId })
@@ -118,62 +118,6 @@ export const openSuppliers = ({ scope: { pharmacyId }, ids, writeAs }: Suppliers
     },
   },
 })
-
-const supplierName = (value: unknown): string => {
-  const name = typeof value === 'string' ? value.trim() : ''
-  if (name === '' || name.length > SUPPLIER_NAME_MAX) {
-    refuse('invalidSupplier', `A Supplier needs a name, up to ${SUPPLIER_NAME_MAX} characters.`)
-  }
-  return name
-}
-
-const PHONE = /^\+?\d[\d\s-]*$/
-
-const supplierPhone = (value: unknown): string | null =>
-  writtenOrNone(
-    value,
-    phone => phone.length <= SUPPLIER_PHONE_MAX && PHONE.test(phone),
-    'invalidSupplier',
-    'A phone number is digits, with spaces or dashes if you like.',
-  )
-
-const supplierNotes = (value: unknown): string | null =>
-  writtenOrNone(
-    value,
-    notes => notes.length <= SUPPLIER_NOTES_MAX,
-    'invalidSupplier',
-    `Notes are at most ${SUPPLIER_NOTES_MAX} characters.`,
-  )
-
-/** What may be left out, without the blanks around it: null when nothing is left. */
-export const writtenOrNone = (
-  value: unknown,
-  fits: (text: string) => boolean,
-  code: string,
-  sentence: string,
-): string | null => {
-  if (value === undefined || value === null) return null
-  if (typeof value !== 'string') return refuse(code, sentence)
-  const text = value.trim()
-  if (text !== '' && !fits(text)) refuse(code, sentence)
-  return text || null
-}
-
-const namesakeOf = prepared((db, p: { pharmacy: string; id: string; name: string }) =>
-  db
-    .selectFrom('suppliers')
-    .select('id')
-    .where('home_pharmacy_id', '=', p.pharmacy)
-    .where('sort_name', '=', p.name)
-    .where('id', '!=', p.id)
-    .limit(sql.lit(1)),
-)
-
-const refuseTakenName = async (trx: Transaction, pharmacy: string, id: string, name: string): Promise<void> => {
-  if (await namesakeOf.first(trx, { pharmacy, id, name: foldedName(name) })) {
-    refuse('supplierNameTaken', `There is already a Supplier called ${name}.`)
-  }
-}
 
 /** As everyone reads a supplier. */
 export interface SupplierView extends Details {
@@ -221,7 +165,7 @@ export const supplierEntries = {
     apply: async (trx, { payload }, position) => {
       const { supplierId: id, homePharmacyId: home_pharmacy_id, name, phone, notes } = payload
       await insertSupplier(trx, { id, home_pharmacy_id, ...nameColumns(name), phone, notes })
-      await setDetails(trx, id, payload, asAdded(position))
+      await contacts.setDetails(trx, id, payload, asAdded(position))
     },
   }),
 
@@ -238,48 +182,10 @@ export const supplierEntries = {
     needs: SUPPLIER_PERMISSION,
     settings: { kind: 'supplier', id: ({ supplierId }) => supplierId },
     activity: ({ by, supplierName }) => ({ activityType: 'supplier', staffMemberId: by, subject: supplierName }),
-    apply: (trx, { payload }, position) => setDetails(trx, payload.supplierId, payload, position),
+    apply: (trx, { payload }, position) => contacts.setDetails(trx, payload.supplierId, payload, position),
   }),
 }
 
 const insertSupplier = prepared((db, row: Row<typeof suppliers>) => db.insertInto('suppliers').values(row))
 
-const setDetail = latestStands(supplierSettings, 'set_at')
-
-const setDetails = async (trx: Transaction, id: string, details: Partial<Details>, position: string): Promise<void> => {
-  for (const field of DETAILS) {
-    if (details[field] === undefined) continue
-    await setDetail(trx, { supplier_id: id, field, value: JSON.stringify(details[field]), set_at: position })
-  }
-  await copyDetails(trx, id)
-}
-
-const detailsOf = prepared((db, p: { id: string }) =>
-  db.selectFrom('supplier_settings').select(['field', 'value']).where('supplier_id', '=', p.id),
-)
-
-const putOnRow = prepared((db, { id, ...row }: Omit<Row<typeof suppliers>, 'home_pharmacy_id'>) =>
-  db.updateTable('suppliers').set(row).where('id', '=', id),
-)
-
-/** Puts what stands onto the supplier's row, once there is one: its adding brings all of its details. */
-const copyDetails = async (trx: Transaction, id: string): Promise<void> => {
-  const details = await detailsOf(trx, { id })
-  if (details.length < DETAILS.length) return
-  const standing = new Map(details.map(({ field, value }) => [field, JSON.parse(value)]))
-  const [name, phone, notes] = DETAILS.map(detail => standing.get(detail))
-  await putOnRow(trx, { id, ...nameColumns(name), phone, notes })
-}
-
-const standDetail = put(supplierSettings)
-
-const nameOf = prepared((db, p: { id: string }) => db.selectFrom('suppliers').select('name').where('id', '=', p.id))
-
-export const supplierSettingKind: SettingKind = {
-  fields: DETAILS,
-  stand: async (trx, id, field, { value, position }) => {
-    await standDetail(trx, { supplier_id: id, field, value, set_at: position })
-    await copyDetails(trx, id)
-  },
-  known: { by: 'name', read: async (trx, id) => (await nameOf.first(trx, { id }))?.name ?? null },
-}
+export const supplierSettingKind = contacts.settingKind

@@ -1,0 +1,118 @@
+/**
+ * What is kept of whom a pharmacy buys from, and of who buys from it on credit: a name that no other of their kind has
+ * there, and further details.
+ *
+ * What their adding says holds until it is changed; changes made on PCs apart are settled as settings, each detail by
+ * itself.
+ */
+import { sql } from 'kysely'
+import { prepared } from '../database/prepared.ts'
+import { latestStands, put } from '../database/standing.ts'
+import type { Transaction } from '../database/tables.ts'
+import type { SettingKind } from '../projections/setting-kind.ts'
+import type { creditAccountSettings, creditAccounts } from '../selling/credit/credit-accounts.ts'
+import type { supplierSettings, suppliers } from '../stock/suppliers/suppliers.ts'
+import { type Unchecked, writtenOrNone } from '../vocabulary/checks.ts'
+import { refuse } from '../vocabulary/refusal.ts'
+import { foldedName } from './names.ts'
+
+interface Kind<Details> {
+  called: 'Supplier' | 'Credit Account'
+  taken: 'supplierNameTaken' | 'creditAccountNameTaken'
+  rows: typeof suppliers | typeof creditAccounts
+  /** The standing value of each detail, kept also while the entry of who was added is still on its way. */
+  settings: typeof supplierSettings | typeof creditAccountSettings
+  /** How each detail is kept, or why it isn't; in the order in which they are told. */
+  checks: { readonly [Detail in keyof Details]: (typed: unknown) => Details[Detail] }
+  columns: (details: Details) => object
+}
+
+export const contactsOf = <Details extends { name: string }>(kind: Kind<Details>) => {
+  const { called, taken, checks, columns } = kind
+  const fields = Object.keys(checks) as (keyof Details & string)[]
+  // Both kinds have tables of one shape, but for the name of the column that says whose a detail is.
+  const rows = kind.rows.name as 'suppliers'
+  const settings = kind.settings as typeof supplierSettings
+  const [whose] = settings.key as ['supplier_id']
+
+  const namesakeOf = prepared((db, p: { pharmacy: string; id: string; name: string }) =>
+    db
+      .selectFrom(rows)
+      .select('id')
+      .where('home_pharmacy_id', '=', p.pharmacy)
+      .where('sort_name', '=', p.name)
+      .where('id', '!=', p.id)
+      .limit(sql.lit(1)),
+  )
+  const nameOf = prepared((db, p: { id: string }) => db.selectFrom(rows).select('name').where('id', '=', p.id))
+  const putOnRow = prepared((db, { id, ...row }: { id: string }) => db.updateTable(rows).set(row).where('id', '=', id))
+
+  const detailsOf = prepared((db, p: { id: string }) =>
+    db.selectFrom(settings.name).select(['field', 'value']).where(whose, '=', p.id),
+  )
+  const setDetail = latestStands(settings, 'set_at')
+  const standDetail = put(settings)
+
+  /** Puts what stands onto the row, once there is one: its adding brings all details. */
+  const copyDetails = async (trx: Transaction, id: string): Promise<void> => {
+    const standing = (await detailsOf(trx, { id })).map(({ field, value }) => [field, JSON.parse(value)])
+    if (standing.length === fields.length) await putOnRow(trx, { id, ...columns(Object.fromEntries(standing)) })
+  }
+
+  return {
+    /** Of someone new: what is left out is none. */
+    checked: (typed: Unchecked<Details>): Details =>
+      Object.fromEntries(fields.map(field => [field, checks[field](typed[field])])) as unknown as Details,
+
+    /** Of someone who is there: what is left out stays as it is. */
+    checkedChange: (typed: Unchecked<Details>): Partial<Details> =>
+      Object.fromEntries(
+        fields.flatMap(field => (typed[field] === undefined ? [] : [[field, checks[field](typed[field])]])),
+      ) as Partial<Details>,
+
+    /** What of a change isn't so already. */
+    changed: (held: Details, given: Partial<Details>): Partial<Details> =>
+      Object.fromEntries(
+        Object.entries(given).filter(([field, value]) => value !== held[field as keyof Details]),
+      ) as Partial<Details>,
+
+    refuseTakenName: async (trx: Transaction, pharmacy: string, id: string, name: string): Promise<void> => {
+      if (await namesakeOf.first(trx, { pharmacy, id, name: foldedName(name) })) {
+        refuse(taken, `There is already a ${called} called ${name}.`)
+      }
+    },
+
+    /** What an entry says at its position. */
+    setDetails: async (trx: Transaction, id: string, details: Partial<Details>, position: string): Promise<void> => {
+      for (const field of fields) {
+        if (details[field] === undefined) continue
+        await setDetail(trx, { [whose]: id, field, value: JSON.stringify(details[field]), set_at: position })
+      }
+      await copyDetails(trx, id)
+    },
+
+    settingKind: {
+      fields,
+      stand: async (trx, id, field, { value, position }) => {
+        await standDetail(trx, { [whose]: id, field, value, set_at: position })
+        await copyDetails(trx, id)
+      },
+      known: { by: 'name', read: async (trx, id) => (await nameOf.first(trx, { id }))?.name ?? null },
+    } satisfies SettingKind,
+  }
+}
+
+const PHONE = /^\+?\d[\d\s-]*$/
+
+export const contactName = (typed: unknown, code: string, what: string, most: number): string => {
+  const name = typeof typed === 'string' ? typed.trim() : ''
+  return name !== '' && name.length <= most ? name : refuse(code, `${what} needs a name, up to ${most} characters.`)
+}
+
+export const contactPhone = (typed: unknown, code: string, most: number): string | null =>
+  writtenOrNone(
+    typed,
+    phone => phone.length <= most && PHONE.test(phone),
+    code,
+    'A phone number is digits, with spaces or dashes if you like.',
+  )
