@@ -25,14 +25,16 @@ export {
   isProtectedActionKind,
   isReasonFor,
   MAX_REASON_NOTE_LENGTH,
-  OTHER_REASON,
+  needsNote,
   PROTECTED_ACTIONS,
   type ProtectedActionKind,
 } from './selling/approvals/protected-actions-list.ts'
+export { CREDIT_ACCOUNT_NAME_MAX, CREDIT_ACCOUNT_PHONE_MAX } from './selling/credit/credit-account-rules.ts'
 export type { PaymentMethod } from './selling/payments/payments.ts'
 export { refundOf, repaidCreditInCash } from './selling/returns/refund.ts'
+export { percentOf } from './selling/sales/percent.ts'
 export type { RecordSale } from './selling/sales/sale-recording.ts'
-export { buyerNameOf, isBlank, MOMO_REFERENCE_MAX, tinOf } from './selling/sales/sale-texts.ts'
+export { buyerNameOf, isBlank, MOMO_REFERENCE_MAX, TIN_MAX, tinOf } from './selling/sales/sale-texts.ts'
 export type { LineEntered } from './selling/sales/sales.ts'
 export { addCalendarDays, calendarDateAt, daysBetween, isCalendarDate, timeOfDayAt } from './vocabulary/calendar.ts'
 /** By what lists are narrowed and ordered. */

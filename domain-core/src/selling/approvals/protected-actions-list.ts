@@ -3,9 +3,11 @@ import type { ProtectedAction } from './approval.ts'
 
 export type ProtectedActionKind = ProtectedAction['kind']
 
-/** The reason that needs a note. */
-export const OTHER_REASON = 'other'
+const OTHER = 'other'
 export const MAX_REASON_NOTE_LENGTH = 200
+
+/** Other than all that are listed: which, only the note says. */
+export const needsNote = (reason: string | null): boolean => reason === OTHER
 
 interface KindRules {
   /** What the person who asks must be allowed; it is also what their entries are judged by. */
@@ -18,48 +20,41 @@ interface KindRules {
 const AT_THE_TILL = { requester: 'sell', approver: 'voidReturnDiscountPayout' } as const
 const ON_STOCK = { requester: 'receiveStock', approver: 'approveStockChanges' } as const
 
-const RETURN_REASONS = [
-  'wrongItemGiven',
-  'damagedOrExpired',
-  'notNeeded',
-  'sideEffects',
-  'prescriptionChanged',
-  OTHER_REASON,
-]
+const RETURN_REASONS = ['wrongItemGiven', 'damagedOrExpired', 'notNeeded', 'sideEffects', 'prescriptionChanged', OTHER]
 
 /** What the counter only does once somebody who may approve it has said so with their PIN, and why. */
 export const PROTECTED_ACTIONS: { readonly [K in ProtectedActionKind]: KindRules } = {
   void: {
     ...AT_THE_TILL,
-    reasons: ['wrongItem', 'wrongQuantity', 'customerChangedMind', 'paymentProblem', OTHER_REASON],
+    reasons: ['wrongItem', 'wrongQuantity', 'customerChangedMind', 'paymentProblem', OTHER],
   },
   return: { ...AT_THE_TILL, reasons: RETURN_REASONS },
   unseenReturn: { ...AT_THE_TILL, reasons: RETURN_REASONS },
-  repaidCreditInCash: { ...AT_THE_TILL, reasons: ['customerAskedForCash', 'closingAccount', OTHER_REASON] },
+  repaidCreditInCash: { ...AT_THE_TILL, reasons: ['customerAskedForCash', 'closingAccount', OTHER] },
   priceChange: {
     ...AT_THE_TILL,
-    reasons: ['regularCustomer', 'damagedPack', 'nearExpiry', 'priceOnRecordWrong', 'bulkPurchase', OTHER_REASON],
+    reasons: ['regularCustomer', 'damagedPack', 'nearExpiry', 'priceOnRecordWrong', 'bulkPurchase', OTHER],
   },
   cashPayout: {
     ...AT_THE_TILL,
-    reasons: ['supplierPayment', 'transport', 'staffAdvance', 'suppliesAndCleaning', 'utilities', OTHER_REASON],
+    reasons: ['supplierPayment', 'transport', 'staffAdvance', 'suppliesAndCleaning', 'utilities', OTHER],
   },
   overCreditLimit: {
     ...AT_THE_TILL,
-    reasons: ['trustedAccount', 'repaymentPromised', 'urgentMedicine', OTHER_REASON],
+    reasons: ['trustedAccount', 'repaymentPromised', 'urgentMedicine', OTHER],
   },
   creditAdjustment: {
     ...AT_THE_TILL,
-    reasons: ['enteredWrongly', 'dataLoss', 'paidElsewhere', 'debtWrittenOff', OTHER_REASON],
+    reasons: ['enteredWrongly', 'dataLoss', 'paidElsewhere', 'debtWrittenOff', OTHER],
   },
   supplierAdjustment: {
     requester: 'editStockItems',
     approver: 'editStockItems',
-    reasons: ['openingBalance', 'correction', OTHER_REASON],
+    reasons: ['openingBalance', 'correction', OTHER],
   },
-  stockCount: { ...ON_STOCK, reasons: ['countDifference', OTHER_REASON] },
-  stockAdjustment: { ...ON_STOCK, reasons: ['damaged', 'expired', 'lost', OTHER_REASON] },
-  batchCorrection: { ...ON_STOCK, reasons: ['enteredWrongly', 'misreadPack', 'supplierCorrected', OTHER_REASON] },
+  stockCount: { ...ON_STOCK, reasons: ['countDifference', OTHER] },
+  stockAdjustment: { ...ON_STOCK, reasons: ['damaged', 'expired', 'lost', OTHER] },
+  batchCorrection: { ...ON_STOCK, reasons: ['enteredWrongly', 'misreadPack', 'supplierCorrected', OTHER] },
 }
 
 export const isProtectedActionKind = (value: unknown): value is ProtectedActionKind =>

@@ -18,7 +18,7 @@ import {
   isProtectedActionKind,
   isReasonFor,
   MAX_REASON_NOTE_LENGTH,
-  OTHER_REASON,
+  needsNote,
   PROTECTED_ACTIONS,
   type ProtectedActionKind,
 } from './protected-actions-list.ts'
@@ -138,7 +138,7 @@ const checkReason = (
   if (note !== null && note.length > MAX_REASON_NOTE_LENGTH) {
     refuse('invalidReason', `A reason's text is at most ${MAX_REASON_NOTE_LENGTH} characters.`)
   }
-  if (reason === OTHER_REASON && note === null) refuse('invalidReason', 'Say what the other reason is.')
+  if (note === null && needsNote(reason)) refuse('invalidReason', 'Say what the other reason is.')
   return { reason, note }
 }
 

@@ -20,7 +20,8 @@ import { isPrice, isQuantity, isSum } from '../../vocabulary/ceilings.ts'
 import { isWholeNumber } from '../../vocabulary/checks.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import type { Approval, TakeApproval } from '../approvals/approval.ts'
-import { type PriceChange, percentOf } from './sale-price-changes.ts'
+import { percentOf } from './percent.ts'
+import type { PriceChange } from './sale-price-changes.ts'
 import { lineEnteredOf, type SaleLine } from './sales.ts'
 
 /** A line as the counter asks for it. */

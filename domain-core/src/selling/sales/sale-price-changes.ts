@@ -3,6 +3,7 @@
  */
 import type { ExceptionFacts } from '../../oversight/exception-kinds.ts'
 import { type Approval, approvalFacts } from '../approvals/approval.ts'
+import { percentOf } from './percent.ts'
 import type { Sale } from './sales.ts'
 
 export interface PriceChange {
@@ -12,11 +13,6 @@ export interface PriceChange {
   percent: number | null
   approval: Approval
 }
-
-/** With two decimals, halves rounded up; null of nothing. */
-export const percentOf = (part: number, whole: number): number | null =>
-  // Divided last, or a half is no longer one. Adding nothing makes nothing of what is rounded up from just below it.
-  whole === 0 ? null : Math.round((part * 10_000) / whole) / 100 + 0
 
 /** All that a sale's changed prices took off it makes one exception, which names whoever had to do with every one. */
 export const priceChangesOf = ({ receiptNumber, lines }: Sale): ExceptionFacts | null => {

@@ -10,7 +10,7 @@ import {
   stockShelves,
 } from '@corvessa/testing'
 import { beforeEach, expect, test } from 'vitest'
-import { percentOf } from './sale-price-changes.ts'
+import { percentOf } from './percent.ts'
 import type { RecordSale } from './sale-recording.ts'
 
 let pc: StaffedPc

@@ -1,4 +1,4 @@
-import { OTHER_REASON, PROTECTED_ACTIONS, type ProtectedAction } from '@corvessa/domain-core/rules'
+import { needsNote, PROTECTED_ACTIONS, type ProtectedAction } from '@corvessa/domain-core/rules'
 import { type ReactNode, useRef, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { writerClient } from '../../kit/clients/writer-client.ts'
@@ -53,7 +53,7 @@ export const ApprovalDrawer = <Done,>({
   const { approvers, failed, available, now, lock, readAgain } = useApprovers(action.kind)
   const { busy, problem, say, send } = useSending({ otherProblem: 'approval.other', onRefused: () => setPin('') })
 
-  const complete = reason !== null && (reason !== OTHER_REASON || note.trim() !== '')
+  const complete = reason !== null && (!needsNote(reason) || note.trim() !== '')
   const approver = approvers?.find(({ staffMemberId }) => staffMemberId === picked)
   const selected =
     available.find(({ staffMemberId }) => staffMemberId === picked) ??
@@ -75,12 +75,12 @@ export const ApprovalDrawer = <Done,>({
   const chooseReason = (chosen: string) => {
     say(null)
     setReason(chosen)
-    if (chosen === OTHER_REASON) noteField.current?.focus()
+    if (needsNote(chosen)) noteField.current?.focus()
   }
 
   const next = () => {
     if (complete) goTo('approver')
-    else if (reason === OTHER_REASON) noteField.current?.focus()
+    else if (needsNote(reason)) noteField.current?.focus()
   }
 
   const choose = ({ staffMemberId }: Approver, firstDigit = '') => {

@@ -1,4 +1,4 @@
-import { MAX_REASON_NOTE_LENGTH, OTHER_REASON, type ProtectedActionKind } from '@corvessa/domain-core/rules'
+import { MAX_REASON_NOTE_LENGTH, needsNote, type ProtectedActionKind } from '@corvessa/domain-core/rules'
 import { type RefObject, useLayoutEffect } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { Field } from '../../kit/inputs/field.tsx'
@@ -38,7 +38,7 @@ export const ReasonStep = ({
     // On a small screen it may stand below what is shown.
     current.current?.closest('label')?.scrollIntoView({ block: 'nearest' })
   }, [current, noteField, reason])
-  const other = reason === OTHER_REASON
+  const other = needsNote(reason)
 
   return (
     <>

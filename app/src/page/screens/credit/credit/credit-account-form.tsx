@@ -1,3 +1,4 @@
+import { CREDIT_ACCOUNT_NAME_MAX, CREDIT_ACCOUNT_PHONE_MAX, TIN_MAX } from '@corvessa/domain-core/rules'
 import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { AmountField, Field } from '../../../kit/inputs/field.tsx'
@@ -48,21 +49,21 @@ export const CreditAccountForm = ({ account, canSetLimits, onSaved, onCancel }: 
       <Field
         label={t('accountForm.name')}
         placeholder={t('accountForm.namePlaceholder')}
-        maxLength={80}
+        maxLength={CREDIT_ACCOUNT_NAME_MAX}
         {...form.box('name')}
       />
       <Field
         label={t('accountForm.phone')}
         note={t('accountForm.optional')}
         inputMode="tel"
-        maxLength={20}
+        maxLength={CREDIT_ACCOUNT_PHONE_MAX}
         {...form.box('phone')}
       />
       <Field
         label={t('accountForm.tin')}
         note={t('accountForm.optional')}
         help={t('accountForm.tinHelp')}
-        maxLength={20}
+        maxLength={TIN_MAX}
         {...form.box('tin')}
       />
       <AmountField

@@ -1,4 +1,5 @@
 /** Another price for a line, typed as a price or as a share off the list price. */
+import { percentOf } from '@corvessa/domain-core/rules'
 import { t } from '../../../../../shared/texts/index.ts'
 import { CURRENCY } from '../../../../kit/formats/country.ts'
 import { formatLocalMoney, parseMoney } from '../../../../kit/formats/money.ts'
@@ -33,7 +34,7 @@ export interface LineDiscount {
 
 export const lineDiscountOf = (listPrice: number, newPrice: number, quantity: number): LineDiscount => ({
   amount: (listPrice - newPrice) * quantity,
-  percent: listPrice * quantity === 0 ? null : Math.round(((listPrice - newPrice) * 10_000) / listPrice) / 100,
+  percent: percentOf((listPrice - newPrice) * quantity, listPrice * quantity),
 })
 
 export const shareText = (percent: number): string => t('price.share', { share: Math.abs(percent) })

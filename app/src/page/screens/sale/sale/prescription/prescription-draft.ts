@@ -1,6 +1,8 @@
 /** For whom a prescription medicine is, as far as it is entered, and whether the sale may go on to its payment. */
 import {
   dispensingNeeds,
+  PATIENT_NAME_MAX,
+  PATIENT_PHONE_MAX,
   PRESCRIBER_MAX,
   PRESCRIPTION_REFERENCE_MAX,
   type RecordSale,
@@ -79,8 +81,6 @@ export const finishRx = (
 }
 
 const PHONE_AFTER_NAME = /[\s,]+(\+?\d[\d ]{5,}\d)$/
-const NAME_MAX = 80
-const PHONE_MAX = 20
 
 /** A new patient as people type one: the name, then the phone if they have one. Null for what is no name. */
 export const patientFromText = (text: string): { name: string; phone: string | null } | null => {
@@ -88,7 +88,7 @@ export const patientFromText = (text: string): { name: string; phone: string | n
   const phone = PHONE_AFTER_NAME.exec(typed)
   const name = (phone ? typed.slice(0, phone.index) : typed).trim()
   if (/^[\d +]*$/.test(name)) return null
-  return { name: name.slice(0, NAME_MAX), phone: phone?.[1]?.slice(0, PHONE_MAX) ?? null }
+  return { name: name.slice(0, PATIENT_NAME_MAX), phone: phone?.[1]?.slice(0, PATIENT_PHONE_MAX) ?? null }
 }
 
 /** What the sale's record says of it. */
