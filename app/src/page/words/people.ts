@@ -1,4 +1,5 @@
 /** The people of the counter as its screens name and find them. */
+import type { Permission } from '@corvessa/domain-core/rules'
 import { t } from '../../shared/texts/index.ts'
 
 const wordsOf = (name: string): string[] => name.trim().split(/\s+/)
@@ -24,6 +25,11 @@ export const staffRoleLine = (person: WithRoles, roles: readonly { roleId: strin
     person.owner,
     person.roleIds.flatMap(id => roles.find(({ roleId }) => roleId === id)?.name ?? []),
   )
+
+export const permissionLabel = (permission: Permission): string => t(`permission.${permission}`)
+
+export const permissionCountText = (count: number): string =>
+  count === 1 ? t('staff.permissionCountOne') : t('staff.permissionCount', { count })
 
 /** Whose name begins with what was typed; failing that, who has a word in their name that does. */
 export const findPersonByTyping = <Person extends { name: string }>(

@@ -1,3 +1,37 @@
 import type { Family } from './family.ts'
 
-export const setting = {} as const satisfies Family<'setting'>
+/** What any PC may change: the kind of thing, "." and the setting. */
+export const setting = {
+  'setting.pharmacy.splitTillAtHandover': 'Split the till at handovers',
+  'setting.pharmacy.paymentLayout': 'Payment step',
+  'setting.pharmacy.expiringSoonDays': 'Expiring soon window',
+  'setting.pharmacy.expiryCheckLeadDays': 'Expiry Check lead time',
+  'setting.pharmacy.coverTargetDays': 'Cover Target',
+  'setting.pharmacy.requirePharmacistForClassA': 'Pharmacist for Class A',
+  'setting.pharmacy.superintendentPharmacistId': 'Superintendent Pharmacist',
+  'setting.pharmacy.receiptPrinting': 'Receipt printing',
+  'setting.pharmacy.pharmacyName': 'Pharmacy name',
+  'setting.pharmacy.pharmacyAddress': 'Pharmacy address',
+  'setting.pharmacy.pharmacyPhone': 'Pharmacy phone',
+  'setting.pharmacy.mainPc': 'Main PC',
+  'setting.creditAccount.name': 'Account name',
+  'setting.creditAccount.phone': 'Account phone',
+  'setting.creditAccount.tin': 'Account TIN',
+  'setting.creditAccount.creditLimit': 'Credit limit',
+  'setting.supplier.name': 'Supplier name',
+  'setting.supplier.phone': 'Supplier phone',
+  'setting.supplier.notes': 'Supplier notes',
+  'setting.patient.name': 'Patient name',
+  'setting.patient.phone': 'Patient phone',
+  'setting.role.name': 'Role name',
+  'setting.role.permissions': 'Role Permissions',
+  'setting.staffRoles.roleIds': 'Roles',
+  'setting.tile.placement': 'Tile placement',
+  'setting.stockItem.reorderLevel': 'Reorder level',
+  'setting.product.medicineClass': 'Medicine Class',
+  'setting.product.controlled': 'Controlled',
+  'setting.product.precursor': 'Precursor',
+  'setting.product.taxCategory': 'Tax Category',
+  'setting.batch.batchNumber': 'Batch number',
+  'setting.batch.expiry': 'Batch expiry',
+} as const satisfies Family<'setting'>
