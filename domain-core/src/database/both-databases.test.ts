@@ -19,7 +19,7 @@ import {
 } from '@corvessa/testing'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Core } from '../core.ts'
-import type { Dispatch } from '../dispatch.ts'
+import { type EveryQuestion, questionsOf } from '../every-question.ts'
 import { EXCEPTION_CATEGORIES } from '../oversight/exception-kinds.ts'
 import {
   ABC_BASES,
@@ -75,20 +75,9 @@ import {
   UNKNOWN_EXPIRY_SORTS,
 } from '../vocabulary/lists.ts'
 
-type Queries = Core['query'] extends Dispatch<infer All> ? All : never
-type Question<Q extends keyof Queries> = Parameters<Queries[Q]> extends [infer Asked] ? Asked : unknown
-
-/**
- * Every query with values for all of its fields, or this doesn't compile. It is asked with the first value of each, then
- * with every other one in its place; pages are asked for by themselves.
- */
-type Questions = {
-  [Q in keyof Queries]: { [F in Exclude<keyof Question<Q>, 'limit' | 'after'>]-?: readonly Question<Q>[F][] }
-}
-
 const DAYS = [null, '2026-09-01', '2026-09-02']
 
-const questionsOn = async ({ core, db, people }: StaffedPc): Promise<Questions> => {
+const questionsOn = async ({ core, db, people }: StaffedPc): Promise<EveryQuestion> => {
   const products = await core.query({ type: 'searchProducts', text: 'para' })
   const items = await core.query({ type: 'searchStockItems', text: 'para' })
   const { rows: patients } = await core.query({ type: 'patients' })
@@ -549,16 +538,14 @@ const isEmpty = (answer: unknown) =>
   answer === null || (isPage(answer) ? answer.rows : Array.isArray(answer) ? answer : [answer]).length === 0
 
 test('every query answers the same on PostgreSQL as on SQLite', async () => {
-  for (const [type, fields] of Object.entries(await questionsOn(sqlite))) {
-    const values = Object.entries<readonly unknown[]>(fields)
-    const first = { type, ...Object.fromEntries(values.map(([field, [value]]) => [field, value])) }
-    const others = values.flatMap(([field, [, ...more]]) => more.map(value => ({ ...first, [field]: value })))
-    for (const question of [first, ...others]) {
-      const answer = await answerTo(sqlite, question)
-      expect(await answerTo(postgres, question), JSON.stringify(question)).toEqual(answer)
-      if (question === first && type !== 'batchCorrectionCheck' && isEmpty(answer))
-        throw new Error(`${type} shows nothing to compare: trade in some.`)
-    }
+  let last = ''
+  for (const question of questionsOf(await questionsOn(sqlite))) {
+    const { type } = question
+    const answer = await answerTo(sqlite, question)
+    expect(await answerTo(postgres, question), JSON.stringify(question)).toEqual(answer)
+    if (type !== last && type !== 'batchCorrectionCheck' && isEmpty(answer))
+      throw new Error(`${type} shows nothing to compare: trade in some.`)
+    last = type
   }
   for (const read of [
     ({ setupProgress }) => setupProgress(),
