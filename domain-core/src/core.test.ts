@@ -1,4 +1,5 @@
 import { openPc, openSqlite, openStaffedPcs, type PharmacyPc } from '@corvessa/testing'
+import { sql } from 'kysely'
 import { afterEach, describe, expect, test } from 'vitest'
 import { dropProjections } from './database/schema.ts'
 import type { Transaction } from './database/tables.ts'
@@ -160,8 +161,46 @@ describe('opening a database again', () => {
     expect(await pc.db.selectFrom('core_meta').selectAll().orderBy('key').execute()).toMatchObject([
       { key: 'analyticsTimeZone', value: 'Africa/Accra' },
       { key: 'deviceId' },
+      { key: 'projectionIndexes' },
       { key: 'projectionsVersion' },
     ])
+  })
+
+  test('replaces the indexes that an earlier program made otherwise, and works out nothing anew', async () => {
+    const pc = await open()
+    await pc.write(async (_, add) => {
+      await add('packLevelAdded', level)
+      for (let made = 0; made < 70; made++) await add('cashPayout', { ...payout, payoutId: `payout ${made}` })
+    })
+    await pc.db.updateTable('added_pack_levels').set({ name: 'changed by hand' }).execute()
+    const indexes = async () => {
+      const { rows } = await sql`select name, sql from sqlite_schema where type <> 'table' or name like '%words'
+        order by name`.execute(pc.db)
+      return rows
+    }
+    const made = await indexes()
+    const { value } = await pc.db
+      .selectFrom('core_meta')
+      .select('value')
+      .where('key', '=', 'projectionIndexes')
+      .executeTakeFirstOrThrow()
+    const earlier: Record<string, string> = {
+      ...JSON.parse(value),
+      activity_search: 'create index if not exists "activity_search" on "activity" ("device_id")',
+      activity_gone: 'create index if not exists "activity_gone" on "activity" ("at")',
+      activity_words: 'create virtual table if not exists "activity_words" using fts5 ("type")',
+    }
+    for (const name of ['activity_search', 'activity_gone']) {
+      await sql`drop index if exists ${sql.id(name)}`.execute(pc.db)
+      await sql.raw(earlier[name]!).execute(pc.db)
+    }
+    await sql`insert into activity_words (activity_words) values ('delete-all')`.execute(pc.db)
+    await meta(pc, 'projectionIndexes', JSON.stringify(earlier))
+    await openPc('a', { db: pc.db })
+    expect(await indexes()).toEqual(made)
+    expect((await shown(pc))[0]).toEqual({ name: 'changed by hand' })
+    const { rows } = await sql`select rowid from activity_words where activity_words match '"transport"'`.execute(pc.db)
+    expect(rows).toHaveLength(63)
   })
 
   test('shows what an earlier program could only hold', async () => {

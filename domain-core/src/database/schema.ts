@@ -6,9 +6,9 @@ import { inTransaction } from './in-transaction.ts'
 import { noteChanges } from './noted-changes.ts'
 import { LOCKED_FIRST } from './one-moment.ts'
 import { underSavepoint } from './savepoint.ts'
-import { ddlOf, type Table } from './table.ts'
+import { ddlOf, indexDdl, type Table } from './table.ts'
 import { catalogueRelations, type Db, keptTables, logTables, projectionTables, type Transaction } from './tables.ts'
-import { fillWordIndex, type WordIndex, wordIndexDdl } from './words.ts'
+import { dropWordIndex, fillWordIndex, type WordIndex, wordIndexDdl } from './words.ts'
 
 /**
  * Makes what is missing of the database, and changes nothing that is there: a projection table of another shape is
@@ -87,6 +87,34 @@ const lockOutReaders = async (trx: Transaction): Promise<void> => {
       if (!isAwaitedLock(error)) throw error
     }
   }
+}
+
+/** What makes each index of the projections, by its name. */
+export type MadeIndexes = Readonly<Record<string, string>>
+
+export const projectionIndexes = (db: Db): MadeIndexes => {
+  const dialect = dialectOf(db)
+  return Object.fromEntries(
+    projectionTables.flatMap(made =>
+      'of' in made
+        ? [[made.name, wordIndexDdl(made, dialect).join(';')]]
+        : made.indexes.map(one => [one.name, indexDdl(made, one)]),
+    ),
+  )
+}
+
+/** Replaces the indexes that an earlier program made otherwise, and makes what is missing. The tables keep their rows. */
+export const renewIndexes = async (trx: Transaction, made: MadeIndexes): Promise<void> => {
+  const wanted = projectionIndexes(trx)
+  const isOutdated = (name: string) => made[name] !== wanted[name]
+  const wordIndexes = projectionTables.filter(one => 'of' in one)
+  for (const name of Object.keys({ ...made, ...wanted }).filter(isOutdated)) {
+    const searchesWords = wordIndexes.some(one => one.name === name) || made[name]?.startsWith('create virtual table')
+    if (searchesWords) await dropWordIndex(trx, name)
+    else await sql`drop index if exists ${sql.id(name)}`.execute(trx)
+  }
+  await createProjections(trx)
+  for (const one of wordIndexes) if (isOutdated(one.name)) await fillWordIndex(trx, one)
 }
 
 /** In one transaction: a new database would otherwise wait for the disk after every table. */

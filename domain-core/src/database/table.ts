@@ -79,7 +79,12 @@ const ON_POSTGRES: { readonly [Type in SqlType]?: string } = {
 }
 
 /** The statements that make a table and its indexes where they are missing, in order. */
-export const ddlOf = (made: Table, dialect: Dialect): string[] => {
+export const ddlOf = (made: Table, dialect: Dialect): string[] => [
+  tableDdl(made, dialect),
+  ...made.indexes.map(one => indexDdl(made, one)),
+]
+
+export const tableDdl = (made: Table, dialect: Dialect): string => {
   const typeOf = ({ sql }: Column<unknown>) => (dialect === 'postgres' ? (ON_POSTGRES[sql] ?? sql) : sql)
   const columns = Object.entries(made.columns).map(
     ([name, column]) =>
@@ -87,14 +92,11 @@ export const ddlOf = (made: Table, dialect: Dialect): string[] => {
   )
   const key = made.key.length > 1 ? [`constraint "${made.name}_pk" primary key ${listed(made.key)}`] : []
   const unique = made.unique.map(({ name, on }) => `constraint "${name}" unique ${listed(on)}`)
-  return [
-    `create table if not exists "${made.name}" (${[...columns, ...key, ...unique].join(', ')})${dialect === 'sqlite' && made.rows === 'byKey' ? ' without rowid' : ''}`,
-    ...made.indexes.map(
-      ({ name, on, where }) =>
-        `create index if not exists "${name}" on "${made.name}" ${listed(on)}${where === undefined ? '' : ` where ${where}`}`,
-    ),
-  ]
+  return `create table if not exists "${made.name}" (${[...columns, ...key, ...unique].join(', ')})${dialect === 'sqlite' && made.rows === 'byKey' ? ' without rowid' : ''}`
 }
+
+export const indexDdl = ({ name: table }: Table, { name, on, where }: Index): string =>
+  `create index if not exists "${name}" on "${table}" ${listed(on)}${where === undefined ? '' : ` where ${where}`}`
 
 const listed = (columns: readonly string[]) =>
   `(${columns.map(column => (column.startsWith('(') ? column : `"${column}"`)).join(', ')})`

@@ -51,6 +51,12 @@ export const wordIndexDdl = ({ name, of, column }: WordIndex, dialect: Dialect):
             where rowid > new.rowid - ${BATCH} and rowid <= new.rowid; end`,
       ]
 
+export const dropWordIndex = async (db: Db, name: string): Promise<void> => {
+  if (dialectOf(db) === 'postgres') return
+  await sql`drop table if exists ${sql.table(name)}`.execute(db)
+  await sql`drop trigger if exists ${sql.id(`${name}_add`)}`.execute(db)
+}
+
 /** All full batches at once, into an index that is empty. */
 export const fillWordIndex = async (db: Db, { name, of, column }: WordIndex): Promise<void> => {
   if (dialectOf(db) === 'postgres') return

@@ -7,8 +7,11 @@ import {
   createProjections,
   createUnindexedProjections,
   dropProjections,
+  type MadeIndexes,
+  projectionIndexes,
+  renewIndexes,
 } from '../database/schema.ts'
-import { ddlOf } from '../database/table.ts'
+import { tableDdl } from '../database/table.ts'
 import { type Db, projectionTables, type Transaction } from '../database/tables.ts'
 import { readMeta, writeMeta } from '../log/core-meta.ts'
 import type { Entry } from '../log/entry.ts'
@@ -17,12 +20,14 @@ import type { Deferred, ProjectionEngine } from './engine.ts'
 import { holdsNewlyKnownEntries } from './newer-versions.ts'
 
 /**
- * The projections can be dropped and filled again from the log at any time, with the same result.
- * Whoever changes what a replay writes, or a projection table's shape, raises the version: the next start then rebuilds.
+ * The projections can be dropped and filled again from the log at any time, with the same result. Whoever changes what a
+ * replay writes raises the version: the next start then rebuilds. So it does by itself where a table has another shape. An
+ * index is only made anew, which takes a moment instead of minutes.
  */
 const PROJECTIONS_VERSION = '79'
 
 const VERSION_META = 'projectionsVersion'
+const INDEXES_META = 'projectionIndexes'
 
 /** Has the next start work everything out anew. */
 export const rebuildAtNextStart = (trx: Transaction): Promise<void> => writeMeta(trx, VERSION_META, 'due')
@@ -67,12 +72,13 @@ export const openProjections = async (
   timeZone: string,
   hash: (text: string) => string,
 ): Promise<void> => {
-  const shapes = projectionTables.flatMap(made => ('of' in made ? [] : ddlOf(made, 'sqlite')))
+  const shapes = projectionTables.flatMap(made => ('of' in made ? [] : tableDdl(made, 'sqlite')))
   const version = `${PROJECTIONS_VERSION} ${hash(shapes.join())}`
   const upToDate =
     (await readMeta(db, VERSION_META)) === version && (await readMeta(db, ANALYTICS_TIME_ZONE_META)) === timeZone
+  const indexes = JSON.stringify(projectionIndexes(db))
   if (upToDate) {
-    await createProjections(db)
+    await updateIndexes(db, indexes)
     if (!(await holdsNewlyKnownEntries(db, engine.knownVersion))) return
   }
   // Apart on SQLite, so that their room is free to be filled. Nobody reads them meanwhile, and what breaks off the next start
@@ -86,7 +92,17 @@ export const openProjections = async (
     inTransaction(db, async trx => {
       await writeMeta(trx, ANALYTICS_TIME_ZONE_META, timeZone)
       await fillProjections(trx, engine)
+      await writeMeta(trx, INDEXES_META, indexes)
       await writeMeta(trx, VERSION_META, version)
     }),
   )
+}
+
+const updateIndexes = async (db: Db, wanted: string): Promise<void> => {
+  const made = await readMeta(db, INDEXES_META)
+  if (made === wanted) return createProjections(db)
+  await inTransaction(db, async trx => {
+    await renewIndexes(trx, JSON.parse(made ?? '{}') as MadeIndexes)
+    await writeMeta(trx, INDEXES_META, wanted)
+  })
 }
