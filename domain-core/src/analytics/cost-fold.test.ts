@@ -10,7 +10,7 @@ import { makeBatch } from '../stock/batches/batches.ts'
 import { recordMovement } from '../stock/stock-movements.ts'
 import { foldStockItem } from './cost-fold.ts'
 import { markSaleVoided, type ReturnedGoods, recordReturnFacts, recordSaleFacts } from './sale-facts.ts'
-import { refreshExpiries } from './stock-days.ts'
+import { daysJudgedFrom, judgeDays } from './stock-days.ts'
 
 /** What happens to the one stock item, each at its place in the order of all PCs. */
 type Happening =
@@ -120,7 +120,8 @@ const openHistory = async (history: readonly Placed[]) => {
           .execute()
       }
     }
-    await refreshExpiries(trx, entry, ITEM)
+    const judgedFrom = await daysJudgedFrom(trx, entry, ITEM, position)
+    if (judgedFrom !== null) await judgeDays(trx, ITEM, judgedFrom)
     return position
   }
 

@@ -9,7 +9,7 @@ import { prepared } from '../database/prepared.ts'
 import type { Row } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
-import { byCodeUnits, END, replayPosition } from '../log/position.ts'
+import { byCodeUnits, END } from '../log/position.ts'
 import { isExpired } from '../vocabulary/calendar.ts'
 import { stockValueOf } from './cost-rate.ts'
 import { compareMovements } from './movement-order.ts'
@@ -49,17 +49,23 @@ export const extendDays = async (trx: Transaction, stockItemId: string, added: r
 /** These may be heard of after what moved their batches, also on days before their own where a clock was off. */
 const MAKE_BATCHES = ['delivery', 'openingCount', 'stockCountApproved']
 
-/** Judges anew what was in date, where the entry tells the expiry of a batch that the stock item had by then. */
-export const refreshExpiries = async (trx: Transaction, entry: Entry, stockItemId: string): Promise<void> => {
-  const { type, payload } = entry
-  let stored: Day[] = []
+/** From where on the entry tells the expiry of a batch that the stock item had by then. */
+export const daysJudgedFrom = async (
+  trx: Transaction,
+  { type, payload }: Entry,
+  stockItemId: string,
+  position: string,
+): Promise<string | null> => {
   if (type === 'batchCorrected' || type === 'batchExpiryAdded') {
     const { batchId } = payload as { batchId: string }
-    stored = await daysSinceBatch(trx, { stockItemId, batchId })
-  } else if (MAKE_BATCHES.includes(type)) {
-    const since = { stockItemId, position: replayPosition(entry) }
-    if (await movedSince.first(trx, since)) stored = await daysSince(trx, since)
+    return (await originOf.first(trx, { batchId }))?.position ?? null
   }
+  return MAKE_BATCHES.includes(type) && (await movedSince.first(trx, { stockItemId, position })) ? position : null
+}
+
+/** Judges anew what was in date on the days from there on, by what they are known to have held. */
+export const judgeDays = async (trx: Transaction, stockItemId: string, from: string): Promise<void> => {
+  const stored = await daysSince(trx, { stockItemId, position: from })
   if (stored.length > 0) await writeDays(trx, stored, await judged(trx, stockItemId, stored))
 }
 
@@ -191,14 +197,8 @@ const daysFrom = prepared((db, p: { stockItemId: string; day: string }) =>
     .orderBy('day'),
 )
 
-const daysSinceBatch = prepared((db, p: { stockItemId: string; batchId: string }) =>
-  db
-    .selectFrom('fact_stock_item_days')
-    .selectAll()
-    .where('stock_item_id', '=', p.stockItemId)
-    .where('last_position', '>=', ({ selectFrom }) =>
-      selectFrom('batch_origins').select('position').where('batch_id', '=', p.batchId),
-    ),
+const originOf = prepared((db, p: { batchId: string }) =>
+  db.selectFrom('batch_origins').select('position').where('batch_id', '=', p.batchId),
 )
 
 /** Nothing, for what has just happened: then no days are gone through. */

@@ -1,7 +1,8 @@
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import type { Db, Transaction } from '../database/tables.ts'
-import type { Deferred, ProjectionEngine } from '../projections/engine.ts'
+import { nothingDeferred } from '../projections/deferred.ts'
+import type { ProjectionEngine } from '../projections/engine.ts'
 import { attestedTimeOf, malformedText, type TimeProofs } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { insertEntry } from './append.ts'
@@ -139,7 +140,7 @@ export const openEntryLog = (deps: EntryLogDeps): EntryLog => {
           grown.add(entry.deviceId)
         }
         for (const device of [...grown].sort(byCodeUnits)) added.push(...(await takeUpWaiting(trx, device)))
-        const deferred: Deferred = new Map()
+        const deferred = nothingDeferred()
         await engine.projectLogged(trx, added, deferred)
         const last = added.at(-1)
         if (last) await engine.recomputeDeferred(trx, deferred, last)

@@ -3,7 +3,8 @@ import { afterEach, expect, test } from 'vitest'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
 import { replayPosition } from '../log/position.ts'
-import { type Deferred, openProjectionEngine, type ProjectionRules } from './engine.ts'
+import { nothingDeferred } from './deferred.ts'
+import { openProjectionEngine, type ProjectionRules } from './engine.ts'
 import { projectionRules } from './projection-rules.ts'
 
 const opened: PharmacyPc[] = []
@@ -41,7 +42,7 @@ const entryOf = (change: Partial<Entry>): Entry => ({
 const project = async (pc: PharmacyPc, entries: Entry[], rules: Partial<ProjectionRules> = {}) => {
   const engine = openProjectionEngine({ ...projectionRules, ...rules })
   await pc.db.transaction().execute(async trx => {
-    const deferred: Deferred = new Map()
+    const deferred = nothingDeferred()
     await engine.projectLogged(trx, entries, deferred)
     await engine.recomputeDeferred(trx, deferred, entries.at(-1)!)
   })
@@ -124,7 +125,8 @@ test('a received batch recomputes each stock item once, from the earliest positi
   await project(pc, [later, earlier], {
     stock: {
       touched: async () => ['item b', 'item a'],
-      refreshDays: async () => {},
+      judgedFrom: async () => null,
+      judgeDays: async () => {},
       recompute: async (_, item, from) => {
         recomputed.push([item, from])
         if (item === 'item a') throw new Error('broken')

@@ -5,6 +5,7 @@ import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
 import { byCodeUnits, replayPosition } from '../log/position.ts'
 import { flagDerived } from '../oversight/exceptions.ts'
+import { type Deferred, deferReceipt, deferStock, inOrder } from './deferred.ts'
 import type { EntryType, TakenOver } from './entry-type.ts'
 import { flagNewerVersion } from './newer-versions.ts'
 import { rebuildAtNextStart } from './rebuild.ts'
@@ -25,8 +26,6 @@ export interface ProjectionRules {
   /** Looks at the entry's clock, and tells whether it was put back just before. */
   readonly noteClock?: (trx: Transaction, entry: Entry, position: string) => Promise<boolean>
   readonly noteRetiredDevice?: (trx: Transaction, entry: Entry) => Promise<void>
-  /** Matches the receipts that fell due by the time this entry proves. */
-  readonly dueReceipts?: (trx: Transaction, due: DueReceipts) => Promise<void>
   readonly exceptions: Step
   readonly tillCloses?: Step
   /** What settles changes made on PCs that were apart, in this order and under one guard. */
@@ -37,7 +36,7 @@ export interface ProjectionRules {
     /** Judges anew whatever rests on what these have changed; for a received batch at its end. */
     readonly judgeAnew?: (trx: Transaction) => Promise<void>
   }
-  readonly receipts?: Step
+  readonly receipts?: ReceiptRules
   readonly stock?: StockRules
   /** Each keeps only the first by position of the exceptions that stand for one thing. */
   readonly replacedExceptions: readonly Step[]
@@ -45,6 +44,21 @@ export interface ProjectionRules {
 }
 
 export type Step = (trx: Transaction, entry: Entry, position: string) => Promise<void>
+
+/** Of the pharmacy's receipts, those that something came back of. */
+export interface ReceiptRules {
+  /** Notes the entry, and answers the receipt that it has to do with. */
+  note(trx: Transaction, entry: Entry, position: string): Promise<Receipt | null>
+  /** Those that fell due by the time that an entry proves. */
+  due(trx: Transaction, due: DueReceipts): Promise<readonly Receipt[]>
+  /** Given where the entries stand that are new to it; null where anything else may have changed. */
+  match(trx: Transaction, receipt: Receipt, added: ReadonlySet<string> | null): Promise<void>
+}
+
+export interface Receipt {
+  readonly pharmacyId: string
+  readonly receiptNumber: string
+}
 
 export interface DueReceipts {
   pharmacyId: string
@@ -55,13 +69,11 @@ export interface DueReceipts {
 
 export interface StockRules {
   touched(trx: Transaction, entry: Entry, position: string): Promise<readonly string[]>
-  /** Works the item's daily facts out again for all days, where the entry changed its past. */
-  refreshDays(trx: Transaction, entry: Entry, stockItemId: string): Promise<void>
+  /** From where on the entry changes how the item's days are judged, though it moves nothing on them; mostly null. */
+  judgedFrom(trx: Transaction, entry: Entry, stockItemId: string, position: string): Promise<string | null>
+  judgeDays(trx: Transaction, stockItemId: string, from: string): Promise<void>
   recompute(trx: Transaction, stockItemId: string, from: string): Promise<void>
 }
-
-/** Of a received batch: the earliest position at which it touched each stock item, and the entry there. */
-export type Deferred = Map<string, { from: string; entry: Entry }>
 
 export interface ProjectionEngine {
   /** Entries that were made before or elsewhere, one after another. */
@@ -74,19 +86,23 @@ export interface ProjectionEngine {
 }
 
 export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine => {
-  const { types, merge, stock } = rules
+  const { types, merge, receipts, stock } = rules
 
   const knownVersion = (type: string) => types.get(type)?.version ?? null
 
-  const noteLogged = async (trx: Transaction, entry: Entry, guard = guardRule): Promise<void> => {
+  const noteLogged = async (trx: Transaction, entry: Entry, deferred?: Deferred, guard = guardRule): Promise<void> => {
     const position = replayPosition(entry)
     const clockPutBack = (await rules.noteClock?.(trx, entry, position)) ?? false
     await rules.noteRetiredDevice?.(trx, entry)
-    const { dueReceipts } = rules
-    if (!dueReceipts) return
+    if (!receipts) return
     const attestedTime = (await attestedTimeOf.first(trx, { id: entry.id }))?.attested_time ?? null
     const due = { pharmacyId: entry.pharmacyId, attestedTime, position, clockPutBack }
-    await guard(trx, entry, position, 'returns', () => dueReceipts(trx, due))
+    await guard(trx, entry, position, 'returns', async () => {
+      for (const receipt of await receipts.due(trx, due)) {
+        if (deferred) deferReceipt(deferred, receipt, entry, null)
+        else await receipts.match(trx, receipt, null)
+      }
+    })
   }
 
   const applyEntry = async (trx: Transaction, entry: Entry, deferred?: Deferred, guard = guardRule): Promise<void> => {
@@ -104,8 +120,12 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
       await merge.newSubjects?.(trx, entry, position)
       if (!deferred) await merge.judgeAnew?.(trx)
     })
-    const { receipts } = rules
-    if (receipts) await guard(trx, entry, position, 'returns', () => receipts(trx, entry, position))
+    await guard(trx, entry, position, 'returns', async () => {
+      const receipt = await receipts?.note(trx, entry, position)
+      if (!receipt) return
+      if (deferred) deferReceipt(deferred, receipt, entry, position)
+      else await receipts?.match(trx, receipt, new Set([position]))
+    })
     if (stock) await applyStock(stock, trx, entry, position, takenOver ?? undefined, deferred)
     for (const keepFirst of rules.replacedExceptions) await keepFirst(trx, entry, position)
     await rules.activity?.(trx, entry, position)
@@ -114,11 +134,12 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
   const projectEach = async (
     trx: Transaction,
     entries: readonly Entry[],
+    deferred: Deferred,
     guard: typeof guardRule,
     apply: (entry: Entry) => Promise<void>,
   ): Promise<void> => {
     for (const entry of entries) {
-      await noteLogged(trx, entry, guard)
+      await noteLogged(trx, entry, deferred, guard)
       const known = knownVersion(entry.type)
       if (known === null || entry.version > known) await flagNewerVersion(trx, entry, replayPosition(entry))
       if (known === null || entry.version <= known) await apply(entry)
@@ -145,21 +166,26 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     try {
       // Nearly always every rule works out: only where one fails does each entry, and each rule, get its own savepoint.
       await underSavepoint(trx, 'project_entries', () =>
-        projectEach(trx, entries, unguarded, entry => applyEntry(trx, entry, deferred, unguarded)),
+        projectEach(trx, entries, deferred, unguarded, entry => applyEntry(trx, entry, deferred, unguarded)),
       )
     } catch (error) {
       if (isDatabaseFailure(error)) throw error
-      await projectEach(trx, entries, guardRule, entry => applyOrFlag(trx, entry, deferred))
+      await projectEach(trx, entries, deferred, guardRule, entry => applyOrFlag(trx, entry, deferred))
     }
   }
 
   const recomputeDeferred = async (trx: Transaction, deferred: Deferred, last: Entry): Promise<void> => {
     await guardRule(trx, last, replayPosition(last), 'merge', async () => merge.judgeAnew?.(trx))
-    if (!stock) return
-    const items = [...deferred].sort(([a], [b]) => byCodeUnits(a, b))
-    for (const [stockItemId, { from, entry }] of items) {
+    for (const [, { receipt, entry, added }] of inOrder(deferred.receipts)) {
+      await guardRule(trx, entry, replayPosition(entry), 'returns', async () => receipts?.match(trx, receipt, added))
+    }
+    deferred.receipts.clear()
+    for (const [stockItemId, { from, entry, judgedFrom }] of inOrder(deferred.stock)) {
       try {
-        await underSavepoint(trx, 'deferred_stock', () => stock.recompute(trx, stockItemId, from))
+        await underSavepoint(trx, 'deferred_stock', async () => {
+          if (judgedFrom !== null) await stock?.judgeDays(trx, stockItemId, judgedFrom)
+          await stock?.recompute(trx, stockItemId, from)
+        })
       } catch (error) {
         if (isDatabaseFailure(error)) throw error
         await flagDerived(trx, `problem:stock:${stockItemId}`, entry, from, {
@@ -170,7 +196,7 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
         })
       }
     }
-    deferred.clear()
+    deferred.stock.clear()
   }
 
   return { projectLogged, noteLogged, applyEntry, recomputeDeferred, knownVersion }
@@ -192,9 +218,11 @@ const applyStock = async (
 ): Promise<void> => {
   const touched = new Set([...(await stock.touched(trx, entry, position)), ...(takenOver?.stockItemIds ?? [])])
   for (const stockItemId of [...touched].sort(byCodeUnits)) {
-    await stock.refreshDays(trx, entry, stockItemId)
-    const noted = deferred?.get(stockItemId)
-    if (!deferred) await stock.recompute(trx, stockItemId, position)
-    else if (!noted || position < noted.from) deferred.set(stockItemId, { from: position, entry })
+    const judgedFrom = await stock.judgedFrom(trx, entry, stockItemId, position)
+    if (deferred) deferStock(deferred, stockItemId, { from: position, entry, judgedFrom })
+    else {
+      if (judgedFrom !== null) await stock.judgeDays(trx, stockItemId, judgedFrom)
+      await stock.recompute(trx, stockItemId, position)
+    }
   }
 }

@@ -109,3 +109,65 @@ test('what was done since is judged once for a batch of changes, not for each of
   expect(await flagged()).toBe(0)
   await pc.close()
 })
+
+const approval = { approvalId: 'x', requestedBy: 'r', approvedBy: 'm', approvedAt: 1, reason: 'notNeeded', note: null }
+const units = { packLevel: 'strip', baseUnitsPerPack: 10, quantity: 1, baseUnitQuantity: 10 }
+
+const manyOfOne: Record<string, (time: number) => Happening['does']> = {
+  'deliveries of one stock item': time => ({
+    type: 'delivery',
+    version: 2,
+    payload: {
+      deliveryId: `delivery ${time}`,
+      supplierInvoiceNumber: 'INV',
+      lines: [
+        {
+          ...units,
+          batchId: `batch ${time}`,
+          stockItemId: 'i',
+          batchNumber: 'B',
+          expiry: '2028-01-31',
+          costPerPack: 5,
+        },
+      ],
+    },
+  }),
+  'returns of one receipt': time => ({
+    type: 'saleReturned',
+    version: 2,
+    payload: {
+      returnId: `return ${time}`,
+      receiptNumber: 'AX-000001',
+      tillSessionId: 't',
+      returnSequence: time + 1,
+      returnNumber: `BX-R${time}`,
+      saleId: 's',
+      currency: 'GHS',
+      countryPackVersion: '1',
+      total: 500,
+      lines: [{ ...units, line: 0, stockItemId: 'i', unitPrice: 500, lineTotal: 500, restock: true, batchId: null }],
+      refund: { cash: 500, credit: 0, creditAccountId: null },
+      approval,
+    },
+  }),
+}
+
+test.each(Object.entries(manyOfOne))('%s: each costs no more among many than among few', async (_, make) => {
+  const workFor = async (count: number): Promise<number> => {
+    const { db, work } = openCountedSqlite()
+    const pc = await openPc('a', { db })
+    // What is heard of last changes what stands after it.
+    const happenings = Array.from({ length: count }, (_, time): Happening => {
+      return { pc: time % 2 === 0 ? 'a' : 'b', at: time, does: make(time) }
+    })
+    const entries = entriesOf(happenings, pc.core.device.pharmacyId)
+    const before = work()
+    for (const from of ['b', 'a']) await pc.core.log.receive(entries.filter(({ deviceId }) => deviceId === from))
+    expect(await db.selectFrom('exceptions').select('entry_id').where('kind', '=', 'unprojectable').execute()).toEqual(
+      [],
+    )
+    await pc.close()
+    return (work() - before) / count
+  }
+  expect(await workFor(300)).toBeLessThan(1.2 * (await workFor(30)))
+})

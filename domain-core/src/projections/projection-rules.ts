@@ -1,5 +1,5 @@
 import { foldStockItem } from '../analytics/cost-fold.ts'
-import { refreshExpiries } from '../analytics/stock-days.ts'
+import { daysJudgedFrom, judgeDays } from '../analytics/stock-days.ts'
 import { settleFirstPricesBy } from '../catalogue/prices/price-settlement.ts'
 import { keepFirstOfSpan } from '../medicines/medicine-flags.ts'
 import { activityStep } from '../oversight/activity.ts'
@@ -10,7 +10,7 @@ import { openRemovalRules } from '../oversight/removal-rules.ts'
 import { noteRetiredDevice } from '../oversight/retirements.ts'
 import { openSettingRules } from '../oversight/settings-rules.ts'
 import { rolesOfSubject } from '../people/staff-members.ts'
-import { matchDueReceipts, matchReceiptOf } from '../selling/returns/receipt-matching.ts'
+import { dueReceipts, matchReceipt, noteReceipt } from '../selling/returns/receipt-matching.ts'
 import { settleTillCloses } from '../selling/tills/till-sessions.ts'
 import { keepFirstOfCount } from '../stock/counts/count-approvals.ts'
 import { keepFirstOfCheck } from '../stock/expiry/expiry-checks.ts'
@@ -34,7 +34,6 @@ export const projectionRules: ProjectionRules = {
   types: entryTypesByName,
   noteClock,
   noteRetiredDevice,
-  dueReceipts: matchDueReceipts,
   exceptions: exceptionsStep(entryTypesByName),
   tillCloses: settleTillCloses,
   merge: {
@@ -45,10 +44,11 @@ export const projectionRules: ProjectionRules = {
       await judgeCredit(trx)
     },
   },
-  receipts: matchReceiptOf,
+  receipts: { note: noteReceipt, due: dueReceipts, match: matchReceipt },
   stock: {
     touched: stockItemsTouched,
-    refreshDays: refreshExpiries,
+    judgedFrom: daysJudgedFrom,
+    judgeDays,
     recompute: async (trx, stockItemId, from) => {
       await recomputeStockItem(trx, stockItemId, from)
       await foldStockItem(trx, stockItemId, from)

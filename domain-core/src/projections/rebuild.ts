@@ -16,7 +16,8 @@ import { type Db, projectionTables, type Transaction } from '../database/tables.
 import { readMeta, writeMeta } from '../log/core-meta.ts'
 import type { Entry } from '../log/entry.ts'
 import { runsInOrder } from '../log/reads.ts'
-import type { Deferred, ProjectionEngine } from './engine.ts'
+import { nothingDeferred } from './deferred.ts'
+import type { ProjectionEngine } from './engine.ts'
 import { holdsNewlyKnownEntries } from './newer-versions.ts'
 
 /**
@@ -46,7 +47,7 @@ export const replayLog = async (trx: Transaction, engine: ProjectionEngine): Pro
 
 const fillProjections = async (trx: Transaction, engine: ProjectionEngine): Promise<void> => {
   await createUnindexedProjections(trx)
-  const deferred: Deferred = new Map()
+  const deferred = nothingDeferred()
   let last: Entry | undefined
   let waiting = 0
   for await (const run of runsInOrder(trx)) {

@@ -14,7 +14,7 @@ import type { Entry } from '../../log/entry.ts'
 import { END, replayPosition } from '../../log/position.ts'
 import { notTimedAhead } from '../../oversight/clock-skew.ts'
 import { flagDerived, unflagDerivedMany } from '../../oversight/exceptions.ts'
-import type { DueReceipts } from '../../projections/engine.ts'
+import type { DueReceipts, Receipt } from '../../projections/engine.ts'
 import type { Sale } from '../sales/sales.ts'
 import {
   type MatchedReturn,
@@ -62,9 +62,9 @@ const POINT_KINDS: ReadonlyMap<string, PointKind> = new Map([
   ['saleVoided', 'void'],
 ])
 
-export const matchReceiptOf = async (trx: Transaction, entry: Entry, position: string): Promise<void> => {
+export const noteReceipt = async (trx: Transaction, entry: Entry, position: string): Promise<Receipt | null> => {
   const kind = POINT_KINDS.get(entry.type)
-  if (!kind) return
+  if (!kind) return null
   const { id: entryId, pharmacyId, deviceId, correctedTime: at, payload } = entry as Entry<{ receiptNumber: string }>
   const receipt = { pharmacyId, receiptNumber: payload.receiptNumber }
   await insertPoint(trx, {
@@ -77,31 +77,30 @@ export const matchReceiptOf = async (trx: Transaction, entry: Entry, position: s
     device_id: deviceId,
     settled_at: kind === 'unseenReturn' ? END : null,
   })
-  await matchReceipt(trx, receipt, position)
+  return receipt
 }
 
 /** Those whose unseen returns a newly logged entry may find too late, or no longer so. */
-export const matchDueReceipts = async (
+export const dueReceipts = async (
   trx: Transaction,
   { pharmacyId, attestedTime, position, clockPutBack }: DueReceipts,
-): Promise<void> => {
+): Promise<Receipt[]> => {
   const due = { pharmacyId, position: '', before: Number.MAX_SAFE_INTEGER }
   if (!clockPutBack) {
-    if (attestedTime === null) return
+    if (attestedTime === null) return []
     due.position = position
     due.before = attestedTime - MATCH_WITHIN_MS
   }
-  const receipts = new Set((await waitingAt(trx, due)).map(({ receipt_number }) => receipt_number))
-  for (const receiptNumber of receipts) await matchReceipt(trx, { pharmacyId, receiptNumber })
+  const receiptNumbers = new Set((await waitingAt(trx, due)).map(({ receipt_number }) => receipt_number))
+  return [...receiptNumbers].map(receiptNumber => ({ pharmacyId, receiptNumber }))
 }
 
-interface Receipt {
-  pharmacyId: string
-  receiptNumber: string
-}
-
-/** Given the position of the entry that is new, only what it changes is written. */
-const matchReceipt = async (trx: Transaction, receipt: Receipt, added?: string): Promise<void> => {
+/** Given where the entries stand that are new, only what they change is written. */
+export const matchReceipt = async (
+  trx: Transaction,
+  receipt: Receipt,
+  added: ReadonlySet<string> | null,
+): Promise<void> => {
   const points = await pointsOf(trx, receipt)
   if (!points.some(({ kind }) => kind === 'return' || kind === 'unseenReturn')) return
   const entryIds = points.map(({ entry_id }) => entry_id)
@@ -125,9 +124,8 @@ const matchReceipt = async (trx: Transaction, receipt: Receipt, added?: string):
       events.push({ ...occasion, kind, returned: made, overdue })
     }
   }
-  const isNewSale = events.some(({ kind, position }) => kind === 'sale' && position === added)
-  const earlier =
-    added === undefined || isNewSale ? [] : matchReturns(events.filter(({ position }) => position !== added))
+  const isNewSale = events.some(({ kind, position }) => kind === 'sale' && added?.has(position))
+  const earlier = added === null || isNewSale ? [] : matchReturns(events.filter(({ position }) => !added.has(position)))
   const known = new Map(earlier.map(match => [match.returnId, JSON.stringify(match)]))
   for (const match of matchReturns(events)) {
     if (known.get(match.returnId) === JSON.stringify(match)) continue

@@ -1,0 +1,36 @@
+import type { Entry } from '../log/entry.ts'
+import { byCodeUnits } from '../log/position.ts'
+import type { Receipt } from './engine.ts'
+
+/**
+ * What a batch of entries changes again and again, and is worked out once, at its end: however many deliveries of one stock
+ * item come in, or returns of one receipt, each costs no more than the first.
+ */
+export interface Deferred {
+  /** From the earliest position at which the batch touched the stock item, with the entry there. */
+  readonly stock: Map<string, { from: string; entry: Entry; judgedFrom: string | null }>
+  readonly receipts: Map<string, { receipt: Receipt; entry: Entry; added: Set<string> | null }>
+}
+
+export const nothingDeferred = (): Deferred => ({ stock: new Map(), receipts: new Map() })
+
+/** By their names, the same on every PC. */
+export const inOrder = <T>(deferred: ReadonlyMap<string, T>): [string, T][] =>
+  [...deferred].sort(([a], [b]) => byCodeUnits(a, b))
+
+export const deferReceipt = (deferred: Deferred, receipt: Receipt, entry: Entry, added: string | null): void => {
+  const name = `${receipt.pharmacyId} ${receipt.receiptNumber}`
+  const noted = deferred.receipts.get(name)
+  if (!noted) deferred.receipts.set(name, { receipt, entry, added: added === null ? null : new Set([added]) })
+  else if (added === null) noted.added = null
+  else noted.added?.add(added)
+}
+
+type DeferredStock = Deferred['stock'] extends Map<string, infer Noted> ? Noted : never
+
+export const deferStock = ({ stock }: Deferred, stockItemId: string, next: DeferredStock): void => {
+  const noted = stock.get(stockItemId)
+  const judgedFrom = [noted?.judgedFrom, next.judgedFrom].filter(from => typeof from === 'string').sort(byCodeUnits)
+  const earliest = noted && noted.from <= next.from ? noted : next
+  stock.set(stockItemId, { ...earliest, judgedFrom: judgedFrom[0] ?? null })
+}
