@@ -14,6 +14,7 @@ export { openOwnBackups } from './writer/backups/own-backups.ts'
 export { openRecoveries } from './writer/backups/recoveries.ts'
 export { openEncryptedDatabase } from './writer/encrypted-database.ts'
 export { copyLog, copyWhenQuiet } from './writer/quiet-copying.ts'
+export { pacedLog } from './writer/sync/paced-log.ts'
 export { scryptPinHasher }
 
 /** The file that starts the program. */

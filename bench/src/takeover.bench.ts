@@ -5,6 +5,7 @@
  */
 import { setTimeout } from 'node:timers/promises'
 import { isMainThread, type MessagePort, parentPort, Worker, workerData } from 'node:worker_threads'
+import { pacedLog } from '@corvessa/app/testing'
 import { ed25519FrameVerifier } from '@corvessa/sync'
 import {
   bring,
@@ -52,7 +53,7 @@ interface Port {
 const join = (pc: PharmacyPc, peer: string, keys: Takeover['keys'], port: Port): void => {
   const known = keysOf([])
   for (const key of keys) known.add(...key)
-  const { node } = openSync(pc, known, { clock })
+  const { node } = openSync(pc, known, { clock, store: pacedLog(pc.core.log) })
   const close = (reason: string) => {
     throw new Error(`Cut off: ${reason}.`)
   }

@@ -1,4 +1,3 @@
-import { setImmediate } from 'node:timers/promises'
 import type { Evidence, Report } from '@corvessa/domain-core/signed'
 import type { CatalogueExchange } from './catalogue-exchange.ts'
 import type { ContributionsExchange } from './contributions-exchange.ts'
@@ -20,8 +19,6 @@ import { evidenceOf, type Finding, type Rejection, verifyEntries } from './verif
 
 const TIME_ANSWER_EVERY_MS = 1000
 const REFUSALS_KEPT = 1000
-/** Of a frame's entries. A sale waits until they are worked in. */
-const STORED_AT_ONCE = 40
 
 export interface HearingOptions extends SyncNodeOptions {
   reports: Reports
@@ -110,10 +107,7 @@ export const openHearing = (options: HearingOptions) => {
     entries: async (peer, { entries }) => {
       const verification = await verifyEntries(entries, options)
       const { accepted, alreadyHeld, rejected, findings, gap } = verification
-      for (let at = 0; at < accepted.length; at += STORED_AT_ONCE) {
-        await store.receive(accepted.slice(at, at + STORED_AT_ONCE))
-        await setImmediate()
-      }
+      if (accepted.length > 0) await store.receive(accepted)
       const ofThisPc = accepted.filter(({ deviceId }) => deviceId === id).length
       if (ofThisPc > 0) ignoringFailure(() => ownChain?.delivered(peer.node, ofThisPc))
       if (accepted.length > 0 || !gap) peer.failing.inRow = 0

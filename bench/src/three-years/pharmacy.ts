@@ -6,9 +6,10 @@
  * It takes minutes, so it is kept in the system's folder for temporary files, and made again where that is gone.
  */
 import { existsSync } from 'node:fs'
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import type { Entry } from '@corvessa/domain-core'
 import { OPENING_TIME, openPc, type PharmacyPc, staffPcs } from '@corvessa/testing'
 import { openPcOnDisk } from '../shop.ts'
 import { DAYS, furnish, tradeAFortnight } from './fortnight.ts'
@@ -36,10 +37,13 @@ export const openThreeYears = async (file: string) => {
   return { pc, database, started }
 }
 
-const ownerOf = async ({ core }: PharmacyPc) => {
+export const ownerOf = async ({ core }: PharmacyPc) => {
   const owner = (await core.query({ type: 'staff' })).find(person => person.owner)!
   return { staffMemberId: owner.staffMemberId, pin: '4071' }
 }
+
+/** What the other PC recorded in the last fortnight. */
+export const readApart = async (file: string): Promise<Entry[]> => JSON.parse(await readFile(`${file}.apart`, 'utf8'))
 
 const make = async (file: string): Promise<void> => {
   const began = performance.now()

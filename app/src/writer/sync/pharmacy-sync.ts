@@ -29,6 +29,7 @@ import { copyBetweenParts } from '../quiet-copying.ts'
 import { openCloudLink } from './cloud-link.ts'
 import { openDeviceSync } from './device-sync.ts'
 import { withAloneCap } from './lan-role.ts'
+import { pacedLog } from './paced-log.ts'
 import { openWaits, steadyClock } from './waits.ts'
 import { ALONE_AFTER_MS, openWriterLan, type WriterLan } from './writer-lan.ts'
 
@@ -85,19 +86,12 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     split: ({ deviceId, sequence }) => noteSplit(deviceId, sequence),
   })
 
-  const copied = copyBetweenParts(deps.copyLog)
   const sync = openDeviceSync({
     secrets,
     lanKeys,
     now: clock.correctedNow,
     time: clock.sessionTime,
-    store: {
-      ...store,
-      receive: async entries => {
-        await store.receive(entries)
-        await copied(entries.length)
-      },
-    },
+    store: pacedLog(store, copyBetweenParts(deps.copyLog)),
     onUnknownPc: deps.onCloudWanted,
     cloudHeld: relayTellingChain(backupWatch.relay, ownChain, cloudsWord),
     ownerMarks: ownerMarkSink({ ...cloudsWord, core }),
