@@ -106,3 +106,10 @@ test('a changed price is approved for the pack as the product spells it, and onl
   await expect(change('box', 900)).rejects.toThrow('That is already its price.')
   await expect(change('strip', 500)).rejects.toThrow("This Stock Item isn't sold by the strip.")
 })
+
+test('who still has their one-time PIN approves nothing', async () => {
+  await pc.signIn('owner')
+  const added = { name: 'Akua', roleIds: ['manager'], oneTimePin: '8305' }
+  const { staffMemberId: approverId } = await pc.core.execute({ type: 'addStaffMember', ...added })
+  await expect(ask({ approverId, pin: '8305' })).rejects.toMatchObject({ code: 'mustChangePin' })
+})

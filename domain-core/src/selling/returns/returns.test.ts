@@ -131,3 +131,22 @@ test('a return is refused until it fits its sale, and uses up no number and no a
     'Sale KA-000002 is Voided, so nothing of it can be returned.',
   )
 })
+
+test('what was repaid is paid out in cash once', async () => {
+  const repay = () => core.execute({ type: 'recordRepayment', creditAccountId, amount: 1000, method: 'cash' })
+  const first = await buy(2)
+  await repay()
+  const second = await buy(2)
+  // 1000 are owed for the second: nothing of the first's refund is free.
+  await expect(bringBack(first, packs(2), 1000)).rejects.toMatchObject({ code: 'nothingRepaid' })
+  await repay()
+  expect(await bringBack(first, packs(2), 1000)).toMatchObject({ cash: 1000, credit: 0 })
+  expect(await bringBack(second, packs(2), 1000)).toMatchObject({ cash: 1000, credit: 0 })
+
+  // Of a third nothing was repaid, though 2000 once were.
+  const third = await buy(2)
+  const amount = -1000
+  const approvalId = await pc.approve({ kind: 'creditAdjustment', creditAccountId, amount })
+  await core.execute({ type: 'adjustCreditBalance', creditAccountId, amount, approvalId })
+  await expect(bringBack(third, packs(2), 1000)).rejects.toMatchObject({ code: 'nothingRepaid' })
+})

@@ -220,3 +220,14 @@ test('a PC in use keeps its till, whatever another PC says of one with the same 
   )
   await pc.close()
 })
+
+test('where tills are split at handovers, whoever opened one sells on', async () => {
+  const [pc] = await openStaffedPcs('a')
+  const [soap] = await stockShelves(pc, ['Soap'])
+  await pc.core.execute({ type: 'setPharmacySettings', splitTillAtHandover: true })
+  await openTill(pc)
+  await sell(pc, [{ ...soap, quantity: 1 }])
+  await pc.signIn('manager')
+  await expect(sell(pc, [{ ...soap, quantity: 1 }])).rejects.toMatchObject({ code: 'tillHandoverDue' })
+  await pc.close()
+})
