@@ -174,6 +174,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
 
   const creditAccounts = openCreditAccounts({ ...deps, ...acting })
   const creditPayments = openCreditPayments({ ...deps, ...acting })
+  const stockAnalytics = openStockAnalytics(acting)
+  const taxDocuments = openTaxDocuments({ ...deps, ...acting })
   const taxRegistrations = openTaxRegistrations({ ...acting, clock, timeZone: countryPack.timeZone })
   const receipts = openReceipts({ db, scope, countryPack, requireActor })
   const selling = openSaleRecording({
@@ -284,7 +286,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...openCountLines(acting).queries,
     ...openExpiryLists({ ...batchDetails, db, scope, countryPack, today }).queries,
     ...openStockLists({ ...acting, ...stockItems, today }).queries,
-    ...openStockAnalytics(acting).queries,
+    ...stockAnalytics.queries,
     ...askedNotStocked.queries,
     ...openTiles({ ...deps, scope }).queries,
     ...openGroupLists({ db, scope, countryPack, today }).queries,
@@ -294,7 +296,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...receipts.queries,
     ...taxRegistrations.queries,
     ...openTaxDays({ ...deps, ...acting }).queries,
-    ...openTaxDocuments({ ...deps, ...acting }).queries,
+    ...taxDocuments.queries,
     ...creditAccounts.queries,
     ...openCreditLists({ ...deps, ...acting }).queries,
     ...supplierLists.queries,
@@ -314,6 +316,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
     log,
     rebuildProjections: () => rebuildProjections(db, engine),
     ...(deps.catalogue === 'provided' ? providedMasterCatalogue : openMasterCatalogue({ db, writeEntries })),
+    wholeStockList: stockAnalytics.wholeStockList,
+    taxDocumentPages: taxDocuments.taxDocumentPages,
     contributionPages: openContributionPages({ db, businessId: scope.businessId }),
     ...openReattest({ db, timeProofs: timeProofs ?? null, engine }),
     ...openUnsent({ db, deviceId: device.id, writeEntries }),

@@ -10,6 +10,8 @@ export { type DeviceRetirement, retirementText } from './oversight/retirement-st
 export type { ProtectedAction } from './selling/approvals/approval.ts'
 export { addressOfTown, receiptActions } from './selling/receipts/receipt-actions.ts'
 export type { ReceiptDocument } from './selling/receipts/receipts.ts'
+export type { TaxDay } from './selling/tax/tax-days.ts'
+export type { TaxDocument } from './selling/tax/tax-documents.ts'
 export type { PurchaseOrderView } from './stock/orders/purchase-orders.ts'
 export type { ListPage } from './vocabulary/lists.ts'
 export { DomainError } from './vocabulary/refusal.ts'

@@ -5,7 +5,7 @@
 import { sql } from 'kysely'
 import { preparedForTexts } from '../../database/prepared-for-texts.ts'
 import { addCalendarDays, daysBetween, nextCalendarDate } from '../../vocabulary/calendar.ts'
-import type { Span } from './days.ts'
+import type { Days } from './days.ts'
 
 /** A day that ended without any, and the next one on which something moved; null when none did up to the last. */
 export interface LowDay {
@@ -22,7 +22,7 @@ export interface DaysOut {
 }
 
 /** `firstMoved` is the first day of all, or null when there is none up to the last. */
-export const countDaysOut = ({ first, last }: Span, firstMoved: string | null, lowDays: readonly LowDay[]): DaysOut => {
+export const countDaysOut = ({ first, last }: Days, firstMoved: string | null, lowDays: readonly LowDay[]): DaysOut => {
   const cameBack = new Set<string>()
   if (firstMoved === null) return { daysOut: 0, inStockDays: 0, cameBack }
   const isNew = firstMoved >= first
@@ -40,7 +40,7 @@ export const countDaysOut = ({ first, last }: Span, firstMoved: string | null, l
 }
 
 /** Those within the days, and of each stock item the last one before them. */
-export const readLowDays = preparedForTexts((db, { first, last }: Span, stockItemIds) => {
+export const readLowDays = preparedForTexts((db, { first, last }: Days, stockItemIds) => {
   const lows = db
     .selectFrom('fact_stock_item_days')
     // As written in the index of just these.

@@ -154,3 +154,13 @@ export interface DeadStockRow extends StockRow {
   /** What it cost, null when nobody knows; only for those who may see costs. */
   value?: number | null
 }
+
+/** Any of these lists, as the core is asked for it. */
+export type StockListQuestion =
+  | ({ type: 'reorderSuggestions' } & ReorderQuestion)
+  | ({ type: 'demand' } & DemandQuestion)
+  | ({ type: 'stockOuts' } & StockOutsQuestion)
+  | ({ type: 'expiryRisk' } & ExpiryRiskQuestion)
+  | ({ type: 'abc' } & AbcQuestion)
+  | ({ type: 'movers' } & MoversQuestion)
+  | ({ type: 'deadStock' } & DeadStockQuestion)

@@ -1,3 +1,4 @@
+import { dispatcher } from '../../dispatch.ts'
 import type { Actor, RequireActor } from '../../people/actor.ts'
 import type { Permission } from '../../people/permissions.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
@@ -27,27 +28,32 @@ export interface StockAnalyticsDeps extends Reading {
 export const openStockAnalytics = ({ db, scope, requireActor }: StockAnalyticsDeps) => {
   const reading = { db, scope }
 
-  /** What the one who asks may see. */
-  const viewer = async (needs: { costs: boolean } = { costs: false }): Promise<ReadOptions> => {
-    const actor = await requireActor(db)
-    requirePermission(actor, 'viewStockAnalytics')
-    if (needs.costs) requirePermission(actor, 'viewCostsAndMargins')
-    return { costs: actor.permissions.has('viewCostsAndMargins'), money: actor.permissions.has('exportData') }
+  const lists = (whole: boolean) => {
+    /** What the one who asks may see. */
+    const viewer = async (needs: { costs: boolean } = { costs: false }): Promise<ReadOptions> => {
+      const actor = await requireActor(db)
+      requirePermission(actor, 'viewStockAnalytics')
+      if (needs.costs) requirePermission(actor, 'viewCostsAndMargins')
+      const { permissions } = actor
+      return { costs: permissions.has('viewCostsAndMargins'), money: permissions.has('exportData'), whole }
+    }
+    return {
+      reorderSuggestions: async (asked: ReorderQuestion) => readReorderSuggestions(reading, asked, await viewer()),
+      demand: async (asked: DemandQuestion) => readDemand(reading, asked, await viewer()),
+      stockOuts: async (asked: StockOutsQuestion) => readStockOuts(reading, asked, await viewer()),
+      expiryRisk: async (asked: ExpiryRiskQuestion) => readExpiryRisk(reading, asked, await viewer()),
+      abc: async (asked: AbcQuestion) => readAbc(reading, asked, await viewer({ costs: asked.basis === 'margin' })),
+      movers: async (asked: MoversQuestion) => readMovers(reading, asked, await viewer()),
+      deadStock: async (asked: DeadStockQuestion) =>
+        readDeadStock(reading, asked, await viewer({ costs: asked.sort === 'value' })),
+    }
   }
 
   return {
-    queries: {
-      demand: async (question: DemandQuestion) => readDemand(reading, question, await viewer()),
-      stockOuts: async (question: StockOutsQuestion) => readStockOuts(reading, question, await viewer()),
-      reorderSuggestions: async (question: ReorderQuestion) =>
-        readReorderSuggestions(reading, question, await viewer()),
-      expiryRisk: async (question: ExpiryRiskQuestion) => readExpiryRisk(reading, question, await viewer()),
-      abc: async (question: AbcQuestion) =>
-        readAbc(reading, question, await viewer({ costs: question.basis === 'margin' })),
-      movers: async (question: MoversQuestion) => readMovers(reading, question, await viewer()),
-      deadStock: async (question: DeadStockQuestion) =>
-        readDeadStock(reading, question, await viewer({ costs: question.sort === 'value' })),
-    },
+    /** A page at a time. */
+    queries: lists(false),
+    /** All of a list as it stands at one moment, for a file. */
+    wholeStockList: dispatcher('query', lists(true)),
   }
 }
 

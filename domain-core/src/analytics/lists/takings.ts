@@ -4,9 +4,10 @@
  */
 import { type RawBuilder, sql } from 'kysely'
 import type { Db } from '../../database/tables.ts'
+import { overTime } from '../../database/turns.ts'
 import { chargedLines, type TaxDocumentKind } from '../../selling/tax/charged-tax.ts'
 import { analyticsTimeZone } from '../analytics-day.ts'
-import { inStretches, type Span } from './days.ts'
+import { type Days, timeOf } from './days.ts'
 
 export interface Takings {
   stockItemId: string
@@ -21,11 +22,13 @@ export interface Takings {
 }
 
 /** Of everything that sold. What only came back in these days is left out. */
-export const readTakings = async (db: Db, pharmacyId: string, span: Span): Promise<Takings[]> => {
+export const readTakings = async (db: Db, pharmacyId: string, days: Days): Promise<Takings[]> => {
   const charged = await chargedLines(db, pharmacyId, await analyticsTimeZone(db))
 
+  const time = await timeOf(db, days)
+
   const linesOf = (kind: TaxDocumentKind) =>
-    inStretches(db, span, ({ from, before }) =>
+    overTime(time, ({ from, before }) =>
       db
         .selectFrom(LINES[kind].as('line'))
         .select(['stock_item_id', ...SUMS])
@@ -37,7 +40,7 @@ export const readTakings = async (db: Db, pharmacyId: string, span: Span): Promi
     )
   /** Found by the sale's line, also for a return. */
   const taxesOf = (kind: TaxDocumentKind) =>
-    inStretches(db, span, ({ from, before }) =>
+    overTime(time, ({ from, before }) =>
       db
         .selectFrom(charged(kind))
         .crossJoin(LINES[kind].as('line'))

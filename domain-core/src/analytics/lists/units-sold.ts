@@ -7,9 +7,9 @@ import { textsIn } from '../../database/dialect.ts'
 import { prepared } from '../../database/prepared.ts'
 import { preparedForTexts } from '../../database/prepared-for-texts.ts'
 import type { Db } from '../../database/tables.ts'
-import { inTurns } from '../../database/turns.ts'
+import { inTurns, overTime, type TimeSpan } from '../../database/turns.ts'
 import { analyticsDaysIn, analyticsTimeZone } from '../analytics-day.ts'
-import { type Instants, inStretches, instantsOf, type Span } from './days.ts'
+import { type Days, timeOf } from './days.ts'
 import type { DaysOut } from './days-out.ts'
 
 export interface UnitsSold {
@@ -27,11 +27,11 @@ const AT_ONCE = 1000
 export const readUnitsSold = async (
   db: Db,
   pharmacyId: string,
-  span: Span,
+  days: Days,
   items: ReadonlyMap<string, Pick<DaysOut, 'cameBack'>>,
 ): Promise<Map<string, UnitsSold>> => {
   const ids = [...items.keys()]
-  const instants = await instantsOf(db, span)
+  const time = await timeOf(db, days)
   const sold = new Map<string, UnitsSold>()
   const add = (stockItemId: string, allUnits: number, units: number) => {
     const held = sold.get(stockItemId) ?? { allUnits: 0, units: 0 }
@@ -40,8 +40,8 @@ export const readUnitsSold = async (
 
   const sums =
     ids.length <= FEW
-      ? await soldByFew(db, { ...span, ...instants }, ids)
-      : await inStretches(db, span, stretch => soldByAll(db, { pharmacyId, ...stretch }))
+      ? await soldByFew(db, { ...days, ...time }, ids)
+      : await overTime(time, stretch => soldByAll(db, { pharmacyId, ...stretch }))
   for (const { stock_item_id, units } of sums) add(stock_item_id, Number(units), Number(units))
 
   const itemDays = [...items].flatMap(([id, { cameBack }]) => [...cameBack].map(day => `${day}${id}`))
@@ -51,14 +51,14 @@ export const readUnitsSold = async (
   }
 
   const dayOf = analyticsDaysIn(await analyticsTimeZone(db))
-  for (const back of await inTurns(ids, AT_ONCE, part => broughtBack(db, instants, part))) {
+  for (const back of await inTurns(ids, AT_ONCE, part => broughtBack(db, time, part))) {
     const { stock_item_id: id, base_units: units } = back
     add(id, -units, items.get(id)?.cameBack.has(dayOf(back.completed_at)) ? 0 : -units)
   }
   return sold
 }
 
-const soldByAll = prepared((db, p: Instants & { pharmacyId: string }) =>
+const soldByAll = prepared((db, p: TimeSpan & { pharmacyId: string }) =>
   db
     .selectFrom('fact_sale_lines')
     .select(['stock_item_id', sql<number>`sum(base_units)`.as('units')])
@@ -70,7 +70,7 @@ const soldByAll = prepared((db, p: Instants & { pharmacyId: string }) =>
 )
 
 /** From the first movement of these days on. The lines are found in the order written. */
-const soldByFew = preparedForTexts((db, p: Span & Instants, ids) =>
+const soldByFew = preparedForTexts((db, p: Days & TimeSpan, ids) =>
   db
     .selectFrom('stock_items as item')
     .crossJoin('stock_movements as moved')
@@ -118,7 +118,7 @@ const soldOnDays = prepared((db, p: { itemDays: string }) =>
 )
 
 /** What came back into stock of what was sold within the same days. */
-const broughtBack = preparedForTexts((db, p: Instants, ids) =>
+const broughtBack = preparedForTexts((db, p: TimeSpan, ids) =>
   db
     .selectFrom('fact_return_lines as back')
     .innerJoin('fact_sale_lines as sold', join =>
