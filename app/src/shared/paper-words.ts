@@ -3,7 +3,7 @@ import { countedUnit } from '@corvessa/domain-core/rules'
 import { type PurchaseOrderTextWords, type PurchaseOrderWords, type ReceiptWords, writtenDate } from '@corvessa/receipt'
 import { hasMessage, messages, t } from './texts/index.ts'
 
-const levyName = (code: string): string => {
+export const levyName = (code: string): string => {
   const key = `tax.levy.${code}`
   return hasMessage(key) ? messages[key] : code.toUpperCase()
 }

@@ -2,6 +2,7 @@
  * What the page asks of the writer, and what it is answered. The bridge numbers each request, and the answer repeats its
  * number: answers come in any order, and every load of the page counts from 1 again.
  */
+import type { StockListQuestion } from '@corvessa/domain-core/rules'
 import type { DraftRequest } from '../writer/drafts.ts'
 import type { BackupExported, BackupStatus, RecoverySource, RecoveryStatus } from './backups.ts'
 import type { HardwareRequest } from './hardware.ts'
@@ -25,6 +26,10 @@ interface WriterOperations {
   /** Begins to bring records back from what the user chooses. */
   recover: { asks: { source: RecoverySource }; gives: { started: boolean } }
   recovery: { asks: object; gives: RecoveryStatus }
+  /** Saves what the tax office asks for as a file, to where the user chooses. */
+  taxExport: { asks: { request: TaxExportRequest }; gives: FileSaved }
+  /** The same with a list about stock, whole and as the screen shows it. */
+  analyticsExport: { asks: { request: AnalyticsExportRequest }; gives: FileSaved }
   update: { asks: object; gives: UpdateView }
   updateNow: { asks: object; gives: null }
   /** Before the first line of a sale: refused while this PC may record nothing. */
@@ -64,6 +69,22 @@ export interface WriterBridge {
   /** Never rejects. Both ends belong to one build, so the result is what the caller knows the request to give. */
   call<Result>(request: WriterRequest): Promise<WriterAnswer<Result>>
 }
+
+export interface TaxExportRequest {
+  /** Each sale and return, or the totals of each day. */
+  kind: 'documents' | 'days'
+  /** Calendar days, both counted. */
+  from: string
+  to: string
+}
+
+export interface AnalyticsExportRequest {
+  /** As the list itself is asked for. */
+  query: StockListQuestion
+}
+
+/** Not saved where the user chose no place. */
+export type FileSaved = { saved: false } | { saved: true; rows: number }
 
 export interface NamedPc {
   deviceId: string

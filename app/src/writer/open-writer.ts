@@ -18,6 +18,7 @@ import type { ClockChange } from './clock/device-clock.ts'
 import { openPcClock } from './clock/pc-clock.ts'
 import { openDrafts } from './drafts.ts'
 import { openEncryptedDatabase } from './encrypted-database.ts'
+import { openExports } from './exports/exports.ts'
 import { openFirstSetup } from './first-setup.ts'
 import { openHardware } from './hardware/hardware.ts'
 import { type HardwarePorts, noHardware } from './hardware/hardware-ports.ts'
@@ -153,6 +154,11 @@ export const openWriter = async (deps: WriterDeps) => {
       pickFile,
       copyLog: () => copyLog(database),
     })
+    const exports = openExports({
+      core,
+      countryPack: ghanaCountryPack,
+      pickFile: name => pickFile('save', name, 'csv'),
+    })
     const updates = openUpdates({ core, onUpdateNow })
     const drafts = openDrafts(beside('drafts.json'), () => core.query({ type: 'session' }))
     const requests = watchRequests(
@@ -166,6 +172,7 @@ export const openWriter = async (deps: WriterDeps) => {
         retirements,
         sync,
         backups,
+        exports,
         updates,
         reachCloud: async () => {
           onCloudWanted()
@@ -233,6 +240,7 @@ export const openWriter = async (deps: WriterDeps) => {
       close: async (): Promise<void> => {
         retirements?.close()
         await ownRetirement.written()
+        await exports.close()
         await backups.close()
         await stopSync()
         await ownChain?.close()

@@ -6,6 +6,7 @@ import { type Core, DomainError } from '@corvessa/domain-core'
 import type { NumberedAnswer, PcList, RequestKind, RequestOf, WriterResult } from '../shared/writer-requests.ts'
 import type { Backups } from './backups/backups.ts'
 import type { openDrafts } from './drafts.ts'
+import type { openExports } from './exports/exports.ts'
 import type { openFirstSetup } from './first-setup.ts'
 import type { openHardware } from './hardware/hardware.ts'
 import type { OwnChain } from './own-chain/own-chain.ts'
@@ -28,6 +29,7 @@ export interface PageRequestsDeps {
   retirements: Retirements | null
   sync: PharmacySync | null
   backups: Backups
+  exports: ReturnType<typeof openExports>
   updates: Updates
   reachCloud(): Promise<{ reached: boolean }>
   /** The corrected time. */
@@ -49,6 +51,7 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
     retirements,
     sync,
     backups,
+    exports,
     updates,
     reachCloud,
     now,
@@ -98,6 +101,7 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
     },
     ...retirements?.requests,
     ...backups.requests,
+    ...exports.requests,
     ...updates.requests,
     backupConnect: async () => {
       await requireManager(core)

@@ -12,6 +12,7 @@ import { addLocal } from './addLocal.ts'
 import { addPharmacy } from './addPharmacy.ts'
 import { adjust } from './adjust.ts'
 import { analytics } from './analytics.ts'
+import { analyticsExport } from './analyticsExport.ts'
 import { app } from './app.ts'
 import { approval } from './approval.ts'
 import { asked } from './asked.ts'
@@ -135,6 +136,7 @@ export const messages = {
   ...addPharmacy,
   ...adjust,
   ...analytics,
+  ...analyticsExport,
   ...app,
   ...approval,
   ...asked,

@@ -7,12 +7,13 @@
  */
 import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { open, rename, rm } from 'node:fs/promises'
+import { open } from 'node:fs/promises'
 import { pipeline as pipe } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { createGunzip, createGzip } from 'node:zlib'
 import { byCodeUnits, type Entry, type EntryLog, type Head, isRecord } from '@corvessa/domain-core/signed'
 import { nextTurn } from '../pace.ts'
+import { writeWhole } from '../whole-file.ts'
 import { type Reading, RecoveryRefused } from './reading.ts'
 
 const BACKUP_FORMAT = 'corvessa-backup'
@@ -66,24 +67,10 @@ export const exportBackup = async (
   who: BackupMaker,
   check?: (written: string) => Promise<void>,
 ): Promise<number> => {
-  const partial = `${file}.partial`
-  try {
-    const heads = await store.heads()
-    const entries = heads.reduce((sum, { sequence }) => sum + sequence, 0)
-    const written = await open(partial, 'w')
-    try {
-      await sealInto(entryBatches(store, heads), entries, who, bytes => written.appendFile(bytes))
-      await written.sync()
-    } finally {
-      await written.close()
-    }
-    await check?.(partial)
-    await rename(partial, file)
-    return entries
-  } catch (error) {
-    await rm(partial, { force: true }).catch(() => {})
-    throw error
-  }
+  const heads = await store.heads()
+  const entries = heads.reduce((sum, { sequence }) => sum + sequence, 0)
+  await writeWhole(file, '.partial', append => sealInto(entryBatches(store, heads), entries, who, append), check)
+  return entries
 }
 
 const sealInto = async (

@@ -1,6 +1,6 @@
 import type { Core } from '@corvessa/domain-core'
 import type { HardwareAnswer, HardwareRequest, HardwareRequestOf, HardwareType } from '../../../shared/hardware.ts'
-import type { RequestKind, RequestOf, WriterRequest, WriterResult } from '../../../shared/writer-requests.ts'
+import type { FileSaved, RequestKind, RequestOf, WriterRequest, WriterResult } from '../../../shared/writer-requests.ts'
 import './bridges.ts'
 
 /** The writer refused. The code says why to the program, the message to a developer; people get `errorMessage`. */
@@ -74,6 +74,10 @@ export const writerClient = {
   queryLast,
   hardware,
   draft: (request: RequestOf<'draft'>['request']): Promise<unknown> => callWriter({ kind: 'draft', request }),
+  taxExport: (request: RequestOf<'taxExport'>['request']): Promise<FileSaved> =>
+    callWriter({ kind: 'taxExport', request }),
+  analyticsExport: (request: RequestOf<'analyticsExport'>['request']): Promise<FileSaved> =>
+    callWriter({ kind: 'analyticsExport', request }),
   saleStart: plain('saleStart'),
   pcs: plain('pcs'),
   ownChain: plain('ownChain'),

@@ -1,0 +1,28 @@
+import { open, rename, rm } from 'node:fs/promises'
+
+/**
+ * Writes a file piece by piece. It takes its name once it is whole, on the disk and checked: whatever fails before, one of
+ * that name stays as it was, and nothing is left beside it.
+ */
+export const writeWhole = async (
+  file: string,
+  partialEnding: string,
+  write: (append: (piece: string | Uint8Array) => Promise<void>) => Promise<void>,
+  check?: (written: string) => Promise<void>,
+): Promise<void> => {
+  const partial = `${file}${partialEnding}`
+  try {
+    const written = await open(partial, 'w')
+    try {
+      await write(piece => written.appendFile(piece))
+      await written.sync()
+    } finally {
+      await written.close()
+    }
+    await check?.(partial)
+    await rename(partial, file)
+  } catch (error) {
+    await rm(partial, { force: true }).catch(() => {})
+    throw error
+  }
+}
