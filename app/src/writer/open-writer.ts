@@ -16,6 +16,7 @@ import type { FileKind, SplitReport } from '../shared/writer-messages.ts'
 import { openBackups } from './backups/backups.ts'
 import type { ClockChange } from './clock/device-clock.ts'
 import { openPcClock } from './clock/pc-clock.ts'
+import type { Demo } from './demo/demos.ts'
 import { openDrafts } from './drafts.ts'
 import { openEncryptedDatabase } from './encrypted-database.ts'
 import { openExports } from './exports/exports.ts'
@@ -56,6 +57,8 @@ export interface WriterDeps {
   lanKeys: HeldKeys | null
   /** Whether a LAN process runs beside the writer. */
   lanSync: boolean
+  /** What a made-up pharmacy is told of the time, on a PC that isn't registered. */
+  demo?: Pick<Demo, 'clock' | 'timeKeys'> | null
 }
 
 export type Writer = Awaited<ReturnType<typeof openWriter>>
@@ -65,14 +68,19 @@ export const openWriter = async (deps: WriterDeps) => {
   const { pickFile = async () => null, onUpdateNow = () => {}, onCloudWanted = () => {} } = deps
   const { identity, registered } = secrets
   const lanKeys = registered ? deps.lanKeys : null
+  const demo = registered ? null : deps.demo
   const beside = (name: string) => path.join(path.dirname(file), name)
   const opened = Promise.withResolvers<Core>()
   const cloudKeys = openCloudKeys(lanKeys)
-  const clock = openPcClock(beside('clock.json'), {
-    provenTime: cloudKeys.provenTime,
-    changed: notingClockChanges(opened.promise),
-    role: lanKeys && lanSync ? 'undecided' : 'alone',
-  })
+  if (demo) cloudKeys.learn(demo.timeKeys)
+  const pcClock = demo?.clock
+    ? null
+    : openPcClock(beside('clock.json'), {
+        provenTime: cloudKeys.provenTime,
+        changed: notingClockChanges(opened.promise),
+        role: lanKeys && lanSync ? 'undecided' : 'alone',
+      })
+  const clock = pcClock ?? demo!.clock!
   const database = openEncryptedDatabase(file, secrets.databaseKey)
   copyWhenQuiet(database)
   const db: CoreDeps['db'] = new Kysely({ dialect: sqliteDialect(reusingStatements(database)) })
@@ -118,13 +126,13 @@ export const openWriter = async (deps: WriterDeps) => {
         onLan: deviceId => sync?.connectedPeers().includes(deviceId) ?? false,
       })
     }
-    if (registered && retirements && ownChain && lanKeys) {
+    if (registered && retirements && ownChain && lanKeys && pcClock) {
       sync = await openPharmacySync({
         core,
         secrets,
         lanKeys,
         cloudKeys,
-        clock,
+        clock: pcClock,
         ownChain,
         lanSync,
         onCloudWanted,
@@ -203,7 +211,7 @@ export const openWriter = async (deps: WriterDeps) => {
         sync?.keysChanged(keys, version)
       },
 
-      cloudTime: clock.fromCloud,
+      cloudTime: pcClock?.fromCloud,
       cloudSaid: (held: unknown, splits: readonly SplitReport[]): void => {
         sync?.cloudSaid(held, splits).catch(error => {
           console.error("writer: couldn't take what the cloud holds", kindOf(error))
@@ -244,7 +252,7 @@ export const openWriter = async (deps: WriterDeps) => {
         await backups.close()
         await stopSync()
         await ownChain?.close()
-        await clock.close()
+        await pcClock?.close()
         await db.connection().execute(async () => void database.close())
       },
     }

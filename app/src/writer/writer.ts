@@ -7,8 +7,7 @@ import type { LanToWriter, WriterToLan } from '../shared/lan-port.ts'
 import type { UpdateCloseAnswer, UpdateMoment, UpdateState } from '../shared/updates.ts'
 import type { FromWriter, OpenMessage, ToWriter } from '../shared/writer-messages.ts'
 import type { NumberedAnswer } from '../shared/writer-requests.ts'
-import { seedBusyDemo } from './demo/busy-demo.ts'
-import { seedDemo } from './demo/plain-demo.ts'
+import { openDemo } from './demo/demos.ts'
 import { fileStore } from './hardware/hardware-file.ts'
 import { tcpPrinter } from './hardware/tcp-printer.ts'
 import { windowsSpooler } from './hardware/windows-spooler.ts'
@@ -23,9 +22,11 @@ let update: UpdateState = { state: 'none' }
 
 const open = async ({ seedDemo: mode, hardwareFile, ...message }: OpenMessage): Promise<void> => {
   const spooler = windowsSpooler()
+  const demo = mode === 'none' || message.secrets.registered ? null : openDemo(mode)
   try {
     const opened = await openWriter({
       ...message,
+      demo,
       hardware: {
         spooler,
         network: tcpPrinter(),
@@ -41,10 +42,7 @@ const open = async ({ seedDemo: mode, hardwareFile, ...message }: OpenMessage): 
       onCloudWanted: () => main.post({ type: 'cloudWanted' }),
     })
     // No page may see the made-up pharmacy half made, or the Owner signed in who makes it.
-    if (mode !== 'none' && !message.secrets.registered && (await seedDemo(opened.core))) {
-      if (mode === 'busy') await seedBusyDemo(opened.core)
-      console.log('writer: added demo staff and stock')
-    }
+    await demo?.seed(opened.core)
     writer = opened
     writer.updateChanged(update)
     main.post({ type: 'ready', firstSetup: writer.firstSetupState() })
@@ -126,7 +124,7 @@ const main = joinMain<FromWriter, ToWriter>({
         writer?.keysChanged(message.keys, message.version, message.timeKeys)
         break
       case 'cloudTime':
-        writer?.cloudTime(message.sample)
+        writer?.cloudTime?.(message.sample)
         break
       case 'retirements':
         writer?.retirementsHeard?.(message.retirements)

@@ -19,3 +19,12 @@ export const approvalFor = async (
   const answer = await core.execute({ type: 'approveProtectedAction', action, ...approver, reason, note })
   return answer.outcome === 'approved' ? answer.approvalId : null
 }
+
+/** Answers who that is. */
+export const signInOwner = async (core: Core): Promise<string> => {
+  const owner = (await core.query({ type: 'staff' })).find(({ name }) => name === DEMO_STAFF.owner.name)
+  if (!owner) throw new Error('The demo has no Owner.')
+  const { staffMemberId } = owner
+  await core.execute({ type: 'signIn', staffMemberId, pin: DEMO_STAFF.owner.pin })
+  return staffMemberId
+}

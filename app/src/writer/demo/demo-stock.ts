@@ -118,6 +118,10 @@ const seedSuppliers = async (core: Core): Promise<string> => {
 
 const demoProductId = async (core: Core, { name, strength, own }: DemoProduct): Promise<string> => {
   if (own) return (await core.execute({ type: 'addLocalProduct', name, strength, ...own })).productId
+  return listedProductId(name, strength)
+}
+
+export const listedProductId = (name: string, strength: string): string => {
   const listed = ghanaCatalogueFixture.products.find(one => one.name === name && one.strength === strength)
   if (!listed) throw new Error(`The catalogue fixture has no ${name} ${strength}.`)
   return listed.productId

@@ -8,7 +8,7 @@ import { approvalFor, DEMO_STAFF } from './demo-people.ts'
 import { seedStock } from './demo-stock.ts'
 
 /** `owes` comes from the time before the program. */
-const DEMO_CREDIT_ACCOUNTS = {
+export const DEMO_CREDIT_ACCOUNTS = {
   family: { name: 'Asante family', phone: '024 455 0193', tin: null, creditLimit: 30_000, owes: 12_000 },
   firm: { name: 'Adom Transport Ltd', phone: '030 222 0146', tin: 'C0004417325', creditLimit: 150_000, owes: 145_000 },
   trader: { name: 'Maame Serwaa, market', phone: null, tin: null, creditLimit: null, owes: 3_500 },
