@@ -56,8 +56,14 @@ const basket = (page: Page) => page.getByRole('complementary', { name: 'Basket' 
 
 test('who never waits gets the one right sale, however slow the records are', async () => {
   let slow = false
-  const page = await openSale(async (_, answer) => {
+  let searching = 0
+  let searchesAtOnce = 0
+  const page = await openSale(async (request, answer) => {
+    const searches = request.kind === 'query' && (request.query as Query).type === 'searchProducts' ? 1 : 0
+    searching += searches
+    searchesAtOnce = Math.max(searchesAtOnce, searching)
     if (slow) await new Promise(resolve => setTimeout(resolve, 300))
+    searching -= searches
     return answer
   })
   slow = true
@@ -74,6 +80,7 @@ test('who never waits gets the one right sale, however slow the records are', as
   await basket(page).getByText('1 line').waitFor()
   expect(await basket(page).getByRole('listitem').innerText()).toContain('Cetirizine 10mg')
   expect(await sales()).toMatchObject([{ total: 250 + 2 * 700 + 450 + 800 }])
+  expect(searchesAtOnce).toBe(1) // a sale would wait behind the others
 })
 
 test('a price that changed since the scan is shown before anybody pays it', async () => {

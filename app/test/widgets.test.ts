@@ -196,7 +196,7 @@ test('a notice comes with the rows that it speaks of, and goes with its own area
   expect(await rows()).toBe('2 Added.')
 })
 
-const showList = async (kind: 'list' | 'pages') => {
+const showList = async (kind: 'list' | 'pages' | 'table') => {
   await page.goto(pageAddress(`index.html#${kind}`))
   await page.reload()
   await page.getByRole('heading', { name: 'Stock' }).waitFor()
@@ -270,6 +270,92 @@ test('pages are turned by keyboard, and a filter begins at the first', async () 
   await page.getByRole('searchbox').fill('tab')
   await arrive()
   await shows('1–30 of 32')
+})
+
+test('rows are read from the top when something else is asked for, and stay where they are when read again', async () => {
+  const scrolled = () => page.getByRole('group', { name: 'Stock' }).evaluate(place => place.scrollTop)
+  const scroll = () => page.getByRole('group', { name: 'Stock' }).evaluate(place => place.scrollTo(0, 400))
+  for (const kind of ['list', 'pages'] as const) {
+    await showList(kind)
+    await arrive()
+    await shows(kind === 'list' ? '30 of 65' : '1–30 of 65')
+    await scroll()
+    await page.getByRole('button', { name: 'Count' }).click()
+    await arrive()
+    await page.getByLabel('Notice').getByText('Counted.').waitFor()
+    expect(await scrolled()).toBe(400)
+    await page.getByRole('searchbox').fill('tab')
+    await arrive()
+    await shows(kind === 'list' ? '30 of 32' : '1–30 of 32')
+    expect(await scrolled()).toBe(0)
+  }
+  await page.getByRole('searchbox').fill('')
+  await arrive()
+  await shows('1–30 of 65')
+  await scroll()
+  await press(page, 'PageDown')
+  await arrive()
+  await shows('31–60 of 65')
+  expect(await scrolled()).toBe(0)
+})
+
+test('rows to compare are a table, of which a press anywhere on a row picks it', async () => {
+  await showList('table')
+  await arrive()
+  await arrive()
+  await shows('1–30 of 65')
+  const table = page.getByRole('table', { name: 'Stock' })
+  expect(await table.getByRole('columnheader').allTextContents()).toEqual(['Product', 'On hand', 'Short by'])
+  const third = page.getByRole('row', { name: 'Syrup 3 7 bottles 777' })
+  const picked = () => table.getByRole('button', { pressed: true }).allTextContents()
+  await third.click({ position: { x: 700, y: 10 }, force: true })
+  expect(await picked()).toEqual(['Syrup 3'])
+  await press(page, 'ArrowDown')
+  expect(await picked()).toEqual(['Syrup 4'])
+  expect(await page.locator(':focus').textContent()).toBe('Syrup 4')
+  await expectUsable(page)
+})
+
+test('what a list was narrowed to holds while what there is to choose from is still being read', async () => {
+  await showList('table')
+  await arrive()
+  await arrive()
+  await page.getByRole('combobox', { name: 'Show' }).selectOption('Cough and cold')
+  await arrive()
+  await shows('1–30 of 33')
+  await page.getByRole('button', { name: 'Open again' }).click()
+  // The groups have been asked for first, and their answer takes longer than that of the list.
+  await page.evaluate(() => globalThis.arriveLast())
+  await shows('1–30 of 33')
+  await arrive()
+  await page.getByRole('button', { name: 'Clear Show' }).getByText('').waitFor()
+  await shows('1–30 of 33')
+  await page.getByRole('button', { name: 'Clear filters' }).click()
+  await arrive()
+  await shows('1–30 of 65')
+})
+
+test('a list is saved as a file, and says how that went', async () => {
+  await showList('list')
+  await arrive()
+  const save = page.getByRole('button', { name: 'Save as CSV' })
+  await save.click()
+  expect(await page.getByRole('button', { name: 'Saving…' }).isDisabled()).toBe(true)
+  await arrive()
+  await shows('Saved 65 rows as a CSV file.')
+  for (const [text, says] of [
+    ['full', 'The file couldn’t be saved there. Try another folder.'],
+    ['not now', ''],
+  ] as const) {
+    await page.getByRole('searchbox').fill(text)
+    await arrive()
+    await shows('Nothing matches. Try other words, or clear the filters.')
+    await save.click()
+    await arrive()
+    await save.waitFor()
+    expect(await page.getByRole('alert').allTextContents()).toEqual(says ? [says] : [])
+    expect(await page.getByText('Saved 65 rows').count()).toBe(0)
+  }
 })
 
 test('days are picked from a few, or typed', async () => {

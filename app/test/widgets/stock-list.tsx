@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { ExportButton, ExportNotice, useExport } from '../../src/page/kit/lists/export.tsx'
 import { FilterDays, FilterSelect, FilterSort } from '../../src/page/kit/lists/filters.tsx'
 import { useGrowingList } from '../../src/page/kit/lists/growing-list.ts'
@@ -9,15 +10,23 @@ import { Quantity, Table } from '../../src/page/kit/lists/table.tsx'
 import { ListToolbar } from '../../src/page/kit/lists/toolbar.tsx'
 import { useAsyncValue } from '../../src/page/kit/reads/async-load.ts'
 import { useNotice } from '../../src/page/kit/reads/notices.ts'
+import { ScreenMemory } from '../../src/page/kit/reads/screen-memory.ts'
 import { later } from './later.ts'
 
 const STOCK = Array.from({ length: 65 }, (_, place) => `${place < 33 ? 'Syrup' : 'Tablet'} ${place + 1}`)
 
+interface StockAsked {
+  text: string
+  groupId?: string
+  limit: number
+  after: string | null
+}
+
 /** 65 products in pages of 30; "no" finds nothing, and "off" can't be read. */
-const readStock = async ({ text, limit, after }: { text: string; limit: number; after: string | null }) => {
+const readStock = async ({ text, groupId, limit, after }: StockAsked) => {
   await later()
   if (text === 'off') throw new Error('The records are shut.')
-  const found = STOCK.filter(name => name.toLowerCase().startsWith(text))
+  const found = STOCK.filter(name => name.toLowerCase().startsWith(text) && (!groupId || name.startsWith('Syrup')))
   const from = Number(after)
   const next = from + limit < found.length ? String(from + limit) : null
   return { rows: found.slice(from, from + limit), next, total: found.length }
@@ -28,7 +37,25 @@ const readGroups = async () => {
   return [{ value: 'cough', label: 'Cough and cold' }]
 }
 
-export const StockList = ({ as }: { as: 'list' | 'pages' | 'table' }) => {
+interface StockListProps {
+  as: 'list' | 'pages' | 'table'
+}
+
+/** The list on a screen that can be left and opened again. */
+export const StockScreen = ({ as }: StockListProps) => {
+  const [memory] = useState(() => new Map<string, unknown>())
+  const [opened, openAgain] = useState(1)
+  return (
+    <ScreenMemory value={memory}>
+      <StockList key={opened} as={as} />
+      <button type="button" className="button" onClick={() => openAgain(opened + 1)}>
+        Open again
+      </button>
+    </ScreenMemory>
+  )
+}
+
+const StockList = ({ as }: StockListProps) => {
   const groups = useAsyncValue(as === 'table' ? readGroups : async () => [], null)
   const filter = useListFilter('stock', {
     narrows: { groupId: { anyOf: groups } },
@@ -49,7 +76,7 @@ export const StockList = ({ as }: { as: 'list' | 'pages' | 'table' }) => {
     onPick: pick,
   } as const
   return (
-    <main className="side-ground">
+    <main className="side-ground one-side" style={{ minHeight: 0 }}>
       <h1>Stock</h1>
       <ListToolbar
         label="Stock"
@@ -76,7 +103,8 @@ export const StockList = ({ as }: { as: 'list' | 'pages' | 'table' }) => {
           file={file}
           write={async () => {
             await later()
-            return { saved: true, rows: list.total }
+            if (filter.text === 'full') throw new Error('The disk is full.')
+            return filter.text === 'not now' ? { saved: false } : { saved: true, rows: list.total }
           }}
         >
           Save as CSV

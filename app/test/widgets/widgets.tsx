@@ -18,7 +18,7 @@ import { useWindowKeys } from '../../src/page/kit/keys/use-window-keys.ts'
 import { useAreaNotice } from '../../src/page/kit/reads/notices.ts'
 import { Changes } from './changes.tsx'
 import { later } from './later.ts'
-import { StockList } from './stock-list.tsx'
+import { StockScreen } from './stock-list.tsx'
 import '../../src/page/kit/look/fonts.css'
 import '../../src/page/kit/look/tokens.css'
 import '../../src/page/kit/look/pieces.css'
@@ -221,9 +221,9 @@ openKeyboard()
 openPointer()
 const pages: Record<string, ReactNode> = {
   '': <Widgets />,
-  '#list': <StockList as="list" />,
-  '#pages': <StockList as="pages" />,
-  '#table': <StockList as="table" />,
+  '#list': <StockScreen as="list" />,
+  '#pages': <StockScreen as="pages" />,
+  '#table': <StockScreen as="table" />,
   '#changes': <Changes />,
 }
 createRoot(document.getElementById('root') ?? document.body).render(pages[location.hash])

@@ -79,7 +79,7 @@ export const useGrowingList = <Asked extends object, Row>(
       if (newest) setHeld(before => ({ ...landing(before?.key === key ? before : null), key, read: reading.read }))
     }
     inTurn(() => readRows(reading.key === key ? reading.rows : pageSize)).then(
-      page => page && land(() => ({ ...page, failed: false })),
+      page => land(() => ({ ...page, failed: false })),
       () => land(before => ({ ...(before ?? { rows: [], next: null, total: 0 }), failed: true })),
     )
     return () => {

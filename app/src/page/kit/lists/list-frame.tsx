@@ -118,12 +118,12 @@ const arrowPick = (key: 'ArrowDown' | 'ArrowUp', ids: readonly string[], picked:
   return ids[Math.min(Math.max(next, 0), ids.length - 1)] ?? null
 }
 
-/** Where the whole screen scrolls, the list's own top may lie above it. */
+/** Where the whole side scrolls, as in a low window, the list itself may begin above it. */
 const toFirstRow = (rows: HTMLElement) => {
   rows.scrollTop = 0
-  const place = rows.closest('.table-place')
-  if (place && rows.getBoundingClientRect().top < place.getBoundingClientRect().top) {
-    rows.parentElement?.scrollIntoView({ block: 'start' })
+  const side = rows.closest('.side-ground')
+  if (side && rows.getBoundingClientRect().top < side.getBoundingClientRect().top) {
+    rows.parentElement?.scrollIntoView()
   }
 }
 

@@ -65,10 +65,7 @@ export const usePagedList = <Asked extends object, Row>(
       if (!newest) return
       setAnswer(before => ({ key, index, attempt, page: page ?? before?.page ?? NO_PAGE, failed: page === null }))
     }
-    inTurn(readPage).then(
-      page => page && land(page),
-      () => land(null),
-    )
+    inTurn(readPage).then(land, () => land(null))
     return () => {
       newest = false
     }

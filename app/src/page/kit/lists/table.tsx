@@ -37,7 +37,11 @@ export const Table = <Row,>({ caption, columns, rowLook, notice, ...props }: Tab
         <thead>
           <tr>
             {shown.map(column => (
-              <th key={column.title} scope="col" className={lookOf(column)}>
+              <th
+                key={column.title}
+                scope="col"
+                className={`${lookOf(column)}${column.end === 'units' ? ' above-units' : ''}`}
+              >
                 {column.title}
               </th>
             ))}
@@ -70,7 +74,7 @@ export const Table = <Row,>({ caption, columns, rowLook, notice, ...props }: Tab
 }
 
 const lookOf = ({ end, comesTo, wraps }: Column<never>): string =>
-  [end && 'end', end === 'units' && 'quantity', comesTo && 'comes-to', wraps && 'wraps'].filter(Boolean).join(' ')
+  [end && 'end', comesTo && 'comes-to', wraps && 'wraps'].filter(Boolean).join(' ')
 
 /** A figure and what it counts. The words are equally wide, so that the figures stand under each other. */
 export const Quantity = ({ children, unit }: { children: ReactNode; unit: string }) => (

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { useReadsInTurn } from './in-turn.ts'
 
 type Answer<Value> = { key: string; value: Value } | { key: string; failed: true }
 
@@ -14,20 +15,21 @@ export const useAsyncLoad = <Value>(
 ): { value: Value; latest: Value; landed: boolean } => {
   const [answer, setAnswer] = useState<Answer<Value> | null>(null)
   const read = useEffectEvent(load)
+  const inTurn = useReadsInTurn()
 
   useEffect(() => {
     let wanted = true
     const land = (landing: Answer<Value>) => {
       if (wanted) setAnswer(landing)
     }
-    read().then(
+    inTurn(read).then(
       value => land({ key, value }),
       () => land({ key, failed: true }),
     )
     return () => {
       wanted = false
     }
-  }, [key])
+  }, [key, inTurn])
 
   const landed = answer?.key === key
   const latest = answer && 'value' in answer ? answer.value : fallback

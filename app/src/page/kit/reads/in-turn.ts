@@ -1,17 +1,21 @@
 import { useState } from 'react'
 
 /**
- * Reads one at a time: of those that are asked for while one is under way, only the last is begun. The others are answered
- * by null.
+ * Reads one at a time: what is asked for as somebody types is begun once the question before is answered, with the text as
+ * it stands by then. What was overtaken meanwhile is never asked, and never answered.
  */
 const openReadsInTurn = () => {
-  let last: Promise<unknown> = Promise.resolve()
+  let last = Promise.resolve()
   let asked = 0
-  return async <Answer>(read: () => Promise<Answer>): Promise<Answer | null> => {
+  return async <Answer>(read: () => Promise<Answer>): Promise<Answer> => {
     const mine = ++asked
-    const reading = last.then(() => (mine === asked ? read() : null))
-    last = reading.catch(() => {})
-    return reading
+    const before = last
+    const turn = Promise.withResolvers<void>()
+    last = turn.promise
+    await before
+    const reading = mine === asked ? read() : null
+    void Promise.allSettled([reading]).then(() => turn.resolve())
+    return reading ?? new Promise<never>(() => {})
   }
 }
 

@@ -30,7 +30,7 @@ export const useMatches = <Match>(text: string, find: (text: string) => Promise<
     if (wanted === '') return NONE
     if (/^\d+$/.test(wanted)) await new Promise(resolve => setTimeout(resolve, DIGITS_WAIT_MS))
     // An answer for what no longer stands there is dropped in any case.
-    return now.current === wanted ? ((await inTurn(() => find(wanted))) ?? NONE) : NONE
+    return now.current === wanted ? inTurn(() => find(wanted)) : NONE
   }, wanted)
   return {
     rows: wanted === '' ? NONE : (read.latest ?? NONE),

@@ -7,6 +7,7 @@ import { formatCount } from '../../../../kit/formats/days.ts'
 import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { cycleIndex } from '../../../../kit/keys/cycle-index.ts'
 import { scannedText } from '../../../../kit/keys/scans.ts'
+import { useReadsInTurn } from '../../../../kit/reads/in-turn.ts'
 import { type PickedPack, type Product, priceOf } from '../basket/basket.ts'
 import type { Sale } from '../sale-state.ts'
 import { askedCandidate, isAllDigits, parseBasketInput, sizeClashText } from './search-text.ts'
@@ -39,6 +40,7 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
   const wanted = input.kind === 'search' ? input.text : ''
   /** The matches answer the text as it stands; those of the text before stay in sight until then. */
   const landed = found.text === wanted
+  const inTurn = useReadsInTurn()
 
   useEffect(() => {
     let newest = true
@@ -48,13 +50,13 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
       mark(0)
     }
     if (wanted === '') return land([])
-    const search = () => query({ type: 'searchProducts', text: wanted }).then(land, () => land([]))
+    const search = () => inTurn(() => query({ type: 'searchProducts', text: wanted })).then(land, () => land([]))
     const timer = isAllDigits(wanted) ? setTimeout(search, DIGITS_WAIT_MS) : void search()
     return () => {
       newest = false
       clearTimeout(timer)
     }
-  }, [wanted])
+  }, [wanted, inTurn])
 
   const type = (typed: string) => {
     setText(typed)
