@@ -1,6 +1,7 @@
 /**
  * A list that grows by pages. What it asks for says which list it is: as soon as that changes, it is read anew, and the
- * rows before stay on the screen until the new ones are there. Only the newest read counts.
+ * rows before stay on the screen until the new ones are there; but never those `about` something else. Only the newest
+ * read counts. Null asks for nothing, and has no rows.
  */
 import type { ListPage } from '@corvessa/domain-core/rules'
 import { useEffect, useEffectEvent, useState } from 'react'
@@ -14,6 +15,7 @@ export interface PageAsked {
 
 interface Held<Row> extends ListPage<Row> {
   key: string
+  about: string | null
   failed: boolean
   /** The read that it answers. */
   read: number
@@ -42,16 +44,20 @@ export interface GrowingList<Row> {
   drop: (id: string) => void
 }
 
+export const NO_PAGE: ListPage<never> = { rows: [], next: null, total: 0 }
+
 const PAGE_SIZE = 30
 
 export const useGrowingList = <Asked extends object, Row>(
-  asked: Asked,
+  asked: Asked | null,
   read: (question: Asked & PageAsked) => Promise<ListPage<Row>>,
   idOf: (row: Row) => string,
   pageSize = PAGE_SIZE,
+  about: string | null = null,
 ): GrowingList<Row> => {
   const key = JSON.stringify(asked)
-  const [held, setHeld] = useState<Held<Row> | null>(null)
+  const [latest, setHeld] = useState<Held<Row> | null>(null)
+  const held = latest?.about === about ? latest : null
   /** `rows` are as many as the list of that key showed when it was to be read again. */
   const [reading, setReading] = useState({ read: 0, key, rows: pageSize })
   const [loadingAfter, setLoadingAfter] = useState<string | null>(null)
@@ -65,6 +71,7 @@ export const useGrowingList = <Asked extends object, Row>(
 
   /** A list may give fewer rows at once than are shown of it. */
   const readRows = useEffectEvent(async (wanted: number): Promise<ListPage<Row>> => {
+    if (!asked) return NO_PAGE
     let page = await read({ ...asked, limit: wanted, after: null })
     while (page.next !== null && page.rows.length < wanted) {
       const further = await read({ ...asked, limit: wanted - page.rows.length, after: page.next })
@@ -76,20 +83,21 @@ export const useGrowingList = <Asked extends object, Row>(
   useEffect(() => {
     let newest = true
     const land = (landing: (before: Held<Row> | null) => ListPage<Row> & { failed: boolean }) => {
-      if (newest) setHeld(before => ({ ...landing(before?.key === key ? before : null), key, read: reading.read }))
+      if (!newest) return
+      setHeld(before => ({ ...landing(before?.key === key ? before : null), key, about, read: reading.read }))
     }
     inTurn(() => readRows(reading.key === key ? reading.rows : pageSize)).then(
       page => land(() => ({ ...page, failed: false })),
-      () => land(before => ({ ...(before ?? { rows: [], next: null, total: 0 }), failed: true })),
+      () => land(before => ({ ...(before ?? NO_PAGE), failed: true })),
     )
     return () => {
       newest = false
     }
-  }, [key, reading, pageSize, inTurn])
+  }, [key, about, reading, pageSize, inTurn])
 
   const more = async () => {
     const after = current?.next ?? null
-    if (after === null || after === loadingAfter) return
+    if (!asked || after === null || after === loadingAfter) return
     const change = (changed: (list: Held<Row>) => Held<Row>) =>
       setHeld(list => (list?.key === key && list.next === after ? changed(list) : list))
     setLoadingAfter(after)

@@ -5,7 +5,7 @@
 import type { ListPage } from '@corvessa/domain-core/rules'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useReadsInTurn } from '../reads/in-turn.ts'
-import type { PageAsked } from './growing-list.ts'
+import { NO_PAGE, type PageAsked } from './growing-list.ts'
 
 interface Answer<Row> {
   /** What was asked for, and which page of it. */
@@ -15,8 +15,6 @@ interface Answer<Row> {
   page: ListPage<Row>
   failed: boolean
 }
-
-const NO_PAGE: ListPage<never> = { rows: [], next: null, total: 0 }
 
 export interface PagedList<Row> {
   rows: readonly Row[]

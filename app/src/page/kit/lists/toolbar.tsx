@@ -19,7 +19,10 @@ interface ListToolbarProps {
   children?: ReactNode
 }
 
-/** Finding in a list: words and the order above, below it what narrows it, with room for "Clear filters". */
+/**
+ * Finding in a list: words and the order above, below it what narrows it. "Clear filters" comes where there is room for it,
+ * so that no row moves.
+ */
 export const ListToolbar = ({
   label,
   filter,
@@ -29,32 +32,40 @@ export const ListToolbar = ({
   before,
   order,
   children,
-}: ListToolbarProps) => (
-  <search className="toolbar" aria-label={t('list.toolbar', { list: label })}>
-    <div className="find">
-      {before}
-      {searchLabel && (
-        <ListSearch
-          label={searchLabel}
-          placeholder={searchPlaceholder}
-          value={filter.text}
-          autoFocus={autoFocus}
-          onChange={filter.setText}
-        />
+}: ListToolbarProps) => {
+  const clear = filter.filtered && (
+    <button type="button" className="button button-quiet clear-filters" onClick={filter.clear}>
+      <Icon name="close" size={16} />
+      <span>{t('list.clearAll')}</span>
+    </button>
+  )
+  return (
+    <search className="toolbar" aria-label={t('list.toolbar', { list: label })}>
+      {(before || searchLabel || order) && (
+        <div className="find">
+          {before}
+          {searchLabel && (
+            <ListSearch
+              label={searchLabel}
+              placeholder={searchPlaceholder}
+              value={filter.text}
+              autoFocus={autoFocus}
+              onChange={filter.setText}
+            />
+          )}
+          {order}
+          {!children && clear}
+        </div>
       )}
-      {order}
-    </div>
-    <div className="buttons">
-      {children}
-      {filter.filtered && (
-        <button type="button" className="button button-quiet clear-filters" onClick={filter.clear}>
-          <Icon name="close" size={16} />
-          <span>{t('list.clearAll')}</span>
-        </button>
+      {children && (
+        <div className="buttons">
+          {children}
+          {clear}
+        </div>
       )}
-    </div>
-  </search>
-)
+    </search>
+  )
+}
 
 interface ListSearchProps {
   label: string

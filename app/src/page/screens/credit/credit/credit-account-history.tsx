@@ -1,5 +1,4 @@
 import { CREDIT_MOVEMENT_KINDS, calendarDateAt, HISTORY_ORDERS } from '@corvessa/domain-core/rules'
-import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { type RowOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
@@ -25,22 +24,13 @@ export const useCreditHistory = (creditAccountId: string | null) => {
     about: creditAccountId,
   })
   const list = useGrowingList(
-    { of: creditAccountId, ...filter.asked },
-    async ({ of, ...question }) =>
-      of === null
-        ? { rows: [], next: null, total: 0 }
-        : writerClient.query({ type: 'creditAccountHistory', creditAccountId: of, ...question }),
+    creditAccountId === null ? null : { creditAccountId, ...filter.asked },
+    question => writerClient.query({ type: 'creditAccountHistory', ...question }),
     movement => movement.movementId,
     PAGE_SIZE,
+    creditAccountId,
   )
-  const [landedFor, land] = useState<string | null>(null)
-  if (list.settled && landedFor !== creditAccountId) land(creditAccountId)
-
-  return {
-    filter,
-    /** Until it has come, the rows are those of the account before. */
-    list: landedFor === creditAccountId ? list : { ...list, rows: [], loading: true },
-  }
+  return { filter, list }
 }
 
 export type CreditHistory = ReturnType<typeof useCreditHistory>

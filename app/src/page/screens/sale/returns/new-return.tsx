@@ -82,13 +82,9 @@ export const NewReturn = ({ head, views, session, tillOpen, onChanged }: NewRetu
   const sales = usePharmacySales('returns.sales')
   const sale = useSaleToReturn()
   const { shown } = sale
-  const returnedOf = shown && shown.sale.returned > 0 ? shown.sale.saleId : null
   const earlier = useGrowingList(
-    { saleId: returnedOf, read: shown?.read },
-    async ({ saleId, limit, after }) =>
-      saleId === null
-        ? { rows: [], next: null, total: 0 }
-        : query({ type: 'returns', saleId, sort: 'oldest', limit, after }),
+    shown && shown.sale.returned > 0 ? { saleId: shown.sale.saleId, read: shown.read } : null,
+    ({ saleId, limit, after }) => query({ type: 'returns', saleId, sort: 'oldest', limit, after }),
     made => made.returnId,
   )
   /** The receipt number of a return without its sale, as it stood in the search. */

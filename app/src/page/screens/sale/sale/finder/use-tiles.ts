@@ -21,9 +21,8 @@ export const useTiles = (saleNumber: number) => {
   // It may have been deleted on another PC.
   const group = groups.find(one => one.groupId === groupId) ?? null
   const ofGroup = useGrowingList(
-    { groupId: group?.groupId ?? null },
-    async ({ groupId, ...page }) =>
-      groupId === null ? { rows: [], next: null, total: 0 } : query({ type: 'productGroupTiles', groupId, ...page }),
+    group && { groupId: group.groupId },
+    question => query({ type: 'productGroupTiles', ...question }),
     ({ product }) => product.productId,
     GROUP_TILES_PAGE,
   )
