@@ -139,3 +139,25 @@ test('a sale that could not be read is read when it is picked again, and so is w
   await page.getByRole('heading', { name: 'What comes back' }).waitFor()
   await page.getByRole('alert').filter({ hasText: 'This list couldn’t be read just now.' }).waitFor()
 })
+
+test('what one customer bought on credit never stands under another’s name, however late the answer comes', async () => {
+  const [item] = await pc.core.query({ type: 'searchStockItems', text: 'paracetamol' })
+  const goods = { stockItemId: item?.stockItemId ?? '', packLevel: 'strip', quantity: 1 }
+  const [adom = '', osu = ''] = await Promise.all(
+    ['Adom', 'Osu'].map(async name => (await pc.core.execute({ type: 'addCreditAccount', name })).creditAccountId),
+  )
+  await sell(pc, [goods], { payments: [{ method: 'credit', creditAccountId: adom }] })
+  const waits = Promise.withResolvers<void>()
+  const page = await openSale(async (request, answer) => {
+    const asked = JSON.stringify(request)
+    if (asked.includes('"creditAccountHistory"') && asked.includes(osu)) await waits.promise
+    return answer
+  })
+  await press(page, 'Control+3')
+  await page.getByText(/^Credit Sale/).waitFor()
+  await press(page, 'ArrowDown', 'ArrowDown')
+  await page.getByRole('heading', { name: 'Osu' }).waitFor()
+  expect(await page.getByText(/^Credit Sale/).count()).toBe(0)
+  waits.resolve()
+  await page.getByText('Nothing on this account yet.').waitFor()
+})
