@@ -8,26 +8,29 @@ const UNREACHABLE = new Set([
   ...['ETIMEDOUT', 'ENOTFOUND', 'EAI_AGAIN'],
 ])
 
+/** A long receipt is on paper by then, also where the printer first waits for more of it. */
+const CUT_AFTER_MS = 120_000
+
 export const tcpPrinter = ({ timeoutMs = 5_000 } = {}): HardwarePorts['network'] => {
-  let hungUp: Promise<void> = Promise.resolve()
+  let nextMayGo: Promise<void> = Promise.resolve()
 
   return {
     /**
-     * Resolves once everything is on its way. The connection stays until the printer has taken it all and closes, and the
-     * next job waits for that. What the printer says is read and dropped: whoever hangs up on unread words takes back
-     * what the printer hasn't read either, the end of the receipt.
+     * Resolves once everything is on its way. The connection stays until the printer has taken it all and closes; the next
+     * job waits for that, but not for long. What the printer says is read and dropped: whoever hangs up on unread words, or
+     * before the printer has read everything, takes the end of the receipt back.
      */
     send: async (host, port, bytes) => {
-      const before = hungUp
-      const closed = Promise.withResolvers<void>()
-      hungUp = closed.promise
+      const before = nextMayGo
+      const over = Promise.withResolvers<void>()
+      nextMayGo = over.promise
       await before
 
       const socket = connect({ host: host.replace(/^\[(.*)\]$/, '$1'), port })
-      let patience: NodeJS.Timeout | undefined
+      const timers: NodeJS.Timeout[] = []
       socket.once('close', () => {
-        clearTimeout(patience)
-        closed.resolve()
+        for (const timer of timers) clearTimeout(timer)
+        over.resolve()
       })
       await new Promise<void>((resolve, reject) => {
         const giveUp = (error: Error) => {
@@ -41,7 +44,10 @@ export const tcpPrinter = ({ timeoutMs = 5_000 } = {}): HardwarePorts['network']
         })
         socket.once('finish', () => {
           socket.setTimeout(0)
-          patience = setTimeout(() => socket.destroy(), timeoutMs)
+          timers.push(
+            setTimeout(over.resolve, timeoutMs),
+            setTimeout(() => socket.destroy(), CUT_AFTER_MS),
+          )
           resolve()
         })
         socket.resume()
