@@ -10,6 +10,7 @@ test.each([
   ['Ɔpoku, Ɛdwɔ\u0301a, Aŋlɔ, ƒo, Ɖeɖe, ɣe, Ʋuʋu', 'Opoku, Edwoa, Anlo, fo, Dede, ge, Vuvu'],
   ['“Kofi’s”… 2 × 5 – ß\u00a0Æ', '"Kofi\'s"... 2 x 5 - ss AE'],
   ['50 µg', '50 mcg'],
+  ['2½ mg, ¼ or ¾ of Panadol® Extra™ below 25°C', '2 1/2 mg, 1/4 or 3/4 of Panadol Extra below 25 C'],
   ['Amoxicillin 500\r\n2 boxes\tsoon\u0007', 'Amoxicillin 500 2 boxes soon'],
 ])('%j prints as %j', (text, printed) => expect(printable(text)).toBe(printed))
 

@@ -14,6 +14,12 @@ const SPELLED: Readonly<Record<string, string>> = {
   '×': 'x',
   '…': '...',
   '\u00a0': ' ',
+  '°': ' ',
+  '™': '',
+  '®': '',
+  '½': '1/2',
+  '¼': '1/4',
+  '¾': '3/4',
   ß: 'ss',
   æ: 'ae',
   Æ: 'AE',
@@ -42,10 +48,14 @@ const SPELLED: Readonly<Record<string, string>> = {
 /** Accents, once a text is decomposed, and control characters. */
 const isDropped = (code: number): boolean => code < 32 || code === 127 || (code >= 0x300 && code <= 0x36f)
 
-/** What was typed on two lines stays apart: "500" above "2 boxes" must not print as 5002 boxes. */
+/**
+ * What was typed on two lines stays apart, "500" above "2 boxes" must not print as 5002 boxes; and so does a fraction: "2½" is
+ * no 21/2.
+ */
 export const printable = (text: string): string =>
   text
     .replaceAll(/[\t\r\n]+/g, ' ')
+    .replaceAll(/(?<=\S)(?=[½¼¾])/g, ' ')
     .normalize('NFD')
     .replaceAll(/[^ -~]/gu, character => (isDropped(character.codePointAt(0) ?? 0) ? '' : (SPELLED[character] ?? '?')))
 
