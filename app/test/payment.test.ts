@@ -188,6 +188,22 @@ test('a till whose drawer opens at the second try goes on with Enter', async () 
   await page.getByText('Tap a tile, type or scan').waitFor()
 })
 
+test('a till is open though the printer hangs, and whoever opened it carries on', async () => {
+  await pc.core.execute({ type: 'closeTillSession', countedCash: 0 })
+  await page.reload()
+  await page.getByRole('button', { name: 'Ama Mensah' }).waitFor()
+  await press(page, 'Enter', '4071', 'Enter')
+  await page.getByRole('heading', { name: 'Open the till' }).waitFor()
+  printer.habits.jammed = true
+  const testPrint: HardwareRequest = { type: 'testPrint' }
+  await page.evaluate(request => corvessaWriter.call({ kind: 'hardware', request }), testPrint)
+  await press(page, '200', 'Enter')
+  await page.getByText('Opening the drawer…').waitFor()
+  await press(page, 'Enter')
+  await page.getByText('Tap a tile, type or scan').waitFor()
+  printer.habits.jammed = false
+})
+
 test('in the foot of the basket a note that is tapped pays at once', async () => {
   await pc.core.execute({ type: 'setPharmacySettings', paymentLayout: 'inline' })
   await page.reload()

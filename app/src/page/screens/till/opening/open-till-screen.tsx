@@ -19,6 +19,9 @@ import { TillPlace, tillMoment } from './till-place.tsx'
 
 const { execute, query } = writerClient
 
+/** A printer may take a minute to be given up, and the till is open. */
+const DRAWER_WAITED_FOR_MS = 2000
+
 interface OpenTillScreenProps {
   /** Reads the till again. */
   onOpened: () => Promise<void>
@@ -28,7 +31,7 @@ interface OpenTillScreenProps {
 export const OpenTillScreen = ({ onOpened }: OpenTillScreenProps) => {
   const { value: last, landed } = useAsyncLoad(() => query({ type: 'lastTillClose' }), null)
   const [text, setText] = useState('')
-  const [drawer, setDrawer] = useState<DrawerProblem | null>(null)
+  const [drawer, setDrawer] = useState<DrawerProblem | 'opening' | null>(null)
   const { busy, problem, say, send } = useSending({ otherProblem: 'error.tillOther' })
   const openingFloat = parseMoney(text, CURRENCY)
 
@@ -40,11 +43,15 @@ export const OpenTillScreen = ({ onOpened }: OpenTillScreenProps) => {
     if (!drawer) say(t('till.scannedIntoFloat'))
   })
 
-  const openTill = async (float: number): Promise<DrawerProblem | null> => {
+  const openTill = async (float: number): Promise<typeof drawer> => {
     try {
       const { tillSessionId } = await execute({ type: 'openTillSession', openingFloat: float })
-      const opened = await openDrawerForCash({ kind: 'float', tillSessionId })
-      if (typeof opened === 'object' && opened) return opened
+      const opening = openDrawerForCash({ kind: 'float', tillSessionId })
+      const late = new Promise<'opening'>(resolve => setTimeout(resolve, DRAWER_WAITED_FOR_MS, 'opening'))
+      const opened = await Promise.race([opening, late])
+      if (opened === 'opening')
+        void opening.then(then => (typeof then === 'object' && then ? setDrawer(then) : onOpened()))
+      if (opened === 'opening' || (typeof opened === 'object' && opened)) return opened
     } catch (error) {
       // Somebody left before they could carry on, or the till couldn't be read: there it is.
       if (errorCodeOf(error) !== 'tillSessionAlreadyOpen') throw error
@@ -92,7 +99,7 @@ export const OpenTillScreen = ({ onOpened }: OpenTillScreenProps) => {
       foot={
         drawer ? (
           <>
-            <DrawerOutcomeLine problem={drawer} />
+            {drawer === 'opening' ? <p role="status">{t('drawer.opening')}</p> : <DrawerOutcomeLine problem={drawer} />}
             {/* biome-ignore lint/a11y/noAutofocus: the till is open, and nothing else is left to do here */}
             <button type="button" className="button button-go" autoFocus onClick={() => void onOpened()}>
               {t('drawer.continue')}
