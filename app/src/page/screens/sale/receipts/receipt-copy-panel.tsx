@@ -34,7 +34,7 @@ interface ReceiptCopyPanelProps {
 /** The copy as it will lie in the printer, and the way to print it. */
 export const ReceiptCopyPanel = ({ receipt, paper, outcome, printButton, onPrint }: ReceiptCopyPanelProps) => {
   const document = useAsyncValue(() => readReceipt(receipt), null, receiptKey(receipt))
-  useF7Print(onPrint)
+  useF7Print(onPrint, true)
 
   return (
     <>
