@@ -1,9 +1,10 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { loadOrCreateDeviceSecrets } from '../main/sealed-device.ts'
 import type { DeviceSecrets, FirstSetup } from '../shared/device-secrets.ts'
+import { openEncryptedDatabase } from './encrypted-database.ts'
 import { openWriter, type Writer, type WriterDeps } from './open-writer.ts'
 import { scryptPinHasher } from './pin-hashing.ts'
 
@@ -128,4 +129,27 @@ test("what the PC's clock did before the records were open is noted in them, and
   // The time itself has not gone back.
   expect(answer.ok && Number((answer.result as { now: number }).now)).toBeGreaterThanOrEqual(now + hour)
   await expect.poll(noted).toEqual([-1, -2])
+})
+
+test('records of which a part is damaged say so to whoever needs that part', async () => {
+  const suppliers = { kind: 'query', query: { type: 'suppliers' } }
+  const writer = await start()
+  await writer.core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
+  await writer.core.execute({ type: 'addSupplier', name: 'Kumasi Wholesale' })
+  expect(await writer.answer(suppliers)).toMatchObject({ ok: true })
+  await closeAll()
+  const file = path.join(folder, 'pharmacy.db')
+  const database = openEncryptedDatabase(file, secrets.databaseKey)
+  const page = database.prepare("select min(pageno) from dbstat where name = 'suppliers'").pluck().get() as number
+  const at = (page - 1) * (database.pragma('page_size', { simple: true }) as number) + 100
+  database.close()
+  const bytes = readFileSync(file)
+  writeFileSync(file, bytes.with(at, bytes[at]! ^ 1))
+
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const damaged = await start()
+  const [ama] = await damaged.core.query({ type: 'staff' })
+  await damaged.core.execute({ type: 'signIn', staffMemberId: ama!.staffMemberId, pin: '4071' })
+  expect(await damaged.answer(suppliers)).toMatchObject({ ok: false, error: { code: 'databaseDamaged' } })
+  logged.mockRestore()
 })

@@ -15,6 +15,7 @@ import type { Retirements } from './retirements/retirements.ts'
 import type { PharmacySync } from './sync/pharmacy-sync.ts'
 import type { Updates } from './update/updates.ts'
 import { requireManager } from './who-may.ts'
+import { isDamaged } from './why-not-opened.ts'
 
 export interface PageRequestsDeps {
   core: Core
@@ -130,9 +131,10 @@ export const refusal = (request: unknown, code: string, message: string): Number
   error: { code, message },
 })
 
-/** The log keeps what went wrong; the page is told nothing of it. */
+/** The log keeps what went wrong; the page is told nothing of it, but that trying again is no use where the disk is at fault. */
 export const fault = (request: unknown, error: unknown): NumberedAnswer => {
   console.error('writer: request failed', error)
+  if (isDamaged(error)) return refusal(request, 'databaseDamaged', "The pharmacy's records on this PC are damaged.")
   return refusal(request, 'internal', 'Something went wrong.')
 }
 

@@ -12,6 +12,10 @@ const REASONS: Record<string, PlainMessageKey> = {
   SQLITE_READONLY: 'startup.database.disk',
 }
 
+/** A part of it that is no longer what was written, however small: nothing that needs that part works any more. */
+export const isDamaged = (error: unknown): boolean =>
+  error instanceof Error && 'code' in error && /^SQLITE_(CORRUPT|NOTADB)/.test(String(error.code))
+
 /** What went wrong, first for whoever stands at the counter and then, in its own words, for whoever helps them. */
 export const whyNotOpened = (error: unknown): string => {
   if (!(error instanceof Error)) return String(error)
