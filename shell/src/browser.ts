@@ -22,6 +22,12 @@ const places = ({ env, platform }: NodeJS.Process): string[] => {
 
 export const findBrowser = (): string | null => places(process).find(place => existsSync(place)) ?? null
 
+export const installedBrowser = (): string => {
+  const file = findBrowser()
+  if (!file) throw new Error('No Chromium-family browser is installed: Microsoft Edge, Google Chrome or Chromium')
+  return file
+}
+
 export interface Browser {
   process: ChildProcess
   cdp: Cdp
@@ -45,7 +51,8 @@ const preparePreferences = (profile: string) => {
 }
 const readPreferences = (file: string): Record<string, unknown> => {
   try {
-    return JSON.parse(readFileSync(file, 'utf8'))
+    const kept: unknown = JSON.parse(readFileSync(file, 'utf8'))
+    return typeof kept === 'object' && kept !== null ? { ...kept } : {}
   } catch {
     return {} // a new folder, or one that a power cut left broken
   }
@@ -53,8 +60,7 @@ const readPreferences = (file: string): Record<string, unknown> => {
 
 /** `profile` is a folder of its own, which no other program uses. */
 export const startBrowser = (profile: string, switches: string[]): Browser => {
-  const file = findBrowser()
-  if (!file) throw new Error('No Chromium-family browser is installed: Microsoft Edge, Google Chrome or Chromium')
+  const file = installedBrowser()
   preparePreferences(profile)
   const browser = spawn(
     file,
@@ -72,6 +78,9 @@ export const startBrowser = (profile: string, switches: string[]): Browser => {
       '--disable-features=Translate,OptimizationHints,MediaRouter',
       '--password-store=basic',
       '--proxy-server=http://127.0.0.1:1', // nothing is there: the browser reaches no other machine
+      // Calls between browsers would go past it. Earlier versions know the switch by its first name.
+      '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+      '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []), // test-type: no bar that warns of it
       ...switches,
     ],

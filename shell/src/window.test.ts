@@ -1,3 +1,5 @@
+import { createSocket } from 'node:dgram'
+import { once } from 'node:events'
 import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -59,6 +61,17 @@ test('a window that has opened stays open', async () => {
 
 test('the page stays in its place: it opens no window, goes to no other address and reaches no network', async () => {
   const page = await ready(await start())
+  const heard = vi.fn()
+  const elsewhere = createSocket('udp4', heard).bind(0, '127.0.0.1')
+  await once(elsewhere, 'listening')
+  await page.evaluate(async port => {
+    const call = new RTCPeerConnection({ iceServers: [{ urls: `stun:127.0.0.1:${port}` }] })
+    call.createDataChannel('data')
+    await call.setLocalDescription()
+    await new Promise(resolve => setTimeout(resolve, 1000))
+  }, elsewhere.address().port)
+  elsewhere.close()
+  expect(heard).not.toHaveBeenCalled()
   await page.evaluate(() => {
     document.body.dataset.mark = 'the same load'
   })
@@ -161,6 +174,48 @@ test.runIf(process.platform === 'linux')('a browser folder on which no browser s
   const userData = await mkdtemp(path.join(tmpdir(), 'browser-'))
   await mkdir(path.join(userData, 'window'))
   await symlink('another-computer-1', path.join(userData, 'window/SingletonLock'))
+  await ready(await start([], userData))
+  await running.pop()?.stop()
+  await rm(userData, { recursive: true, maxRetries: 20, retryDelay: 100 })
+})
+
+/** Such a policy is the whole machine's: here only the program sees it, which root alone can bring about. */
+test.runIf(process.getuid?.() === 0)(
+  'a policy that keeps the window shut is told by its name, and nothing stays behind',
+  async () => {
+    const folder = await mkdtemp(path.join(tmpdir(), 'policies-'))
+    const startUnder = async (policy: string, value: unknown): Promise<string> => {
+      const place = path.join(folder, policy)
+      await mkdir(path.join(place, 'policies/managed'), { recursive: true })
+      await writeFile(path.join(place, 'policies/managed/one.json'), JSON.stringify({ [policy]: value }))
+      const script = 'mount --bind "$0" /etc/chromium && exec "$@"'
+      const program = await startProgram(testProgram, {
+        args: ['--hidden'],
+        userData: path.join(folder, `data of ${policy}`),
+        on: ['unshare', '-m', 'sh', '-c', script, place],
+      })
+      running.push(program)
+      expect(await program.ended).toBe(1)
+      return program.output()
+    }
+    const policies = {
+      RemoteDebuggingAllowed: false,
+      DeveloperToolsAvailability: 2,
+      URLBlocklist: ['*'],
+      DefaultJavaScriptSetting: 2,
+    }
+    const said = await Promise.all(Object.entries(policies).map(policy => startUnder(...policy)))
+    for (const [at, policy] of Object.keys(policies).entries()) expect(said[at]).toContain(`needs: ${policy}\n`)
+    await ready(await start([], path.join(folder, 'data of RemoteDebuggingAllowed')))
+    await running.pop()?.stop()
+    await rm(folder, { recursive: true, maxRetries: 20, retryDelay: 100 })
+  },
+)
+
+test("preferences of the browser that aren't any keep no window shut", async () => {
+  const userData = await mkdtemp(path.join(tmpdir(), 'browser-'))
+  await mkdir(path.join(userData, 'window/Default'), { recursive: true })
+  await writeFile(path.join(userData, 'window/Default/Preferences'), 'null')
   await ready(await start([], userData))
   await running.pop()?.stop()
   await rm(userData, { recursive: true, maxRetries: 20, retryDelay: 100 })

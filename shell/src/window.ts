@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol/types/protocol.js'
-import { type Browser, startBrowser } from './browser.ts'
+import { type Browser, installedBrowser, startBrowser } from './browser.ts'
 import { BrowserGone, type Cdp, type Send } from './cdp.ts'
 import type { Channels } from './channels.ts'
 import type { DesktopWindow, WindowOptions } from './desktop.ts'
@@ -32,45 +32,84 @@ export interface WindowPlace {
 /** Resolves when the page has loaded, or when the user closed the window before that. */
 export const openWindow = async (options: WindowOptions, place: WindowPlace): Promise<OpenWindow> => {
   if (!existsSync(path.join(options.page, 'index.html'))) throw new Error(`There is no page in ${options.page}`)
-  let browser: Browser | null = null
+  installedBrowser()
   const late = new AbortController()
-  const tooLate = Promise.withResolvers<never>()
-  const timer = setTimeout(() => {
-    late.abort()
-    browser?.process.kill('SIGKILL')
-    const policies = 'RemoteDebuggingAllowed, DeveloperToolsAvailability'
-    tooLate.reject(new Error(`The browser didn't show the page in time. A company policy may forbid it: ${policies}`))
-  }, startWithinMs)
-  const open = async () => {
-    browser = await startAnswering(options, place.profile, late.signal)
-    return drive(browser, options, place)
+  const timer = setTimeout(() => late.abort(), startWithinMs)
+  try {
+    return await firstThatAnswers(options, place, late.signal)
+  } finally {
+    clearTimeout(timer)
   }
-  return Promise.race([open(), tooLate.promise]).finally(() => clearTimeout(timer))
+}
+
+/** The browser ended, or could not be started, before it answered anything. */
+class NoAnswer extends Error {
+  readonly tookOver: boolean
+  constructor(how: number | string) {
+    super(how === 0 ? 'The browser of an earlier start still runs' : `The browser ended at its start (${how})`)
+    this.tookOver = how === 0
+  }
 }
 
 /**
  * A browser that still runs on the profile, as for a moment after main was killed, takes the new one's place, and that
- * one ends at once with code 0. The old one ends by itself soon. A profile on which no browser starts is made anew:
+ * one ends at once with code 0. The old one ends by itself soon. A profile on which no browser starts is made anew, once:
  * nothing in it is the program's.
  */
-const startAnswering = async (options: WindowOptions, profile: string, late: AbortSignal): Promise<Browser> => {
+const firstThatAnswers = async (options: WindowOptions, place: WindowPlace, late: AbortSignal): Promise<OpenWindow> => {
   for (let fresh = false; ; ) {
-    const browser = startBrowser(profile, switchesFor(options))
-    const answered = browser.cdp.send('Browser.getVersion').then(
-      () => null,
-      () => browser.ended,
-    )
-    const ended = await Promise.race([answered, browser.ended])
-    if (ended === null) return browser
-    if (late.aborted || (ended !== 0 && fresh))
-      throw new Error(`${browser.process.spawnfile} ended at its start (${ended})`)
-    if (ended === 0) await wait(200)
-    else {
-      await rm(profile, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }).catch(() => {})
-      fresh = true
+    try {
+      return await openOnce(options, place, late)
+    } catch (error) {
+      if (late.aborted || !(error instanceof NoAnswer) || (fresh && !error.tookOver)) throw error
+      if (error.tookOver) await wait(200)
+      else {
+        await rm(place.profile, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }).catch(() => {})
+        fresh = true
+      }
     }
   }
 }
+
+/**
+ * One try, from the first file to the page. What it began ends with it, unless the page is there: a browser that is left
+ * running would take the place of each later one.
+ */
+const openOnce = async (options: WindowOptions, place: WindowPlace, late: AbortSignal): Promise<OpenWindow> => {
+  const browser = begin(options, place)
+  const end = () => void browser.process.kill('SIGKILL')
+  late.addEventListener('abort', end)
+  let answers = false
+  try {
+    const first = browser.cdp.send('Browser.getVersion').then(
+      () => null,
+      () => browser.ended,
+    )
+    const ended = await Promise.race([first, browser.ended])
+    if (ended !== null) throw new NoAnswer(ended)
+    answers = true
+    return await drive(browser, options, place)
+  } catch (error) {
+    end()
+    await browser.ended
+    if (!late.aborted) throw error
+    if (!answers) throw new Error(`The browser didn't answer in time. ${forbidden('RemoteDebuggingAllowed')}`)
+    throw new Error("The browser didn't show the page in time")
+  } finally {
+    late.removeEventListener('abort', end)
+  }
+}
+
+const begin = (options: WindowOptions, { profile }: WindowPlace): Browser => {
+  try {
+    return startBrowser(profile, switchesFor(options))
+  } catch (error) {
+    throw new NoAnswer(error instanceof Error ? error.message : String(error))
+  }
+}
+
+/** What whoever looks after the PC has to change, by the name that Edge and Chrome share. */
+const forbidden = (policy: string): string => `A policy of this PC may forbid what the window needs: ${policy}`
 
 /**
  * Before main can answer for the page, the page's own address would show an error. It runs no script: that would hold up
@@ -101,7 +140,9 @@ const drive = async (browser: Browser, options: WindowOptions, place: WindowPlac
   const { channels, log } = place
   const { cdp } = browser
   const target = await findTarget(cdp, place)
-  const { sessionId } = await cdp.send('Target.attachToTarget', { targetId: target.id, flatten: true })
+  const { sessionId } = await cdp.send('Target.attachToTarget', { targetId: target.id, flatten: true }).catch(error => {
+    throw /not allowed/i.test(error.message) ? new Error(forbidden('DeveloperToolsAvailability')) : error
+  })
   const page = cdp.to(sessionId)
   const frame = target.id
   const loaded = Promise.withResolvers<void>()
@@ -147,8 +188,12 @@ const drive = async (browser: Browser, options: WindowOptions, place: WindowPlac
       page('Page.addScriptToEvaluateOnNewDocument', { source: bridgeSource(options.bridge) }),
       page('Emulation.setDefaultBackgroundColorOverride', { color: colourOf(options.background) }),
     ])
-    await goHome(page)
+    const { errorText } = await goHome(page)
+    if (errorText === 'net::ERR_BLOCKED_BY_ADMINISTRATOR') throw new Error(forbidden('URLBlocklist'))
     await loaded.promise
+    // The bridge runs all the same, and the page stays empty.
+    const { result } = await page('Runtime.evaluate', { expression: "matchMedia('(scripting: none)').matches" })
+    if (result.value === true) throw new Error(forbidden('DefaultJavaScriptSetting'))
   }
   const endedEarly = window.closed.then(why => {
     if (!target.closed()) throw new Error(`The window couldn't be opened: ${why}`)

@@ -25,6 +25,8 @@ export interface ProgramOptions {
   args?: string[]
   userData?: string
   env?: NodeJS.ProcessEnv
+  /** What to put before the command. */
+  on?: readonly string[]
   /** Another PC than this one. */
   pc?: PcOnSwitch
 }
@@ -32,12 +34,12 @@ export interface ProgramOptions {
 /** Starts a program on the desktop shell, hidden and with a data folder of its own, to be driven through its window. */
 export const startProgram = async (
   file: string,
-  { args = [], userData, env, pc }: ProgramOptions = {},
+  { args = [], userData, env, pc, on = pc?.on ?? [] }: ProgramOptions = {},
 ): Promise<RunningProgram> => {
   const folder = userData ?? (await mkdtemp(path.join(tmpdir(), 'program-')))
   await rm(debugPortFile(folder), { force: true }) // of a run before this one on the same folder
   const command = [process.execPath, file, '--debug-port', `--user-data-dir=${folder}`, ...args]
-  const [start = '', ...rest] = [...(pc?.on ?? []), ...command]
+  const [start = '', ...rest] = [...on, ...command]
   const program = spawn(start, rest, {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: env ?? process.env,
