@@ -19,11 +19,18 @@ export const bridge = (
 
   const calls = new Map<number, { resolve(answer: unknown): void; reject(reason: Error): void }>()
   const ends = new Map<number, WireEnd>()
-  const named = new Map<string, PromiseWithResolvers<Port>>()
+  const named = new Map<string, { promise: Promise<Port>; resolve(port: Port): void }>()
   const portNamed = (name: string) => {
-    const known = named.get(name) ?? Promise.withResolvers<Port>()
-    named.set(name, known)
-    return known
+    const known = named.get(name)
+    if (known) return known
+    let resolve: (port: Port) => void = () => {}
+    // `Promise.withResolvers` would keep out browsers that know all the rest.
+    const promise = new Promise<Port>(found => {
+      resolve = found
+    })
+    const awaited = { promise, resolve }
+    named.set(name, awaited)
+    return awaited
   }
   let lastCall = 0
 
