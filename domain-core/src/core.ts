@@ -35,6 +35,9 @@ import { openPatientLists } from './medicines/patient-lists.ts'
 import { openPatients } from './medicines/patients.ts'
 import { openPharmacists } from './medicines/pharmacists.ts'
 import { openRegistrations } from './medicines/registrations.ts'
+import { openMetrics } from './metrics/ask.ts'
+import { openCatalogueUseReads } from './metrics/catalogue-use.ts'
+import { openLookUps } from './metrics/look-ups.ts'
 import { openActivityReads } from './oversight/activity-reads.ts'
 import { openChainSplits } from './oversight/chain-splits.ts'
 import { openClockChanges } from './oversight/clock-changes.ts'
@@ -57,6 +60,7 @@ import { openHeldApprovals } from './selling/approvals/approval.ts'
 import { openProtectedActions } from './selling/approvals/protected-actions.ts'
 import { openCreditAccounts } from './selling/credit/credit-accounts.ts'
 import { openCreditLists } from './selling/credit/credit-lists.ts'
+import { openCreditOwedReads } from './selling/credit/credit-owed.ts'
 import { openCreditPayments } from './selling/credit/credit-payments.ts'
 import { openMomoReferences } from './selling/payments/momo-references.ts'
 import { openReceipts } from './selling/receipts/receipts.ts'
@@ -328,6 +332,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     recordOwnerMarks: seenMarks.recordOwnerMarks,
     recordGivenName: pcNames.recordGivenName,
     pcNames: pcNames.pcNames,
+    catalogueUse: openCatalogueUseReads({ db, scope, timeZone: countryPack.timeZone }),
     ownerReads: {
       ...activityReads.ownerReads,
       ...exceptionReads.ownerReads,
@@ -336,6 +341,9 @@ export const openDomainCore = async (deps: CoreDeps) => {
       isOwner: (staffMemberId: string) => isOwner(db, staffMemberId),
       pcNames: pcNames.pcNames,
       ...openTillSessionReads(db, countryPack.timeZone),
+      ...openMetrics({ db, scope, countryPack, clock }),
+      ...openLookUps({ db, scope, countryPack }),
+      ...openCreditOwedReads(db, scope.pharmacyId, clock.correctedNow),
       saleReceiptOfEntry: receipts.saleReceiptOfEntry,
       staffNames: async () => {
         const staff = await readStaffHere(db, scope)

@@ -34,7 +34,7 @@ const held = (value: bigint): number | null => (value <= Number.MAX_SAFE_INTEGER
 export const costOf = (units: number, rate: number | null): number | null =>
   rate === null ? null : held(roundedDivide(BigInt(units) * BigInt(rate), BigInt(RATE_SCALE)))
 
-const receiptCostOf = (units: number, costPerPack: number | null, baseUnitsPerPack: number): number | null =>
+export const receiptCostOf = (units: number, costPerPack: number | null, baseUnitsPerPack: number): number | null =>
   costPerPack === null || baseUnitsPerPack <= 0
     ? null
     : held(roundedDivide(BigInt(units) * BigInt(costPerPack), BigInt(baseUnitsPerPack)))

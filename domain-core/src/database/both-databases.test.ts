@@ -5,6 +5,7 @@ import {
   bring,
   chanceOf,
   compareRows,
+  everyMetricAsk,
   type Goods,
   openDispensary,
   openPc,
@@ -552,14 +553,48 @@ test('every query answers the same on PostgreSQL as on SQLite', async () => {
     ({ tillSessions }) => tillSessions({ from: '2026-09-01', result: 'short', limit: 1 }),
     ({ tillSessionSummary }) => tillSessionSummary({}),
     ({ tillsOfDay }) => tillsOfDay('2026-09-01'),
+    ({ peopleNames }) => peopleNames(),
+    ({ creditOwed }) => creditOwed({ sort: 'balance', limit: 1 }),
+    ({ creditOwed }) => creditOwed({ filter: 'overLimit', text: 'hill' }),
+    ({ creditOwedSummary }) => creditOwedSummary(),
+    ({ findReceiptNumbers }) => findReceiptNumbers(' 2 ', 50),
+    ({ findReceiptNumbers }) => findReceiptNumbers('AX-000002', 50),
+    ({ findSuppliers }) => findSuppliers(['whole'], 50),
+    ({ findStockedProducts }) => findStockedProducts(['par'], 50),
+    ({ rowNames }) => rowNames('productGroup', ['starter:painFever']),
   ] satisfies ((reads: Core['ownerReads']) => Promise<unknown>)[]) {
-    expect(await read(postgres.core.ownerReads)).toEqual(await read(sqlite.core.ownerReads))
+    const answer = await read(sqlite.core.ownerReads)
+    expect(await read(postgres.core.ownerReads)).toEqual(answer)
+    if (isEmpty(answer)) throw new Error(`${read} shows nothing to compare: trade in some.`)
   }
 })
 
 /** What no page sends, but whoever reaches the page may. */
 const ODD = ['\0', 'a\0b', '\ud800', '"\udfffé', '\\\0', '\uffff', 'x'.repeat(6000), -1, 0.5, 1e300, [], ['\0'], {}]
 const ODD_PAGES = ['9007199254740991', '-1', '[1e300,"\\u0000"]', '[0.5,"a"]', '[7,"\\ud800"]', '["a","b"]']
+
+test('every metric is the same on PostgreSQL as on SQLite', async () => {
+  const period = { kind: 'dates', from: '2026-08-25', to: '2026-09-20' } as const
+  for (const { request, context } of await everyMetricAsk(sqlite, period)) {
+    const [onSqlite, onPostgres] = [sqlite, postgres].map(({ core }) =>
+      core.ownerReads.metric(request, context).catch((error: Error) => {
+        passRefusal(error)
+        return error.message
+      }),
+    )
+    expect(await onPostgres, JSON.stringify(request)).toEqual(await onSqlite)
+  }
+})
+
+test('how the catalogue is used is the same on both', async () => {
+  const used = async ({ core: { catalogueUse } }: PharmacyPc) => [
+    await catalogueUse.touchedDays({}, 10_000),
+    await catalogueUse.soldOn(['2026-09-01', '2026-09-02']),
+    await catalogueUse.stock('2026-09-01'),
+    await catalogueUse.prices(),
+  ]
+  expect(await used(postgres)).toEqual(await used(sqlite))
+})
 
 test('odd questions are refused or empty on both', async () => {
   const answerOf = ({ core }: StaffedPc, question: object) =>

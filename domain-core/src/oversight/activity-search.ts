@@ -69,7 +69,7 @@ export const findLines = async (
 }
 
 /** Between which positions all lines of these days stand, and few others. */
-const spanOf = async (db: Db, from: number | null, before: number | null) => {
+export const spanOf = async (db: Db, from: number | null, before: number | null) => {
   const first = from === null ? '' : positionAt(from - 1)
   const last = before === null ? END : positionAt(before + IN_STEP_MS)
   let strays = db.selectFrom('activity').where(sql<boolean>`${sql.raw(OUT_OF_STEP)}`)

@@ -1,0 +1,72 @@
+/** Every figure that an owner can ask for from afar, in the order in which they are offered. */
+import { refuse } from '../vocabulary/refusal.ts'
+import { stockAdjustments } from './adjustments.ts'
+import { expiringBatches, stockItemBatches } from './batches.ts'
+import { boughtTogether } from './bought-together.ts'
+import { compliance } from './compliance.ts'
+import {
+  creditAccountHistory,
+  creditAgeing,
+  creditNearLimit,
+  creditOverLimit,
+  creditOwed,
+  creditQuiet,
+} from './credit.ts'
+import { deliveryList } from './deliveries.ts'
+import { margin } from './margin.ts'
+import { missingStock } from './missing-stock.ts'
+import type { MetricDefinition } from './reading.ts'
+import { basket, momoWithoutReference, paymentMethods, receipts } from './receipts.ts'
+import { creditSaleList, returnList, saleList, staffActivity, voidList } from './records.ts'
+import { discounts, returns, reversalTiming, voids } from './reversals.ts'
+import { sales, salesComparison, unitsSold } from './sales.ts'
+import { supplierCost } from './supplier-cost.ts'
+import { tillSessionList, tillVariance } from './tills.ts'
+
+export const METRICS = {
+  sales,
+  salesComparison,
+  receipts,
+  paymentMethods,
+  discounts,
+  voids,
+  returns,
+  unitsSold,
+  margin,
+  supplierCost,
+  missingStock,
+  stockAdjustments,
+  tillVariance,
+  reversalTiming,
+  momoWithoutReference,
+  compliance,
+  creditOwed,
+  creditAgeing,
+  creditOverLimit,
+  creditQuiet,
+  creditNearLimit,
+  basket,
+  boughtTogether,
+  saleList,
+  creditSaleList,
+  voidList,
+  returnList,
+  creditAccountHistory,
+  stockItemBatches,
+  expiringBatches,
+  deliveryList,
+  tillSessionList,
+  staffActivity,
+} as const
+
+export type MetricName = keyof typeof METRICS
+
+export const METRIC_NAMES = Object.keys(METRICS) as MetricName[]
+
+/** What the figures say of themselves. */
+export const METRIC_CATALOGUE = Object.fromEntries(
+  Object.entries(METRICS).map(([name, { read: _, ...definition }]) => [name, definition]),
+) as Readonly<Record<MetricName, MetricDefinition>>
+
+export const metricNamed = (name: unknown): MetricName =>
+  METRIC_NAMES.find(one => one === name) ?? refuse('unknownQuery', 'There is no such figure.')

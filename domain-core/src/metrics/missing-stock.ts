@@ -1,0 +1,71 @@
+/** Stock below zero on record: more was sold than ever came in or was counted. */
+import { costOf } from '../analytics/cost-rate.ts'
+import { readHeldStock } from '../analytics/lists/held-stock.ts'
+import { nextCalendarDate, startOfDay } from '../vocabulary/calendar.ts'
+import { asOfDay, isFull, type Metric, type MetricRead, type MetricReading, sum } from './reading.ts'
+import { costNote, readingOf } from './stock-parts.ts'
+
+export interface MissingStockFigure {
+  stockItems: number
+  /** In base units. */
+  short: number
+  /** Null in the quantities. */
+  value: number | null
+  unknownCost: number | null
+}
+
+const readMissingStock = async (read: MetricRead): Promise<MetricReading<MissingStockFigure>> => {
+  const { db, pharmacyId, filters, timeZone } = read
+  const full = isFull(read)
+  const day = asOfDay(read)
+  let items = db
+    .selectFrom('stock_items as item')
+    .innerJoin('counted_stock_items as counted', 'counted.stock_item_id', 'item.id')
+    .select(['item.id', 'item.product_id'])
+    .where('item.pharmacy_id', '=', pharmacyId)
+    .where('counted.at', '<', startOfDay(nextCalendarDate(day), timeZone))
+  if (filters.stockItem !== undefined) items = items.where('item.id', '=', filters.stockItem)
+  if (filters.product !== undefined) items = items.where('item.product_id', '=', filters.product)
+  const counted = await items.execute()
+  const held = await readHeldStock(
+    db,
+    day,
+    counted.map(({ id }) => id),
+  )
+  const parts = counted.flatMap(({ id, product_id: productId }) => {
+    const { onHand, rate } = held.get(id) ?? { onHand: 0, rate: null }
+    if (onHand >= 0) return []
+    const units = -onHand
+    const value = costOf(units, rate)
+    const money = full ? { value: value ?? 0, unknownCost: value === null ? 1 : 0 } : { value: null, unknownCost: null }
+    return [
+      {
+        stockItemId: id,
+        productId,
+        units,
+        unknown: full && value === null,
+        figure: { stockItems: 1, short: units, ...money },
+      },
+    ]
+  })
+  const add = (figures: readonly MissingStockFigure[]): MissingStockFigure => ({
+    stockItems: sum(figures.map(({ stockItems }) => stockItems)),
+    short: sum(figures.map(({ short }) => short)),
+    value: full ? sum(figures.map(({ value }) => value ?? 0)) : null,
+    unknownCost: full ? sum(figures.map(({ unknownCost }) => unknownCost ?? 0)) : null,
+  })
+  return readingOf(read, parts, { add, notes: costNote })
+}
+
+export const missingStock: Metric<MissingStockFigure> = {
+  summary: 'Stock items of which more was sold than there was on record, and by how much.',
+  definition:
+    'Stock items that were counted once and stood below zero at the end of the last day, or stand there now if it is still to come, at their average cost. Those whose cost is not on record are told of apart. Without the permission to see costs and margins only items and base units are given. Without names, rows by product leave out medicine that was ever dispensed; the total keeps it.',
+  breakdowns: ['product', 'stockItem'],
+  filters: ['product', 'stockItem'],
+  permission: 'viewCostsAndMargins',
+  quantityForm: true,
+  privacy: { kind: 'totalsOnly' },
+  leavesOut: 'cost',
+  read: readMissingStock,
+}

@@ -1,0 +1,135 @@
+/**
+ * What every metric is given and gives back.
+ *
+ * Money is in minor units, quantities in base units, shares in whole parts per ten thousand. A row's key is a day, a weekday
+ * from "1" for Monday, an hour from "00", a word, or the id of what it is about.
+ */
+import type { CountryPack } from '@corvessa/country-pack-ghana'
+import type { Db } from '../database/tables.ts'
+import type { Permission } from '../people/permissions.ts'
+import { calendarDateAt } from '../vocabulary/calendar.ts'
+import { isOneOf } from '../vocabulary/lists.ts'
+import type { Days } from './period.ts'
+import { shareOf } from './share.ts'
+
+export const DIMENSIONS = [
+  'day',
+  'weekday',
+  'hour',
+  'stockItem',
+  'product',
+  'productGroup',
+  /** "none" for deliveries that named no supplier. */
+  'supplier',
+  'staffMember',
+  'creditAccount',
+  'paymentMethod',
+  'reason',
+  'tillSession',
+  'closeGap',
+  /** A sale's receipt number, to narrow by only. */
+  'receipt',
+  /** The newest records of a list. */
+  'record',
+] as const
+export type Dimension = (typeof DIMENSIONS)[number]
+
+/** What would show who bought or did something. */
+export const PERSON_DIMENSIONS: readonly Dimension[] = ['staffMember', 'creditAccount', 'tillSession']
+/** What would show dispensed medicine. */
+const GOODS = ['stockItem', 'product', 'productGroup'] as const
+export const isGoods = (by: Dimension | null): by is (typeof GOODS)[number] => isOneOf(GOODS, by)
+
+export type Filters = { readonly [D in Dimension]?: string }
+
+export interface MetricForm {
+  /** Whether rows may name people. */
+  people: 'named' | 'totalsOnly'
+  /** Quantities alone carry no money: its fields are null, or count base units instead. */
+  values: 'full' | 'quantities'
+}
+
+export interface MetricRead {
+  /** All that is read is read in this one transaction. */
+  db: Db
+  pharmacyId: string
+  businessId: string
+  countryPack: CountryPack
+  /** In which days are counted. */
+  timeZone: string
+  days: Days
+  now: number
+  by: Dimension | null
+  filters: Filters
+  form: MetricForm
+  /** Whoever asks is shown neither people nor, product by product, dispensed medicine. */
+  noNames: boolean
+  shrinkageWindowDays: number
+  mayAskCredit: boolean
+}
+
+export interface MetricRow<Figure> {
+  key: string
+  figure: Figure
+}
+
+export interface MetricReading<Figure> {
+  total: Figure
+  /** Null where nothing was asked to be broken down. */
+  rows: MetricRow<Figure>[] | null
+  leftOut: LeftOutNote[]
+}
+
+/** What a figure doesn't hold. */
+export interface LeftOutNote {
+  /** Sales of dispensed medicine, what has no cost on record, or batches without an expiry. */
+  because: 'dispensed' | 'cost' | 'expiry'
+  count: number
+  /** Of `amount` in `whole`, which counts what was left out too. */
+  share?: number
+  amount?: number
+  whole?: number
+}
+
+export interface MetricDefinition {
+  /** For the owner: what the figure is, and what exactly is counted. */
+  summary: string
+  definition: string
+  breakdowns: readonly Dimension[]
+  filters: readonly Dimension[]
+  /** Opens the full form. */
+  permission: Permission
+  /** Whether those who may see stock analytics alone get the quantities. */
+  quantityForm: boolean
+  privacy: { kind: 'totalsOnly' } | { kind: 'nameBearing'; names: 'staffMember' | 'creditAccount' }
+  leavesOut: LeftOutNote['because'] | null
+}
+
+export interface Metric<Figure = unknown> extends MetricDefinition {
+  read: (read: MetricRead) => Promise<MetricReading<Figure>>
+}
+
+/** As a figure of the period's last day is asked for: of what is still to come nobody knows yet. */
+export const asOfDay = ({ days, now, timeZone }: MetricRead): string => {
+  const today = calendarDateAt(now, timeZone)
+  if (days.to < today) return days.to
+  return today
+}
+
+export const isFull = ({ form }: MetricRead): boolean => form.values === 'full'
+
+const narrows = ({ filters }: MetricRead): boolean => GOODS.some(one => filters[one] !== undefined)
+
+/** Whether dispensed medicine is kept out of the whole figure, which would otherwise tell who buys what. */
+export const narrowedByFilters = (read: MetricRead): boolean => read.noNames && narrows(read)
+
+/** The same for its rows. */
+export const leavesOutDispensed = (read: MetricRead): boolean => read.noNames && (narrows(read) || isGoods(read.by))
+
+/** Nothing where nothing was left out. `whole` counts what was left out too. */
+export const leftOutNote = (
+  because: LeftOutNote['because'],
+  { count, amount, whole }: { count: number; amount: number; whole: number },
+): LeftOutNote[] => (count === 0 ? [] : [{ because, count, share: shareOf(amount, whole) ?? 0, amount, whole }])
+
+export const sum = (numbers: readonly number[]): number => numbers.reduce((all, one) => all + one, 0)

@@ -1,0 +1,80 @@
+/** Figures that are put together from one for each stock item. */
+import { sql } from 'kysely'
+import { byCodeUnits } from '../log/position.ts'
+import { invalidAsk } from './period.ts'
+import { type LeftOutNote, leavesOutDispensed, leftOutNote, type MetricRead, type MetricReading } from './reading.ts'
+
+export interface StockPart<Figure> {
+  stockItemId: string
+  productId: string
+  figure: Figure
+}
+
+interface Putting<Figure, Part> {
+  add: (figures: readonly Figure[]) => Figure
+  /** Of the parts that the filters keep. */
+  notes?: (kept: readonly Part[]) => LeftOutNote[]
+  /** For rows by anything else than stock item or product. */
+  keyOf?: (part: Part) => string
+}
+
+/**
+ * Without names the rows lack every stock item that was ever dispensed, and none of those is told of alone; the total keeps
+ * them.
+ */
+export const readingOf = async <Figure, Part extends StockPart<Figure>>(
+  read: MetricRead,
+  parts: readonly Part[],
+  { add, notes = () => [], keyOf }: Putting<Figure, Part>,
+): Promise<MetricReading<Figure>> => {
+  const { by, filters } = read
+  const dispensed = leavesOutDispensed(read) || (read.noNames && by === 'supplier') ? await everDispensed(read) : NONE
+  if (dispensed.items.has(filters.stockItem ?? '') || dispensed.products.has(filters.product ?? '')) {
+    invalidAsk("That is dispensed medicine, which isn't shown without names: ask in the Owner app.")
+  }
+  const kept = parts.filter(
+    ({ stockItemId, productId }) =>
+      (filters.stockItem ?? stockItemId) === stockItemId && (filters.product ?? productId) === productId,
+  )
+  const total = add(kept.map(({ figure }) => figure))
+  if (by === null) return { total, rows: null, leftOut: notes(kept) }
+
+  const isHidden = ({ stockItemId }: Part) => dispensed.items.has(stockItemId)
+  const usualKey = (part: Part) => (by === 'stockItem' ? part.stockItemId : part.productId)
+  const byKey = Map.groupBy(
+    kept.filter(part => !isHidden(part)),
+    keyOf ?? usualKey,
+  )
+  const rows = [...byKey]
+    .sort(([a], [b]) => byCodeUnits(a, b))
+    .map(([key, those]) => ({ key, figure: add(those.map(({ figure }) => figure)) }))
+  const hidden = new Set(kept.filter(isHidden).map(({ stockItemId }) => stockItemId)).size
+  return {
+    total,
+    rows,
+    leftOut: [...(hidden > 0 ? [{ because: 'dispensed', count: hidden } as const] : []), ...notes(kept)],
+  }
+}
+
+interface Dispensed {
+  items: ReadonlySet<string>
+  products: ReadonlySet<string>
+}
+
+const NONE: Dispensed = { items: new Set(), products: new Set() }
+
+/** What was ever sold with a record of who it was for, also where the sale was voided. */
+const everDispensed = async ({ db, pharmacyId }: MetricRead): Promise<Dispensed> => {
+  const { rows } = await sql<{ id: string; product: string }>`
+    select id, product_id as product from stock_items where pharmacy_id = ${pharmacyId} and id in (
+      select stock_item_id from fact_sale_lines as line where pharmacy_id = ${pharmacyId}
+        and sale_id in (select sale_id from dispensings))`.execute(db)
+  return { items: new Set(rows.map(({ id }) => id)), products: new Set(rows.map(({ product }) => product)) }
+}
+
+/** What has no cost on record, and how many base units that is of all. Quantities alone need none. */
+export const costNote = (parts: readonly { unknown: boolean; units: number }[]): LeftOutNote[] => {
+  const unitsOf = (those: typeof parts) => those.reduce((all, { units }) => all + units, 0)
+  const unknown = parts.filter(part => part.unknown)
+  return leftOutNote('cost', { count: unknown.length, amount: unitsOf(unknown), whole: unitsOf(parts) })
+}

@@ -1,0 +1,12 @@
+import { type RawBuilder, sql } from 'kysely'
+
+/** The sale, as `sale`, of a receipt number: found where returns are matched with their sale, since no index has it by itself. */
+export const salesNumbered = (pharmacyId: string, receiptNumber: string): RawBuilder<boolean> =>
+  sql`(sale.receipt_number = ${receiptNumber} and sale.receipt_sequence = ${sequenceIn(receiptNumber)}
+    and sale.device_id in (
+      select device_id from receipt_points where pharmacy_id = ${pharmacyId} and receipt_number = ${receiptNumber}))`
+
+const sequenceIn = (receiptNumber: string): number => {
+  const sequence = Number(/\d+$/.exec(receiptNumber)?.[0])
+  return Number.isSafeInteger(sequence) ? sequence : 0
+}
