@@ -58,6 +58,8 @@ test.each<[Exclude<DemoMode, 'none'>, (core: Core) => Promise<void>]>([
       ]) {
         expect(kinds).toContain(kind)
       }
+      const { rows: overshot } = await core.query({ type: 'exceptions', kind: 'creditOvershoot' })
+      expect(overshot).toMatchObject([{ subject: 'Adom Transport Ltd', amount: 3800 }])
       expect(await core.query({ type: 'pharmacySettings' })).toMatchObject({ expiringSoonDays: 60 })
       expect(await core.query({ type: 'stockCounts', filter: 'finished' })).toMatchObject({ total: 1 })
     },

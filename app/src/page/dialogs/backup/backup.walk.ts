@@ -2,8 +2,12 @@ import type { Walk } from '@corvessa/testing/walk'
 import { press } from '../../../../test/counter.ts'
 import { nameOf, openBrowser, openCounterPage, owner, ready } from '../../../../test/plain-page.ts'
 import { type BackupStatus, NOT_REGISTERED } from '../../../shared/backups.ts'
+import type { WriterRequest } from '../../../shared/writer-requests.ts'
 
 const DAY_MS = 86_400_000
+
+const asksFor = (request: WriterRequest, count: string) =>
+  request.kind === 'query' && 'of' in request.query && request.query.of === count
 
 /** The writer's part is made up: nobody waits until a backup is 14 days overdue. */
 export const walk: Walk = {
@@ -28,8 +32,7 @@ export const walk: Walk = {
             backupConnect: { reached: false },
             backupExport: { saved: true, ...lastBackup },
             pharmacistOnDuty: { staffMemberId: 'kofi', name: 'Kofi Boateng', startedAt: now, confirmDue: false },
-            exceptionSummary: { unseen: 211 },
-            expiredBatches: { total: 88 },
+            waitingCount: Object.entries({ unseen: 211, expired: 88 }).find(([of]) => asksFor(request, of))?.[1] ?? 0,
             pharmacists: [{ registration: { state: 'expired' } }],
           }
           return answers[nameOf(request)]
