@@ -4,6 +4,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { loadOrCreateDeviceSecrets } from '../main/sealed-device.ts'
 import type { DeviceSecrets, FirstSetup } from '../shared/device-secrets.ts'
+import { FOUND_RECORDS } from '../shared/found-records.ts'
 import { openEncryptedDatabase } from './encrypted-database.ts'
 import { openWriter, type Writer, type WriterDeps } from './open-writer.ts'
 import { scryptPinHasher } from './pin-hashing.ts'
@@ -152,4 +153,17 @@ test('records of which a part is damaged say so to whoever needs that part', asy
   await damaged.core.execute({ type: 'signIn', staffMemberId: ama!.staffMemberId, pin: '4071' })
   expect(await damaged.answer(suppliers)).toMatchObject({ ok: false, error: { code: 'databaseDamaged' } })
   logged.mockRestore()
+})
+
+test('records of another PC that stood here before make room for this one’s, once', async () => {
+  const file = path.join(folder, 'pharmacy.db')
+  const another = () => openEncryptedDatabase(file, 'ab'.repeat(32)).exec('create table kept (id)').close()
+  another()
+  writeFileSync(path.join(folder, FOUND_RECORDS), '')
+  expect(await entriesIn(await start())).toEqual([])
+  await closeAll()
+  expect(readdirSync(folder)).toContain('pharmacy-unopened-1.db')
+  rmSync(file)
+  another()
+  await expect(start()).rejects.toMatchObject({ code: 'SQLITE_NOTADB' })
 })

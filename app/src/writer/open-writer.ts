@@ -18,9 +18,9 @@ import type { ClockChange } from './clock/device-clock.ts'
 import { openPcClock } from './clock/pc-clock.ts'
 import type { Demo } from './demo/demos.ts'
 import { openDrafts } from './drafts.ts'
-import { openEncryptedDatabase } from './encrypted-database.ts'
 import { openExports } from './exports/exports.ts'
 import { openFirstSetup } from './first-setup.ts'
+import { openRecordsHere } from './found-records.ts'
 import { openHardware } from './hardware/hardware.ts'
 import { type HardwarePorts, noHardware } from './hardware/hardware-ports.ts'
 import type { OwnChain } from './own-chain/own-chain.ts'
@@ -81,7 +81,7 @@ export const openWriter = async (deps: WriterDeps) => {
         role: lanKeys && lanSync ? 'undecided' : 'alone',
       })
   const clock = pcClock ?? demo!.clock!
-  const database = openEncryptedDatabase(file, secrets.databaseKey)
+  const database = openRecordsHere(file, secrets.databaseKey)
   copyWhenQuiet(database)
   const db: CoreDeps['db'] = new Kysely({ dialect: sqliteDialect(reusingStatements(database)) })
   let ownChain: OwnChain | null = null

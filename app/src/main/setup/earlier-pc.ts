@@ -11,6 +11,7 @@ import { existsSync, renameSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { fields, isText, orNone } from '@corvessa/domain-core/signed'
 import type { DeviceSecrets } from '../../shared/device-secrets.ts'
+import { FOUND_RECORDS } from '../../shared/found-records.ts'
 import type { MayLeave } from '../../shared/retirements.ts'
 import { bytesOf, writeWhole } from '../sealed-file.ts'
 
@@ -75,7 +76,11 @@ const leftRecords = (file: string): LeftRecords | null => {
 export const makeRoomFor = (pharmacyId: string, deviceFile: string): void => {
   const beside = besides(deviceFile)
   const left = leftRecords(beside(leftFile))
-  if (!left) return
+  if (!left) {
+    // Of a PC whose own file was lost: whether they open, shows whose they are.
+    if (existsSync(beside(RECORDS))) writeWhole(beside(FOUND_RECORDS), '')
+    return
+  }
   // Where the records themselves have gone already, the rest of them must not meet new ones.
   if (left.pharmacyId === pharmacyId && existsSync(beside(RECORDS))) return
   for (const file of OF_ONE_PHARMACY) {

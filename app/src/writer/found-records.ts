@@ -1,0 +1,37 @@
+/**
+ * Opens the records that a new PC finds where its own will stand. Those of its pharmacy are its own from now on. Others
+ * would keep it from ever starting: they are put aside, since they may hold what reached nobody.
+ */
+import { existsSync, renameSync, rmSync } from 'node:fs'
+import path from 'node:path'
+import type { Database } from 'better-sqlite3-multiple-ciphers'
+import { FOUND_RECORDS } from '../shared/found-records.ts'
+import { openEncryptedDatabase } from './encrypted-database.ts'
+
+export const openRecordsHere = (file: string, hexKey: string): Database => {
+  const found = path.join(path.dirname(file), FOUND_RECORDS)
+  const open = () => {
+    try {
+      return openEncryptedDatabase(file, hexKey)
+    } catch (error) {
+      const isAnothers =
+        error instanceof Error && 'code' in error && error.code === 'SQLITE_NOTADB' && existsSync(found)
+      if (!isAnothers) throw error
+      putAside(file)
+      return openEncryptedDatabase(file, hexKey)
+    }
+  }
+  const database = open()
+  rmSync(found, { force: true })
+  return database
+}
+
+/** The records last: while they stand, the next start goes on with it. */
+const putAside = (file: string): void => {
+  const { dir, name, ext } = path.parse(file)
+  let number = 1
+  const aside = () => path.join(dir, `${name}-unopened-${number}${ext}`)
+  while (existsSync(aside())) number++
+  for (const end of ['-wal', '-shm', '']) if (existsSync(file + end)) renameSync(file + end, aside() + end)
+  console.log(`writer: put aside records that this PC's key doesn't open, as ${path.basename(aside())}`)
+}
