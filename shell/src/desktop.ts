@@ -136,4 +136,6 @@ export interface FileQuestion {
   extension: string
   /** The name that a save proposes, in the documents folder. */
   name: string
+  /** What is asked before a save replaces the file of this name. */
+  replaces(name: string): string
 }

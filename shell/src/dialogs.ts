@@ -3,6 +3,7 @@ import { readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { promisify } from 'node:util'
 import type { FileQuestion } from './desktop.ts'
+import { askForWholeName } from './whole-name.ts'
 
 const windows = process.platform === 'win32' ? await import('./windows/dialogs.ts') : null
 const run = promisify(execFile)
@@ -17,7 +18,19 @@ const zenity = async (dialog: string[]): Promise<string | null> => {
   }
 }
 
-export const askForFile = async (question: FileQuestion, documents: string): Promise<string | null> => {
+export const askForFile = (question: FileQuestion, documents: string): Promise<string | null> =>
+  askForWholeName(
+    question,
+    () => askOnce(question, documents),
+    name => mayReplace(question.title, question.replaces(name)),
+  )
+
+const mayReplace = async (title: string, text: string): Promise<boolean> => {
+  if (windows) return windows.yesOrNo(title, text)
+  return (await zenity(['--question', '--no-markup', `--title=${title}`, `--text=${text}`])) !== null
+}
+
+const askOnce = async (question: FileQuestion, documents: string): Promise<string | null> => {
   if (windows) return windows.askForFile({ ...question, folder: documents })
   const saving = question.mode === 'save' ? ['--save', `--filename=${path.join(documents, question.name)}`] : []
   const filter = `--file-filter=${question.kind} | *.${question.extension}`

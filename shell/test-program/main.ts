@@ -54,7 +54,14 @@ const start = async () => {
       },
       copy: text => desktop.copyText(String(text)),
       chooseFile: () =>
-        desktop.askForFile({ mode: 'open', title: 'Choose', kind: 'Texts', extension: 'txt', name: '' }),
+        desktop.askForFile({
+          mode: 'open',
+          title: 'Choose',
+          kind: 'Texts',
+          extension: 'txt',
+          name: '',
+          replaces: name => name,
+        }),
       relaunch: () => {
         desktop.relaunchAfterExit()
         desktop.quit()

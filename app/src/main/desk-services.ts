@@ -27,7 +27,8 @@ export const openDeskServices = (desk: Desk, answer: (message: ToWriter) => void
   },
   pickFile: async ({ id, mode, name, file }: PickFileRequest) => {
     const { kind, extension, [mode]: title } = fileDialogs[file]
-    const path = await desk.askForFile({ mode, title, kind, extension, name }).catch(error => {
+    const replaces = (there: string) => t('app.replaceFile', { name: there })
+    const path = await desk.askForFile({ mode, title, kind, extension, name, replaces }).catch(error => {
       console.error('main: the file dialog failed', error)
       return null
     })

@@ -59,7 +59,6 @@ export const askForFile = async (question: FileQuestion & { folder: string }): P
     nMaxFile: chosen.length / 2,
     lpstrInitialDir: question.folder,
     lpstrTitle: question.title,
-    lpstrDefExt: question.extension,
     Flags: keepFolder | noReadOnlyBox | explorerStyle | (save ? askToReplace : mustExist),
   }
   // On a thread of its own, so that main goes on.
@@ -68,6 +67,15 @@ export const askForFile = async (question: FileQuestion & { folder: string }): P
     call.async(asked, (error: Error | null, answer: boolean) => (error ? reject(error) : resolve(answer)))
   })
   return answered ? (chosen.toString('utf16le').split('\0')[0] ?? null) : null
+}
+
+export const yesOrNo = (title: string, text: string): Promise<boolean> => {
+  const warnsAndWaits = 0x4 | 0x30 | 0x100 // MB_YESNO, MB_ICONWARNING and MB_DEFBUTTON2
+  return new Promise((resolve, reject) =>
+    messageBox.async(getForegroundWindow(), text, title, warnsAndWaits, (error: Error | null, answer: number) =>
+      error ? reject(error) : resolve(answer === 6),
+    ),
+  )
 }
 
 export const errorBox = (title: string, text: string): Promise<void> => {
