@@ -20,3 +20,9 @@ export const readMeta = async (db: Db, key: string): Promise<string | null> =>
 export const writeMeta = async (db: Db, key: string, value: string): Promise<void> => {
   await put(db, { key, value })
 }
+
+const remove = prepared((db, p: { key: string }) => db.deleteFrom('core_meta').where('key', '=', p.key))
+
+export const deleteMeta = async (db: Db, key: string): Promise<void> => {
+  await remove(db, { key })
+}

@@ -59,7 +59,10 @@ export const openWriteEntries = (deps: WriteEntriesDeps) => {
         return entry.id
       }),
     )
-    if (written > 0) ownEntries?.written?.(written)
+    if (written > 0) {
+      ownEntries?.written?.(written)
+      await engine.workInLeft(db)
+    }
     return done
   }
 

@@ -7,12 +7,18 @@ import type { Receipt } from './engine.ts'
  * item come in, or returns of one receipt, each costs no more than the first.
  */
 export interface Deferred {
+  /** All that was ever recorded, in its order: nobody waits, so nothing is left for later. */
+  readonly isReplay: boolean
   /** From the earliest position at which the batch touched the stock item, with the entry there. */
   readonly stock: Map<string, { from: string; entry: Entry; judgedFrom: string | null }>
   readonly receipts: Map<string, { receipt: Receipt; entry: Entry; added: Set<string> | null }>
 }
 
-export const nothingDeferred = (): Deferred => ({ stock: new Map(), receipts: new Map() })
+export const nothingDeferred = (isReplay = false): Deferred => ({
+  isReplay,
+  stock: new Map(),
+  receipts: new Map(),
+})
 
 /** By their names, the same on every PC. */
 export const inOrder = <T>(deferred: ReadonlyMap<string, T>): [string, T][] =>

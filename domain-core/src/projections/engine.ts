@@ -1,12 +1,13 @@
 import { isDatabaseFailure, isTakenKey } from '../database/failure.ts'
 import { prepared } from '../database/prepared.ts'
 import { underSavepoint } from '../database/savepoint.ts'
-import type { Transaction } from '../database/tables.ts'
+import type { Db, Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
 import { byCodeUnits, replayPosition } from '../log/position.ts'
 import { flagDerived } from '../oversight/exceptions.ts'
 import { type Deferred, deferReceipt, deferStock, inOrder } from './deferred.ts'
-import type { EntryType, TakenOver } from './entry-type.ts'
+import type { EntryType, Lines, TakenOver } from './entry-type.ts'
+import { LINES_AT_ONCE, leaveLines, type WorkIn, workInLeft } from './lines-later.ts'
 import { flagNewerVersion } from './newer-versions.ts'
 import { rebuildAtNextStart } from './rebuild.ts'
 import { guardRule } from './rule-guard.ts'
@@ -82,11 +83,16 @@ export interface ProjectionEngine {
   applyEntry(trx: Transaction, entry: Entry, deferred?: Deferred): Promise<void>
   /** Does what was put off while entries were projected, given with the last of them, and leaves nothing put off. */
   recomputeDeferred(trx: Transaction, deferred: Deferred, last: Entry): Promise<void>
+  /** Works in what entries with thousands of lines have left. Whoever projected entries calls it after their transaction. */
+  workInLeft(db: Db): Promise<void>
   knownVersion(type: string): number | null
 }
 
 export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine => {
   const { types, merge, receipts, stock } = rules
+
+  /** An earlier run may have, too. */
+  let mayHaveLeft = true
 
   const knownVersion = (type: string) => types.get(type)?.version ?? null
 
@@ -105,12 +111,28 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     })
   }
 
+  /** All of them, or none where they are many. */
+  const applyLines = async (
+    lines: Lines<never>,
+    trx: Transaction,
+    entry: Entry<never>,
+    position: string,
+    deferred: Deferred | undefined,
+  ): Promise<TakenOver> => {
+    const upTo = lines.count(entry.payload)
+    if (upTo <= LINES_AT_ONCE || deferred?.isReplay) return lines.apply(trx, entry, position, { from: 0, upTo })
+    mayHaveLeft = true
+    await leaveLines(trx, entry.id)
+    return { stockItemIds: [] }
+  }
+
   const applyEntry = async (trx: Transaction, entry: Entry, deferred?: Deferred, guard = guardRule): Promise<void> => {
     const position = replayPosition(entry)
     // The one place where an entry's payload meets its type.
     const type = types.get(entry.type)
     if (type?.carries?.(entry.payload) === false) throw new Error(`No ${entry.type} has such a payload.`)
     const takenOver = await type?.apply(trx, entry as Entry<never>, position)
+    const ofLines = type?.lines && (await applyLines(type.lines, trx, entry as Entry<never>, position, deferred))
     await settleChange(trx, types, entry, position)
     await rules.exceptions(trx, entry, position)
     await rules.tillCloses?.(trx, entry, position)
@@ -126,7 +148,12 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
       if (deferred) deferReceipt(deferred, receipt, entry, position)
       else await receipts?.match(trx, receipt, new Set([position]))
     })
-    if (stock) await applyStock(stock, trx, entry, position, takenOver ?? undefined, deferred)
+    const touched = [
+      ...((await stock?.touched(trx, entry, position)) ?? []),
+      ...(takenOver?.stockItemIds ?? []),
+      ...(ofLines?.stockItemIds ?? []),
+    ]
+    if (stock) await applyStock(stock, trx, entry, position, touched, deferred)
     for (const keepFirst of rules.replacedExceptions) await keepFirst(trx, entry, position)
     await rules.activity?.(trx, entry, position)
   }
@@ -199,7 +226,34 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     deferred.stock.clear()
   }
 
-  return { projectLogged, noteLogged, applyEntry, recomputeDeferred, knownVersion }
+  const workInLines: WorkIn = async (trx, entry, from) => {
+    const lines = types.get(entry.type)?.lines
+    if (!lines) return null
+    const position = replayPosition(entry)
+    const count = lines.count(entry.payload as never)
+    const upTo = Math.min(count, from + LINES_AT_ONCE)
+    const { stockItemIds } = await lines.apply(trx, entry as Entry<never>, position, { from, upTo })
+    if (stock) await applyStock(stock, trx, entry, position, stockItemIds, undefined)
+    return upTo < count ? upTo : null
+  }
+
+  return {
+    projectLogged,
+    noteLogged,
+    applyEntry,
+    recomputeDeferred,
+    workInLeft: async db => {
+      if (!mayHaveLeft) return
+      mayHaveLeft = false
+      try {
+        await workInLeft(db, workInLines, rebuildAtNextStart)
+      } catch (error) {
+        mayHaveLeft = true
+        throw error
+      }
+    },
+    knownVersion,
+  }
 }
 
 const attestedTimeOf = prepared((db, p: { id: string }) =>
@@ -213,11 +267,10 @@ const applyStock = async (
   trx: Transaction,
   entry: Entry,
   position: string,
-  takenOver: TakenOver | undefined,
+  touched: readonly string[],
   deferred: Deferred | undefined,
 ): Promise<void> => {
-  const touched = new Set([...(await stock.touched(trx, entry, position)), ...(takenOver?.stockItemIds ?? [])])
-  for (const stockItemId of [...touched].sort(byCodeUnits)) {
+  for (const stockItemId of [...new Set(touched)].sort(byCodeUnits)) {
     const judgedFrom = await stock.judgedFrom(trx, entry, stockItemId, position)
     if (deferred) deferStock(deferred, stockItemId, { from: position, entry, judgedFrom })
     else {

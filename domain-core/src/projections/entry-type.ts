@@ -32,6 +32,8 @@ export interface EntryType<P> {
   readonly activity: ((payload: P) => ActivityLine) | null
   /** Writes the rows that follow from it. */
   readonly apply: Apply<P>
+  /** For one that may tell of thousands of stock items: what follows for each of them. See lines-later.ts. */
+  readonly lines?: Lines<P>
 }
 
 /** An owner, a permission, or nobody's right in particular. */
@@ -60,6 +62,17 @@ export interface ChangesOf<P> {
    * that `carries` and `apply` let pass.
    */
   readonly stand: (trx: Transaction, entry: Entry<P>, position: string) => Promise<void>
+}
+
+export interface Lines<P> {
+  readonly count: (payload: P) => number
+  /** Writes what follows from the lines from one up to, not including, another. */
+  readonly apply: (
+    trx: Transaction,
+    entry: Entry<P>,
+    position: string,
+    lines: { from: number; upTo: number },
+  ) => Promise<TakenOver>
 }
 
 export type Apply<P> = (trx: Transaction, entry: Entry<P>, position: string) => Promise<TakenOver> | Promise<void>

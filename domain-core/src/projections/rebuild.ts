@@ -18,6 +18,7 @@ import type { Entry } from '../log/entry.ts'
 import { runsInOrder } from '../log/reads.ts'
 import { nothingDeferred } from './deferred.ts'
 import type { ProjectionEngine } from './engine.ts'
+import { leaveNothing } from './lines-later.ts'
 import { holdsNewlyKnownEntries } from './newer-versions.ts'
 
 /**
@@ -47,7 +48,7 @@ export const replayLog = async (trx: Transaction, engine: ProjectionEngine): Pro
 
 const fillProjections = async (trx: Transaction, engine: ProjectionEngine): Promise<void> => {
   await createUnindexedProjections(trx)
-  const deferred = nothingDeferred()
+  const deferred = nothingDeferred(true)
   let last: Entry | undefined
   let waiting = 0
   for await (const run of runsInOrder(trx)) {
@@ -59,6 +60,7 @@ const fillProjections = async (trx: Transaction, engine: ProjectionEngine): Prom
     waiting = 0
   }
   if (last) await engine.recomputeDeferred(trx, deferred, last)
+  await leaveNothing(trx)
   await reapplyContributionPages(trx)
   await createFilledWordIndexes(trx)
 }
@@ -80,7 +82,7 @@ export const openProjections = async (
   const indexes = JSON.stringify(projectionIndexes(db))
   if (upToDate) {
     await updateIndexes(db, indexes)
-    if (!(await holdsNewlyKnownEntries(db, engine.knownVersion))) return
+    if (!(await holdsNewlyKnownEntries(db, engine.knownVersion))) return engine.workInLeft(db)
   }
   // Apart on SQLite, so that their room is free to be filled. Nobody reads them meanwhile, and what breaks off the next start
   // does. On PostgreSQL others may read them, and the whole opening is one transaction.

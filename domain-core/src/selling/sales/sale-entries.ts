@@ -9,7 +9,7 @@ import { applySaleMedicine, isLineMedicine } from '../../medicines/dispensing.ts
 import { unflagDerived } from '../../oversight/exceptions.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import { fields, type Is, isCount, isText, isWhole, listOf, maybe, orNone } from '../../projections/payload-fields.ts'
-import { missingId } from '../../stock/recompute/stock-recompute.ts'
+import { missingId } from '../../stock/recompute/missing-stock.ts'
 import { recordMovement } from '../../stock/stock-movements.ts'
 import { isChange, isPrice, isQuantity, isSum } from '../../vocabulary/ceilings.ts'
 import { isApproval } from '../approvals/approval.ts'

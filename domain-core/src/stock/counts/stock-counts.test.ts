@@ -2,10 +2,13 @@ import {
   ANY_SIGNATURE,
   bring,
   chanceOf,
+  compareRows,
   exchange,
   type Goods,
+  openPc,
   openStaffedPcs,
   openTill,
+  projectedRows,
   type StaffedPc,
   sell,
   stockShelves,
@@ -359,4 +362,34 @@ test('an approval is never larger than was reckoned while counting', async () =>
   const { length } = canonicalJson((payload as { lines: unknown }).lines)
   expect(length).toBeLessThan(reckoned)
   expect(length).toBeGreaterThan(reckoned / 2)
+})
+
+test('people sell while an approved count of hundreds is worked in, and a start in the middle goes on from there', async () => {
+  const names = Array.from({ length: 350 }, (_, at) => `Item ${at}`)
+  const goods = await stockShelves(pc, names)
+  later()
+  const countId = await count(
+    pc,
+    goods.map((item, at) => [item, 900 + at]),
+  )
+  later()
+  const isLeft = async () => {
+    const left = pc.db.selectFrom('core_meta').select('value').where('key', '=', 'linesLeft')
+    return (await left.execute()).length > 0
+  }
+  const approving = approve(pc, countId, true)
+  while (!(await isLeft())) await new Promise(resolve => setImmediate(resolve))
+  const last = { ...goods.at(-1)!, quantity: 1 }
+  await sell(pc, [last])
+  expect(await isLeft()).toBe(true)
+  await openPc('a', { db: pc.db })
+  expect(await isLeft()).toBe(false)
+  expect(await approving).toMatchObject({ adjusted: 349 })
+  expect(await held(pc, last)).toBe(900 + 349 - 10)
+
+  await meet()
+  const rows = await projectedRows(pc)
+  compareRows('The PC that heard of it, and the one that approved it', await projectedRows(other), rows)
+  await pc.core.rebuildProjections()
+  compareRows('Worked out anew, and by parts', await projectedRows(pc), rows)
 })

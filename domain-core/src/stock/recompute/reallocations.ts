@@ -5,9 +5,12 @@
 import { prepared } from '../../database/prepared.ts'
 import { bigint, index, integer, type Row, table, text } from '../../database/table.ts'
 import type { Transaction } from '../../database/tables.ts'
-import { isExpired } from '../../vocabulary/calendar.ts'
+import type { Entry } from '../../log/entry.ts'
+import { dateOfUtc, isExpired } from '../../vocabulary/calendar.ts'
 import type { PickedInOrder } from '../batches/batches.ts'
-import { type Held, type MovementRow, recordMovement, takeBackMovement } from '../stock-movements.ts'
+import { PARTS } from '../counts/count-corrections.ts'
+import { type Movement, type MovementRow, recordMovement, takeBackMovement } from '../stock-movements.ts'
+import { stockItemsMoved } from './events.ts'
 
 /** Units moved from one batch to another, at the entry that took the first below zero. */
 export const batchReallocations = table(
@@ -31,12 +34,15 @@ export const batchReallocations = table(
 
 export type Reallocation = Row<typeof batchReallocations>
 
-export const reallocationId = (entryId: string): string => `realloc:${entryId}`
+const reallocationId = (entryId: string): string => `realloc:${entryId}`
+
+/** By batch. */
+type Quantities = ReadonlyMap<string | null, number>
 
 type Cover = Pick<Reallocation, 'from_batch_id' | 'to_batch_id' | 'base_units'>
 
 /** Expired batches give only what the others cannot. What nobody can give stays below zero. */
-export const planReallocation = (inPickingOrder: readonly PickedInOrder[], held: Held, day: string): Cover[] => {
+const planCovers = (inPickingOrder: readonly PickedInOrder[], held: Quantities, day: string): Cover[] => {
   const left = new Map(inPickingOrder.map(({ batchId }) => [batchId, held.get(batchId) ?? 0]))
   const donors = [false, true].flatMap(last => inPickingOrder.filter(({ expiry }) => isExpired(expiry, day) === last))
   const covers: Cover[] = []
@@ -65,7 +71,27 @@ export const openReallocations = (trx: Transaction, onRecord: readonly Reallocat
   }
 
   return {
-    plan: (one: Reallocation): void => void planned.push(one),
+    /** Plans what covers the batches that are short after the entry, and answers what that moves. */
+    cover: async (
+      { stockItemId, position, entry }: { stockItemId: string; position: string; entry: Entry },
+      held: Quantities,
+      inPickingOrder: readonly PickedInOrder[],
+    ): Promise<Movement[]> => {
+      const place = (await stockItemsMoved(trx, entry)).indexOf(stockItemId)
+      const covers = planCovers(inPickingOrder, held, dateOfUtc(entry.correctedTime))
+      const added = covers.map((cover, at) => ({
+        ...cover,
+        entry_id: reallocationId(entry.id),
+        part: PARTS * place + 2 * at,
+        stock_item_id: stockItemId,
+        at: entry.correctedTime,
+        position,
+      }))
+      planned.push(...added)
+      return added.flatMap(movementsOf).map(({ batch_id: batchId, base_units: baseUnits }) => {
+        return { stockItemId, batchId, baseUnits }
+      })
+    },
 
     /** All, or those before a position. */
     write: async (before?: string): Promise<void> => {

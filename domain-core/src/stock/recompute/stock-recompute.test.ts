@@ -6,7 +6,7 @@ import type { Entry } from '../../log/entry.ts'
 import { replayPosition } from '../../log/position.ts'
 import { insertException } from '../../oversight/exceptions.ts'
 import { makeBatch } from '../batches/batches.ts'
-import { countApprovalEntries } from '../counts/count-approvals.ts'
+import { countApprovalEntries } from '../counts/count-approval-entries.ts'
 import { takeBackLateSync } from '../counts/count-corrections.ts'
 import { stockCountEntries } from '../counts/stock-counts.ts'
 import { recordMovement } from '../stock-movements.ts'
@@ -73,7 +73,11 @@ const approves = (expected: [batchId: string | null, baseUnits: number][] | 'non
   return {
     type: 'stockCountApproved',
     payload: { countId: 'c', lines: [line], approval, overrode: [] },
-    project: (trx, entry, position) => countApprovalEntries.stockCountApproved.apply(trx, entry as never, position),
+    project: async (trx, entry, position) => {
+      const { apply, lines } = countApprovalEntries.stockCountApproved
+      await apply(trx, entry as never, position)
+      await lines?.apply(trx, entry as never, position, { from: 0, upTo: 1 })
+    },
   }
 }
 

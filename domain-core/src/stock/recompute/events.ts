@@ -1,0 +1,98 @@
+/** What happened to a stock item from a position on, entry by entry. */
+import { sql } from 'kysely'
+import { prepared } from '../../database/prepared.ts'
+import type { Transaction } from '../../database/tables.ts'
+import type { Entry } from '../../log/entry.ts'
+import { byCodeUnits } from '../../log/position.ts'
+import type { Sale } from '../../selling/sales/sales.ts'
+import { adjustedLines, type StockCountApproved } from '../counts/count-approval-entries.ts'
+import type { ApprovalLine } from '../counts/count-corrections.ts'
+import type { MovementRow } from '../stock-movements.ts'
+
+/** What an entry means to the stock item. */
+export interface Event {
+  readonly entryId: string
+  readonly position: string
+  readonly movements: MovementRow[]
+  /** The line of a count that it approves, where no other approval of the count stands before it. */
+  readonly approved: ApprovalLine | null
+  readonly unseenReturn: boolean
+}
+
+/** In position order. Approvals and unseen returns may move nothing. */
+export const eventsOf = (movements: readonly MovementRow[], marks: readonly Mark[]): Event[] => {
+  const events = new Map<string, Event>()
+  for (const { entry_id: entryId, position, count_id: countId, line } of marks) {
+    const approved = countId === null ? null : { countId, line }
+    events.set(entryId, { entryId, position, movements: [], approved, unseenReturn: countId === null })
+  }
+  for (const movement of movements) {
+    const { entry_id: entryId, position } = movement
+    const event = events.get(entryId)
+    if (event) event.movements.push(movement)
+    else events.set(entryId, { entryId, position, movements: [movement], approved: null, unseenReturn: false })
+  }
+  return [...events.values()].sort((a, b) => byCodeUnits(a.position, b.position))
+}
+
+/** Entries move stock themselves; the rest was worked out from them. */
+export const workedOutBy = ({ entry_id }: MovementRow) => {
+  if (entry_id.startsWith('realloc:')) return 'reallocations'
+  return entry_id.startsWith('latesync:') ? 'corrections' : 'entries'
+}
+
+export const isSale = (entry: Entry): entry is Entry<Sale> => entry.type === 'sale'
+
+const isApprovedCount = (entry: Entry): entry is Entry<StockCountApproved> => entry.type === 'stockCountApproved'
+
+/** The stock items that an entry moved, ascending. What else it touches, its own projection tells, and so do its lines. */
+export const stockItemsTouched = async (trx: Transaction, entry: Entry): Promise<string[]> =>
+  isApprovedCount(entry) ? [] : stockItemsMoved(trx, entry)
+
+/** The same, also while only some of its lines are worked in. */
+export const stockItemsMoved = async (trx: Transaction, entry: Entry): Promise<string[]> => {
+  if (isSale(entry)) return ascending(entry.payload.lines)
+  if (isApprovedCount(entry)) return ascending(adjustedLines(entry.payload.lines))
+  return (await itemsMovedBy(trx, { entryId: entry.id })).map(({ stock_item_id }) => stock_item_id)
+}
+
+const ascending = (lines: readonly { stockItemId: string }[]): string[] =>
+  [...new Set(lines.map(({ stockItemId }) => stockItemId))].sort(byCodeUnits)
+
+const itemsMovedBy = prepared((db, p: { entryId: string }) =>
+  db
+    .selectFrom('stock_movements')
+    .select('stock_item_id')
+    .distinct()
+    .where('entry_id', '=', p.entryId)
+    .where('sale_id', 'is', null)
+    .orderBy('stock_item_id'),
+)
+
+/** The unseen returns, which have no count, and the lines of standing approvals. */
+export const marksFrom = prepared((db, p: { stockItemId: string; position: string }) =>
+  db
+    .selectFrom('return_items')
+    .select(['entry_id', 'position', sql<string | null>`null`.as('count_id'), sql<number>`0`.as('line')])
+    .where('stock_item_id', '=', p.stockItemId)
+    .where('position', '>=', p.position)
+    .unionAll(
+      db
+        .selectFrom('approval_items as item')
+        .select(['entry_id', 'position', 'count_id', 'line'])
+        .where('stock_item_id', '=', p.stockItemId)
+        .where('position', '>=', p.position)
+        .where(({ not, exists, selectFrom }) =>
+          not(
+            exists(
+              selectFrom('stock_count_approvals as earlier')
+                .select('earlier.entry_id')
+                .whereRef('earlier.count_id', '=', 'item.count_id')
+                .whereRef('earlier.position', '<', 'item.position'),
+            ),
+          ),
+        ),
+    ),
+)
+
+type Mark = Awaited<ReturnType<typeof marksFrom>>[number]

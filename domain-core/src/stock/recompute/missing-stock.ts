@@ -1,0 +1,47 @@
+/**
+ * A sale that took a counted stock item below zero sold what was not there on record. Its own PC says so where it saw it, and
+ * that stands; where others had sold the rest meanwhile, it is found here.
+ */
+import { sql } from 'kysely'
+import { prepared } from '../../database/prepared.ts'
+import type { Transaction } from '../../database/tables.ts'
+import type { Entry } from '../../log/entry.ts'
+import { flagDerived } from '../../oversight/exceptions.ts'
+import { firstCountOf } from '../counts/counted-stock-items.ts'
+import { isSale } from './events.ts'
+
+export const missingId = (saleId: string, stockItemId: string): string => `missing:${saleId}:${stockItemId}`
+
+export const flagMissing = async (
+  trx: Transaction,
+  stockItemId: string,
+  entry: Entry,
+  position: string,
+  missing: number,
+): Promise<void> => {
+  if (!isSale(entry)) return
+  const counted = await firstCountOf(trx, stockItemId)
+  if (counted === null || counted >= position) return
+  const { saleId, receiptNumber, staffMemberId } = entry.payload
+  if (await ownMissingStock.first(trx, { stockItemId, position, receiptNumber })) return
+  await flagDerived(trx, missingId(saleId, stockItemId), entry, position, {
+    kind: 'missingStock',
+    staffMemberId,
+    count: missing,
+    receiptNumber,
+    stockItemId,
+    detail: 'afterSync',
+  })
+}
+
+/** It was recorded right after the sale. */
+const ownMissingStock = prepared((db, p: { stockItemId: string; position: string; receiptNumber: string }) =>
+  db
+    .selectFrom('exceptions')
+    .select('entry_id')
+    .where('position', '>', p.position)
+    .where('kind', '=', 'missingStock')
+    .where('receipt_number', '=', p.receiptNumber)
+    .where('stock_item_id', '=', p.stockItemId)
+    .where('entry_id', 'not like', sql.lit('missing:%')),
+)
