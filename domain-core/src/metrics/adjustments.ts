@@ -25,7 +25,7 @@ export interface StockAdjustmentsFigure {
 }
 
 /** What one approval changed of one stock item. */
-interface StockChange {
+export interface StockChange {
   stockItemId: string
   productId: string
   day: string
@@ -49,7 +49,7 @@ interface Moved {
   cost: number | null
 }
 
-const readChanges = async (read: MetricRead): Promise<StockChange[]> => {
+export const readChanges = async (read: MetricRead): Promise<StockChange[]> => {
   const moved: Moved[] = []
   for (const reason of ['stockCount', 'lateSync', 'adjustment'] as const) {
     const { rows } = await sql<Moved>`

@@ -13,14 +13,19 @@ import {
   creditQuiet,
 } from './credit.ts'
 import { deliveryList } from './deliveries.ts'
+import { expiryRisk } from './expiry.ts'
 import { margin } from './margin.ts'
 import { missingStock } from './missing-stock.ts'
 import type { MetricDefinition } from './reading.ts'
 import { basket, momoWithoutReference, paymentMethods, receipts } from './receipts.ts'
 import { creditSaleList, returnList, saleList, staffActivity, voidList } from './records.ts'
 import { discounts, returns, reversalTiming, voids } from './reversals.ts'
+import { runOutBeforeDelivery } from './run-out.ts'
 import { sales, salesComparison, unitsSold } from './sales.ts'
-import { supplierCost } from './supplier-cost.ts'
+import { shrinkage } from './shrinkage.ts'
+import { daysOfCover, deadStock, movers, productPerformance, reorder, stockOuts } from './stock-figures.ts'
+import { priceAgainstCost, stockValue } from './stock-value.ts'
+import { supplierCost, supplierPriceChange } from './supplier-cost.ts'
 import { tillSessionList, tillVariance } from './tills.ts'
 
 export const METRICS = {
@@ -32,10 +37,20 @@ export const METRICS = {
   voids,
   returns,
   unitsSold,
+  daysOfCover,
+  reorder,
+  stockOuts,
+  expiryRisk,
+  deadStock,
+  movers,
+  productPerformance,
   margin,
+  stockValue,
+  priceAgainstCost,
   supplierCost,
   missingStock,
   stockAdjustments,
+  shrinkage,
   tillVariance,
   reversalTiming,
   momoWithoutReference,
@@ -47,6 +62,8 @@ export const METRICS = {
   creditNearLimit,
   basket,
   boughtTogether,
+  runOutBeforeDelivery,
+  supplierPriceChange,
   saleList,
   creditSaleList,
   voidList,

@@ -1,10 +1,12 @@
-/** What deliveries cost, each line at its own cost per pack. */
+/** What deliveries cost, each line at its own cost per pack, and whether that is more than before. */
 import { sql } from 'kysely'
 import { receiptCostOf } from '../analytics/cost-rate.ts'
+import { textsOf } from '../database/dialect.ts'
+import { addCalendarDays } from '../vocabulary/calendar.ts'
 import { movedFor } from './movements.ts'
 import type { Days } from './period.ts'
 import { isFull, type Metric, type MetricRead, type MetricReading, sum } from './reading.ts'
-import { averageCostOf } from './share.ts'
+import { averageCostOf, shareOf } from './share.ts'
 import { costNote, readingOf } from './stock-parts.ts'
 
 export interface SupplierCostFigure {
@@ -18,20 +20,24 @@ export interface SupplierCostFigure {
 }
 
 /** The key of a delivery that named nobody. */
-const NO_SUPPLIER = 'none'
+export const NO_SUPPLIER = 'none'
 
 interface DeliveryLine {
   stockItemId: string
   productId: string
   day: string
-  position: string
   supplier: string
   units: number
   costPerPack: number | null
   baseUnitsPerPack: number
 }
 
-const deliveryLines = async (read: MetricRead, days: Days): Promise<DeliveryLine[]> => {
+const COLUMNS = sql`item.id as "stockItemId", item.product_id as "productId", moved.day,
+  coalesce(supplied.supplier_id, ${sql.lit(NO_SUPPLIER)}) as supplier, moved.base_units as units,
+  batch.cost_per_pack as "costPerPack", batch.base_units_per_pack as "baseUnitsPerPack"`
+
+const deliveredIn = (read: MetricRead, days: Days) => {
+  const { supplier } = read.filters
   const delivered = movedFor(
     read,
     'delivery',
@@ -39,19 +45,18 @@ const deliveryLines = async (read: MetricRead, days: Days): Promise<DeliveryLine
     sql`join batches as batch on batch.id = moved.batch_id
       left join supplier_movements as supplied on supplied.id = batch.source_id`,
   )
-  const { supplier } = read.filters
-  const { rows } = await sql<DeliveryLine>`
-    select item.id as "stockItemId", item.product_id as "productId", moved.day, moved.position,
-      coalesce(supplied.supplier_id, ${sql.lit(NO_SUPPLIER)}) as supplier, moved.base_units as units,
-      batch.cost_per_pack as "costPerPack", batch.base_units_per_pack as "baseUnitsPerPack"
-      ${delivered} and moved.base_units > 0
-      ${supplier === undefined ? sql`` : sql`and supplied.supplier_id = ${supplier}`}`.execute(read.db)
+  return sql`${delivered} and moved.base_units > 0
+    ${supplier === undefined ? sql`` : sql`and supplied.supplier_id = ${supplier}`}`
+}
+
+const deliveryLines = async (read: MetricRead): Promise<DeliveryLine[]> => {
+  const { rows } = await sql<DeliveryLine>`select ${COLUMNS} ${deliveredIn(read, read.days)}`.execute(read.db)
   return rows
 }
 
 const readSupplierCost = async (read: MetricRead): Promise<MetricReading<SupplierCostFigure>> => {
   const full = isFull(read)
-  const parts = (await deliveryLines(read, read.days)).map(line => {
+  const parts = (await deliveryLines(read)).map(line => {
     const cost = receiptCostOf(line.units, line.costPerPack, line.baseUnitsPerPack)
     const costed = { costedUnits: cost === null ? 0 : line.units, cost: cost ?? 0 }
     const money = full ? costed : { costedUnits: null, cost: null }
@@ -87,4 +92,92 @@ export const supplierCost: Metric<SupplierCostFigure> = {
   privacy: { kind: 'totalsOnly' },
   leavesOut: 'cost',
   read: readSupplierCost,
+}
+
+export interface SupplierPriceChangeFigure {
+  /** Stock items by supplier, as are the three that follow. */
+  compared: number
+  raised: number
+  lowered: number
+  /** Never delivered by them before, or at no known cost. */
+  notCompared: number
+  /** What the deliveries cost, and what they would have cost at the price before. */
+  cost: number
+  before: number
+  change: number
+  changeShare: number | null
+}
+
+/** What each supplier last charged for a stock item before these days. */
+const earlierPrices = async (read: MetricRead, lines: readonly DeliveryLine[]): Promise<Map<string, DeliveryLine>> => {
+  const items = textsOf(read.db, [...new Set(lines.map(({ stockItemId }) => stockItemId))])
+  const earlier = deliveredIn(read, { from: '', to: addCalendarDays(read.days.from, -1) })
+  const { rows } = await sql<DeliveryLine>`
+    select * from (
+      select ${COLUMNS}, row_number() over (
+          partition by item.id, supplied.supplier_id order by moved.day desc, moved.position desc, moved.part desc) as place
+        ${earlier} and item.id in ${items} and batch.cost_per_pack is not null and batch.base_units_per_pack > 0
+    ) as delivered where place = 1`.execute(read.db)
+  return new Map(rows.map(line => [pairOf(line), line]))
+}
+
+const pairOf = ({ stockItemId, supplier }: DeliveryLine): string => `${stockItemId}|${supplier}`
+
+const readSupplierPriceChange = async (read: MetricRead): Promise<MetricReading<SupplierPriceChangeFigure>> => {
+  const lines = await deliveryLines(read)
+  const earlier = await earlierPrices(read, lines)
+  const parts = [...Map.groupBy(lines, pairOf)].map(([pair, those]) => {
+    const last = earlier.get(pair)
+    const known = those.flatMap(({ units, costPerPack, baseUnitsPerPack }) => {
+      const cost = receiptCostOf(units, costPerPack, baseUnitsPerPack)
+      if (!last || cost === null) return []
+      return [{ cost, before: receiptCostOf(units, last.costPerPack, last.baseUnitsPerPack) ?? 0 }]
+    })
+    return { ...those[0]!, figure: figureOfPair(known) }
+  })
+  const add = (figures: readonly SupplierPriceChangeFigure[]): SupplierPriceChangeFigure => {
+    const all = (field: 'compared' | 'raised' | 'lowered' | 'notCompared' | 'cost' | 'before') =>
+      sum(figures.map(figure => figure[field]))
+    const [cost, before] = [all('cost'), all('before')]
+    return {
+      compared: all('compared'),
+      raised: all('raised'),
+      lowered: all('lowered'),
+      notCompared: all('notCompared'),
+      cost,
+      before,
+      change: cost - before,
+      changeShare: shareOf(cost - before, before),
+    }
+  }
+  return readingOf(read, parts, { add, keyOf: keyIn(read) })
+}
+
+const figureOfPair = (known: readonly { cost: number; before: number }[]): SupplierPriceChangeFigure => {
+  const cost = sum(known.map(line => line.cost))
+  const before = sum(known.map(line => line.before))
+  const isCompared = known.length > 0
+  return {
+    compared: isCompared ? 1 : 0,
+    raised: cost > before ? 1 : 0,
+    lowered: cost < before ? 1 : 0,
+    notCompared: isCompared ? 0 : 1,
+    cost,
+    before,
+    change: cost - before,
+    changeShare: shareOf(cost - before, before),
+  }
+}
+
+export const supplierPriceChange: Metric<SupplierPriceChangeFigure> = {
+  summary: 'Whether suppliers charge more than before.',
+  definition:
+    "What the deliveries of these days cost, beside what the same goods would have cost at the price of the same supplier's last delivery before them. Goods that a supplier had never delivered before, or at no known cost, are told of apart. It needs the permission to see costs and margins. Without names, rows leave out medicine that was ever dispensed; the total keeps it.",
+  breakdowns: ['supplier', 'product', 'stockItem'],
+  filters: ['supplier', 'product', 'stockItem'],
+  permission: 'viewCostsAndMargins',
+  quantityForm: false,
+  privacy: { kind: 'totalsOnly' },
+  leavesOut: null,
+  read: readSupplierPriceChange,
 }

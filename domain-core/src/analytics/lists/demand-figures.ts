@@ -11,7 +11,7 @@ import type { Item, Reading } from './stock-lists.ts'
 import { readUnitsSold } from './units-sold.ts'
 
 /** With fewer days in stock nobody can tell how fast something sells. */
-const ENOUGH_DAYS = 14
+export const ENOUGH_DAYS = 14
 /** How many stock items are read in one question, for which a sale waits. */
 const ITEMS = 1000
 

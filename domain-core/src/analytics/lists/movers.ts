@@ -2,7 +2,18 @@ import { byCodeUnits } from '../../log/position.ts'
 import { type ListPage, MOVER_KINDS, readChoice } from '../../vocabulary/lists.ts'
 import { demandOf, type Figures, hasHistory, rateOfSale, readFigures } from './demand-figures.ts'
 import type { MoverRow, MoversQuestion } from './questions.ts'
-import { askedOf, itemsAsked, mostFirst, pageOf, type Reading, type ReadOptions, rowsOf } from './stock-lists.ts'
+import {
+  type Asked,
+  askedOf,
+  itemsAsked,
+  mostFirst,
+  pageOf,
+  type Reading,
+  type ReadOptions,
+  rowsOf,
+} from './stock-lists.ts'
+
+type MoverKind = (typeof MOVER_KINDS)[number]
 
 type Ranked = Figures & Pick<MoverRow, 'rank'>
 
@@ -14,14 +25,8 @@ export const readMovers = async (
 ): Promise<ListPage<MoverRow>> => {
   const kind = readChoice(MOVER_KINDS, question.kind, 'fast', 'kind of mover')
   const asked = askedOf(question, options)
-  // Whatever is searched for, each has its place among all.
-  const all = await readFigures(reading, asked.day, await itemsAsked(reading, { words: [], only: {} }))
-  const holding = all.filter(({ onHand }) => onHand > 0)
-  const wanted = new Set((await itemsAsked(reading, asked)).map(({ stockItemId }) => stockItemId))
-  const found = moversOf(holding)
-    [kind]()
-    .filter(({ stockItemId }) => wanted.has(stockItemId))
-  return pageOf(found, asked, page =>
+  const moversOf = await readEveryMover(reading, asked)
+  return pageOf(moversOf(kind), asked, page =>
     rowsOf(reading, page, item => {
       const { onHand, rank } = item
       return { onHand, demand: demandOf(item), rank }
@@ -29,7 +34,15 @@ export const readMovers = async (
   )
 }
 
-const moversOf = (holding: readonly Figures[]): Record<(typeof MOVER_KINDS)[number], () => Ranked[]> => {
+/** Of each kind those asked for, from one look at the stock: whatever is searched for, each has its place among all. */
+export const readEveryMover = async (reading: Reading, asked: Pick<Asked, 'day' | 'words' | 'only'>) => {
+  const all = await readFigures(reading, asked.day, await itemsAsked(reading, { words: [], only: {} }))
+  const movers = rankMovers(all.filter(({ onHand }) => onHand > 0))
+  const wanted = new Set((await itemsAsked(reading, asked)).map(({ stockItemId }) => stockItemId))
+  return (kind: MoverKind): Ranked[] => movers[kind]().filter(({ stockItemId }) => wanted.has(stockItemId))
+}
+
+const rankMovers = (holding: readonly Figures[]): Record<MoverKind, () => Ranked[]> => {
   const byId = holding.filter(hasHistory).sort((a, b) => byCodeUnits(a.stockItemId, b.stockItemId))
   const ranked = mostFirst(byId, rateOfSale).map((item, at) => ({ ...item, rank: { place: at + 1, of: byId.length } }))
   const fifth = Math.floor(ranked.length / 5)

@@ -1,4 +1,5 @@
 /** In which packs a stock item is sold, and came in last. */
+import { sql } from 'kysely'
 import { type PackLevel, packLevelNamed } from '../../catalogue/pack-levels/pack-levels.ts'
 import type { LevelPrice } from '../../catalogue/products.ts'
 import { preparedForTexts } from '../../database/prepared-for-texts.ts'
@@ -30,4 +31,27 @@ export const readPrices = async (db: Db, stockItemIds: readonly string[]): Promi
 
 const pricesOf = preparedForTexts((db, _: object, ids) =>
   db.selectFrom('stock_items').select(['id', 'prices']).where('id', 'in', ids),
+)
+
+/** The pack in which each came in last, what it cost and from whom it came; all null for what no delivery brought. */
+export const lastDelivered = preparedForTexts((db, p: { day: string }, stockItemIds) =>
+  db
+    .selectFrom('stock_items as item')
+    .leftJoin('batches as batch', join =>
+      join.on('batch.id', '=', ({ selectFrom }) =>
+        selectFrom('fact_stock_movements as delivered')
+          .select('delivered.batch_id')
+          .whereRef('delivered.stock_item_id', '=', 'item.id')
+          .where('delivered.reason', '=', 'delivery')
+          // As written in the index of just these.
+          .where(sql<boolean>`delivered.reason <> 'sale'`)
+          .where('delivered.day', '<=', p.day)
+          .orderBy('delivered.position', 'desc')
+          .orderBy('delivered.part', 'desc')
+          .limit(sql.lit(1)),
+      ),
+    )
+    .leftJoin('supplier_movements as source', 'source.id', 'batch.source_id')
+    .select(['item.id', 'batch.pack_level', 'batch.cost_per_pack', 'source.supplier_id'])
+    .where('item.id', 'in', stockItemIds),
 )

@@ -1,12 +1,10 @@
-import { sql } from 'kysely'
 import { packLevelNamed } from '../../catalogue/pack-levels/pack-levels.ts'
-import { preparedForTexts } from '../../database/prepared-for-texts.ts'
 import { inTurns } from '../../database/turns.ts'
 import { readPharmacySettings } from '../../people/pharmacy-settings.ts'
 import { readReorderLevels } from '../../stock/orders/reorder-levels.ts'
 import { type ListPage, optionalText, REORDER_SORTS, readChoice } from '../../vocabulary/lists.ts'
 import { daysOfCover, type Figures, hasHistory, readFigures } from './demand-figures.ts'
-import { largestSoldPack, readPrices } from './packs.ts'
+import { largestSoldPack, lastDelivered, readPrices } from './packs.ts'
 import type { ReorderQuestion, ReorderRow } from './questions.ts'
 import { askedOf, itemsAsked, leastFirst, pageOf, type Reading, type ReadOptions, rowsOf } from './stock-lists.ts'
 
@@ -71,26 +69,3 @@ const shortOf = (item: Figures, level: number | null, coverTargetDays: number): 
 }
 
 const idsOf = (items: readonly Figures[]): string[] => items.map(({ stockItemId }) => stockItemId)
-
-/** The pack in which each came in last, and from whom; both null for what no delivery brought. */
-const lastDelivered = preparedForTexts((db, p: { day: string }, stockItemIds) =>
-  db
-    .selectFrom('stock_items as item')
-    .leftJoin('batches as batch', join =>
-      join.on('batch.id', '=', ({ selectFrom }) =>
-        selectFrom('fact_stock_movements as delivered')
-          .select('delivered.batch_id')
-          .whereRef('delivered.stock_item_id', '=', 'item.id')
-          .where('delivered.reason', '=', 'delivery')
-          // As written in the index of just these.
-          .where(sql<boolean>`delivered.reason <> 'sale'`)
-          .where('delivered.day', '<=', p.day)
-          .orderBy('delivered.position', 'desc')
-          .orderBy('delivered.part', 'desc')
-          .limit(sql.lit(1)),
-      ),
-    )
-    .leftJoin('supplier_movements as source', 'source.id', 'batch.source_id')
-    .select(['item.id', 'batch.pack_level', 'source.supplier_id'])
-    .where('item.id', 'in', stockItemIds),
-)

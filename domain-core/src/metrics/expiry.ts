@@ -1,0 +1,126 @@
+/** Stock that will expire before it sells or has expired already, and stock of which nobody knows when it will. */
+import { readExpiryRisk } from '../analytics/lists/expiry-risk.ts'
+import { readHeldStock } from '../analytics/lists/held-stock.ts'
+import { itemsAsked } from '../analytics/lists/stock-lists.ts'
+import { heldAtClose } from '../analytics/stock-facts.ts'
+import { preparedForTexts } from '../database/prepared-for-texts.ts'
+import { inTurns } from '../database/turns.ts'
+import { isFull, leftOutNote, type Metric, type MetricRead, type MetricReading, sum } from './reading.ts'
+import { listsFor } from './stock-figures.ts'
+import { readingOf } from './stock-parts.ts'
+import { NO_SUPPLIER } from './supplier-cost.ts'
+
+export interface ExpiryRiskFigure {
+  atRiskBatches: number
+  /** In base units, as is `expired`. */
+  atRisk: number
+  expiredBatches: number
+  expired: number
+  /** What both had cost; null in the quantities. */
+  value: number | null
+  unknownCostBatches: number | null
+  unknownExpiryBatches: number
+}
+
+interface BatchPart {
+  stockItemId: string
+  productId: string
+  batchId: string
+  /** Of a batch without an expiry what it holds, else 0. */
+  unknownUnits: number
+  figure: ExpiryRiskFigure
+}
+
+/** How many batches are read in one question. */
+const BATCHES = 1000
+
+const readExpiryRiskMetric = async (read: MetricRead): Promise<MetricReading<ExpiryRiskFigure>> => {
+  const { reading, asked, options } = listsFor(read)
+  const full = isFull(read)
+  const none: ExpiryRiskFigure = {
+    atRiskBatches: 0,
+    atRisk: 0,
+    expiredBatches: 0,
+    expired: 0,
+    value: full ? 0 : null,
+    unknownCostBatches: full ? 0 : null,
+    unknownExpiryBatches: 0,
+  }
+  const parts: BatchPart[] = []
+  for (const stock of ['expiring', 'expired'] as const) {
+    const { rows } = await readExpiryRisk(reading, { ...asked, stock }, { ...options, costs: full })
+    for (const { stockItemId, productId, batchId, atRisk: units, value = null } of rows) {
+      const counted = stock === 'expiring' ? { atRiskBatches: 1, atRisk: units } : { expiredBatches: 1, expired: units }
+      const money = full ? { value: value ?? 0, unknownCostBatches: value === null ? 1 : 0 } : {}
+      parts.push({ stockItemId, productId, batchId, unknownUnits: 0, figure: { ...none, ...counted, ...money } })
+    }
+  }
+
+  const held = await readHeldBatches(read)
+  const sources = await inTurns([...held.keys()], BATCHES, ids => sourcesOf(read.db, {}, ids))
+  for (const { id, expiry } of sources) {
+    if (expiry !== null) continue
+    const { units: unknownUnits, ...batch } = held.get(id)!
+    parts.push({ ...batch, batchId: id, unknownUnits, figure: { ...none, unknownExpiryBatches: 1 } })
+  }
+
+  const suppliers = new Map(sources.map(({ id, supplier_id: supplier }) => [id, supplier]))
+  const keyOf = ({ batchId }: BatchPart) => suppliers.get(batchId) ?? NO_SUPPLIER
+  const whole = sum([...held.values()].map(({ units }) => units))
+  return readingOf(read, parts, {
+    add: figures => {
+      const all = (field: keyof ExpiryRiskFigure) => sum(figures.map(figure => figure[field] ?? 0))
+      return {
+        atRiskBatches: all('atRiskBatches'),
+        atRisk: all('atRisk'),
+        expiredBatches: all('expiredBatches'),
+        expired: all('expired'),
+        value: full ? all('value') : null,
+        unknownCostBatches: full ? all('unknownCostBatches') : null,
+        unknownExpiryBatches: all('unknownExpiryBatches'),
+      }
+    },
+    notes: kept => {
+      const unknown = kept.filter(({ unknownUnits }) => unknownUnits > 0)
+      const amount = sum(unknown.map(({ unknownUnits }) => unknownUnits))
+      return leftOutNote('expiry', { count: unknown.length, amount, whole })
+    },
+    ...(read.by === 'supplier' && { keyOf }),
+  })
+}
+
+/** What each batch of the stock items asked for held on the day. */
+const readHeldBatches = async (read: MetricRead) => {
+  const { reading, asked, options } = listsFor(read)
+  const items = await itemsAsked(reading, { words: [], only: options.only ?? {} })
+  const ids = items.map(({ stockItemId }) => stockItemId)
+  const stock = await readHeldStock(read.db, asked.day, ids)
+  const held = new Map<string, { stockItemId: string; productId: string; units: number }>()
+  for (const item of items) {
+    for (const [batchId, units] of heldAtClose(stock.get(item.stockItemId)?.batches ?? '[]')) {
+      if (batchId !== null && units > 0) held.set(batchId, { ...item, units })
+    }
+  }
+  return held
+}
+
+const sourcesOf = preparedForTexts((db, _: object, batchIds) =>
+  db
+    .selectFrom('batches as batch')
+    .leftJoin('supplier_movements as source', 'source.id', 'batch.source_id')
+    .select(['batch.id', 'batch.expiry', 'source.supplier_id'])
+    .where('batch.id', 'in', batchIds),
+)
+
+export const expiryRisk: Metric<ExpiryRiskFigure> = {
+  summary: 'Stock that will expire before it sells, and stock that has expired.',
+  definition:
+    'Of the batches that expire soon, as far ahead as the pharmacy looks, what will be left at the usual rate of sale; and all that lies in expired batches. As of the last day, or of today if that is still to come, at average cost. Batches whose cost or expiry is not on record are told of apart. By supplier it counts with whoever delivered the batch. Without the permission to see costs and margins only batches and base units are given. Without names, rows leave out medicine that was ever dispensed; the total keeps it.',
+  breakdowns: ['product', 'stockItem', 'supplier'],
+  filters: ['product', 'stockItem'],
+  permission: 'viewCostsAndMargins',
+  quantityForm: true,
+  privacy: { kind: 'totalsOnly' },
+  leavesOut: 'expiry',
+  read: readExpiryRiskMetric,
+}
