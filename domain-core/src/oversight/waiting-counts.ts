@@ -11,7 +11,7 @@ import { asOfOneMoment } from '../database/one-moment.ts'
 import type { Db } from '../database/tables.ts'
 import type { RequireActor } from '../people/actor.ts'
 import { readPharmacySettings } from '../people/pharmacy-settings.ts'
-import { heldBatches } from '../stock/batches/held-batches.ts'
+import { expiredBatches, heldBatches } from '../stock/batches/held-batches.ts'
 import { readCountProgress } from '../stock/counts/items-to-count.ts'
 import { isChecked } from '../stock/expiry/expiry-lists.ts'
 import { addCalendarDays } from '../vocabulary/calendar.ts'
@@ -30,13 +30,13 @@ export interface WaitingCountsDeps {
 
 export const openWaitingCounts = ({ db, scope, today, requireActor, requireStockActor }: WaitingCountsDeps) => {
   const { pharmacyId } = scope
-  const held = (db: Db) => heldBatches(db, scope, null)
+  const heldByExpiry = (db: Db) => heldBatches(db, scope, null, { byExpiry: true })
 
   const expired = keptAnswer<number>()
   const readExpired = async (db: Db) => {
     const day = today()
-    return expired(db, { tables: ['stock_items'], expiries: ['0', addCalendarDays(day, -1)] }, () =>
-      countRows(held(db).where('batch.expiry', '<', day)),
+    return expired(db, { tables: ['stock_items'], expiries: ['0', addCalendarDays(day, -1)] }, async () =>
+      countRows(await expiredBatches(db, scope, null, day)),
     )
   }
 
@@ -46,7 +46,7 @@ export const openWaitingCounts = ({ db, scope, today, requireActor, requireStock
     const dueUpTo = addCalendarDays(day, (await readPharmacySettings(db, pharmacyId)).expiryCheckLeadDays)
     return checksDue(db, { tables: ['stock_items', 'expiry_checks'], expiries: [day, dueUpTo] }, () =>
       countRows(
-        held(db)
+        heldByExpiry(db)
           .where('batch.expiry', '>=', day)
           .where('batch.expiry', '<=', dueUpTo)
           .where(({ not }) => not(isChecked)),
@@ -79,7 +79,7 @@ export const openWaitingCounts = ({ db, scope, today, requireActor, requireStock
   const unknownExpiry = keptAnswer<number>()
   const readUnknownExpiry = (db: Db) =>
     unknownExpiry(db, { tables: ['stock_items'], expiries: [UNKNOWN_EXPIRY, UNKNOWN_EXPIRY] }, () =>
-      countRows(held(db).where('batch.expiry', 'is', null)),
+      countRows(heldByExpiry(db).where('batch.expiry', 'is', null)),
     )
 
   const counted = keptAnswer<{ stockItems: number; counted: number }>()

@@ -1,5 +1,6 @@
 import { sql } from 'kysely'
 import { searchWords } from '../../catalogue/words.ts'
+import { prepared } from '../../database/prepared.ts'
 import type { Db } from '../../database/tables.ts'
 import { matchingIds } from '../../database/words.ts'
 import { wordsToFind } from '../../vocabulary/lists.ts'
@@ -8,12 +9,14 @@ import type { Scope } from '../../vocabulary/scope.ts'
 
 /**
  * The batches with stock on record, each with what lists call its product; of those only that are found by the text, where
- * there is one. Begins with what is held: that is little, where all that ever came in grows with the years.
+ * there is one. Begins with what is held: that is little, where all that ever came in grows with the years. Of a stretch of
+ * expiries from today on, or of unknown ones, there are still fewer batches, emptied or not: `byExpiry` begins with those.
  */
-export const heldBatches = (db: Db, { pharmacyId, businessId }: Scope, text: unknown) => {
-  const matching = db
-    .selectFrom('batch_quantities as held')
-    .crossJoin('batches as batch')
+export const heldBatches = (db: Db, { pharmacyId, businessId }: Scope, text: unknown, { byExpiry = false } = {}) => {
+  const batches = byExpiry
+    ? db.selectFrom('batches as batch').crossJoin('batch_quantities as held')
+    : db.selectFrom('batch_quantities as held').crossJoin('batches as batch')
+  const matching = batches
     .crossJoin('stock_items as item')
     .leftJoin('catalogue_products as listed', 'listed.id', 'item.product_id')
     .leftJoin('products as local', join =>
@@ -47,3 +50,16 @@ export const heldBatches = (db: Db, { pharmacyId, businessId }: Scope, text: unk
     ]),
   )
 }
+
+/** Those that expired before a day. Begins with whichever are fewer: all that ever expired, or all that is held. */
+export const expiredBatches = async (db: Db, scope: Scope, text: unknown, day: string) => {
+  const { expired, held } = (await howMany.first(db, { day }))!
+  return heldBatches(db, scope, text, { byExpiry: Number(expired) < Number(held) }).where('batch.expiry', '<', day)
+}
+
+const howMany = prepared((db, p: { day: string }) =>
+  db.selectNoFrom(({ fn, selectFrom }) => [
+    selectFrom('batches').select(fn.countAll<number>().as('expired')).where('expiry', '<', p.day).as('expired'),
+    selectFrom('batch_quantities').select(fn.countAll<number>().as('held')).where('holds', '=', sql.lit(1)).as('held'),
+  ]),
+)

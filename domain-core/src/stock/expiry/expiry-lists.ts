@@ -31,7 +31,7 @@ import { countRows, offsetPage, readOffset } from '../../vocabulary/paging.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
 import { type BatchView, toBatchView } from '../batches/batches.ts'
-import { heldBatches } from '../batches/held-batches.ts'
+import { expiredBatches, heldBatches } from '../batches/held-batches.ts'
 
 interface BatchesQuestion {
   text?: string | null
@@ -99,7 +99,7 @@ export interface ExpiryListsDeps {
 
 export const openExpiryLists = ({ db, scope, countryPack, today, requireStockActor }: ExpiryListsDeps) => {
   const matching = async (db: Db, question: BatchesQuestion): Promise<Batches> => {
-    let batches = heldBatches(db, scope, optionalText(question.text, 'Words to find'))
+    let batches = heldBatches(db, scope, optionalText(question.text, 'Words to find'), { byExpiry: true })
     const { groupId = null, medicineClass = null } = question
     if (groupId !== null) {
       const group = (await readGroups(db, scope, countryPack)).find(group => group.groupId === groupId)
@@ -198,7 +198,7 @@ export const openExpiryLists = ({ db, scope, countryPack, today, requireStockAct
         const offset = readOffset(question.after)
         const limit = pageSize(question.limit)
         const day = today()
-        const expired = heldBatches(db, scope, question.text).where('batch.expiry', '<', day)
+        const expired = await expiredBatches(db, scope, question.text, day)
         const found = await inOrder(expired, sort)
           .orderBy(sql`batch.batch_number ${nullsAsOnSqlite(db, 'asc')}`)
           .orderBy('batch.id')
