@@ -61,7 +61,8 @@ export const seedProductMergeDemo = async (core: Core, now?: number): Promise<bo
 /** As if it had come from the cloud. */
 const publish = async (core: Core, version: string, products: readonly CatalogueProduct[]): Promise<void> => {
   await core.catalogueCopies.keepPart(1, 0, JSON.stringify(products))
-  await core.catalogueCopies.load({ serial: 1, version, parts: 1, manifest: 'demo' })
+  const loaded = await core.catalogueCopies.load({ serial: 1, version, parts: 1, manifest: 'demo' })
+  if (!loaded) throw new Error(`The demo's Master Catalogue ${version} was refused.`)
 }
 
 const addOwnBox = async (core: Core): Promise<void> => {

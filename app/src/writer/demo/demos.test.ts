@@ -32,7 +32,34 @@ const exceptionsOf = async (core: Core) =>
 
 test.each<[Exclude<DemoMode, 'none'>, (core: Core) => Promise<void>]>([
   ['plain', async core => expect(await core.query({ type: 'expiringSoon' })).toMatchObject({ total: 2 })],
-  ['busy', async core => expect(await core.query({ type: 'pharmacySales' })).toMatchObject({ total: 330 })],
+  [
+    'busy',
+    async core => {
+      const recorded: Record<string, number> = {}
+      for (const { type } of await core.query({ type: 'entries' })) recorded[type] = (recorded[type] ?? 0) + 1
+      expect(recorded).toMatchObject({
+        staffMemberAdded: 43,
+        creditAccountAdded: 73,
+        supplierAdded: 43,
+        purchaseOrderCreated: 45,
+        supplierPayment: 14,
+        sale: 330,
+        saleReturned: 45,
+        saleVoided: 7,
+        cashPayout: 45,
+        repayment: 40,
+        expiryChecked: 4,
+        dispensing: 70,
+        dispensingAuthorised: 8,
+        dutyStarted: 10,
+        dutyEnded: 10,
+      })
+      expect(await core.query({ type: 'tillSession' })).not.toBeNull()
+      expect(await core.query({ type: 'expiredBatches' })).toMatchObject({ total: 61 })
+      expect(await core.query({ type: 'expiringSoon', withinDays: 120 })).toMatchObject({ total: 63 })
+      expect(await core.query({ type: 'unknownExpiry' })).toMatchObject({ total: 32 })
+    },
+  ],
   [
     'history',
     async core => {
