@@ -1,4 +1,16 @@
-import { exchange, openPc, openSqlite, type PharmacyPc } from '@corvessa/testing'
+import {
+  bring,
+  compareRows,
+  exchange,
+  openPc,
+  openSqlite,
+  openStaffedPcs,
+  openTill,
+  type PharmacyPc,
+  projectedRows,
+  sell,
+  stockShelves,
+} from '@corvessa/testing'
 import { afterEach, expect, test } from 'vitest'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
@@ -70,6 +82,30 @@ test('of two things with one id one is flagged, and after the next start the sam
   for (const [name, { db }] of Object.entries({ a, b, c })) {
     expect(await shown(await openPc(name, { db }))).toEqual([{ amount: 5 }])
   }
+})
+
+test('what another PC copied later is flagged, and leaves nothing to be worked out anew', async () => {
+  const [a] = await openStaffedPcs('a')
+  const [b, c] = [await open('b'), await open('c')]
+  const [soap] = await stockShelves(a, ['Soap'])
+  await openTill(a)
+  await sell(a, [{ ...soap, quantity: 1 }])
+  const copied = (await a.core.query({ type: 'entries' })).filter(({ type }) =>
+    ['delivery', 'sale', 'salePayment'].includes(type),
+  )
+  b.clock.now = a.clock.now + 1
+  await b.write(async (_, add) => {
+    for (const { type, payload } of copied) await add(type as 'sale', payload as never)
+  })
+  await exchange(a, c)
+  await bring(b, c)
+  expect((await flags(c)).filter(flag => flag.kind === 'unprojectable')).toHaveLength(3)
+  const version = c.db.selectFrom('core_meta').select('value').where('key', '=', 'projectionsVersion')
+  expect(await version.executeTakeFirst()).not.toEqual({ value: 'due' })
+  const shown = await projectedRows(c)
+  await c.core.rebuildProjections()
+  compareRows('Worked out anew, and as heard', await projectedRows(c), shown)
+  await a.close()
 })
 
 test('entries of newer programs are held and told once for each PC and type, at the earliest', async () => {

@@ -173,6 +173,11 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     }
   }
 
+  const isTakenBefore = async (trx: Transaction, entry: Entry): Promise<boolean> => {
+    const takenAt = await types.get(entry.type)?.takenAt?.(trx, entry.payload as never)
+    return typeof takenAt === 'string' && takenAt < replayPosition(entry)
+  }
+
   const applyOrFlag = async (trx: Transaction, entry: Entry, deferred: Deferred): Promise<void> => {
     try {
       await underSavepoint(trx, 'project_entry', () => applyEntry(trx, entry, deferred))
@@ -185,7 +190,7 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
       })
       // Of two things with one id, which only a broken PC makes, this PC shows the one that it heard of first. In the
       // order of positions it may be the other, as on a PC that works everything out anew.
-      if (isTakenKey(error)) await rebuildAtNextStart(trx)
+      if (isTakenKey(error) && !deferred.isReplay && !(await isTakenBefore(trx, entry))) await rebuildAtNextStart(trx)
     }
   }
 

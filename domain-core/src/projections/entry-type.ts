@@ -32,6 +32,11 @@ export interface EntryType<P> {
   readonly activity: ((payload: P) => ActivityLine) | null
   /** Writes the rows that follow from it. */
   readonly apply: Apply<P>
+  /**
+   * Where an entry stands that has the id of something this one adds, if any. Of two, which only a broken PC makes, the
+   * earlier one counts: where that is known to be this, nothing is worked out anew for the other.
+   */
+  readonly takenAt?: (trx: Transaction, payload: P) => Promise<string | null>
   /** For one that may tell of thousands of stock items: what follows for each of them. See lines-later.ts. */
   readonly lines?: Lines<P>
 }

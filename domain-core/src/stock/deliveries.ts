@@ -5,6 +5,8 @@
 
 import { packLevelNamed } from '../catalogue/pack-levels/pack-levels.ts'
 import type { FindStockItem } from '../catalogue/stock-items.ts'
+import { preparedForTexts } from '../database/prepared-for-texts.ts'
+import { byCodeUnits } from '../log/position.ts'
 import type { WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isCount, isFlag, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
@@ -172,5 +174,13 @@ export const deliveryEntries = {
       }
       await applySupplierDelivery(trx, entry, position)
     },
+    takenAt: async (trx, { lines }) => {
+      const batchIds = lines.map(({ batchId }) => batchId)
+      return (await originsOf(trx, {}, batchIds)).map(({ position }) => position).sort(byCodeUnits)[0] ?? null
+    },
   }),
 }
+
+const originsOf = preparedForTexts((db, _: object, batchIds) =>
+  db.selectFrom('batch_origins').select('position').where('batch_id', 'in', batchIds),
+)

@@ -149,8 +149,13 @@ export const paymentEntries = {
         approval,
       })
     },
+    takenAt: async (trx, { paymentId }) => (await paymentWithId.first(trx, { paymentId }))?.position ?? null,
   }),
 }
+
+const paymentWithId = prepared((db, p: { paymentId: string }) =>
+  db.selectFrom('sale_payments').select('position').where('id', '=', p.paymentId),
+)
 
 const paymentsOf = prepared((db, p: { saleId: string }) =>
   db

@@ -1,6 +1,7 @@
 /**
  * What a sale's entry must hold, and what follows from it: it sells out of stock, and counts in whatever tells of sales.
  */
+import { sql } from 'kysely'
 import { recordSaleFacts } from '../../analytics/sale-facts.ts'
 import { countTileSale } from '../../catalogue/tile-sales.ts'
 import { prepared } from '../../database/prepared.ts'
@@ -105,6 +106,7 @@ export const saleEntries = {
       await recordSaleTax(trx, entry, position)
       await recordSaleFacts(trx, entry, position)
     },
+    takenAt: async (trx, { saleId }) => (await firstLineOf.first(trx, { saleId }))?.position ?? null,
   }),
 
   missingStock: entryType<MissingStock>({
@@ -134,3 +136,7 @@ export const saleEntries = {
     apply: async (trx, { payload: { saleId, stockItemId } }) => unflagDerived(trx, missingId(saleId, stockItemId)),
   }),
 }
+
+const firstLineOf = prepared((db, p: { saleId: string }) =>
+  db.selectFrom('fact_sale_lines').select('position').where('sale_id', '=', p.saleId).limit(sql.lit(1)),
+)
