@@ -3,7 +3,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
-import { openTill } from '@corvessa/testing'
+import { openTill, stockShelves } from '@corvessa/testing'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { type Counter, expectUsableInEveryWindow, holdDown, press, scan, startCounter } from './counter.ts'
@@ -206,4 +206,25 @@ test('a price is changed by keyboard, with the PIN of who may approve it', async
   await press(page, 'Enter', 'Enter')
   await page.getByText('Type or scan to start the next Sale').waitFor()
   expect((await sales())[0]).toMatchObject({ total: 250 + 630 })
+})
+
+test('a sale comes out of the batch that somebody picked, and a double press sells once', async () => {
+  const [soap] = await stockShelves(pc, ['Aloe soap'])
+  const later = { ...soap, quantity: 5, batchNumber: 'LATER', expiry: '2029-12-31', costPerPack: 300 }
+  await pc.core.execute({ type: 'recordDelivery', supplierInvoiceNumber: '2', lines: [later] })
+  const before = (await sales()).length
+  await press(page, 'aloe', 'Enter')
+  await page.getByRole('button', { name: /Change the batch of/ }).click()
+  await page.getByText(/LATER/).click()
+  await page.getByRole('button', { name: /Change the batch of.*LATER/ }).waitFor()
+  await press(page, 'F1')
+  await page.getByRole('button', { name: /Complete sale/ }).dblclick()
+  await page.getByText('No change').waitFor()
+  await page.waitForTimeout(500)
+  const { batches } = await pc.core.query({ type: 'stockItemBatches', stockItemId: soap.stockItemId })
+  expect(batches.map(({ batchNumber, quantity }) => [batchNumber, quantity])).toEqual([
+    ['B1', 1000],
+    ['LATER', 40],
+  ])
+  expect(await sales()).toHaveLength(before + 1)
 })
