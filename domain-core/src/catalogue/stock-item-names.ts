@@ -1,7 +1,9 @@
+import { keptAnswer } from '../database/noted-changes.ts'
 import { prepared } from '../database/prepared.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Db } from '../database/tables.ts'
 import type { Scope } from '../vocabulary/scope.ts'
+import { loadedCopy } from './master-catalogue/master-catalogue.ts'
 import { readProducts } from './products.ts'
 
 const productsOf = preparedForTexts((db, p: { pharmacy: string }, ids) =>
@@ -62,6 +64,15 @@ const namesOfAll = prepared((db, p: { pharmacy: string }) =>
     .where('item.pharmacy_id', '=', p.pharmacy),
 )
 
-/** The product's name alone, of everything that the pharmacy stocks, for lists that are searched by it. */
-export const readGoodsNames = async (db: Db, { pharmacyId }: Scope): Promise<Map<string, string>> =>
+export const readGoodsNames = async (db: Db, { pharmacyId }: Scope): Promise<ReadonlyMap<string, string>> =>
   new Map((await namesOfAll(db, { pharmacy: pharmacyId })).map(({ id, own, name }) => [id, own ?? name ?? '']))
+
+/**
+ * The product's name alone, of everything that the pharmacy stocks, for lists that are searched by it: read again only once
+ * something may have another name.
+ */
+export const openGoodsNames = (scope: Scope) => {
+  const names = keptAnswer<ReadonlyMap<string, string>>()
+  return async (db: Db): Promise<ReadonlyMap<string, string>> =>
+    names(db, { tables: ['stock_items', 'products'], copy: await loadedCopy(db) }, () => readGoodsNames(db, scope))
+}

@@ -55,6 +55,10 @@ export const holdsText = (
 
 const ODD_CHARACTER = String.raw`(?<!\\)((?:\\\\)*)\\u(?:0000|d[89a-f][0-9a-f]{2})`
 
+/** A text that `like` compares with small letters: SQLite takes the capitals of English for the same. */
+export const anyCase = (db: Db, column: Expression<string>): Expression<string> =>
+  onPostgres(db) ? sql`lower(${column})` : column
+
 /** The texts of a list of any length, bound as one value. */
 export const textsOf = (db: Db, texts: readonly string[]): RawBuilder<string> => textsIn(db, JSON.stringify(texts))
 

@@ -1,6 +1,6 @@
 import { type RawBuilder, sql } from 'kysely'
 import { likePattern, PATTERN_TEXT_MAX } from '../vocabulary/paging.ts'
-import { byBytes, type Dialect, dialectOf, placeOf } from './dialect.ts'
+import { anyCase, byBytes, type Dialect, dialectOf, placeOf } from './dialect.ts'
 import { type Table, table, text } from './table.ts'
 import type { Db } from './tables.ts'
 
@@ -71,8 +71,7 @@ const lastIndexed = (of: Table) =>
 export const rowsHolding = (db: Db, index: WordIndex, word: string): RawBuilder<unknown> => {
   const { of, column } = index
   const onPostgres = dialectOf(db) === 'postgres'
-  const held = onPostgres ? sql`lower(${sql.ref(column)})` : sql.ref(column)
-  const holding = sql`select ${placeOf(db, of.name)} from ${sql.table(of.name)} where ${held} like ${likePattern('%', word)}`
+  const holding = sql`select ${placeOf(db, of.name)} from ${sql.table(of.name)} where ${anyCase(db, sql.ref(column))} like ${likePattern('%', word)}`
   return isIndexedWord(word) && !onPostgres
     ? sql`${matching(index, word)} union all ${holding} and rowid > ${lastIndexed(of)}`
     : holding

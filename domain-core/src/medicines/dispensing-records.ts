@@ -2,12 +2,13 @@
  * The dispensing register as its readers search it, and the prescribers that the counter has typed before.
  */
 import { expressionBuilder } from 'kysely'
-import { textsIn, textsOf } from '../database/dialect.ts'
+import { textsOf } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'
 import type { Db, Schema } from '../database/tables.ts'
 import type { Actor, RequireActor } from '../people/actor.ts'
 import { hasWordFrom, idsWithWordFrom } from '../people/names.ts'
 import { readStaffNames } from '../people/staff-members.ts'
+import { readVoided } from '../selling/sales/voided-sales.ts'
 import {
   DISPENSING_FILTERS,
   dayRange,
@@ -113,8 +114,10 @@ export const openDispensingRecords = (deps: DispensingRecordsDeps) => {
         }
 
         const rows = await keysetSelect(found.selectAll(), BY_POSITION[order], question.after, limit).execute()
-        const voids = await voidsOf(db, { sales: JSON.stringify(rows.map(row => row.sale_id)) })
-        const voided = new Set(voids.map(({ sale_id }) => sale_id))
+        const voided = await readVoided(
+          db,
+          rows.map(row => row.sale_id),
+        )
         const nameOf = (id: string) => names.get(id) ?? ''
         const named = (id: string | null, number: string | null): NamedPharmacist | null =>
           id === null ? null : { staffMemberId: id, name: nameOf(id), registrationNumber: number ?? '' }
@@ -164,10 +167,6 @@ const BY_POSITION = {
   newest: { direction: 'desc', keys: [position] },
   oldest: { direction: 'asc', keys: [position] },
 } as const
-
-const voidsOf = prepared((db, p: { sales: string }) =>
-  db.selectFrom('sale_voids').select('sale_id').where('sale_id', 'in', textsIn(db, p.sales)),
-)
 
 const prescribersByUse = prepared((db, p: { pharmacy: string }) =>
   db

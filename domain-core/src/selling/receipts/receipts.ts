@@ -16,6 +16,7 @@ import type { Scope } from '../../vocabulary/scope.ts'
 import { type PaymentMethod, readPayments } from '../payments/payments.ts'
 import { readBuyers, saleBuyer } from '../sales/buyers.ts'
 import { findSale, type Sale } from '../sales/sales.ts'
+import { isVoided } from '../sales/voided-sales.ts'
 import { type ReceiptTax, returnReceiptTax, saleReceiptTax } from '../tax/receipt-tax.ts'
 import type { Buyer } from '../tax/tax.ts'
 
@@ -124,7 +125,7 @@ export const openReceipts = ({ db, scope, countryPack, requireActor }: ReceiptsD
         accountName: buyer_name,
       })),
       buyerDetails: saleBuyer(sale, payments),
-      voided: (await voidOf.first(db, { saleId: sale.id })) !== undefined,
+      voided: await isVoided(db, sale.id),
       ...taxOf(await saleReceiptTax(db, pharmacyId, sale.id, countryPack)),
     }
   }
@@ -192,10 +193,6 @@ const refundOf = (method: PaymentMethod, amount: number, accountName: string | n
   reference: null,
   accountName,
 })
-
-const voidOf = prepared((db, p: { saleId: string }) =>
-  db.selectFrom('sale_voids').select('void_id').where('sale_id', '=', p.saleId),
-)
 
 const returnOf = prepared((db, p: { pharmacyId: string; returnId: string }) =>
   db

@@ -1,7 +1,6 @@
 /**
  * What a return takes back, and whether it may: the same for whoever approves it and for the return itself.
  */
-import { prepared } from '../../database/prepared.ts'
 import { preparedForTexts } from '../../database/prepared-for-texts.ts'
 import type { Db, Transaction } from '../../database/tables.ts'
 import type { Actor } from '../../people/actor.ts'
@@ -11,6 +10,7 @@ import type { ReturnedQuantity } from '../approvals/approval.ts'
 import type { ActionChecks } from '../approvals/protected-actions.ts'
 import { creditLeft, readOwedAndRepaid, readSaleMoney } from '../sales/sale-money.ts'
 import { findSale, type SaleLine } from '../sales/sales.ts'
+import { isVoided } from '../sales/voided-sales.ts'
 import { isLineTax, returnedTax } from '../tax/tax-back-out.ts'
 import { tillSessionForSale } from '../tills/tills.ts'
 import { refundOf, repaidCreditInCash } from './refund.ts'
@@ -26,7 +26,7 @@ export const openReturnChecks = ({ device }: ReturnChecksDeps) => {
   const checkReturn = async (trx: Transaction, actor: Actor, asked: { saleId?: unknown; lines?: unknown }) => {
     const sale = await findSale(trx, pharmacyId, asked.saleId)
     const { id: saleId, receipt_number: receiptNumber } = sale
-    if (await voidOf.first(trx, { saleId })) {
+    if (await isVoided(trx, saleId)) {
       refuse('saleAlreadyVoided', `Sale ${receiptNumber} is Voided, so nothing of it can be returned.`)
     }
     const returnedBefore = await readReturnedLines(trx, [saleId])
@@ -125,10 +125,6 @@ export const inCashAmount = (amount: unknown, repaidCredit: number): number => {
     ? amount
     : refuse('repaidInCashTooLarge', 'That is more of this refund than the account has already repaid.')
 }
-
-const voidOf = prepared((db, p: { saleId: string }) =>
-  db.selectFrom('sale_voids').select('void_id').where('sale_id', '=', p.saleId),
-)
 
 const returnedOf = preparedForTexts((db, _: object, ids) =>
   db.selectFrom('sale_return_lines').select(['sale_id', 'line', 'quantity']).where('sale_id', 'in', ids),

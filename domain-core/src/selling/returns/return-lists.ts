@@ -2,7 +2,7 @@
  * The returns made, on whichever PC, with how each was refunded and whether it fits its sale.
  */
 import { type Expression, type SqlBool, sql } from 'kysely'
-import { readGoodsNames } from '../../catalogue/stock-item-names.ts'
+import { openGoodsNames } from '../../catalogue/stock-item-names.ts'
 import { textsOf } from '../../database/dialect.ts'
 import { asOfOneMoment } from '../../database/one-moment.ts'
 import type { Db } from '../../database/tables.ts'
@@ -77,68 +77,72 @@ export interface ReturnListsDeps {
   requireActor: RequireActor
 }
 
-export const openReturnLists = ({ db, scope, countryPack, requireActor }: ReturnListsDeps) => ({
-  queries: {
-    returns: async (question: ReturnsQuestion): Promise<ListPage<ReturnView>> => {
-      await requireActor(db, 'sell')
-      const filter = readChoice(RETURN_FILTERS, question.filter, 'all', 'filter of Returns')
-      const sort = readChoice(RETURN_SORTS, question.sort, 'newest', 'order of Returns')
-      const words = saleWordsToFind(question.text)
-      const saleId = optionalText(question.saleId, 'A Sale')
-      const { from, before } = dayRange(question, countryPack.timeZone)
-      const limit = pageSize(question.limit)
-      const keyset = KEYSETS[sort]
-      readKeyset(question.after, keyset)
+export const openReturnLists = ({ db, scope, countryPack, requireActor }: ReturnListsDeps) => {
+  const readGoodsNames = openGoodsNames(scope)
 
-      return asOfOneMoment(db, async db => {
-        const staffNames = await readStaffNames(db, scope.businessId)
-        let found = db.selectFrom('sale_returns as made').where('made.pharmacy_id', '=', scope.pharmacyId)
-        if (saleId !== null) found = found.where('sale_id', '=', saleId)
-        if (filter !== 'all') found = found.where(FILTERS[filter])
-        if (from !== null) found = found.where('returned_at', '>=', from)
-        if (before !== null) found = found.where('returned_at', '<', before)
-        if (words.length > 0) {
-          const names = { staffNames, goodsNames: await readGoodsNames(db, scope) }
-          for (const word of words) found = found.where(returnHoldsWord(db, word, names))
-        }
-        const columns = found
-          .leftJoin('credit_accounts as account', 'account.id', 'credit_account_id')
-          .selectAll('made')
-          .select('account.name as account_name')
-        const rows = await keysetSelect(columns, keyset, question.after, limit).execute()
-        const linesOf = await readNamedLines<ReturnLine>(db, scope, rows)
-        return keysetPage(
-          rows,
-          limit,
-          ({ id, total, returned_at }) => [sort === 'total' ? total : returned_at, id],
-          row => ({
-            returnId: row.id,
-            returnNumber: row.return_number,
-            saleId: row.sale_id,
-            receiptNumber: row.receipt_number,
-            at: row.returned_at,
-            total: row.total,
-            cash: row.cash_refund,
-            credit: row.credit_refund,
-            creditAccountName: row.account_name,
-            lines: linesOf(row.id),
-            writtenOff: row.written_off,
-            approval: approvalView(JSON.parse(row.approval), staffNames),
-            repaidInCash: row.repaid_in_cash,
-            repaidInCashApproval:
-              row.repaid_in_cash_approval === null
-                ? null
-                : approvalView(JSON.parse(row.repaid_in_cash_approval), staffNames),
-            matching: matchingOf(row),
-            mismatch: row.mismatch as Mismatch | null,
-            mismatches: JSON.parse(row.mismatches),
-          }),
-          await countRows(found),
-        )
-      })
+  return {
+    queries: {
+      returns: async (question: ReturnsQuestion): Promise<ListPage<ReturnView>> => {
+        await requireActor(db, 'sell')
+        const filter = readChoice(RETURN_FILTERS, question.filter, 'all', 'filter of Returns')
+        const sort = readChoice(RETURN_SORTS, question.sort, 'newest', 'order of Returns')
+        const words = saleWordsToFind(question.text)
+        const saleId = optionalText(question.saleId, 'A Sale')
+        const { from, before } = dayRange(question, countryPack.timeZone)
+        const limit = pageSize(question.limit)
+        const keyset = KEYSETS[sort]
+        readKeyset(question.after, keyset)
+
+        return asOfOneMoment(db, async db => {
+          const staffNames = await readStaffNames(db, scope.businessId)
+          let found = db.selectFrom('sale_returns as made').where('made.pharmacy_id', '=', scope.pharmacyId)
+          if (saleId !== null) found = found.where('sale_id', '=', saleId)
+          if (filter !== 'all') found = found.where(FILTERS[filter])
+          if (from !== null) found = found.where('returned_at', '>=', from)
+          if (before !== null) found = found.where('returned_at', '<', before)
+          if (words.length > 0) {
+            const names = { staffNames, goodsNames: await readGoodsNames(db) }
+            for (const word of words) found = found.where(returnHoldsWord(db, word, names))
+          }
+          const columns = found
+            .leftJoin('credit_accounts as account', 'account.id', 'credit_account_id')
+            .selectAll('made')
+            .select('account.name as account_name')
+          const rows = await keysetSelect(columns, keyset, question.after, limit).execute()
+          const linesOf = await readNamedLines<ReturnLine>(db, scope, rows)
+          return keysetPage(
+            rows,
+            limit,
+            ({ id, total, returned_at }) => [sort === 'total' ? total : returned_at, id],
+            row => ({
+              returnId: row.id,
+              returnNumber: row.return_number,
+              saleId: row.sale_id,
+              receiptNumber: row.receipt_number,
+              at: row.returned_at,
+              total: row.total,
+              cash: row.cash_refund,
+              credit: row.credit_refund,
+              creditAccountName: row.account_name,
+              lines: linesOf(row.id),
+              writtenOff: row.written_off,
+              approval: approvalView(JSON.parse(row.approval), staffNames),
+              repaidInCash: row.repaid_in_cash,
+              repaidInCashApproval:
+                row.repaid_in_cash_approval === null
+                  ? null
+                  : approvalView(JSON.parse(row.repaid_in_cash_approval), staffNames),
+              matching: matchingOf(row),
+              mismatch: row.mismatch as Mismatch | null,
+              mismatches: JSON.parse(row.mismatches),
+            }),
+            await countRows(found),
+          )
+        })
+      },
     },
-  },
-})
+  }
+}
 
 const byTime = [numberKey(sql.ref('made.returned_at')), textKey(sql.ref('made.id'))]
 

@@ -2,7 +2,7 @@ import { openStaffedPcs, openTill, sell, stockShelves } from '@corvessa/testing'
 import { expect, test } from 'vitest'
 import { readStockItemNames } from '../../catalogue/stock-item-names.ts'
 import { readStaffNames } from '../../people/staff-members.ts'
-import { salesToRead } from './sale-search.ts'
+import { findSales, saleHoldsWord } from './sale-search.ts'
 
 test('sales are found by receipt, seller, credit account and product, each word as it is typed', async () => {
   const [pc] = await openStaffedPcs('ka')
@@ -18,8 +18,18 @@ test('sales are found by receipt, seller, credit account and product, each word 
   const staffNames = await readStaffNames(db, core.device.businessId)
   const goodsNames = await readStockItemNames(db, core.device, [soap.stockItemId, gauze.stockItemId])
   const found = async (...words: string[]) => {
-    const rows = await salesToRead(db, words, { staffNames, goodsNames }).select('receipt_sequence').execute()
-    return rows.map(row => row.receipt_sequence).sort()
+    const search = { staffNames, goodsNames }
+    const oneByOne = words.reduce((sales, word) => sales.where(saleHoldsWord(db, word, search)), db.selectFrom('sales'))
+    const found = await findSales(db, words, search, { among: sales => sales, areFew: false })
+    const [rows, others] = await Promise.all(
+      [found.sales, oneByOne].map(async sales => {
+        const rows = await sales.select('receipt_sequence').execute()
+        return rows.map(row => row.receipt_sequence).sort()
+      }),
+    )
+    expect(others).toEqual(rows)
+    expect(found.total).toBe(rows!.length)
+    return rows
   }
   expect(await found()).toEqual([1, 2, 3])
   expect(await found('000002')).toEqual([2])

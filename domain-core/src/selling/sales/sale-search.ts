@@ -2,12 +2,12 @@
  * Finds sales by what someone types: a part of the receipt number or of the seller's name, the beginning of a word of the
  * credit account that it went on, and, where a list asks for it, a part of the name of what was sold.
  */
-import { type Expression, type SqlBool, sql } from 'kysely'
-import { textsOf } from '../../database/dialect.ts'
-import type { Db } from '../../database/tables.ts'
+import { type Expression, type SelectQueryBuilder, type SqlBool, sql } from 'kysely'
+import { anyCase, textsOf } from '../../database/dialect.ts'
+import type { Db, Schema } from '../../database/tables.ts'
 import { isIndexedWord, mayHoldWord } from '../../database/words.ts'
 import { optionalText, textWords, wordsToFind } from '../../vocabulary/lists.ts'
-import { likePattern } from '../../vocabulary/paging.ts'
+import { countRows, likePattern } from '../../vocabulary/paging.ts'
 import { saleWords } from './sales.ts'
 
 /** Whoever copies a receipt's number may leave its dash out, or type a blank for it. */
@@ -25,53 +25,88 @@ export interface SaleSearch {
   goodsNames?: ReadonlyMap<string, string>
 }
 
-/** Whether a row of `sales` holds the word. For lists that start from few sales, as a till's does. */
+/** Up to so many sales are looked up one by one. */
+const FEW = 1000
+
+/** Whether a row of `sales` holds the word, for lists that start from few sales or show the first of very many. */
 export const saleHoldsWord = (db: Db, word: string, search: SaleSearch): Expression<SqlBool> => {
-  // Asked of each sale by itself: an account may have many more.
-  const others = salesBesides(db, word, search).map(found => sql`exists (${found} and sale_id = sales.id)`)
-  return sql`(${sql.join([numberHolds(word), sellerHolds(db, word, search), ...others], sql` or `)})`
+  const { goodsNames } = search
+  const ofAccount = sql`exists (select 1 from sale_payments
+    join credit_accounts on credit_accounts.id = sale_payments.credit_account_id
+    where sale_id = sales.id and ${accountHolds(word)})`
+  const ofGoods =
+    goodsNames &&
+    sql`exists (select 1 from fact_sale_lines where sale_id = sales.id
+      and stock_item_id in ${textsOf(db, idsNamed(goodsNames, word))})`
+  const either = [numberHolds(db, word), sellerHolds(db, word, search), ofAccount, ...(ofGoods ? [ofGoods] : [])]
+  return sql`(${sql.join(either, sql` or `)})`
 }
 
-/** The sales that a list of all of them starts from: found, word by word, by the index of each thing that may hold it. */
-export const salesToRead = (db: Db, words: readonly string[], search: SaleSearch) => {
-  const holding = (word: string) => {
-    const mayHold = isIndexedWord(word) ? mayHoldWord(db, saleWords, word) : sql`true`
-    const byNumber = sql`select id from sales where ${mayHold} and ${numberHolds(word)}`
-    const bySeller = sql`select id from sales where ${sellerHolds(db, word, search)}`
-    return sql<SqlBool>`sales.id in (${sql.join([byNumber, bySeller, ...salesBesides(db, word, search)], sql` union all `)})`
+type Sales = SelectQueryBuilder<Schema, 'sales', object>
+
+/**
+ * Searches all sales. `among` narrows what is looked through; `areFew` when that leaves few.
+ *
+ * It starts from a word that few sales hold, where there is one: the index of each thing that may hold it finds them. Else all
+ * are counted in one pass, and of very many, the first in the list's own order soon fill a page.
+ */
+export const findSales = async (
+  db: Db,
+  words: readonly string[],
+  search: SaleSearch,
+  { among, areFew }: { among: (sales: Sales, areFew: boolean) => Sales; areFew: boolean },
+): Promise<{ sales: Sales; total: number }> => {
+  const all = db.selectFrom('sales')
+  const holdingEach = (sales: Sales, each: readonly string[]) =>
+    each.reduce((found, word) => found.where(saleHoldsWord(db, word, search)), sales)
+  const withTotal = async (sales: Sales) => ({ sales, total: await countRows(sales) })
+  if (areFew || words.length === 0) return withTotal(among(holdingEach(all, words), areFew))
+
+  for (const word of words.filter(isIndexedWord)) {
+    const found = sql`select id from sales where ${mayHoldWord(db, saleWords, word)} and ${numberHolds(db, word)}
+      union all select id from sales where ${sellerHolds(db, word, search)}
+      union all ${salesBesides(db, word, search)}`
+    const { rows } = await sql<{ id: string }>`select id from (${found}) as found limit ${sql.lit(FEW + 1)}`.execute(db)
+    if (rows.length > FEW) continue
+    const few = all.where('id', 'in', idsOf(db, rows))
+    const others = words.filter(other => other !== word)
+    return withTotal(among(holdingEach(few, others), true))
   }
-  /** Looked for in one sale after another, since many hold it: the number and the seller, which an index holds, first. */
-  const holdingCommon = (word: string) => {
-    const others = salesBesides(db, word, search).map(found => sql`sales.id in (${found})`)
-    return sql<SqlBool>`(${sql.join([numberHolds(word), sellerHolds(db, word, search), ...others], sql` or `)})`
-  }
-  return words.reduce(
-    (sales, word) => sales.where((isCommon(word, search) ? holdingCommon : holding)(word)),
-    db.selectFrom('sales'),
+
+  const inPassing = words.reduce(
+    (sales, word) =>
+      sales.where(
+        sql<SqlBool>`(${numberHolds(db, word)} or ${sellerHolds(db, word, search)}
+          or sales.id in (${salesBesides(db, word, search)}))`,
+      ),
+    all,
   )
+  const { sales, total } = await withTotal(among(inPassing, false))
+  if (total > FEW) return { sales: among(holdingEach(all, words), false), total }
+  return { sales: all.where('id', 'in', idsOf(db, await sales.select('id').execute())), total }
 }
 
-/** Too short to be found by an index, as long as the letters that begin a receipt's number, or in a seller's name. */
-export const isCommon = (word: string, { staffNames }: SaleSearch): boolean =>
-  !isIndexedWord(word) || /^\p{L}{3}$/u.test(word) || idsNamed(staffNames, word).length > 0
+const idsOf = (db: Db, rows: readonly { id: string }[]) =>
+  textsOf(
+    db,
+    rows.map(({ id }) => id),
+  )
 
-const numberHolds = (word: string) => sql<SqlBool>`lower(sales.receipt_number) like ${likePattern('%', word)}`
+const numberHolds = (db: Db, word: string) =>
+  sql<SqlBool>`${anyCase(db, sql.ref('sales.receipt_number'))} like ${likePattern('%', word)}`
 
 const sellerHolds = (db: Db, word: string, { staffNames }: SaleSearch) =>
   sql<SqlBool>`sales.staff_member_id in ${textsOf(db, idsNamed(staffNames, word))}`
+
+const accountHolds = (word: string) => sql<SqlBool>`credit_accounts.search like ${likePattern('% ', word)}`
 
 /** Compared here, since SQLite knows the small letters of English only. */
 export const idsNamed = (names: ReadonlyMap<string, string>, word: string): string[] =>
   [...names].flatMap(([id, name]) => (name.toLowerCase().includes(word) ? [id] : []))
 
-/** Queries for the ids of sales that hold the word in what else belongs to them. */
-const salesBesides = (db: Db, word: string, { goodsNames }: SaleSearch) => [
-  sql`select sale_id from sale_payments join credit_accounts on credit_accounts.id = sale_payments.credit_account_id
-    where credit_accounts.search like ${likePattern('% ', word)}`,
-  ...(goodsNames
-    ? [
-        sql`select sale_id from stock_movements where sale_id is not null
-          and stock_item_id in ${textsOf(db, idsNamed(goodsNames, word))}`,
-      ]
-    : []),
-]
+/** The ids of sales that hold the word in what else belongs to them. */
+const salesBesides = (db: Db, word: string, { goodsNames = new Map() }: SaleSearch) =>
+  sql`select sale_id from sale_payments
+      where credit_account_id in (select id from credit_accounts where ${accountHolds(word)})
+    union all select sale_id from stock_movements where sale_id is not null
+      and stock_item_id in ${textsOf(db, idsNamed(goodsNames, word))}`
