@@ -1,6 +1,7 @@
 /** Saving what a list shows as a file. */
 import { type ReactNode, useId, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
+import type { FileSaved } from '../../../shared/writer-requests.ts'
 import { errorCodeOf } from '../clients/writer-client.ts'
 import { formatCount } from '../formats/days.ts'
 import { errorMessage } from '../formats/labels.ts'
@@ -14,7 +15,7 @@ type ExportState =
   | { step: 'failed'; problem: string }
 
 /** The writer asks where to, and writes every row itself; `saved` is false when the person closed that question. */
-type SaveFile = () => Promise<{ saved: false } | { saved: true; rows: number }>
+type SaveFile = () => Promise<FileSaved>
 
 /** One file at a time, whichever of a screen's `ExportButton`s was pressed. How it went stays until the next one. */
 export const useExport = () => {

@@ -19,12 +19,15 @@ interface ChoosingFilter<Chosen extends Values> {
   choose: (choice: Partial<Chosen>) => void
 }
 
+interface NoText<Key extends string> {
+  noTextFor: Key
+}
 /** Fails the check where a value has no text. What was read brings its names with it. */
 type Said<Words extends string, Value extends string> = string extends Value
   ? unknown
   : `${Words}.${Exclude<Value, ''>}` extends MessageKey
     ? unknown
-    : never
+    : NoText<Exclude<`${Words}.${Exclude<Value, ''>}`, MessageKey>>
 
 interface FilterProps<Chosen extends Values, Of extends keyof Chosen, Label extends string, Words extends string> {
   filter: ChoosingFilter<Chosen>

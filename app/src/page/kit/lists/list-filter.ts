@@ -5,8 +5,8 @@ import { type Left, leave, remembers, useScreenMemory } from '../reads/screen-me
 import { type DateFilter, type DatePreset, dateFilterOf, dateRangeOf, sameDays } from './date-filter.ts'
 
 /** A choice that was read: who works here, which groups there are. Those with the same `group` stand under it. */
-export interface Named<Value extends string = string> {
-  value: Value
+export interface Named {
+  value: string
   label: string
   group?: string
 }
@@ -23,9 +23,9 @@ type NoChoices = Readonly<Record<never, Few>>
 type ValueOf<Offered> = Offered extends { anyOf: infer Of }
   ? ValueOf<NonNullable<Of>>
   : Offered extends readonly (infer One)[]
-    ? One extends Named<infer Value>
-      ? Value
-      : One
+    ? One extends string
+      ? One
+      : string
     : never
 
 type Chosen<N extends Narrows, K extends Keeps> = {
@@ -63,7 +63,7 @@ interface Choices<N extends Narrows, K extends Keeps> {
   /** What hides nothing, as the order. "Clear filters" leaves it. */
   keeps?: K
   /** Where a choice begins, and is cleared to, if not with the first. */
-  starts?: Partial<Record<keyof N | keyof K, string>>
+  starts?: Partial<NoInfer<Chosen<N, K>>>
   /** Which days it covers at first. Left out where the list has no days. */
   days?: DatePreset
   /** Whose list it is, where that changes: another one's is looked at afresh. Only for what isn't remembered. */

@@ -44,17 +44,19 @@ export const ListToolbar = ({
       {(before || searchLabel || order) && (
         <div className="find">
           {before}
-          {searchLabel && (
-            <ListSearch
-              label={searchLabel}
-              placeholder={searchPlaceholder}
-              value={filter.text}
-              autoFocus={autoFocus}
-              onChange={filter.setText}
-            />
-          )}
-          {order}
-          {!children && clear}
+          <div className="words">
+            {searchLabel && (
+              <ListSearch
+                label={searchLabel}
+                placeholder={searchPlaceholder}
+                value={filter.text}
+                autoFocus={autoFocus}
+                onChange={filter.setText}
+              />
+            )}
+            {order}
+            {!children && clear}
+          </div>
         </div>
       )}
       {children && (
