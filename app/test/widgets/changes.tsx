@@ -30,7 +30,7 @@ let sent: unknown = null
 
 const SupplierForm = ({ onClose }: { onClose: () => void }) => {
   const read = useRead(async () => supplier)
-  const form = useForm(read.latest ?? supplier, { otherProblem: 'error.tillOther' })
+  const form = useForm(read.latest ?? supplier)
   const save = async () => {
     if (form.typed.name.trim() === '') refuseForm('A Supplier has a name.', 'name')
     await answered(() => {
@@ -82,7 +82,6 @@ const Settings = ({ values, refresh }: { values: typeof kept; refresh: () => Pro
         kept = { ...kept, ...changes }
       }),
     refresh,
-    otherProblem: 'error.tillOther',
   })
   const till = settings.line('till')
   return (
@@ -107,7 +106,7 @@ const Prices = () => {
     })
   }
   const list = { rows, idOf: (name: unknown) => String(name), settled, refresh }
-  const deeds = useDeeds(list, { otherProblem: 'error.tillOther', focus: 'next row' })
+  const deeds = useDeeds(list, { focus: 'next row' })
   const decide = (name: string) =>
     deeds.run(() =>
       answered(() => {

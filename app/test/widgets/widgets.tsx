@@ -4,12 +4,14 @@ import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { CURRENCY } from '../../src/page/kit/formats/country.ts'
 import { ChoicePicker } from '../../src/page/kit/inputs/choice-picker.tsx'
-import { ConfirmDrawer, FormDrawer, ModalDialog } from '../../src/page/kit/inputs/dialogs.tsx'
+import { ConfirmDrawer, ModalDialog } from '../../src/page/kit/inputs/dialogs.tsx'
 import { Field } from '../../src/page/kit/inputs/field.tsx'
+import { FormDrawer } from '../../src/page/kit/inputs/form-drawer.tsx'
 import { Icon, type IconName, iconPaths } from '../../src/page/kit/inputs/icon.tsx'
 import { keypadEdit } from '../../src/page/kit/inputs/keypad-edit.ts'
 import { MoneyKeypad } from '../../src/page/kit/inputs/money-keypad.tsx'
 import { NumberSetting } from '../../src/page/kit/inputs/number-setting.tsx'
+import { useForm } from '../../src/page/kit/inputs/use-form.ts'
 import { openPointer } from '../../src/page/kit/keys/double-presses.ts'
 import { openKeyboard } from '../../src/page/kit/keys/keyboard.ts'
 import { scannedText } from '../../src/page/kit/keys/scans.ts'
@@ -125,6 +127,23 @@ const List = () => {
   )
 }
 
+const Payout = ({ onPaid, onCancel }: { onPaid: () => void; onCancel: () => void }) => {
+  const form = useForm({ reason: '' })
+  return (
+    <FormDrawer
+      form={form}
+      title="Pay out cash"
+      intro="It leaves the till now."
+      confirmLabel="Pay out"
+      cancelLabel="Cancel"
+      onConfirm={() => form.send(async () => {}, onPaid)}
+      onCancel={onCancel}
+    >
+      <Field label="For what" {...form.box('reason')} />
+    </FormDrawer>
+  )
+}
+
 const Widgets = () => {
   const [open, setOpen] = useState<'question' | 'form' | 'approval' | null>(null)
   const [said, setSaid] = useState('')
@@ -197,21 +216,7 @@ const Widgets = () => {
           onCancel={() => close('cancelled')}
         />
       )}
-      {open === 'form' && (
-        <FormDrawer
-          id="payout"
-          title="Pay out cash"
-          intro="It leaves the till now."
-          error={null}
-          busy={false}
-          confirmLabel="Pay out"
-          cancelLabel="Cancel"
-          onConfirm={() => close('paid out')}
-          onCancel={() => close('cancelled')}
-        >
-          <Field label="For what" value="" onChange={() => {}} />
-        </FormDrawer>
-      )}
+      {open === 'form' && <Payout onPaid={() => close('paid out')} onCancel={() => close('cancelled')} />}
       {open === 'approval' && <Approval onApproved={by => close(`approved by ${by}`)} />}
     </main>
   )

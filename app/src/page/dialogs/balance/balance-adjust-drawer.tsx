@@ -1,9 +1,9 @@
-import { useId, useRef, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { formatLocalMoney } from '../../kit/formats/money.ts'
 import { AmountEntry } from '../../kit/inputs/amount-entry.tsx'
-import { FormDrawer } from '../../kit/inputs/dialogs.tsx'
-import { useRefusedScan } from '../../kit/keys/use-refused-scan.ts'
+import { FormDrawer } from '../../kit/inputs/form-drawer.tsx'
+import { refuseForm } from '../../kit/inputs/sending.ts'
+import { useForm } from '../../kit/inputs/use-form.ts'
 import { ViewSwitch } from '../../kit/lists/view-switch.tsx'
 import { type AdjustmentDirection, adjustmentAmount } from './owed-amounts.ts'
 
@@ -29,55 +29,37 @@ export const BalanceAdjustDrawer = ({
   onNext,
   onCancel,
 }: BalanceAdjustDrawerProps) => {
-  const id = useId()
-  const amountBox = useRef<HTMLInputElement>(null)
-  const [direction, setDirection] = useState(initialDirection)
-  const [text, setText] = useState('')
-  const [problem, say] = useState<string | null>(null)
+  const form = useForm({ amount: '', direction: initialDirection }, { scanned: () => t('adjust.amountNeeded') })
   const family = owedToPharmacy ? 'adjust' : 'supplierAdjust'
   const values = { name, balance: formatLocalMoney(balance) }
-  useRefusedScan(() => say(t('adjust.amountNeeded')))
 
-  const next = () => {
-    const typed = adjustmentAmount(text, direction, balance)
-    if (typed.ok) onNext(typed.amount)
-    else say(typed.problem === 'tooMuch' ? t(`${family}.tooMuch`, values) : t('adjust.amountNeeded'))
+  const read = async () => {
+    const typed = adjustmentAmount(form.typed.amount, form.typed.direction, balance)
+    if (typed.ok) return typed.amount
+    return refuseForm(typed.problem === 'tooMuch' ? t(`${family}.tooMuch`, values) : t('adjust.amountNeeded'), 'amount')
   }
 
   return (
     <FormDrawer
-      id={id}
+      form={form}
       title={t('adjust.title', { name })}
       intro={intro ?? t('adjust.intro', values)}
-      error={problem}
-      busy={false}
       confirmLabel={t('adjust.next')}
       cancelLabel={t('adjust.cancel')}
-      initialFocus={amountBox}
-      onConfirm={next}
+      onConfirm={() => form.send(read, onNext)}
       onCancel={onCancel}
     >
       <ViewSwitch
         label={t('adjust.direction')}
         views={DIRECTIONS}
-        shown={direction}
+        shown={form.typed.direction}
         labelOf={one => t(`${family}.${one}`)}
-        onShow={chosen => {
-          setDirection(chosen)
-          say(null)
-          amountBox.current?.focus()
+        onShow={direction => {
+          form.change({ direction })
+          form.focus('amount')
         }}
       />
-      <AmountEntry
-        box={amountBox}
-        label={t('adjust.amount')}
-        value={text}
-        invalid={problem !== null}
-        onChange={typed => {
-          setText(typed)
-          say(null)
-        }}
-      />
+      <AmountEntry label={t('adjust.amount')} {...form.box('amount')} />
     </FormDrawer>
   )
 }

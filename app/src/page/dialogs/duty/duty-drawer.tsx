@@ -57,7 +57,6 @@ const DutyDrawer = ({ duty, tillOpen, now, signedInId, onChanged, onClose }: Dut
   const [moved, moveTo] = useState<string | null>(null)
   const [pin, setPin] = useState('')
   const { busy, problem, say, send } = useSending({
-    otherProblem: 'error.tillOther',
     onRefused: () => {
       setPin('')
       // Another PC may have ended the duty, or begun one.

@@ -37,7 +37,7 @@ export const MomoReferencesStep = ({ till, payments, saved, onSaved, onBack, onD
 
   const [active, setActive] = useState(() => nextAfter(-1))
   const [typed, setTyped] = useState<Readonly<Record<string, string>>>({})
-  const { busy, problem, say, send } = useSending({ otherProblem: 'error.tillOther', holdsEscape: true })
+  const { busy, problem, say, send } = useSending({ holdsEscape: true })
   const current = useRef<HTMLElement>(null)
   const atCurrent = (element: HTMLElement | null) => {
     current.current = element

@@ -84,7 +84,6 @@ export const TillCountDrawer = ({
     goTo(active)
   }
   const { busy, problem, say, send } = useSending({
-    otherProblem: 'error.tillOther',
     onRefused: keepCounting,
     dropsKeys: true,
   })

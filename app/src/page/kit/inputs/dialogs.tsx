@@ -4,7 +4,6 @@ import { DialogAround, useWindowKeys } from '../keys/use-window-keys.ts'
 import { keepFocusOnMouseDown } from './focus.ts'
 import { Icon } from './icon.tsx'
 import { KeyCap } from './key-cap.tsx'
-import { ErrorLine } from './notice.tsx'
 import './dialogs.css'
 
 /** Whether a dialog keeps the rest of the page out of reach now. */
@@ -165,74 +164,6 @@ export const ConfirmDrawer = ({
           className={`button ${tone === 'danger' ? 'button-danger' : 'button-go'}`}
           onClick={onConfirm}
         >
-          {confirmLabel}
-          <KeyCap>Enter</KeyCap>
-        </button>
-      </footer>
-    </ModalDialog>
-  )
-}
-
-interface FormDrawerProps {
-  id: string
-  title: string
-  intro: string
-  children: ReactNode
-  error: string | null
-  busy: boolean
-  confirmLabel: string
-  cancelLabel: string
-  initialFocus?: RefObject<HTMLElement | null>
-  /** Is called while busy too: who owns the form drops a second confirm. */
-  onConfirm: () => void
-  onCancel: () => void
-  /** Left out, a press beside the form does not close it: what was typed would be gone. */
-  onBackdropClick?: () => void
-}
-
-/** A small form over the screen. */
-export const FormDrawer = ({
-  id,
-  title,
-  intro,
-  children,
-  error,
-  busy,
-  confirmLabel,
-  cancelLabel,
-  initialFocus,
-  onConfirm,
-  onCancel,
-  onBackdropClick,
-}: FormDrawerProps) => {
-  const onKey = (event: KeyboardEvent) => {
-    if (event.key === 'Escape' && !busy) onCancel()
-    if (event.key === 'Enter' && !(event.target instanceof HTMLButtonElement)) {
-      event.preventDefault()
-      onConfirm()
-    }
-  }
-
-  return (
-    <ModalDialog
-      className="dialog"
-      labelledBy={`${id}-title`}
-      initialFocus={initialFocus}
-      onKey={onKey}
-      onBackdropClick={onBackdropClick}
-    >
-      <header className="dialog-head">
-        <h2 id={`${id}-title`}>{title}</h2>
-        <p>{intro}</p>
-      </header>
-      <div className="dialog-fields">{children}</div>
-      <ErrorLine>{error}</ErrorLine>
-      <footer className="dialog-actions">
-        <button type="button" className="button" disabled={busy} onClick={onCancel}>
-          {cancelLabel}
-          <KeyCap>Esc</KeyCap>
-        </button>
-        <button type="button" className="button button-go" disabled={busy} onClick={onConfirm}>
           {confirmLabel}
           <KeyCap>Enter</KeyCap>
         </button>

@@ -2,6 +2,7 @@
 import { type ComponentProps, type ReactNode, useId } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { CURRENCY } from '../formats/country.ts'
+import { DateField } from './date-field.tsx'
 import { Icon } from './icon.tsx'
 
 interface Labelled {
@@ -11,6 +12,8 @@ interface Labelled {
   /** What there is to know of it, below. */
   help?: ReactNode
   invalid?: boolean
+  /** What is wrong with it, in place of its help, where that isn't said beside the button. */
+  problem?: string | false | null
 }
 
 interface FieldProps extends Labelled, Omit<ComponentProps<'input'>, 'onChange'> {
@@ -18,7 +21,7 @@ interface FieldProps extends Labelled, Omit<ComponentProps<'input'>, 'onChange'>
 }
 
 /** One box with its label above it. The browser neither corrects nor remembers what is typed at a counter. */
-export const Field = ({ label, note, help, invalid = false, onChange, ...box }: FieldProps) => {
+export const Field = ({ label, note, help, problem, invalid = false, onChange, ...box }: FieldProps) => {
   const id = useId()
   return (
     <div className="labelled">
@@ -28,12 +31,12 @@ export const Field = ({ label, note, help, invalid = false, onChange, ...box }: 
         className="field"
         autoComplete="off"
         spellCheck={false}
-        aria-invalid={invalid}
-        aria-describedby={help ? `${id}-help` : undefined}
+        aria-invalid={invalid || Boolean(problem)}
+        aria-describedby={help || problem ? `${id}-help` : undefined}
         onChange={event => onChange(event.target.value)}
         {...box}
       />
-      <Help {...{ id, help }} />
+      <Help {...{ id, help, problem }} />
     </div>
   )
 }
@@ -48,6 +51,7 @@ export const AmountField = ({
   label,
   note,
   help,
+  problem,
   invalid = false,
   onChange,
   large = false,
@@ -63,13 +67,36 @@ export const AmountField = ({
           id={id}
           inputMode="decimal"
           autoComplete="off"
-          aria-invalid={invalid}
-          aria-describedby={help ? `${id}-help` : undefined}
+          aria-invalid={invalid || Boolean(problem)}
+          aria-describedby={help || problem ? `${id}-help` : undefined}
           onChange={event => onChange(event.target.value)}
           {...box}
         />
       </div>
-      <Help {...{ id, help }} />
+      <Help {...{ id, help, problem }} />
+    </div>
+  )
+}
+
+interface DayFieldProps extends FieldProps {
+  value: string
+  min?: string
+  max?: string
+}
+
+/** A day, typed in digits alone. Its value is a calendar day, and empty until there is one. */
+export const DayField = ({ label, note, help, problem, invalid = false, ...box }: DayFieldProps) => {
+  const id = useId()
+  return (
+    <div className="labelled">
+      <Label {...{ id, label, note }} />
+      <DateField
+        id={id}
+        aria-invalid={invalid || Boolean(problem)}
+        aria-describedby={help || problem ? `${id}-help` : undefined}
+        {...box}
+      />
+      <Help {...{ id, help, problem }} />
     </div>
   )
 }
@@ -94,6 +121,7 @@ export const SelectField = <Value extends string>({
   label,
   note,
   help,
+  problem,
   invalid = false,
   options,
   onChange,
@@ -108,8 +136,8 @@ export const SelectField = <Value extends string>({
         <select
           id={id}
           className="field"
-          aria-invalid={invalid}
-          aria-describedby={help ? `${id}-help` : undefined}
+          aria-invalid={invalid || Boolean(problem)}
+          aria-describedby={help || problem ? `${id}-help` : undefined}
           onChange={event => {
             if (!readOnly) onChange(event.target.value as Value)
           }}
@@ -123,7 +151,7 @@ export const SelectField = <Value extends string>({
         </select>
         <Icon name="chevronDown" size={16} />
       </span>
-      <Help {...{ id, help }} />
+      <Help {...{ id, help, problem }} />
     </div>
   )
 }
@@ -143,6 +171,7 @@ export const CheckField = ({
   label,
   note,
   help,
+  problem,
   figures,
   invalid = false,
   value,
@@ -156,8 +185,8 @@ export const CheckField = ({
       <input
         type="checkbox"
         aria-labelledby={`${id}-label`}
-        aria-invalid={invalid}
-        aria-describedby={help ? `${id}-help` : undefined}
+        aria-invalid={invalid || Boolean(problem)}
+        aria-describedby={help || problem ? `${id}-help` : undefined}
         checked={value}
         onChange={event => {
           if (!readOnly) onChange(event.target.checked)
@@ -168,7 +197,7 @@ export const CheckField = ({
         <b>{label}</b> {note && <span className="help">{note}</span>}
       </span>
       {figures && <span className="figures">{figures}</span>}
-      <Help {...{ id, help }} />
+      <Help {...{ id, help, problem }} />
     </label>
   )
 }
@@ -179,9 +208,9 @@ const Label = ({ id, label, note }: { id: string } & Pick<Labelled, 'label' | 'n
   </label>
 )
 
-const Help = ({ id, help }: { id: string } & Pick<Labelled, 'help'>) =>
-  help && (
-    <span className="help" id={`${id}-help`}>
-      {help}
+const Help = ({ id, help, problem }: { id: string } & Pick<Labelled, 'help' | 'problem'>) =>
+  (problem || help) && (
+    <span className={problem ? 'help help-wrong' : 'help'} role={problem ? 'alert' : undefined} id={`${id}-help`}>
+      {problem || help}
     </span>
   )

@@ -45,7 +45,7 @@ const useFormDrawer = ({ form, onConfirm, onCancel }: Pick<FormDrawerProps, 'for
 }
 
 /** A short form of one column, over the middle of the screen. */
-export const FormDrawer = (props: FormDrawerProps & { onBackdropClick?: () => void }) => {
+export const FormDrawer = (props: FormDrawerProps & { className?: string; onBackdropClick?: () => void }) => {
   const { form, title, intro, confirmLabel, busyLabel = confirmLabel, cancelLabel, onConfirm, onCancel } = props
   const { titleId, boxesRef, onKey } = useFormDrawer(props)
   return (
@@ -54,7 +54,7 @@ export const FormDrawer = (props: FormDrawerProps & { onBackdropClick?: () => vo
         <h2 id={titleId}>{title}</h2>
         {intro && <p>{intro}</p>}
       </header>
-      <div className="dialog-fields" ref={boxesRef}>
+      <div className={`dialog-fields ${props.className ?? ''}`} ref={boxesRef}>
         {props.children}
       </div>
       <ErrorLine>{form.problem}</ErrorLine>

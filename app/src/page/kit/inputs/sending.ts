@@ -30,8 +30,8 @@ export const refuseForm = (text: string, box: string | null = null): never => {
 }
 
 export interface SendingOptions {
-  /** What is said of a failure that has no sentence of its own. */
-  otherProblem: PlainMessageKey
+  /** What is said of a failure that has no sentence of its own; else that it couldn't be saved. */
+  otherProblem?: PlainMessageKey
   /** Which box a refusal of the writer is about. */
   boxOf?: (code: string) => string
   /** Puts the form in order for another try, before it gets a key. */
@@ -42,7 +42,13 @@ export interface SendingOptions {
   holdsEscape?: boolean
 }
 
-export const useSending = ({ otherProblem, boxOf, onRefused, dropsKeys, holdsEscape }: SendingOptions) => {
+export const useSending = ({
+  otherProblem = 'error.tillOther',
+  boxOf,
+  onRefused,
+  dropsKeys,
+  holdsEscape,
+}: SendingOptions = {}) => {
   const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: !holdsEscape })
   const sending = useRef(false)
   const form = useRef<HTMLElement | null>(null)

@@ -13,8 +13,8 @@ interface SettingsOptions<Values> {
   save: (changes: Partial<Values>) => Promise<unknown>
   /** Reads them again, and answers whether that went well. */
   refresh: () => Promise<boolean>
-  /** What is said of a failure that has no sentence of its own. */
-  otherProblem: PlainMessageKey
+  /** What is said of a failure that has no sentence of its own; else that it couldn't be saved. */
+  otherProblem?: PlainMessageKey
   onSaved?: () => void
 }
 
@@ -22,7 +22,7 @@ type Saving = { line: string } & ({ state: 'saving' | 'saved' } | { state: 'fail
 
 export const useSettings = <Values extends object>(
   read: Values,
-  { save, refresh, otherProblem, onSaved }: SettingsOptions<Values>,
+  { save, refresh, otherProblem = 'error.tillOther', onSaved }: SettingsOptions<Values>,
 ) => {
   const [saving, setSaving] = useState<Saving | null>(null)
   const [chosen, choose] = useState<Partial<Values>>({})

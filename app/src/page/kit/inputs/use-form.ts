@@ -26,13 +26,13 @@ export const changesOf = <Values extends Typed>(start: Values, typed: Values): P
   ) as Partial<Values>
 
 interface FormOptions extends SendingOptions {
-  /** What is said when a scan was kept out of a box, by the name of the box. */
-  scanned?: (box: string) => string
+  /** What is said when a scan was kept out of a box, by the name of the box; null where nothing is to be typed now. */
+  scanned?: (box: string) => string | null
 }
 
 export const useForm = <Values extends Typed>(
   start: Values,
-  { scanned = () => t('rx.scanned'), ...options }: FormOptions,
+  { scanned = () => t('rx.scanned'), ...options }: FormOptions = {},
 ) => {
   const { formRef, ...sending } = useSending(options)
   const { busy, wrongBox, say } = sending
@@ -42,7 +42,8 @@ export const useForm = <Values extends Typed>(
 
   useRefusedScan(() => {
     const box = document.activeElement
-    if (!(form.current?.closest('dialog') ?? form.current)?.contains(box)) return
+    const around = form.current?.closest('dialog') ?? form.current
+    if (around && !around.contains(box)) return
     const name = box instanceof HTMLInputElement ? box.name : ''
     say(scanned(name), name)
   })
@@ -55,6 +56,7 @@ export const useForm = <Values extends Typed>(
 
   return {
     ...sending,
+    /** For what holds the boxes. A form that is all of its screen needs none. */
     formRef: (element: HTMLElement | null): void => {
       form.current = element
       formRef(element)
@@ -65,6 +67,7 @@ export const useForm = <Values extends Typed>(
     change,
     /** For a form that stays once it is saved: `start` says by then what was typed. */
     forget: (): void => setEdits({}),
+    focus: (name: keyof Values & string): void => form.current?.querySelector<HTMLElement>(`[name="${name}"]`)?.focus(),
     /** All that a field of this kit needs to know: `<Field label={…} {...form.box('name')} />`. */
     box: <Name extends keyof Values & string>(name: Name) => ({
       name,

@@ -18,8 +18,8 @@ interface ChangingList {
 }
 
 interface DeedsOptions {
-  /** What is said of a failure that has no sentence of its own. */
-  otherProblem: PlainMessageKey
+  /** What is said of a failure that has no sentence of its own; else that it couldn't be saved. */
+  otherProblem?: PlainMessageKey
   /** For what else shows the change: badges, the session. */
   onChanged?: () => void
   /**
@@ -63,7 +63,7 @@ const focusNextRow = (place: Element, { row, button }: Standing): boolean => {
  */
 export const useDeeds = <Done = string>(
   list: ChangingList,
-  { otherProblem, onChanged, focus = 'search' }: DeedsOptions,
+  { otherProblem = 'error.tillOther', onChanged, focus = 'search' }: DeedsOptions = {},
 ) => {
   const [said, setSaid] = useState<Said<Done> | null>(null)
   const [busy, setBusy] = useState(false)

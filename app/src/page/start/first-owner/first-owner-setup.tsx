@@ -6,7 +6,8 @@ import { Field } from '../../kit/inputs/field.tsx'
 import { KeyCap } from '../../kit/inputs/key-cap.tsx'
 import { ErrorLine } from '../../kit/inputs/notice.tsx'
 import { PIN_MIN_DIGITS, pinDigits } from '../../kit/inputs/pin.ts'
-import { refuseForm, useSending } from '../../kit/inputs/sending.ts'
+import { refuseForm } from '../../kit/inputs/sending.ts'
+import { useForm } from '../../kit/inputs/use-form.ts'
 import { HelpLine } from '../help-line.tsx'
 import { OwnerVerify } from './owner-verify.tsx'
 
@@ -20,15 +21,16 @@ interface FirstOwnerSetupProps {
 export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => {
   const helpId = useId()
   const [toVerify, setToVerify] = useState(owner?.signInFirst ?? false)
-  const [name, setName] = useState(owner?.name ?? '')
-  const [pin, setPin] = useState('')
-  const [again, setAgain] = useState('')
-  const { busy, problem, wrongBox, formRef, say, send } = useSending({
-    otherProblem: 'error.staffOther',
-    boxOf: code => (code === 'invalidStaffMember' ? 'name' : 'pin'),
-  })
+  const form = useForm(
+    { name: owner?.name ?? '', pin: '', again: '' },
+    {
+      otherProblem: 'error.staffOther',
+      boxOf: code => (code === 'invalidStaffMember' ? 'name' : 'pin'),
+    },
+  )
 
   const setUp = async () => {
+    const { name, pin, again } = form.typed
     if (name.trim() === '') refuseForm(t('setup.nameNeeded'), 'name')
     if (pin.length < PIN_MIN_DIGITS) refuseForm(t('error.invalidPin'), 'pin')
     if (pin !== again) refuseForm(t('setup.mismatch'), 'again')
@@ -37,57 +39,35 @@ export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => 
 
   const submit = (event: SyntheticEvent) => {
     event.preventDefault()
-    send(setUp, onSignedIn)
-  }
-
-  const typing = (take: (text: string) => void) => (text: string) => {
-    take(text)
-    say(null)
+    form.send(setUp, onSignedIn)
   }
 
   if (owner && toVerify) return <OwnerVerify name={owner.name} onVerified={() => setToVerify(false)} />
 
-  const pinBox = { type: 'password', inputMode: 'numeric' } as const
+  const pinBox = (name: 'pin' | 'again') => ({
+    ...form.box(name),
+    type: 'password',
+    inputMode: 'numeric' as const,
+    onChange: (text: string) => form.change({ [name]: pinDigits(text) }),
+  })
   return (
     <main className="centred">
-      <form className="card" ref={formRef} noValidate onSubmit={submit}>
+      <form className="card" ref={form.formRef} noValidate onSubmit={submit}>
         <h1>{owner ? t('setup.ownerPinTitle') : t('setup.title')}</h1>
         <p className="intro">{owner ? t('setup.ownerPinIntro', { name: owner.name }) : t('setup.intro')}</p>
-        {!owner && (
-          <Field
-            label={t('setup.name')}
-            autoFocus
-            value={name}
-            invalid={wrongBox === 'name'}
-            onChange={typing(setName)}
-          />
-        )}
+        {!owner && <Field label={t('setup.name')} autoFocus {...form.box('name')} />}
         <div className="side-by-side">
-          <Field
-            label={t('setup.pin')}
-            {...pinBox}
-            autoFocus={owner !== null}
-            value={pin}
-            invalid={wrongBox === 'pin'}
-            aria-describedby={helpId}
-            onChange={typing(text => setPin(pinDigits(text)))}
-          />
-          <Field
-            label={t('setup.confirm')}
-            {...pinBox}
-            value={again}
-            invalid={wrongBox === 'again'}
-            onChange={typing(text => setAgain(pinDigits(text)))}
-          />
+          <Field label={t('setup.pin')} autoFocus={owner !== null} aria-describedby={helpId} {...pinBox('pin')} />
+          <Field label={t('setup.confirm')} {...pinBox('again')} />
         </div>
         <div>
           <p className="help" id={helpId}>
             {t('setup.pinHelp')}
           </p>
-          <ErrorLine>{problem}</ErrorLine>
+          <ErrorLine>{form.problem}</ErrorLine>
         </div>
-        <button type="submit" className="button button-go button-wide" disabled={busy}>
-          {busy ? t('setup.saving') : t('setup.submit')}
+        <button type="submit" className="button button-go button-wide" disabled={form.busy}>
+          {form.busy ? t('setup.saving') : t('setup.submit')}
           <KeyCap>Enter</KeyCap>
         </button>
         <HelpLine />

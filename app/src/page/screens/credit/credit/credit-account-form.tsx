@@ -21,7 +21,6 @@ interface CreditAccountFormProps {
 
 export const CreditAccountForm = ({ account, canSetLimits, onSaved, onCancel }: CreditAccountFormProps) => {
   const form = useForm(creditAccountFormOf(account), {
-    otherProblem: 'error.tillOther',
     boxOf: code => (code === 'creditAccountNameTaken' ? 'name' : ''),
   })
 

@@ -11,10 +11,10 @@ import { preventDefaultHandler } from '../../../kit/inputs/focus.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../kit/inputs/key-cap.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
-import { useSending } from '../../../kit/inputs/sending.ts'
-import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
+import { refuseForm } from '../../../kit/inputs/sending.ts'
+import { useForm } from '../../../kit/inputs/use-form.ts'
 import { useWindowKeys } from '../../../kit/keys/use-window-keys.ts'
-import { useAsyncLoad } from '../../../kit/reads/async-load.ts'
+import { useRead } from '../../../kit/reads/use-read.ts'
 import { TillPlace, tillMoment } from './till-place.tsx'
 
 const { execute, query } = writerClient
@@ -29,23 +29,21 @@ interface OpenTillScreenProps {
 
 /** Stands in the sale's place until this PC's till is open. */
 export const OpenTillScreen = ({ onOpened }: OpenTillScreenProps) => {
-  const { value: last, landed } = useAsyncLoad(() => query({ type: 'lastTillClose' }), null)
-  const [text, setText] = useState('')
+  const lastClose = useRead(() => query({ type: 'lastTillClose' }))
+  const last = lastClose.value
   const [drawer, setDrawer] = useState<DrawerProblem | 'opening' | null>(null)
-  const { busy, problem, say, send } = useSending({ otherProblem: 'error.tillOther' })
-  const openingFloat = parseMoney(text, CURRENCY)
+  const form = useForm({ float: '' }, { scanned: () => (drawer ? null : t('till.scannedIntoFloat')) })
+  const { busy, problem } = form
 
-  const take = (typed: string) => {
-    setText(typed)
-    say(null)
-  }
-  useRefusedScan(() => {
-    if (!drawer) say(t('till.scannedIntoFloat'))
-  })
-
-  const openTill = async (float: number): Promise<typeof drawer> => {
+  const openTill = async (): Promise<typeof drawer> => {
+    const { float } = form.typed
+    if (isBarcode(float)) {
+      form.change({ float: '' })
+      return refuseForm(t('till.scannedIntoFloat'), 'float')
+    }
+    const openingFloat = parseMoney(float, CURRENCY) ?? refuseForm(t('till.floatNeeded'), 'float')
     try {
-      const { tillSessionId } = await execute({ type: 'openTillSession', openingFloat: float })
+      const { tillSessionId } = await execute({ type: 'openTillSession', openingFloat })
       const opening = openDrawerForCash({ kind: 'float', tillSessionId })
       const late = new Promise<'opening'>(resolve => setTimeout(resolve, DRAWER_WAITED_FOR_MS, 'opening'))
       const opened = await Promise.race([opening, late])
@@ -62,11 +60,7 @@ export const OpenTillScreen = ({ onOpened }: OpenTillScreenProps) => {
 
   const open = () => {
     if (drawer) void onOpened()
-    else if (isBarcode(text)) {
-      setText('')
-      say(t('till.scannedIntoFloat'))
-    } else if (openingFloat === null) say(t('till.floatNeeded'))
-    else send(() => openTill(openingFloat), setDrawer)
+    else form.send(openTill, setDrawer)
   }
 
   useWindowKeys(event => {
@@ -88,7 +82,7 @@ export const OpenTillScreen = ({ onOpened }: OpenTillScreenProps) => {
         ]
       }
       note={
-        landed &&
+        lastClose.state === 'read' &&
         !last && (
           <p className="till-first">
             <Icon name="cash" />
@@ -122,12 +116,10 @@ export const OpenTillScreen = ({ onOpened }: OpenTillScreenProps) => {
     >
       <AmountEntry
         label={t('till.float')}
-        value={text}
-        invalid={problem !== null}
         placeholder={t('till.floatPlaceholder')}
-        busy={busy || drawer !== null}
         autoFocus
-        onChange={take}
+        {...form.box('float')}
+        readOnly={busy || drawer !== null}
       >
         <div className="till-word">
           {problem ? <ErrorLine>{problem}</ErrorLine> : <p className="help">{t('till.floatHelp')}</p>}

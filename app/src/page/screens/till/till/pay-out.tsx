@@ -1,4 +1,4 @@
-import { useId, useState } from 'react'
+import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { ApprovalDrawer } from '../../../dialogs/approval/approval-drawer.tsx'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
@@ -7,8 +7,9 @@ import { formatLocalMoney, typedAmount } from '../../../kit/formats/money.ts'
 import { openDrawerForCash } from '../../../kit/hardware/cash-drawer.tsx'
 import type { TillDone } from '../../../kit/hardware/till-notice.tsx'
 import { AmountEntry } from '../../../kit/inputs/amount-entry.tsx'
-import { FormDrawer } from '../../../kit/inputs/dialogs.tsx'
-import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
+import { FormDrawer } from '../../../kit/inputs/form-drawer.tsx'
+import { refuseForm } from '../../../kit/inputs/sending.ts'
+import { useForm } from '../../../kit/inputs/use-form.ts'
 import type { Session } from '../../session.ts'
 
 interface PayOutProps {
@@ -45,35 +46,19 @@ export const PayOut = ({ session, onDone, onCancel }: PayOutProps) => {
 }
 
 const PayoutAmountDialog = ({ onAmount, onCancel }: { onAmount: (amount: number) => void; onCancel: () => void }) => {
-  const id = useId()
-  const [text, setText] = useState('')
-  const [refused, setRefused] = useState(false)
-  useRefusedScan(() => setRefused(true))
-
-  const take = (typed: string) => {
-    setText(typed)
-    setRefused(false)
-  }
-
-  const goOn = () => {
-    const amount = typedAmount(text)
-    if (amount === null) setRefused(true)
-    else onAmount(amount)
-  }
-
+  const form = useForm({ amount: '' }, { scanned: () => t('payout.amountNeeded') })
+  const read = async () => typedAmount(form.typed.amount) ?? refuseForm(t('payout.amountNeeded'), 'amount')
   return (
     <FormDrawer
-      id={id}
+      form={form}
       title={t('payout.title')}
       intro={t('payout.intro')}
-      error={refused ? t('payout.amountNeeded') : null}
-      busy={false}
       confirmLabel={t('payout.next')}
       cancelLabel={t('payout.cancel')}
-      onConfirm={goOn}
+      onConfirm={() => form.send(read, onAmount)}
       onCancel={onCancel}
     >
-      <AmountEntry label={t('payout.amount')} value={text} invalid={refused} onChange={take} />
+      <AmountEntry label={t('payout.amount')} {...form.box('amount')} />
     </FormDrawer>
   )
 }

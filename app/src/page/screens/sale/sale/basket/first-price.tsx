@@ -1,5 +1,4 @@
 import { countedUnit } from '@corvessa/domain-core/rules'
-import { useId, useRef, useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { writerClient } from '../../../../kit/clients/writer-client.ts'
 import { isBarcode } from '../../../../kit/formats/barcode.ts'
@@ -7,10 +6,11 @@ import { CURRENCY } from '../../../../kit/formats/country.ts'
 import { formatCount } from '../../../../kit/formats/days.ts'
 import { nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { parseMoney } from '../../../../kit/formats/money.ts'
-import { FormDrawer } from '../../../../kit/inputs/dialogs.tsx'
+import { AmountField } from '../../../../kit/inputs/field.tsx'
 import { preventDefaultHandler } from '../../../../kit/inputs/focus.ts'
-import { useSending } from '../../../../kit/inputs/sending.ts'
-import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
+import { FormDrawer } from '../../../../kit/inputs/form-drawer.tsx'
+import { refuseForm } from '../../../../kit/inputs/sending.ts'
+import { useForm } from '../../../../kit/inputs/use-form.ts'
 import { ProductTags } from '../../../../words/product-tags.tsx'
 import { type PickedPack, priceOf } from './basket.ts'
 import './price-change.css'
@@ -39,44 +39,37 @@ interface FirstPriceProps {
 
 /** A pack that was never sold here gets its price at the counter, so that the customer needn't wait for a manager. */
 export const FirstPrice = ({ pack, onPack, onPriced, onCancel }: FirstPriceProps) => {
-  const id = useId()
-  const box = useRef<HTMLInputElement>(null)
-  const [text, setText] = useState('')
-  const { busy, problem, say, send } = useSending({ otherProblem: 'error.other' })
+  const form = useForm({ price: '' }, { otherProblem: 'error.other', scanned: () => t('start.scannedIntoPrice') })
   const { product, packLevel, quantity } = pack
-  useRefusedScan(() => say(t('start.scannedIntoPrice')))
   const unpriced = product.packLevels.filter(({ name }) => priceOf(product, name) === undefined)
 
-  const save = () => {
-    const price = parseMoney(text, CURRENCY)
+  const save = async () => {
+    const text = form.typed.price
     if (isBarcode(text)) {
-      setText('')
-      say(t('start.scannedIntoPrice'))
-    } else if (price === null) say(t('start.priceNeeded'))
-    else send(() => pricedPack(pack, price), onPriced)
+      form.change({ price: '' })
+      return refuseForm(t('start.scannedIntoPrice'), 'price')
+    }
+    return pricedPack(pack, parseMoney(text, CURRENCY) ?? refuseForm(t('start.priceNeeded'), 'price'))
   }
 
   return (
     <FormDrawer
-      id={id}
+      form={form}
       title={t('start.title', { name: nameAndStrength(product) })}
       intro={t(product.stockItem ? 'start.introPack' : 'start.intro')}
-      error={problem}
-      busy={busy}
-      confirmLabel={
-        busy
-          ? t('start.saving')
-          : t('start.confirm', { quantity: formatCount(quantity), packLevel: countedUnit(packLevel, quantity) })
-      }
+      confirmLabel={t('start.confirm', {
+        quantity: formatCount(quantity),
+        packLevel: countedUnit(packLevel, quantity),
+      })}
+      busyLabel={t('start.saving')}
       cancelLabel={t('start.back')}
-      initialFocus={box}
-      onConfirm={save}
+      onConfirm={() => form.send(save, onPriced)}
       onCancel={onCancel}
     >
       <p className="buttons">
         <ProductTags product={product} />
       </p>
-      <fieldset className="pack-choice" disabled={busy} onMouseDown={preventDefaultHandler}>
+      <fieldset className="pack-choice" disabled={form.busy} onMouseDown={preventDefaultHandler}>
         <legend>{t('start.packLevel')}</legend>
         {unpriced.map(({ name, baseUnits }) => (
           <button
@@ -86,8 +79,8 @@ export const FirstPrice = ({ pack, onPack, onPriced, onCancel }: FirstPriceProps
             aria-pressed={name === packLevel}
             onClick={() => {
               onPack(name)
-              say(null)
-              box.current?.focus()
+              form.change({})
+              form.focus('price')
             }}
           >
             {t('start.packOption', {
@@ -98,26 +91,12 @@ export const FirstPrice = ({ pack, onPack, onPriced, onCancel }: FirstPriceProps
           </button>
         ))}
       </fieldset>
-      <div className="labelled">
-        <label htmlFor={`${id}-price`}>{t('start.price', { packLevel })}</label>
-        <div className="amount">
-          {CURRENCY.code}
-          <input
-            id={`${id}-price`}
-            ref={box}
-            inputMode="decimal"
-            autoComplete="off"
-            placeholder={t('start.pricePlaceholder')}
-            readOnly={busy}
-            aria-invalid={problem !== null}
-            value={text}
-            onChange={event => {
-              setText(event.target.value)
-              say(null)
-            }}
-          />
-        </div>
-      </div>
+      <AmountField
+        large
+        label={t('start.price', { packLevel })}
+        placeholder={t('start.pricePlaceholder')}
+        {...form.box('price')}
+      />
       <p className="help">{t('start.noPin')}</p>
     </FormDrawer>
   )
