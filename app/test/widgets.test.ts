@@ -186,16 +186,6 @@ test('a number is kept when it can be, and stays as typed when it could not', as
   expect(await level.inputValue()).toBe('')
 })
 
-test('a notice comes with the rows that it speaks of, and goes with its own area', async () => {
-  const rows = () => page.getByLabel('Rows').textContent()
-  await page.getByRole('button', { name: 'Add a row' }).click()
-  expect(await rows()).toBe('1 ')
-  await arrive()
-  await page.getByLabel('Rows').getByText('2 Added.').waitFor()
-  await page.getByRole('button', { name: 'Leave another area' }).click()
-  expect(await rows()).toBe('2 Added.')
-})
-
 const showList = async (kind: 'list' | 'pages' | 'table') => {
   await page.goto(pageAddress(`index.html#${kind}`))
   await page.reload()
@@ -482,4 +472,21 @@ test('one press decides one row, and the next one has the focus', async () => {
   await focused('Cetirizine looks right')
   expect(await page.getByRole('row').count()).toBe(3)
   await expectUsable(page)
+})
+
+test('a notice comes with the rows that it speaks of, and goes with its own part of the screen', async () => {
+  await showChanges()
+  await arrive()
+  await page.getByRole('button', { name: 'Keep this order' }).click()
+  await arrive()
+  expect(await page.getByText('The order is kept.').count()).toBe(0)
+  await arrive()
+  await shows('The order is kept.')
+  await page.getByRole('button', { name: 'Leave another part' }).click()
+  await shows('The order is kept.')
+  await shut(true)
+  await page.getByRole('button', { name: 'Keep this order' }).click()
+  await arrive()
+  await arrive()
+  await page.getByRole('alert').getByText('That couldn’t be saved. Please try again.').waitFor()
 })

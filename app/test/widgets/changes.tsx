@@ -134,6 +134,18 @@ const Prices = () => {
           ))}
         </tbody>
       </table>
+      <button
+        type="button"
+        className="button"
+        disabled={deeds.busy}
+        onClick={() => deeds.run(() => answered(() => 'The order is kept.'), 'order')}
+      >
+        Keep this order
+      </button>
+      <DeedNotice deeds={deeds} at="order" />
+      <button type="button" className="button" onClick={() => deeds.forget('supplier')}>
+        Leave another part
+      </button>
       <DeedNotice deeds={deeds} />
       {asking && (
         <ConfirmDrawer

@@ -8,9 +8,9 @@ import { usePagedList } from '../../src/page/kit/lists/paged-list.ts'
 import { usePicked } from '../../src/page/kit/lists/picked.ts'
 import { Quantity, Table } from '../../src/page/kit/lists/table.tsx'
 import { ListToolbar } from '../../src/page/kit/lists/toolbar.tsx'
-import { useAsyncValue } from '../../src/page/kit/reads/async-load.ts'
-import { useNotice } from '../../src/page/kit/reads/notices.ts'
 import { ScreenMemory } from '../../src/page/kit/reads/screen-memory.ts'
+import { useDeeds } from '../../src/page/kit/reads/use-deeds.ts'
+import { useRead } from '../../src/page/kit/reads/use-read.ts'
 import { later } from './later.ts'
 
 const STOCK = Array.from({ length: 65 }, (_, place) => `${place < 33 ? 'Syrup' : 'Tablet'} ${place + 1}`)
@@ -56,7 +56,7 @@ export const StockScreen = ({ as }: StockListProps) => {
 }
 
 const StockList = ({ as }: StockListProps) => {
-  const groups = useAsyncValue(as === 'table' ? readGroups : async () => [], null)
+  const groups = useRead(as === 'table' ? readGroups : async () => []).value
   const filter = useListFilter('stock', {
     narrows: { groupId: { anyOf: groups } },
     keeps: { order: ['newest', 'oldest'] },
@@ -65,7 +65,7 @@ const StockList = ({ as }: StockListProps) => {
   const useList = as === 'list' ? useGrowingList : usePagedList
   const list = useList(filter.asked, readStock, name => name, 30)
   const { picked, pick } = usePicked(list, { noneAtFirst: true })
-  const { notice, say } = useNotice<string>(list.settled)
+  const deeds = useDeeds(list)
   const file = useExport()
   const rows = {
     label: 'Stock',
@@ -89,14 +89,7 @@ const StockList = ({ as }: StockListProps) => {
         {as === 'table' && (
           <FilterSelect filter={filter} of="groupId" label="creditScreen.filter" any="creditScreen.filter.all" />
         )}
-        <button
-          type="button"
-          className="button"
-          onClick={() => {
-            say('Counted.', { afterRead: true })
-            list.refresh()
-          }}
-        >
+        <button type="button" className="button" onClick={() => deeds.done('Counted.')}>
           Count
         </button>
         <ExportButton
@@ -125,7 +118,7 @@ const StockList = ({ as }: StockListProps) => {
         </List>
       )}
       <ExportNotice file={file} />
-      <output aria-label="Notice">{notice}</output>
+      <output aria-label="Notice">{deeds.doneAt()}</output>
     </main>
   )
 }

@@ -17,7 +17,6 @@ import { openKeyboard } from '../../src/page/kit/keys/keyboard.ts'
 import { scannedText } from '../../src/page/kit/keys/scans.ts'
 import { useHoldUntilReady, useKeyHold } from '../../src/page/kit/keys/use-key-hold.ts'
 import { useWindowKeys } from '../../src/page/kit/keys/use-window-keys.ts'
-import { useAreaNotice } from '../../src/page/kit/reads/notices.ts'
 import { Changes } from './changes.tsx'
 import { later } from './later.ts'
 import { StockScreen } from './stock-list.tsx'
@@ -101,32 +100,6 @@ const Amount = () => {
   )
 }
 
-const List = () => {
-  const [rows, setRows] = useState(1)
-  const [reading, setReading] = useState(false)
-  const { noticeOf, sayOf } = useAreaNotice<string>(!reading)
-  const add = async () => {
-    sayOf('list', 'added')('Added.', { afterRead: true })
-    setReading(true)
-    await later()
-    setRows(rows + 1)
-    setReading(false)
-  }
-  return (
-    <>
-      <button type="button" className="button" onClick={() => void add()}>
-        Add a row
-      </button>
-      <button type="button" className="button" onClick={() => sayOf('list', 'other')(null)}>
-        Leave another area
-      </button>
-      <output aria-label="Rows">
-        {rows} {noticeOf('list', 'added')}
-      </output>
-    </>
-  )
-}
-
 const Payout = ({ onPaid, onCancel }: { onPaid: () => void; onCancel: () => void }) => {
   const form = useForm({ reason: '' })
   return (
@@ -199,7 +172,6 @@ const Widgets = () => {
           }}
         />
         <Amount />
-        <List />
         <p>
           {Object.keys(iconPaths).map(name => (
             <Icon key={name} name={name as IconName} size={28} />

@@ -1,6 +1,6 @@
 /** What the top bar and the sale need to know of this PC's till, the pharmacy's habits and the pharmacist on duty. */
 import { writerClient } from '../kit/clients/writer-client.ts'
-import { useFreshRead } from '../kit/reads/fresh-read.ts'
+import { useRead } from '../kit/reads/use-read.ts'
 
 const { query } = writerClient
 
@@ -15,10 +15,10 @@ const readSettings = async () => {
 export type Till = Awaited<ReturnType<typeof readTill>>
 
 export const useCounter = () => ({
-  till: useFreshRead(readTill),
-  settings: useFreshRead(readSettings),
+  till: useRead(readTill),
+  settings: useRead(readSettings),
   /** Nobody on duty is an answer too: `value` is null only until there is one. */
-  duty: useFreshRead(async () => ({ pharmacist: await query({ type: 'pharmacistOnDuty' }) })),
+  duty: useRead(async () => ({ pharmacist: await query({ type: 'pharmacistOnDuty' }) })),
 })
 
 export type Counter = ReturnType<typeof useCounter>

@@ -23,7 +23,7 @@ interface SalePlaceProps extends ScreenProps {
 export const SalePlace = ({ counter, sale, retirement, backup, onSwitch, onCount, ...props }: SalePlaceProps) => {
   const { till, settings, duty } = counter
   const saleInProgress = useSaleInProgress(sale)
-  const ready = till.landed && settings.landed && retirement !== undefined
+  const ready = till.state !== 'reading' && settings.state !== 'reading' && retirement !== undefined
   useKeyHoldUntil(ready)
   if (!ready) return null
   if (till.value?.handoverDue) return <TillHandoverScreen till={till.value} onCount={onCount} onSwitch={onSwitch} />

@@ -170,7 +170,7 @@ export const SignedInShell = ({ session, onSessionChanged, onSwitch }: SignedInS
         session={session}
         backup={backup}
         saleInProgress={saleInProgress}
-        till={counter.till.landed ? (counter.till.value ? 'open' : 'closed') : 'loading'}
+        till={counter.till.state === 'reading' ? 'loading' : counter.till.value ? 'open' : 'closed'}
         retirement={(shown !== 'sale' || counter.till.value?.handoverDue) && retirement ? retirement : null}
         onGoTo={goTo}
       />

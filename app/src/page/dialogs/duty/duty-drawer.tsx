@@ -7,7 +7,8 @@ import { PinPad } from '../../kit/inputs/pin-pad.tsx'
 import { refuseForm, useSending } from '../../kit/inputs/sending.ts'
 import { SideDrawer } from '../../kit/inputs/side-drawer.tsx'
 import { useKeyHold, useKeyHoldUntil } from '../../kit/keys/use-key-hold.ts'
-import { useAsyncLoad } from '../../kit/reads/async-load.ts'
+import { ReadPlace } from '../../kit/reads/read-place.tsx'
+import { useRead } from '../../kit/reads/use-read.ts'
 import { approvalPinProblemText } from '../../words/approvals.ts'
 import { personKey } from '../approval/person-key.ts'
 import { type Duty, dutyConfirmDue } from './duty.ts'
@@ -43,8 +44,8 @@ const stageNow = (stage: Stage, duty: Duty): Stage => {
 
 /** Pharmacists go on duty, say that they are still there, and hand over, each with their own PIN. */
 const DutyDrawer = ({ duty, tillOpen, now, signedInId, onChanged, onClose }: DutyDrawerProps) => {
-  const { value: all, landed } = useAsyncLoad(() => writerClient.query({ type: 'pharmacists' }), [])
-  useKeyHoldUntil(landed)
+  const all = useRead(() => writerClient.query({ type: 'pharmacists' }))
+  useKeyHoldUntil(all.state !== 'reading')
   const keyHold = useKeyHold({ toHandlers: true })
   const [chosen, setStage] = useState<Stage>(() => {
     if (!duty) return { kind: 'pick' }
@@ -64,7 +65,7 @@ const DutyDrawer = ({ duty, tillOpen, now, signedInId, onChanged, onClose }: Dut
     },
   })
 
-  const pharmacists = all.filter(({ staffMemberId }) => staffMemberId !== duty?.staffMemberId)
+  const pharmacists = (all.value ?? []).filter(({ staffMemberId }) => staffMemberId !== duty?.staffMemberId)
   const candidates = tillOpen ? availablePharmacists(pharmacists, now) : []
   const selected =
     candidates.find(({ staffMemberId }) => staffMemberId === moved) ??
@@ -147,12 +148,16 @@ const DutyDrawer = ({ duty, tillOpen, now, signedInId, onChanged, onClose }: Dut
       <section className="side-paper">
         <div className="side-body step">
           {stage.kind === 'actions' && duty && <DutyActions {...{ duty, busy }} first={firstAction} onAct={act} />}
-          {stage.kind === 'pick' && landed && (
-            <PharmacistPicker
-              {...{ pharmacists, selected, tillOpen, now }}
-              title={t(duty ? 'duty.pickTakeOver' : 'duty.pick')}
-              onChoose={askPin}
-            />
+          {stage.kind === 'pick' && (
+            <ReadPlace read={all} autoFocus>
+              {() => (
+                <PharmacistPicker
+                  {...{ pharmacists, selected, tillOpen, now }}
+                  title={t(duty ? 'duty.pickTakeOver' : 'duty.pick')}
+                  onChoose={askPin}
+                />
+              )}
+            </ReadPlace>
           )}
           {stage.kind === 'pin' ? (
             <>

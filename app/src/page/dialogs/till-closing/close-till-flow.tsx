@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { type AnswerOf, writerClient } from '../../kit/clients/writer-client.ts'
 import { CURRENCY } from '../../kit/formats/country.ts'
 import { useKeyHoldUntil } from '../../kit/keys/use-key-hold.ts'
-import { useAsyncLoad } from '../../kit/reads/async-load.ts'
+import { useRead } from '../../kit/reads/use-read.ts'
 import { emptyCashCount, type TillCount } from './cash-count.ts'
 import type { DrawerToCount } from './drawer-to-count.tsx'
 import { MomoReferencesStep } from './momo-references-step.tsx'
@@ -19,10 +19,10 @@ interface CloseTillFlowProps {
 
 /** Closing a till: first the MoMo References that are still missing, then the cash, counted blind. */
 export const CloseTillFlow = ({ till, retired, onBack, onClosed }: CloseTillFlowProps) => {
-  const { value: payments, landed } = useAsyncLoad(
-    async () => (retired ? [] : writerClient.query({ type: 'momoPaymentsMissingReference' })),
-    [],
-  )
+  const missing = useRead(async () => (retired ? [] : writerClient.query({ type: 'momoPaymentsMissingReference' })))
+  // The writer lists what is still missing at the close in any case: that it can't be read now keeps no till open.
+  const payments = missing.value ?? []
+  const landed = missing.state !== 'reading'
   const [saved, setSaved] = useState<ReadonlyMap<string, string>>(new Map())
   const [counting, setCounting] = useState(false)
   const [count, setCount] = useState<TillCount>({ byNote: true, form: emptyCashCount(CURRENCY), total: '' })

@@ -27,7 +27,7 @@ export const SessionArea = ({ session, backup, counter, onBackup, onTill, onDuty
   return (
     <section className="session" aria-label={t('session.label')} onMouseDown={keepFocusInScreen}>
       {backup.registered && <BackupStatusButton status={backup} onPress={onBackup} />}
-      {sells && till.landed && <TillStatus till={till.value} onPress={onTill} />}
+      {sells && till.state !== 'reading' && <TillStatus till={till.value} onPress={onTill} />}
       {sells && duty.value && <DutyStatus duty={duty.value.pharmacist} onPress={onDuty} />}
       <div className="session-person" title={role ? `${session.name}, ${role}` : session.name}>
         <span className="avatar" aria-hidden="true">

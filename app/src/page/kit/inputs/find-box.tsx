@@ -12,8 +12,13 @@ import { KeyCap } from './key-cap.tsx'
 import './choice-picker.css'
 import './find-box.css'
 
+/** The first match is marked until somebody marks another, of the text that it was found for. */
+const NONE_MARKED = { of: '', place: 0 }
+
 interface FindBoxProps<Match> {
   label: string
+  /** The label stands above the box. */
+  labelled?: boolean
   placeholder?: string
   /** Is asked only once the last question is answered. */
   find: (text: string) => Promise<readonly Match[]>
@@ -48,17 +53,18 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
   const ownId = useId()
   const id = props.id ?? ownId
   const [text, setText] = useState('')
-  const [marked, mark] = useState(0)
+  const [mark, setMark] = useState(NONE_MARKED)
   const [misread, setMisread] = useState(false)
   const [hasFocus, setHasFocus] = useState(false)
-  const { rows, landed, failed, refresh } = useMatches(text, find)
+  const { of, rows, landed, failed, refresh } = useMatches(text, find)
+  const marked = mark.of === of ? mark.place : 0
   const waitsForMatches = useHoldUntilReady(useKeyHold({ toHandlers: true, escapeGoesThrough: true }), landed)
   const wanted = text.trim()
   const open = hasFocus && wanted !== ''
 
   const type = (typed: string) => {
     setText(typed)
-    mark(0)
+    setMark(NONE_MARKED)
     setMisread(false)
     onType?.()
   }
@@ -93,12 +99,14 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
     if (key === 'Enter') submit()
     else if (key === 'Escape') type('')
     else if (key !== 'ArrowDown' && key !== 'ArrowUp') return
-    else if (!waitsForMatches(key)) mark(cycleIndex(marked, rows.length, key === 'ArrowDown'))
+    else if (!waitsForMatches(key)) {
+      setMark({ of, place: cycleIndex(marked, rows.length, key === 'ArrowDown') })
+    }
     event.preventDefault()
     event.stopPropagation()
   }
 
-  return (
+  const box = (
     <div className="search find-box">
       <Icon name={props.icon ?? (onScan ? 'barcode' : 'search')} />
       <input
@@ -106,7 +114,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
         id={id}
         className="field"
         role="combobox"
-        aria-label={label}
+        aria-label={props.labelled ? undefined : label}
         aria-expanded={open && rows.length > 0}
         aria-controls={`${id}-list`}
         aria-activedescendant={open && rows.length > 0 ? `${id}-${marked}` : undefined}
@@ -168,6 +176,14 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
           )}
         </div>
       )}
+    </div>
+  )
+
+  if (!props.labelled) return box
+  return (
+    <div className="labelled">
+      <label htmlFor={id}>{label}</label>
+      {box}
     </div>
   )
 }

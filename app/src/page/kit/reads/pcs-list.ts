@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import type { Pc, PcList } from '../../../shared/writer-requests.ts'
 import { writerClient } from '../clients/writer-client.ts'
-import { useAsyncValue } from './async-load.ts'
 import { usePoll } from './use-poll.ts'
+import { useRead } from './use-read.ts'
 
 const PCS_POLL_MS = 10_000
 const THREE_DAYS_MS = 3 * 24 * 60 * 60 * 1000
@@ -18,7 +18,7 @@ export const hasSeveralPcs = (list: PcList | null): boolean => list?.registered 
 
 /** False only for a PC that is known to be alone: until the list has come there may be others. */
 export const useSeveralPcs = (key = ''): boolean => {
-  const list = useAsyncValue<PcList | null>(writerClient.pcs, null, key)
+  const list = useRead(writerClient.pcs, key).value
   return list === null || hasSeveralPcs(list)
 }
 

@@ -3,25 +3,37 @@ import { t } from '../../../shared/texts/index.ts'
 import { ErrorLine } from '../inputs/notice.tsx'
 import type { Read } from './use-read.ts'
 
-interface ReadPlaceProps<Value> {
+interface ReadFailedProps {
+  read: Pick<Read<unknown>, 'state' | 'trying' | 'refresh'>
+  /** There is nothing else to do here: Enter tries again. */
+  autoFocus?: boolean
+}
+
+interface ReadPlaceProps<Value> extends ReadFailedProps {
   read: Read<Value>
   /** Is drawn once there is a value; until then nothing is, or that it could not be read. */
   children: (value: Value) => ReactNode
 }
 
 /** Where something stands that has to be read first: it never looks empty because it could not be read. */
-export const ReadPlace = <Value,>({ read, children }: ReadPlaceProps<Value>) => {
-  if (read.state === 'read') return children(read.value)
-  if (read.state === 'reading') return null
+export const ReadPlace = <Value,>({ read, autoFocus, children }: ReadPlaceProps<Value>) => {
+  return read.state === 'read' ? children(read.value) : <ReadFailed read={read} autoFocus={autoFocus} />
+}
+
+/** Says that something could not be read, and nothing otherwise. */
+export const ReadFailed = ({ read, autoFocus }: ReadFailedProps) => {
+  if (read.state !== 'failed') return null
   return (
     <div className="read-failed">
       <ErrorLine>{t('read.failed')}</ErrorLine>
       <button
         type="button"
         className="button"
-        aria-disabled={!read.settled}
+        // biome-ignore lint/a11y/noAutofocus: where there is nothing else to do
+        autoFocus={autoFocus}
+        aria-disabled={read.trying}
         onClick={() => {
-          if (read.settled) void read.refresh()
+          if (!read.trying) void read.refresh()
         }}
       >
         {t('read.retry')}

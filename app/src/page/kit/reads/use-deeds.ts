@@ -72,7 +72,8 @@ export const useDeeds = <Done = string>(
   const running = useRef(false)
   const place = useRef<HTMLElement | null>(null)
   const standing = useRef<Standing | null>(null)
-  const [placeRef] = useState(() => (element: HTMLElement) => {
+  const [placeRef] = useState(() => (element: HTMLElement | null) => {
+    if (!element) return
     const stand = () => {
       standing.current = standingOf(element, document.activeElement) ?? standing.current
     }
@@ -105,13 +106,17 @@ export const useDeeds = <Done = string>(
     if (!focusNextRow(around, from)) focusSearch(around)
   }, [landing, settled, focus])
 
+  const toSearch = (): void => {
+    if (place.current) focusSearch(place.current)
+  }
+
   const land = (next: Said<Done>): void => {
     setSaid(next)
     setLanding(true)
     list.refresh()
     onChanged?.()
     // Once a dialog that it was done in has closed: another Enter must not open that again.
-    if (focus === 'search') queueMicrotask(() => place.current && focusSearch(place.current))
+    if (focus === 'search') queueMicrotask(toSearch)
   }
 
   /** What a drawer has done. */
@@ -138,6 +143,7 @@ export const useDeeds = <Done = string>(
     busy,
     /** For what holds the search and the list. */
     placeRef,
+    toSearch,
     /** Does it at one press. The work answers what is then said. */
     run: (work: () => Promise<Done>, at = ''): void => void send(work, at),
     done,

@@ -1,51 +1,60 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { useReadsInTurn } from './in-turn.ts'
 import { useNewestRead } from './newest-read.ts'
 
 interface Held<Value> {
   key: string
   state: 'reading' | 'read' | 'failed'
   latest: Value | null
-  settled: boolean
+  trying: boolean
 }
 
 /** A failed read is never "none": who shows the value has to look at the state first, or leaves that to `ReadPlace`. */
 export type Read<Value> = ({ state: 'read'; value: Value } | { state: 'reading' | 'failed'; value: null }) & {
   /** What was read last, also for the key before: for what stays in sight until the next is there. */
   latest: Value | null
-  /** The newest read has answered, also when it failed. */
-  settled: boolean
+  /** It has failed, and is being read again. */
+  trying: boolean
   /** Reads it again, and answers whether that went well. What was read before stays until there is something newer. */
   refresh: () => Promise<boolean>
 }
 
-/** Reads a value at once, and anew for each key. An answer for an older key is never shown for a newer one. */
+/**
+ * Reads a value at once, and anew for each key, once the read before has been answered. An answer for an older key is never
+ * shown for a newer one.
+ */
 export const useRead = <Value>(read: () => Promise<Value>, key = ''): Read<Value> => {
-  const [held, setHeld] = useState<Held<Value>>({ key, state: 'reading', latest: null, settled: false })
+  const [held, setHeld] = useState<Held<Value>>({ key, state: 'reading', latest: null, trying: false })
   const newest = useNewestRead()
 
-  const refresh = async (): Promise<boolean> => {
-    setHeld(now => (now.key === key ? { ...now, settled: false } : now))
-    const reading = read().then(
+  const inTurn = useReadsInTurn()
+
+  const take = async (asked: Promise<Value>): Promise<boolean> => {
+    const reading = asked.then(
       value => ({ value }),
       () => null,
     )
     await newest.take(reading, answer =>
       setHeld(now => {
-        if (answer) return { key, state: 'read', latest: answer.value, settled: true }
-        if (now.key === key && now.state === 'read') return { ...now, settled: true }
-        return { key, state: 'failed', latest: null, settled: true }
+        if (answer) return { key, state: 'read', latest: answer.value, trying: false }
+        return now.key === key && now.state === 'read' ? now : { key, state: 'failed', latest: null, trying: false }
       }),
     )
     return (await reading) !== null
   }
-  const readAnew = useEffectEvent(refresh)
+  const readAnew = useEffectEvent(() => take(inTurn(read)))
   // biome-ignore lint/correctness/useExhaustiveDependencies: another key alone is the reason to read anew
   useEffect(() => void readAnew(), [key])
 
-  const { latest } = held
-  if (held.key !== key) return { state: 'reading', value: null, latest, settled: false, refresh }
-  const { state, settled } = held
+  const refresh = (): Promise<boolean> => {
+    // While there is a value, nothing shows that it is being read again.
+    setHeld(now => (now.state === 'failed' ? { ...now, trying: true } : now))
+    return take(read())
+  }
+
+  const { latest, trying } = held
+  const state = held.key === key ? held.state : 'reading'
   return state === 'read'
-    ? { state, value: latest as Value, latest, settled, refresh }
-    : { state, value: null, latest, settled, refresh }
+    ? { state, value: latest as Value, latest, trying, refresh }
+    : { state, value: null, latest, trying, refresh }
 }

@@ -1,11 +1,10 @@
 import { CREDIT_ACCOUNT_FILTERS, CREDIT_ACCOUNT_SORTS, CREDIT_LIMIT_PERMISSION } from '@corvessa/domain-core/rules'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { LocalMoney } from '../../../kit/formats/local-money.tsx'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
 import { type TillDone, TillNotice } from '../../../kit/hardware/till-notice.tsx'
-import { focusSearch } from '../../../kit/inputs/focus.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { FilterChips, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
@@ -13,7 +12,7 @@ import { List } from '../../../kit/lists/list.tsx'
 import { useListFilter } from '../../../kit/lists/list-filter.ts'
 import { usePicked } from '../../../kit/lists/picked.ts'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
-import { useNotice } from '../../../kit/reads/notices.ts'
+import { useDeeds } from '../../../kit/reads/use-deeds.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import { type AccountDone, readAccount } from './account-done.ts'
 import { AdjustBalance } from './adjust-balance.tsx'
@@ -29,7 +28,6 @@ type Doing = { what: 'add' } | { what: 'edit' | 'repay' | 'adjust'; account: Cre
 
 /** Who buys on credit, what they owe, and what they pay back of it. */
 export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
-  const place = useRef<HTMLDivElement>(null)
   const filter = useListFilter('credit.accounts', {
     narrows: { filter: CREDIT_ACCOUNT_FILTERS },
     keeps: { sort: CREDIT_ACCOUNT_SORTS },
@@ -41,19 +39,19 @@ export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
   )
   const { shown: account, picked, pick, show } = usePicked(list, { readOne: readAccount })
   const history = useCreditHistory(account?.creditAccountId ?? null)
-  const { notice, say } = useNotice<TillDone>(list.settled && history.list.settled)
-  const [doing, start] = useState<Doing | null>(null)
-
-  const open = (next: Doing) => {
-    say(null)
-    // It stays the one that is shown, whoever comes first in the list by then.
-    if (next.what !== 'add') show(next.account)
-    start(next)
-  }
-
   const readAgain = () => {
     list.refresh()
     history.list.refresh()
+  }
+  const both = { ...list, settled: list.settled && history.list.settled, refresh: readAgain }
+  const deeds = useDeeds<TillDone>(both, { onChanged })
+  const [doing, start] = useState<Doing | null>(null)
+
+  const open = (next: Doing) => {
+    deeds.forget()
+    // It stays the one that is shown, whoever comes first in the list by then.
+    if (next.what !== 'add') show(next.account)
+    start(next)
   }
 
   /** What was refused may have been done on another PC meanwhile. */
@@ -65,15 +63,11 @@ export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
   const finish = ({ account: changed, ...done }: AccountDone) => {
     if (changed) show(changed)
     start(null)
-    say(done, { afterRead: true })
-    readAgain()
-    onChanged()
-    // Once the dialog has closed: another Enter must not open it again, and take what is left.
-    queueMicrotask(() => place.current && focusSearch(place.current))
+    deeds.done(done)
   }
 
   return (
-    <div className="sides wide-panel" ref={place}>
+    <div className="sides wide-panel" ref={deeds.placeRef}>
       <section className="side-ground">
         <header className="place-head">
           <div>
@@ -117,7 +111,7 @@ export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
             </>
           )}
         </List>
-        <TillNotice done={notice} />
+        <TillNotice done={deeds.doneAt()} />
       </section>
       <aside className="side-paper" inert={list.loading}>
         {account ? (

@@ -1,17 +1,16 @@
 import { PATIENT_FILTERS, PATIENT_SORTS } from '@corvessa/domain-core/rules'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
-import { focusSearch } from '../../../kit/inputs/focus.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
-import { DoneNotice } from '../../../kit/inputs/notice.tsx'
 import { FilterChips, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { List } from '../../../kit/lists/list.tsx'
 import { useListFilter } from '../../../kit/lists/list-filter.ts'
 import { usePicked } from '../../../kit/lists/picked.ts'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
-import { useNotice } from '../../../kit/reads/notices.ts'
+import { DeedNotice } from '../../../kit/reads/deed-notice.tsx'
+import { useDeeds } from '../../../kit/reads/use-deeds.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import { PatientDetail } from './patient-detail.tsx'
 import { PatientFormDialog, type PatientSaved } from './patient-form-dialog.tsx'
@@ -20,7 +19,6 @@ import './patients.css'
 
 /** The people whom the pharmacy dispenses to. */
 export const PatientsScreen = ({ session: { permissions, readsDispensing } }: ScreenProps) => {
-  const place = useRef<HTMLDivElement>(null)
   // What was dispensed orders and narrows the list only for those who may read it.
   const filter = useListFilter('patients.list', {
     narrows: { filter: PATIENT_FILTERS.filter(value => readsDispensing || value === 'all') },
@@ -32,13 +30,13 @@ export const PatientsScreen = ({ session: { permissions, readsDispensing } }: Sc
     patient => patient.patientId,
   )
   const { shown, picked, pick, show } = usePicked(list)
-  const { notice, say } = useNotice<string>(list.settled)
+  const deeds = useDeeds(list)
   /** Whose details are being typed. */
   const [typing, type] = useState<Patient | 'new' | null>(null)
   const maySave = permissions.includes('sellOnCredit')
 
   const open = (whose: Patient | 'new') => {
-    say(null)
+    deeds.forget()
     type(whose)
   }
 
@@ -46,14 +44,11 @@ export const PatientsScreen = ({ session: { permissions, readsDispensing } }: Sc
     type(null)
     if (patient) show(patient)
     else pick(patientId)
-    say(text, { afterRead: true })
-    list.refresh()
-    // Once the dialog has closed: another Enter must not open it again.
-    queueMicrotask(() => place.current && focusSearch(place.current))
+    deeds.done(text)
   }
 
   return (
-    <div className="sides" ref={place}>
+    <div className="sides" ref={deeds.placeRef}>
       <section className="side-ground">
         <header className="place-head">
           <div>
@@ -93,7 +88,7 @@ export const PatientsScreen = ({ session: { permissions, readsDispensing } }: Sc
             </>
           )}
         </List>
-        {notice && <DoneNotice text={notice} />}
+        <DeedNotice deeds={deeds} />
       </section>
       <aside className="side-paper">
         {shown ? (

@@ -2,8 +2,8 @@ import type { ReactNode } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { type RowOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
-import { useAsyncValue } from '../../../kit/reads/async-load.ts'
 import { remembers, useScreenMemory } from '../../../kit/reads/screen-memory.ts'
+import { useRead } from '../../../kit/reads/use-read.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import { PlaceHead } from '../place-head.tsx'
 import { DispensingRecordsView } from './dispensing-records-view.tsx'
@@ -25,7 +25,7 @@ export interface DispensingViewProps {
 /** What was dispensed, and who was there to supervise it. */
 export const DispensingScreen = ({ onGoTo }: ScreenProps) => {
   const [view, show] = useScreenMemory(DISPENSING_VIEW)
-  const pharmacists = useAsyncValue(() => writerClient.query({ type: 'pharmacists' }), null)
+  const pharmacists = useRead(() => writerClient.query({ type: 'pharmacists' })).value
   const View = VIEW_LISTS[view]
   return (
     <View

@@ -9,7 +9,8 @@ import { printProblemText } from '../../../kit/hardware/receipt-status-line.tsx'
 import { useF7Print } from '../../../kit/hardware/use-f7-print.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../kit/inputs/key-cap.tsx'
-import { useAsyncValue } from '../../../kit/reads/async-load.ts'
+import { ReadFailed } from '../../../kit/reads/read-place.tsx'
+import { useRead } from '../../../kit/reads/use-read.ts'
 import './receipt-copy-panel.css'
 
 const { query } = writerClient
@@ -33,7 +34,8 @@ interface ReceiptCopyPanelProps {
 
 /** The copy as it will lie in the printer, and the way to print it. */
 export const ReceiptCopyPanel = ({ receipt, paper, outcome, printButton, onPrint }: ReceiptCopyPanelProps) => {
-  const document = useAsyncValue(() => readReceipt(receipt), null, receiptKey(receipt))
+  const read = useRead(() => readReceipt(receipt), receiptKey(receipt))
+  const document = read.value
   useF7Print(onPrint, true)
 
   return (
@@ -52,7 +54,13 @@ export const ReceiptCopyPanel = ({ receipt, paper, outcome, printButton, onPrint
             label={t('receipts.previewLabel', { number: document.number })}
           />
         ) : (
-          <p className="empty-place list-reading">{t('receipts.reading')}</p>
+          <div className="empty-place">
+            {read.state === 'failed' ? (
+              <ReadFailed read={read} />
+            ) : (
+              <p className="list-reading">{t('receipts.reading')}</p>
+            )}
+          </div>
         )}
       </section>
       <footer className="side-foot">

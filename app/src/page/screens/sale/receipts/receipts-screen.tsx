@@ -5,8 +5,8 @@ import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { hardwareFailure } from '../../../kit/hardware/cash-drawer.tsx'
 import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
-import { useAsyncValue } from '../../../kit/reads/async-load.ts'
 import { remembers, useScreenMemory } from '../../../kit/reads/screen-memory.ts'
+import { useRead } from '../../../kit/reads/use-read.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import { MadeReturnsList, useMadeReturns } from '../made-returns-list.tsx'
 import { PharmacySalesList, usePharmacySales } from '../pharmacy-sales-list.tsx'
@@ -38,10 +38,7 @@ export const ReceiptsScreen = ({ onGoTo }: ScreenProps) => {
   const [view, show] = useScreenMemory(RECEIPTS_VIEW)
   const [saleId, pickSale] = useState<string | null>(null)
   const [returnId, pickReturn] = useState<string | null>(null)
-  const paper = useAsyncValue(
-    async () => (await writerClient.hardware<'hardwareSetup'>({ type: 'hardwareSetup' })).paper,
-    '80mm',
-  )
+  const setup = useRead(() => writerClient.hardware<'hardwareSetup'>({ type: 'hardwareSetup' }))
   const copy = useCopyPrint()
   const printButton = useRef<HTMLButtonElement>(null)
 
@@ -77,7 +74,7 @@ export const ReceiptsScreen = ({ onGoTo }: ScreenProps) => {
         {receipt ? (
           <ReceiptCopyPanel
             receipt={receipt}
-            paper={paper}
+            paper={setup.value?.paper ?? '80mm'}
             outcome={copy.outcomeOf(receipt)}
             printButton={printButton}
             onPrint={() => void copy.print(receipt)}

@@ -3,13 +3,12 @@ import { t } from '../../../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { errorMessage } from '../../../kit/formats/labels.ts'
 import { ReceiptStatusLine } from '../../../kit/hardware/receipt-status-line.tsx'
-import { focusSearch } from '../../../kit/inputs/focus.ts'
 import { DoneNotice, ErrorLine } from '../../../kit/inputs/notice.tsx'
 import type { Release } from '../../../kit/keys/key-hold-buffer.ts'
 import { useKeyHold } from '../../../kit/keys/use-key-hold.ts'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
-import { useAsyncLoad } from '../../../kit/reads/async-load.ts'
-import { useNotice } from '../../../kit/reads/notices.ts'
+import { useDeeds } from '../../../kit/reads/use-deeds.ts'
+import { useRead } from '../../../kit/reads/use-read.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import { PharmacySalesList, usePharmacySales } from '../pharmacy-sales-list.tsx'
 import type { SaleToReturn } from './return-choice.ts'
@@ -46,7 +45,8 @@ const useSaleToReturn = () => {
       error => ({ read, problem: errorMessage(errorCodeOf(error), 'returns.failed') }),
     )
   }
-  const { latest, landed } = useAsyncLoad(load, null, String(read))
+  const { latest, state } = useRead(load, String(read))
+  const landed = state !== 'reading'
 
   const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
   const opening = useRef<Release | null>(null)
@@ -78,7 +78,6 @@ interface NewReturnProps extends ReturnsViewProps, Pick<ScreenProps, 'session' |
 
 /** Finds the sale on the customer's receipt, and takes back what they bring. */
 export const NewReturn = ({ head, views, session, tillOpen, onChanged }: NewReturnProps) => {
-  const place = useRef<HTMLDivElement>(null)
   const sales = usePharmacySales('returns.sales')
   const sale = useSaleToReturn()
   const { shown } = sale
@@ -89,36 +88,32 @@ export const NewReturn = ({ head, views, session, tillOpen, onChanged }: NewRetu
   )
   /** The receipt number of a return without its sale, as it stood in the search. */
   const [unseen, returnUnseen] = useState<string | null>(null)
-  const { notice, say } = useNotice<ReturnDone>(sales.list.settled && sale.landed && earlier.settled)
+  const lists = { ...sales.list, settled: sales.list.settled && sale.landed && earlier.settled }
+  const deeds = useDeeds<ReturnDone>(lists, { onChanged })
+  const notice = deeds.doneAt()
   const receipt = useReturnReceipt()
   const printed = notice && receipt.of(notice.returnId)
 
   /** The sale on the customer's receipt is not here, whatever was looked at before. */
   const nothingFound = sales.list.settled && !sales.list.failed && sales.list.rows.length === 0
 
-  const toSearch = () => place.current && focusSearch(place.current)
-
   const pick = (saleId: string) => {
     const same = saleId === sale.saleId
     if (same && unseen === null && sale.problem === null) return
-    if (notice && !same) say(null)
+    if (!same) deeds.forget()
     returnUnseen(null)
     sale.show(saleId)
   }
 
   const returned = (done: ReturnDone) => {
     receipt.start(done.returnId)
-    say(done, { afterRead: true })
-    sales.list.refresh()
     if (unseen === null) sale.show(sale.saleId)
     else returnUnseen(null)
-    onChanged()
-    // Once the approval has closed, which gives the focus back to where it was.
-    queueMicrotask(toSearch)
+    deeds.done(done)
   }
 
   return (
-    <div className="sides wide-panel" ref={place}>
+    <div className="sides wide-panel" ref={deeds.placeRef}>
       <section className="side-ground">
         {head}
         <PharmacySalesList
@@ -127,7 +122,7 @@ export const NewReturn = ({ head, views, session, tillOpen, onChanged }: NewRetu
           picked={unseen === null ? sale.saleId : null}
           onPick={pick}
           onOpen={saleId => {
-            if (notice && saleId !== sale.saleId) say(null)
+            if (saleId !== sale.saleId) deeds.forget()
             returnUnseen(null)
             sale.open(saleId)
           }}
@@ -146,7 +141,7 @@ export const NewReturn = ({ head, views, session, tillOpen, onChanged }: NewRetu
             onReturned={returned}
             onCancel={() => {
               returnUnseen(null)
-              toSearch()
+              deeds.toSearch()
             }}
             {...{ session, tillOpen }}
           />
@@ -156,7 +151,7 @@ export const NewReturn = ({ head, views, session, tillOpen, onChanged }: NewRetu
             sale={shown.sale}
             earlier={earlier}
             opened={sale.opened}
-            onBack={toSearch}
+            onBack={deeds.toSearch}
             onReturned={returned}
             {...{ session, tillOpen }}
           />
@@ -164,7 +159,7 @@ export const NewReturn = ({ head, views, session, tillOpen, onChanged }: NewRetu
           <UnseenOffer
             receiptNumber={sales.filter.text.trim().toUpperCase()}
             onStart={receiptNumber => {
-              say(null)
+              deeds.forget()
               returnUnseen(receiptNumber)
             }}
           />

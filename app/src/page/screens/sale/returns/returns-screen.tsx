@@ -2,8 +2,8 @@ import type { ReactNode } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
-import { useAsyncValue } from '../../../kit/reads/async-load.ts'
 import { remembers, useScreenMemory } from '../../../kit/reads/screen-memory.ts'
+import { useRead } from '../../../kit/reads/use-read.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import { PlaceHead } from '../place-head.tsx'
 import { NewReturn } from './new-return.tsx'
@@ -25,7 +25,8 @@ export interface ReturnsViewProps {
 export const ReturnsScreen = ({ session, onGoTo, onChanged }: ScreenProps) => {
   const [view, show] = useScreenMemory(RETURNS_VIEW)
   // The writer refuses a return into a closed till itself.
-  const tillOpen = useAsyncValue(async () => (await writerClient.query({ type: 'tillSession' })) !== null, true)
+  const till = useRead(() => writerClient.query({ type: 'tillSession' }))
+  const tillOpen = till.state !== 'read' || till.value !== null
   const props: ReturnsViewProps = {
     head: <PlaceHead title={t('returns.title')} intro={t('returns.intro')} onGoTo={onGoTo} />,
     views: (

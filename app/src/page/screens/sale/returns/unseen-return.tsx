@@ -7,11 +7,9 @@ import { nameAndStrength } from '../../../kit/formats/labels.ts'
 import { LocalMoney } from '../../../kit/formats/local-money.tsx'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
 import { Field } from '../../../kit/inputs/field.tsx'
-import { KeyCap } from '../../../kit/inputs/key-cap.tsx'
+import { FindBox } from '../../../kit/inputs/find-box.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
-import { useHoldUntilReady, useKeyHold } from '../../../kit/keys/use-key-hold.ts'
 import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
-import { useSearchAsYouType } from '../../../kit/reads/async-load.ts'
 import type { Session } from '../../session.ts'
 import type { ReturnDone } from './new-return.tsx'
 import { TillClosed } from './return-form.tsx'
@@ -33,14 +31,9 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
   const receiptBox = useRef<HTMLInputElement>(null)
   const newest = useRef<HTMLInputElement>(null)
   const [receiptText, setReceiptText] = useState(given.receiptNumber)
-  const [text, setText] = useState('')
   const [lines, setLines] = useState<readonly UnseenLine[]>([])
   const [problem, setProblem] = useState<string | null>(null)
   const [asking, ask] = useState(false)
-  const { rows: matches, landed } = useSearchAsYouType(text, typed =>
-    writerClient.query({ type: 'searchStockItems', text: typed }),
-  )
-  const waitsForMatches = useHoldUntilReady(useKeyHold({ toHandlers: true, escapeGoesThrough: true }), landed)
   useRefusedScan(() => setProblem(t('unseenReturn.scanned')))
 
   const receiptNumber = receiptText.trim().toUpperCase()
@@ -56,7 +49,6 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
     const line = { key, stockItemId, name, prices, packLevel, quantity: '1', price: priceText(price), restock: true }
     flushSync(() => {
       setLines([...lines, line])
-      setText('')
       setProblem(null)
     })
     newest.current?.focus()
@@ -106,31 +98,18 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
                 setProblem(null)
               }}
             />
-            <Field
+            <FindBox
               label={t('unseenReturn.find')}
+              labelled
               placeholder={t('unseenReturn.findPlaceholder')}
               autoFocus={given.receiptNumber !== ''}
-              value={text}
-              onChange={setText}
-              onKeyDown={event => {
-                if (event.key !== 'Enter' || text.trim() === '') return
-                event.preventDefault()
-                const [first] = matches
-                if (!waitsForMatches('Enter') && first) add(first)
-              }}
-            />
-            {matches.length > 0 && (
-              <div className="list">
-                <div className="rows unseen-matches">
-                  {matches.map((match, place) => (
-                    <button key={match.stockItemId} type="button" className="row" onClick={() => add(match)}>
-                      <b>{nameAndStrength(match)}</b>
-                      {place === 0 && <KeyCap>Enter</KeyCap>}
-                    </button>
-                  ))}
-                </div>
-              </div>
-            )}
+              find={text => writerClient.query({ type: 'searchStockItems', text })}
+              idOf={match => match.stockItemId}
+              onPick={add}
+              none={text => t('search.noMatches', { text })}
+            >
+              {nameAndStrength}
+            </FindBox>
           </div>
           <ol className="lines-to-return">
             {lines.map((line, place) => (

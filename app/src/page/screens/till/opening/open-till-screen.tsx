@@ -24,7 +24,7 @@ const DRAWER_WAITED_FOR_MS = 2000
 
 interface OpenTillScreenProps {
   /** Reads the till again. */
-  onOpened: () => Promise<void>
+  onOpened: () => Promise<unknown>
 }
 
 /** Stands in the sale's place until this PC's till is open. */

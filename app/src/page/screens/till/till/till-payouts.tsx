@@ -11,7 +11,7 @@ import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { List } from '../../../kit/lists/list.tsx'
 import { useListFilter } from '../../../kit/lists/list-filter.ts'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
-import { useNotice } from '../../../kit/reads/notices.ts'
+import { useDeeds } from '../../../kit/reads/use-deeds.ts'
 import { reasonText, reasonWithNote } from '../../../words/approvals.ts'
 import { PayOut } from './pay-out.tsx'
 import type { TillViewProps } from './till-screen.tsx'
@@ -31,11 +31,11 @@ export const TillPayouts = ({ session, head, views, onChanged }: TillViewProps) 
     question => writerClient.query({ type: 'cashPayouts', ...question }),
     payout => payout.payoutId,
   )
-  const { notice, say } = useNotice<TillDone>(list.settled)
+  const deeds = useDeeds<TillDone>(list, { onChanged })
   const [paying, setPaying] = useState(false)
 
   return (
-    <section className="side-ground one-side">
+    <section className="side-ground one-side" ref={deeds.placeRef}>
       <header className="place-head">
         {head}
         <button type="button" className="button button-go" onClick={() => setPaying(true)}>
@@ -67,15 +67,13 @@ export const TillPayouts = ({ session, head, views, onChanged }: TillViewProps) 
           </>
         )}
       </List>
-      <TillNotice done={notice} />
+      <TillNotice done={deeds.doneAt()} />
       {paying && (
         <PayOut
           session={session}
           onDone={done => {
             setPaying(false)
-            say(done, { afterRead: true })
-            list.refresh()
-            onChanged()
+            deeds.done(done)
           }}
           onCancel={() => setPaying(false)}
         />

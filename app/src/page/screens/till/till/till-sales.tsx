@@ -10,7 +10,7 @@ import { List } from '../../../kit/lists/list.tsx'
 import { useListFilter } from '../../../kit/lists/list-filter.ts'
 import { usePicked } from '../../../kit/lists/picked.ts'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
-import { useNotice } from '../../../kit/reads/notices.ts'
+import { useDeeds } from '../../../kit/reads/use-deeds.ts'
 import { SaleDetails } from './sale-details.tsx'
 import { SaleTag, saleMeta, type TillSale } from './sale-words.tsx'
 import type { TillViewProps } from './till-screen.tsx'
@@ -29,11 +29,11 @@ export const TillSales = ({ session, head, views, onChanged }: TillViewProps) =>
     sale => sale.saleId,
   )
   const { shown, picked, pick } = usePicked(list)
-  const { notice, say } = useNotice<TillDone>(list.settled)
+  const deeds = useDeeds<TillDone>(list, { onChanged })
   const [voiding, setVoiding] = useState<TillSale | null>(null)
 
   return (
-    <div className="sides">
+    <div className="sides" ref={deeds.placeRef}>
       <section className="side-ground">
         {head}
         <ListToolbar
@@ -64,7 +64,7 @@ export const TillSales = ({ session, head, views, onChanged }: TillViewProps) =>
             </>
           )}
         </List>
-        <TillNotice done={notice} />
+        <TillNotice done={deeds.doneAt()} />
       </section>
       <aside className="side-paper">
         {shown ? (
@@ -80,9 +80,7 @@ export const TillSales = ({ session, head, views, onChanged }: TillViewProps) =>
           onDone={done => {
             setVoiding(null)
             pick(voiding.saleId)
-            say(done, { afterRead: true })
-            list.refresh()
-            onChanged()
+            deeds.done(done)
           }}
           onCancel={() => setVoiding(null)}
         />

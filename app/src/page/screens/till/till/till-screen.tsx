@@ -6,8 +6,9 @@ import { formatCount, formatTime } from '../../../kit/formats/days.ts'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
-import { useFreshRead } from '../../../kit/reads/fresh-read.ts'
+import { ReadFailed } from '../../../kit/reads/read-place.tsx'
 import { remembers, useScreenMemory } from '../../../kit/reads/screen-memory.ts'
+import { useRead } from '../../../kit/reads/use-read.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import { TillPayouts } from './till-payouts.tsx'
 import { TillRepayments } from './till-repayments.tsx'
@@ -43,10 +44,18 @@ const VIEW_LISTS = { sales: TillSales, payouts: TillPayouts, repayments: TillRep
 /** What went through the till that is open at this PC. */
 export const TillScreen = ({ session, onGoTo, onChanged }: ScreenProps) => {
   const withRepayments = session.permissions.includes('sellOnCredit')
-  const { value: till, landed, refresh } = useFreshRead(() => readTill(withRepayments))
+  const read = useRead(() => readTill(withRepayments))
+  const till = read.value
   const [chosen, choose] = useScreenMemory(TILL_VIEW)
 
-  if (!landed) return null
+  if (read.state === 'reading') return null
+  if (read.state === 'failed') {
+    return (
+      <div className="empty-place">
+        <ReadFailed read={read} autoFocus />
+      </div>
+    )
+  }
   if (!till) return <ClosedTill onToSale={() => onGoTo('sale')} />
 
   const offered = VIEWS.filter(view => view !== 'repayments' || withRepayments)
@@ -76,7 +85,7 @@ export const TillScreen = ({ session, onGoTo, onChanged }: ScreenProps) => {
       />
     ),
     onChanged: () => {
-      refresh()
+      void read.refresh()
       onChanged()
     },
   }

@@ -92,7 +92,7 @@ interface FinderStatusProps {
 
 /** One line, whatever there is to say: nothing below it moves. */
 const FinderStatus = ({ finder, tiles, searching }: FinderStatusProps) => {
-  const { input, notice, noted, landed, matches, asked } = finder
+  const { input, notice, noted, landed, failed, matches, asked } = finder
   if (notice) {
     return (
       <p className="finder-status finder-notice" role="alert">
@@ -122,7 +122,9 @@ const FinderStatus = ({ finder, tiles, searching }: FinderStatusProps) => {
   return (
     <div className="finder-status">
       {matches.length > 0 && <p className="help">{hint}</p>}
-      {landed && matches.length === 0 && <p role="status">{t('search.noMatches', { text })}</p>}
+      {landed && matches.length === 0 && (
+        <p role="status">{failed ? t('read.failed') : t('search.noMatches', { text })}</p>
+      )}
       {asked && (
         <button type="button" className="button button-quiet note-asked" onClick={finder.noteAsked}>
           {asked.count > 1 ? t('asked.buttonCount', { count: formatCount(asked.count) }) : t('asked.button')}

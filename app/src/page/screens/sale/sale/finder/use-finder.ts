@@ -1,5 +1,5 @@
 /** Finding what a customer wants: by words, by barcode, or not at all. */
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client.ts'
 import { scanInto } from '../../../../kit/formats/barcode.ts'
@@ -7,22 +7,15 @@ import { formatCount } from '../../../../kit/formats/days.ts'
 import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { cycleIndex } from '../../../../kit/keys/cycle-index.ts'
 import { scannedText } from '../../../../kit/keys/scans.ts'
-import { useReadsInTurn } from '../../../../kit/reads/in-turn.ts'
+import { useMatches } from '../../../../kit/reads/use-matches.ts'
 import { type PickedPack, type Product, priceOf } from '../basket/basket.ts'
 import type { Sale } from '../sale-state.ts'
 import { askedCandidate, isAllDigits, parseBasketInput, sizeClashText } from './search-text.ts'
 
 const { query, execute } = writerClient
 
-/** Longer than a scanner takes from one key to the next: the beginnings of a barcode are no search. */
-const DIGITS_WAIT_MS = 40
-
-interface Found {
-  text: string
-  matches: readonly Product[]
-}
-
-const NOTHING_FOUND: Found = { text: '', matches: [] }
+/** The first match is marked until somebody marks another, of the text that it was found for. */
+const NONE_MARKED = { of: '', place: 0 }
 
 interface FinderNotice {
   notice: string | null
@@ -31,35 +24,20 @@ interface FinderNotice {
 
 export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
   const [text, setText] = useState('')
-  const [found, setFound] = useState(NOTHING_FOUND)
-  const [marked, mark] = useState(0)
+  const [mark, setMark] = useState(NONE_MARKED)
   const [noted, setNoted] = useState<string | null>(null)
   const [toPrice, setToPrice] = useState<PickedPack | null>(null)
 
   const input = parseBasketInput(text)
   const wanted = input.kind === 'search' ? input.text : ''
-  /** The matches answer the text as it stands; those of the text before stay in sight until then. */
-  const landed = found.text === wanted
-  const inTurn = useReadsInTurn()
-
-  useEffect(() => {
-    let newest = true
-    const land = (matches: readonly Product[]) => {
-      if (!newest) return
-      setFound({ text: wanted, matches })
-      mark(0)
-    }
-    if (wanted === '') return land([])
-    const search = () => inTurn(() => query({ type: 'searchProducts', text: wanted })).then(land, () => land([]))
-    const timer = isAllDigits(wanted) ? setTimeout(search, DIGITS_WAIT_MS) : void search()
-    return () => {
-      newest = false
-      clearTimeout(timer)
-    }
-  }, [wanted, inTurn])
+  const found = useMatches(wanted, words => query({ type: 'searchProducts', text: words }))
+  const { rows: matches, landed } = found
+  const marked = mark.of === found.of ? mark.place : 0
+  const markAt = (place: number) => setMark({ of: found.of, place })
 
   const type = (typed: string) => {
     setText(typed)
+    setMark(NONE_MARKED)
     say(null)
     if (typed !== '') setNoted(null)
   }
@@ -67,6 +45,7 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
   /** Leaves the box ready for the next product, with what there is to say of the last one. */
   const finish = (said: string | null = null) => {
     setText('')
+    setMark(NONE_MARKED)
     say(said)
   }
 
@@ -109,11 +88,12 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
     else if (input.kind === 'scan') lookUp(input.gtin, input.quantity)
     else if (isAllDigits(input.text) && scanned !== null) finish(t('scan.misread'))
     else if (!landed) return false
-    else if (found.matches[marked]) pick(found.matches[marked], null, input.quantity, 'typed')
+    else if (found.failed) found.refresh()
+    else if (matches[marked]) pick(matches[marked], null, input.quantity, 'typed')
     return true
   }
 
-  const asked = landed ? askedCandidate(input, found.matches, marked) : null
+  const asked = landed && !found.failed ? askedCandidate(input, matches, marked) : null
 
   /** Notes what the pharmacy doesn't stock. */
   const noteAsked = () => {
@@ -135,11 +115,12 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
     type,
     input,
     landed,
-    matches: found.matches,
+    failed: found.failed,
+    matches,
     marked,
-    mark,
+    mark: markAt,
     /** One match up or down. */
-    step: (down: boolean) => mark(cycleIndex(marked, found.matches.length, down)),
+    step: (down: boolean) => markAt(cycleIndex(marked, matches.length, down)),
     notice,
     say,
     noted,

@@ -4,8 +4,8 @@ import { writerClient } from '../../../../kit/clients/writer-client.ts'
 import { useToday } from '../../../../kit/formats/clock.ts'
 import { TIME_ZONE } from '../../../../kit/formats/country.ts'
 import { useGrowingList } from '../../../../kit/lists/growing-list.ts'
-import { useFreshRead } from '../../../../kit/reads/fresh-read.ts'
 import { remembers, useScreenMemory } from '../../../../kit/reads/screen-memory.ts'
+import { useRead } from '../../../../kit/reads/use-read.ts'
 
 const { query } = writerClient
 
@@ -15,8 +15,8 @@ const GROUP_TILES_PAGE = 24
 const CHOSEN_GROUP = remembers<string | null>('sale.group', null)
 
 export const useTiles = (saleNumber: number) => {
-  const best = useFreshRead(() => query({ type: 'tiles' }))
-  const groups = useFreshRead(() => query({ type: 'productGroups' })).value ?? []
+  const best = useRead(() => query({ type: 'tiles' }))
+  const groups = useRead(() => query({ type: 'productGroups' })).value ?? []
   const [groupId, keepGroup] = useScreenMemory(CHOSEN_GROUP)
   // It may have been deleted on another PC.
   const group = groups.find(one => one.groupId === groupId) ?? null
@@ -28,7 +28,7 @@ export const useTiles = (saleNumber: number) => {
   )
 
   const refresh = () => {
-    best.refresh()
+    void best.refresh()
     ofGroup.refresh()
   }
 
@@ -42,7 +42,7 @@ export const useTiles = (saleNumber: number) => {
     shownAsOf.current = asOf
   }, [asOf])
 
-  return { best: best.value, bestLanded: best.landed, groups, group, ofGroup, keepGroup, refresh }
+  return { best: best.value, bestLanded: best.state !== 'reading', groups, group, ofGroup, keepGroup, refresh }
 }
 
 export type Tiles = ReturnType<typeof useTiles>

@@ -7,6 +7,7 @@ import { formatLocalMoney } from '../../../../kit/formats/money.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { intoSight } from '../../../../kit/inputs/into-sight.ts'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
+import { ReadFailed } from '../../../../kit/reads/read-place.tsx'
 import type { StepProps } from '../step-props.ts'
 import { type CreditAccount, creditAfter } from './payment-decision.ts'
 import type { CreditAccounts } from './use-credit-accounts.ts'
@@ -191,12 +192,19 @@ const AccountTag = ({ account, due }: { account: CreditAccount; due: number }) =
 }
 
 const AccountsFoot = ({ accounts, busy }: { accounts: CreditAccounts; busy: boolean }) => {
-  const { text, rows, more, landed, adding, add, permitted } = accounts
+  const { text, rows, more, landed, read, adding, add, permitted } = accounts
   if (!permitted) return <p className="list-foot">{t('error.notPermitted')}</p>
   if (rows.length > 0) {
     return more > 0 && <p className="list-foot">{t('credit.more', { count: formatCount(more) })}</p>
   }
   if (!landed) return <p className="list-foot" />
+  if (read.state === 'failed') {
+    return (
+      <div className="list-foot">
+        <ReadFailed read={read} />
+      </div>
+    )
+  }
   return (
     <div className="list-foot">
       <p>{text === '' ? t('credit.none') : t('credit.noMatches', { text })}</p>

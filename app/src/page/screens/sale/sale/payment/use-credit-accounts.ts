@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client.ts'
 import { errorMessage } from '../../../../kit/formats/labels.ts'
-import { useAsyncLoad } from '../../../../kit/reads/async-load.ts'
+import { useRead } from '../../../../kit/reads/use-read.ts'
 import type { Sale } from '../sale-state.ts'
 import type { CreditAccount } from './payment-decision.ts'
 import type { PaymentDraft } from './payment-draft.ts'
@@ -18,13 +18,12 @@ export const useCreditAccounts = (sale: Sale, { method, accountText, accountId }
   const wanted = method === 'credit'
   const [added, setAdded] = useState(0)
   const [adding, setAdding] = useState(false)
-  const { latest, landed } = useAsyncLoad(
+  const read = useRead(
     async () => (wanted ? query({ type: 'creditAccounts', text, limit: SHOWN }) : NONE),
-    NONE,
     // Read again after a refusal, too: what an account owes may have grown on another PC.
     [wanted, sale.saleNumber, sale.recording, added, text].join(),
   )
-  const { rows, total } = latest
+  const { rows, total } = read.latest ?? NONE
 
   /** With the name alone: what else there is to know of them can wait until the customer has gone. */
   const add = () => {
@@ -51,7 +50,9 @@ export const useCreditAccounts = (sale: Sale, { method, accountText, accountId }
     rows,
     /** How many more there are than are shown. */
     more: total - rows.length,
-    landed,
+    landed: read.state !== 'reading',
+    /** For when it has failed. */
+    read,
     picked: rows.find(account => account.creditAccountId === accountId) ?? rows[0] ?? null,
     adding,
     add,

@@ -36,6 +36,7 @@ export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOp
         submit({ account })
       })
     } else if (key.startsWith('Arrow')) step(key === 'ArrowDown')
+    else if (key === 'Enter' && accounts.read.state === 'failed') void accounts.read.refresh()
     else if (key === 'Enter' && accounts.rows.length === 0 && accounts.text !== '') accounts.add()
     else submit()
     return true

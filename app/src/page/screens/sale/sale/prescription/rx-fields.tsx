@@ -5,6 +5,7 @@ import { TIME_ZONE } from '../../../../kit/formats/country.ts'
 import { formatCount, formatDay } from '../../../../kit/formats/days.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { intoSight } from '../../../../kit/inputs/into-sight.ts'
+import { ReadFailed } from '../../../../kit/reads/read-place.tsx'
 import type { StepProps } from '../step-props.ts'
 import type { PrescriptionDraft } from './prescription-draft.ts'
 import { type Prescription, pickedFields } from './use-prescription.ts'
@@ -73,7 +74,7 @@ const RxBox = ({ prescription, box, name, text, label, optional, placeholder, ch
 
 const PatientBox = (props: RxFieldProps) => {
   const { rx, patients, pickPatient } = props.prescription
-  const { rows, more, toAdd } = patients
+  const { rows, more, toAdd, read } = patients
   return (
     <RxBox
       {...props}
@@ -82,6 +83,13 @@ const PatientBox = (props: RxFieldProps) => {
       label={t('rx.patient')}
       placeholder={t('rx.patientPlaceholder')}
     >
+      {read.state === 'failed' && (
+        <div className="list rx-offers">
+          <div className="list-foot">
+            <ReadFailed read={read} />
+          </div>
+        </div>
+      )}
       {(rows.length > 0 || toAdd) && (
         <div className="list rx-offers">
           {rows.map((patient, place) => (

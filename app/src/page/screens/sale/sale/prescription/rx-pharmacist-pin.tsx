@@ -2,6 +2,7 @@ import { t } from '../../../../../shared/texts/index.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { PinPad } from '../../../../kit/inputs/pin-pad.tsx'
 import { useKeyHoldUntil } from '../../../../kit/keys/use-key-hold.ts'
+import { ReadFailed } from '../../../../kit/reads/read-place.tsx'
 import type { StepProps } from '../step-props.ts'
 import type { Prescription } from './use-prescription.ts'
 
@@ -12,9 +13,9 @@ interface RxPharmacistPinProps {
 }
 
 export const RxPharmacistPin = ({ prescription, box, error }: RxPharmacistPinProps) => {
-  const { rx, busy, checking, pharmacists, pharmacistsLanded, pharmacist, edit, authorise, back } = prescription
-  useKeyHoldUntil(pharmacistsLanded)
-  if (!pharmacistsLanded) return null
+  const { rx, busy, checking, pharmacists, registered, pharmacist, edit, authorise, back } = prescription
+  useKeyHoldUntil(registered.state !== 'reading')
+  if (registered.state !== 'read') return <ReadFailed read={registered} autoFocus />
 
   return (
     <>

@@ -4,7 +4,7 @@ import { t } from '../../../../../shared/texts/index.ts'
 import { errorCodeOf, type RowOf, writerClient } from '../../../../kit/clients/writer-client.ts'
 import { errorMessage } from '../../../../kit/formats/labels.ts'
 import { PIN_MIN_DIGITS } from '../../../../kit/inputs/pin.ts'
-import { useAsyncLoad } from '../../../../kit/reads/async-load.ts'
+import { useRead } from '../../../../kit/reads/use-read.ts'
 import { approvalPinProblemText } from '../../../../words/approvals.ts'
 import type { Sale } from '../sale-state.ts'
 import {
@@ -52,36 +52,31 @@ export const usePrescription = (sale: Sale) => {
 
   const text = patientText.trim()
   const searching = box === 'patient' && !patient && text !== ''
-  const patients = useAsyncLoad(
+  const patients = useRead(
     async () => (searching ? query({ type: 'patients', text, limit: PATIENTS_SHOWN }) : NO_PATIENTS),
-    NO_PATIENTS,
     searching ? text : '',
   )
-  const found = searching ? patients.latest : NO_PATIENTS
+  const found = (searching && patients.latest) || NO_PATIENTS
 
   const prescribing = box === 'prescriber'
   const wanted = prescribing ? prescriberText.trim() : ''
-  const prescribers = useAsyncLoad(
+  const prescribers = useRead(
     async () => (prescribing ? query({ type: 'prescribers', text: wanted }) : NO_NAMES),
-    NO_NAMES,
     [prescribing, wanted].join(),
   )
-  const names = prescribing ? prescribers.latest.filter(name => name.toLowerCase() !== wanted.toLowerCase()) : NO_NAMES
+  const known = (prescribing && prescribers.latest) || NO_NAMES
+  const names = known.filter(name => name.toLowerCase() !== wanted.toLowerCase())
 
   const authorising = box === 'pin'
-  const { value: registered, landed: pharmacistsLanded } = useAsyncLoad(
-    async () => (authorising ? query({ type: 'pharmacists' }) : NOBODY),
-    NOBODY,
-    String(authorising),
-  )
-  const pharmacists = registered.filter(
+  const registered = useRead(async () => (authorising ? query({ type: 'pharmacists' }) : NOBODY), String(authorising))
+  const pharmacists = (registered.value ?? NOBODY).filter(
     ({ registration, mustChangePin }) => registration.state !== 'expired' && !mustChangePin,
   )
   const pharmacist =
     pharmacists.find(({ staffMemberId }) => staffMemberId === rx.pharmacistId) ?? defaultPharmacist(pharmacists)
 
   /** Whom the text itself names, where such a one can be added. */
-  const typed = searching ? patientFromText(text) : null
+  const typed = searching && patients.state !== 'failed' ? patientFromText(text) : null
   const toAdd = mayAdd ? typed : null
 
   const edit = (changes: Partial<PrescriptionDraft>) => {
@@ -106,6 +101,8 @@ export const usePrescription = (sale: Sale) => {
   }
 
   const nextOfPatient = () => {
+    // Whoever can't be found now may be there all the same.
+    if (searching && patients.state === 'failed') return void patients.refresh()
     if (patient) return edit({ box: 'prescriber', highlight: 0 })
     const picked = found.rows[highlight]
     if (picked) return pickPatient({ kind: 'existing', ...pickedFields(picked) })
@@ -148,6 +145,7 @@ export const usePrescription = (sale: Sale) => {
 
   /** A pharmacist says with their PIN that this may be handed over. */
   const authorise = () => {
+    if (registered.state === 'failed') void registered.refresh()
     if (busy || !pharmacist || rx.pin.length < PIN_MIN_DIGITS) return
     setChecking(true)
     void sale.keysWait(async () => {
@@ -171,12 +169,13 @@ export const usePrescription = (sale: Sale) => {
     busy,
     checking,
     mayAdd,
-    patients: { rows: found.rows, more: found.total - found.rows.length, toAdd },
+    patients: { rows: found.rows, more: found.total - found.rows.length, toAdd, read: patients },
     names,
     /** What the current box offers has been read for the text in it. */
-    landed: box === 'patient' ? !searching || patients.landed : !prescribing || prescribers.landed,
+    landed:
+      box === 'patient' ? !searching || patients.state !== 'reading' : !prescribing || prescribers.state !== 'reading',
     pharmacists,
-    pharmacistsLanded,
+    registered,
     pharmacist,
     /** How many places the highlight has; before the earlier prescribers there is one more, for what was typed. */
     places: box === 'patient' ? found.rows.length + (toAdd ? 1 : 0) : names.length && names.length + 1,
