@@ -4,7 +4,7 @@ import { openStaffedPcs, openTill, stockShelves } from '@corvessa/testing'
 import type { Browser } from 'playwright-core'
 import type { DeviceAnswer, DeviceCall } from '../src/shared/device-setup.ts'
 import type { RequestKind, WriterRequest, WriterResult } from '../src/shared/writer-requests.ts'
-import { openCounterPage } from './plain-page.ts'
+import { nameOf, openCounterPage } from './plain-page.ts'
 
 type Said = { [Kind in RequestKind]?: WriterResult<Kind> }
 
@@ -23,6 +23,8 @@ export const openToldPage = async (
     says: {} as Said,
     /** The writer refuses everything with this code. */
     refuses: null as string | null,
+    /** The queries that can't be answered now. */
+    unread: new Set<string>(),
     notReaching: false,
     setUp: (_: DeviceCall): DeviceAnswer => ({ ok: false, failure: { code: 'refused' } }),
     /** The kinds of all requests and calls. */
@@ -31,6 +33,7 @@ export const openToldPage = async (
   const answer = async (request: WriterRequest): Promise<unknown> => {
     told.asked.push(request.kind)
     if (told.refuses) throw new DomainError(told.refuses, told.refuses)
+    if (told.unread.has(nameOf(request))) throw new Error('The records are busy.')
     if (request.kind === 'execute') return pc.core.execute(request.command as never)
     if (request.kind === 'query') return pc.core.query(request.query as never)
     if (request.kind === 'hardware') return { drawer: null, receipt: null }

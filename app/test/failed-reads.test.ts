@@ -1,0 +1,80 @@
+/** What can't be read for a moment is there all the same: nobody is turned away for it, or added twice. */
+import type { Browser } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expectUsable, press } from './counter.ts'
+import { openBrowser } from './plain-page.ts'
+import { openToldPage } from './told-page.ts'
+
+let browser: Browser
+let counter: Awaited<ReturnType<typeof openToldPage>>
+
+beforeAll(async () => {
+  browser = await openBrowser()
+  counter = await openToldPage(browser)
+  const { core } = counter.pc
+  const staffMemberId = (await core.query({ type: 'session' }))?.staffMemberId ?? ''
+  await core.execute({ type: 'setPharmacistRegistration', staffMemberId, number: 'PC-10342' })
+  await core.execute({ type: 'addPatient', name: 'Kojo Antwi' })
+  await core.execute({ type: 'addCreditAccount', name: 'Asante family' })
+  const packLevels = [{ name: 'strip', baseUnits: 10 }]
+  const morphine = { name: 'Morphine', baseUnit: 'tablet', packLevels, medicineClass: 'A', controlled: true }
+  const { productId } = await core.execute({ type: 'addLocalProduct', ...morphine })
+  await core.execute({ type: 'addStockItem', productId, prices: [{ packLevel: 'strip', price: 500 }] })
+})
+afterAll(async () => {
+  await counter?.close()
+  await browser?.close()
+})
+
+const failed = () => counter.page.getByText('This couldn’t be read just now.').waitFor()
+
+test('a controlled medicine is sold though nothing could be read at first', async () => {
+  const { page, unread } = counter
+  for (const query of ['searchProducts', 'patients', 'pharmacists', 'creditAccounts']) unread.add(query)
+  await press(page, 'morph')
+  await failed()
+  expect(await page.getByText(/Nothing found|asked for/i).count()).toBe(0)
+  unread.delete('searchProducts')
+  await press(page, 'Enter')
+  await page.getByRole('button', { name: 'Morphine, add one strip' }).waitFor()
+  await press(page, 'Enter', 'F3', 'kojo')
+  await failed()
+  await expectUsable(page)
+  expect(await page.getByText('Add “kojo”').count()).toBe(0)
+  unread.delete('patients')
+  await press(page, 'Enter')
+  await page.getByRole('button', { name: /Kojo Antwi/ }).waitFor()
+  await press(page, 'Enter', 'Dr Owusu', 'Enter', 'Enter')
+  await failed()
+  expect(await page.getByText(/^Nobody here holds/).count()).toBe(0)
+  await expectUsable(page)
+  unread.delete('pharmacists')
+  await press(page, 'Enter')
+  await page.getByRole('button', { name: /Ama|Owner|PC-10342/ }).waitFor()
+  await press(page, '4071', 'Enter')
+  await failed()
+  unread.delete('creditAccounts')
+  await press(page, 'Enter')
+  await page.getByRole('button', { name: /Asante family/ }).waitFor()
+  await press(page, 'Enter')
+  await page.getByText('Type or scan to start the next Sale').waitFor()
+})
+
+test('neither the pharmacists nor the till are gone because they could not be read', async () => {
+  const { page, unread } = counter
+  unread.add('pharmacists').add('cashPayouts')
+  await page.getByRole('button', { name: /^Pharmacist on Duty/ }).click()
+  await failed()
+  expect(await page.getByText(/^Nobody here holds/).count()).toBe(0)
+  unread.clear()
+  await press(page, 'Enter')
+  await page.getByRole('dialog').getByText('PC-10342').waitFor()
+  await press(page, 'Escape')
+
+  unread.add('cashPayouts')
+  await press(page, 'Control+2')
+  await failed()
+  unread.clear()
+  await press(page, 'Enter')
+  await page.getByRole('heading', { name: 'This till' }).waitFor()
+})
