@@ -1,5 +1,6 @@
 /** What is read, typed and changed, against records that answer when the test says so. */
 import { useState } from 'react'
+import { ChoicesField } from '../../src/page/kit/inputs/choices.tsx'
 import { ConfirmDrawer } from '../../src/page/kit/inputs/dialogs.tsx'
 import { CheckField, Field, SelectField } from '../../src/page/kit/inputs/field.tsx'
 import { FindBox } from '../../src/page/kit/inputs/find-box.tsx'
@@ -87,6 +88,14 @@ const Settings = ({ values, refresh }: { values: typeof kept; refresh: () => Pro
   return (
     <SettingLine title="Till Sessions" saving={till.saving}>
       <CheckField label="Split at handovers" {...till.box('splits')} />
+      <ChoicesField
+        label="Where payment opens"
+        choices={[
+          { value: 'drawer', name: 'In a drawer', help: 'Over the screen.' },
+          { value: 'inline', name: 'Under the basket', help: 'Always showing.' },
+        ]}
+        {...till.box('layout')}
+      />
     </SettingLine>
   )
 }
@@ -105,7 +114,7 @@ const Prices = () => {
       settle(true)
     })
   }
-  const list = { rows, idOf: (name: unknown) => String(name), settled, refresh }
+  const list = { rows, idOf: String, settled, refresh }
   const deeds = useDeeds(list, { focus: 'next row' })
   const decide = (name: string) =>
     deeds.run(() =>

@@ -4,11 +4,11 @@ import type { ListedPc, OwnerBusiness, ReplaceOrAdd } from '../../../shared/devi
 import { t } from '../../../shared/texts/index.ts'
 import { TIME_ZONE } from '../../kit/formats/country.ts'
 import { formatDay, formatTime } from '../../kit/formats/days.ts'
+import { Choice } from '../../kit/inputs/choices.tsx'
 import { useDeviceStep } from '../../kit/inputs/device-step.ts'
 import { Icon } from '../../kit/inputs/icon.tsx'
 import { unseenForThreeDays } from '../../kit/reads/pcs-list.ts'
 import { pcDisplayName, pcPrefixLabel } from '../../words/pcs.ts'
-import { Choice } from './choice.tsx'
 import { FormField } from './form-field.tsx'
 import { PanelFoot } from './panel-foot.tsx'
 
