@@ -374,6 +374,8 @@ const showChanges = async () => {
   await page.goto(pageAddress('index.html#changes'))
   await page.reload()
   await page.getByRole('heading', { name: 'Changes' }).waitFor()
+  await arrive()
+  await page.getByText('Aspirin', { exact: true }).waitFor()
 }
 /** The records can't be reached, or can again. */
 const shut = (now: boolean) =>
@@ -427,10 +429,17 @@ test('a form sends what was typed, and puts nothing back that another PC changed
   await page.getByLabel('Notes').focus()
   await scan(page, '5603101500000')
   await page.getByRole('alert').getByText('That was a barcode.').waitFor()
-  await press(page, 'Fridays ', 'Enter')
+  await press(page, 'Fridays ', 'Tab', '0510', 'Enter')
+  await page.getByRole('alert').getByText('That date doesn’t exist.').waitFor()
+  await press(page, '05102026', 'Enter')
   await arrive()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
-  expect(JSON.parse((await said()) ?? '')).toEqual({ name: 'Volta', notes: 'Fridays', pays: 'credit' })
+  expect(JSON.parse((await said()) ?? '')).toEqual({
+    name: 'Volta',
+    notes: 'Fridays',
+    since: '2026-10-05',
+    pays: 'credit',
+  })
 })
 
 test('what is looked for is picked by name and Enter, scanned, or added', async () => {

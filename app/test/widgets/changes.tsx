@@ -2,7 +2,7 @@
 import { useState } from 'react'
 import { ChoicesField } from '../../src/page/kit/inputs/choices.tsx'
 import { ConfirmDrawer } from '../../src/page/kit/inputs/dialogs.tsx'
-import { CheckField, Field, SelectField } from '../../src/page/kit/inputs/field.tsx'
+import { CheckField, DayField, Field, SelectField } from '../../src/page/kit/inputs/field.tsx'
 import { FindBox } from '../../src/page/kit/inputs/find-box.tsx'
 import { SideFormDrawer } from '../../src/page/kit/inputs/form-drawer.tsx'
 import { refuseForm } from '../../src/page/kit/inputs/sending.ts'
@@ -11,7 +11,7 @@ import { useForm } from '../../src/page/kit/inputs/use-form.ts'
 import { DeedNotice } from '../../src/page/kit/reads/deed-notice.tsx'
 import { ReadPlace } from '../../src/page/kit/reads/read-place.tsx'
 import { useDeeds } from '../../src/page/kit/reads/use-deeds.ts'
-import { useRead } from '../../src/page/kit/reads/use-read.ts'
+import { useRead, useReadRows } from '../../src/page/kit/reads/use-read.ts'
 import { later } from './later.ts'
 
 declare global {
@@ -26,7 +26,7 @@ const answered = async <Answer,>(answer: () => Answer): Promise<Answer> => {
   return answer()
 }
 
-let supplier = { name: 'Volta Wholesale', phone: '030 1', notes: '', pays: 'cash', delivers: false }
+let supplier = { name: 'Volta Wholesale', phone: '030 1', notes: '', since: '', pays: 'cash', delivers: false }
 let sent: unknown = null
 
 const SupplierForm = ({ onClose }: { onClose: () => void }) => {
@@ -64,6 +64,7 @@ const SupplierForm = ({ onClose }: { onClose: () => void }) => {
       <Field label="Name" {...form.box('name')} />
       <Field label="Phone" {...form.box('phone')} />
       <Field label="Notes" note="Optional" {...form.box('notes')} />
+      <DayField label="Since" {...form.box('since')} />
       <SelectField
         label="Pays"
         options={['cash', 'credit'].map(value => ({ value, label: value }))}
@@ -104,17 +105,12 @@ const waiting = ['Aspirin', 'Bandage', 'Cetirizine', 'Dextrose', 'Ephedrine']
 
 /** Prices that are looked over one by one. */
 const Prices = () => {
-  const [rows, setRows] = useState(waiting)
-  const [settled, settle] = useState(true)
+  const list = useReadRows(
+    useRead(() => answered(() => [...waiting])),
+    name => name,
+  )
+  const { rows } = list
   const [asking, ask] = useState(false)
-  const refresh = () => {
-    settle(false)
-    void later().then(() => {
-      setRows([...waiting])
-      settle(true)
-    })
-  }
-  const list = { rows, idOf: String, settled, refresh }
   const deeds = useDeeds(list, { focus: 'next row' })
   const decide = (name: string) =>
     deeds.run(() =>

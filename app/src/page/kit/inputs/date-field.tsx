@@ -37,8 +37,10 @@ export const DateField = ({
     onChange(taken)
   }
 
+  // A form is told by it that half a day isn't none.
+  const unread = text !== '' && value === '' ? t('date.doesNotExist') : ''
   return (
-    <span className="date-field">
+    <span className="date-field" ref={around => around?.querySelector('input')?.setCustomValidity(unread)}>
       <input
         className="field"
         inputMode="numeric"

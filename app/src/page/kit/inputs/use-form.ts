@@ -6,7 +6,7 @@
 import { useRef, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { useRefusedScan } from '../keys/use-refused-scan.ts'
-import { type SendingOptions, useSending } from './sending.ts'
+import { refuseForm, type SendingOptions, useSending } from './sending.ts'
 
 /** Text as it stands in its box, yes or no, or the ids of what is ticked. */
 type Typed = Record<string, string | boolean | readonly string[]>
@@ -54,8 +54,20 @@ export const useForm = <Values extends Typed>(
     say(null)
   }
 
+  /** What stands in a box and can't be read is never sent as if the box were empty. */
+  const refuseUnread = (): void => {
+    const boxes = [...(form.current?.querySelectorAll('input') ?? [])]
+    const unread = boxes.find(({ validity }) => validity.customError)
+    if (unread) refuseForm(unread.validationMessage, unread.name)
+  }
+
   return {
     ...sending,
+    send: <Answer>(work: () => Promise<Answer>, done: (answer: Answer) => void): void =>
+      sending.send(async () => {
+        refuseUnread()
+        return work()
+      }, done),
     /** For what holds the boxes. A form that is all of its screen needs none. */
     formRef: (element: HTMLElement | null): void => {
       form.current = element

@@ -58,3 +58,17 @@ export const useRead = <Value>(read: () => Promise<Value>, key = ''): Read<Value
     ? { state, value: latest as Value, latest, trying, refresh }
     : { state, value: null, latest, trying, refresh }
 }
+
+/** What is read as a whole, for who works with the rows of lists: `useDeeds(useReadRows(groups, group => group.groupId))`. */
+export const useReadRows = <Row>(read: Read<readonly Row[]>, idOf: (row: Row) => string) => {
+  const [settled, settle] = useState(true)
+  return {
+    rows: read.value ?? [],
+    idOf,
+    settled: settled && read.state !== 'reading',
+    refresh: (): void => {
+      settle(false)
+      void read.refresh().then(() => settle(true))
+    },
+  }
+}
