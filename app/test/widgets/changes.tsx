@@ -131,7 +131,7 @@ const Prices = () => {
                 <button type="button" className="button" onClick={() => ask(true)}>
                   Ask about {name}
                 </button>
-                <button type="button" className="button" onClick={() => decide(name)}>
+                <button type="button" className="button" disabled={deeds.busy} onClick={() => decide(name)}>
                   {name} looks right
                 </button>
               </td>

@@ -58,7 +58,8 @@ const focusNextRow = (place: Element, { row, button }: Standing): boolean => {
  * Changes to what a list shows:
  * 1. There is one at a time. It is over once the list has been read again, whether it was done or refused.
  * 2. What is said of it comes with the changed rows.
- * 3. Then the keyboard is where the next thing begins, unless somebody has gone on to another box.
+ * 3. Once it is done the keyboard is where the next thing begins, unless somebody has gone on to another box. What was
+ *    refused leaves it where it is.
  * 4. For half a second after rows have moved no press on a row decides anything: it was meant for the row before.
  */
 export const useDeeds = <Done = string>(
@@ -99,11 +100,15 @@ export const useDeeds = <Done = string>(
     running.current = false
     setLanding(false)
     setBusy(false)
-    const around = place.current
-    const from = standing.current
-    const now = document.activeElement
-    if (focus === 'search' || !around || !from || now?.matches('input, select, textarea')) return
-    if (!focusNextRow(around, from)) focusSearch(around)
+    // Once the buttons can be pressed again.
+    queueMicrotask(() => {
+      const around = place.current
+      const now = document.activeElement
+      if (!around || now?.matches('input, select, textarea')) return
+      if (focus === 'next row' && standing.current && focusNextRow(around, standing.current)) return
+      // The row that had it has gone.
+      if (now === document.body) focusSearch(around)
+    })
   }, [landing, settled, focus])
 
   const toSearch = (): void => {
@@ -116,7 +121,7 @@ export const useDeeds = <Done = string>(
     list.refresh()
     onChanged?.()
     // Once a dialog that it was done in has closed: another Enter must not open that again.
-    if (focus === 'search') queueMicrotask(toSearch)
+    if (focus === 'search' && next.problem === null) queueMicrotask(toSearch)
   }
 
   /** What a drawer has done. */
