@@ -98,7 +98,9 @@ test('a Patient is added and changed by keyboard, and what another PC changed me
   // Her phone was what she was found by.
   await page.getByText('Nothing matches').waitFor()
   await press(page, 'adwoa')
-  await rows('Patients').filter({ hasText: 'No phone' }).waitFor()
+  await rows('Patients')
+    .filter({ hasText: /Adwoa.*No phone/ })
+    .waitFor()
 
   // Who is not among those found is shown all the same, until others are looked for.
   await openForm('Add a Patient')
