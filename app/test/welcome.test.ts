@@ -1,7 +1,7 @@
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DeviceAnswer, DeviceCall, DeviceStatus, ReplaceOrAdd } from '../src/shared/device-setup.ts'
-import { expectUsableInEveryWindow, press } from './counter.ts'
+import { expectUsableInEveryWindow, press, scan } from './counter.ts'
 import { openBrowser, openCounterPage } from './plain-page.ts'
 
 let browser: Browser
@@ -101,7 +101,7 @@ test('an owner signs up by keyboard alone, and the form goes as it was typed', a
       },
     },
   ])
-  await press(page, 'kofi@example.com', 'Enter')
+  await scan(page, 'kofi@example.com') // a password manager is as quick
   await page.getByRole('button', { name: 'Setting up this PC…', disabled: true }).waitFor()
 })
 

@@ -2,6 +2,9 @@
  * Tells a scanner from a person. A scanner types a barcode and then Enter, wherever the focus happens to be: into a PIN,
  * into an amount, on the button that signs somebody out. So what it types counts only in a box that takes scans, which
  * says so with `data-takes-scans`. Any other box is then as it was before the scan, and the Enter presses nothing.
+ *
+ * Where nobody scans, what comes so quickly is from a password manager or from who helps from afar, and counts as typed:
+ * such a form has `data-never-scanned`.
  */
 import type { HeldKey } from './key-hold-buffer.ts'
 import { isWritten, type TextField, takesTyping, writeText } from './text-fields.ts'
@@ -86,7 +89,7 @@ export const refuseScan = (event: KeyboardEvent, typedAt: number): boolean => {
   if (isWritten(event)) burst.written += event.key
 
   const box = document.activeElement
-  if (!looksScanned() || pause > SCAN_END_MS || box?.closest('[data-takes-scans]')) return false
+  if (!looksScanned() || pause > SCAN_END_MS || box?.closest('[data-takes-scans], [data-never-scanned]')) return false
   if (takesTyping(box)) restore(box, burst.before.get(box) ?? NOT_THERE_YET)
   if (burst.written.length === SCAN_KEYS && isWritten(event)) for (const hear of hearers) hear()
   return true

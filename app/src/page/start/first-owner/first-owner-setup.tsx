@@ -51,7 +51,7 @@ export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => 
     onChange: (text: string) => form.change({ [name]: pinDigits(text) }),
   })
   return (
-    <main className="centred">
+    <main className="centred" data-never-scanned>
       <form className="card" ref={form.formRef} noValidate onSubmit={submit}>
         <h1>{owner ? t('setup.ownerPinTitle') : t('setup.title')}</h1>
         <p className="intro">{owner ? t('setup.ownerPinIntro', { name: owner.name }) : t('setup.intro')}</p>

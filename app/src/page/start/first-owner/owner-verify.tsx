@@ -42,7 +42,7 @@ export const OwnerVerify = ({ name, onVerified }: { name: string; onVerified: ()
   }
 
   return (
-    <main className="centred">
+    <main className="centred" data-never-scanned>
       <form className="card" ref={form} noValidate onSubmit={event => void submit(event)}>
         <h1>{t('setup.ownerSignInTitle')}</h1>
         <p className="intro">{t('setup.ownerSignInIntro', { name })}</p>

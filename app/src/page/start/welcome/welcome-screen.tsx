@@ -22,6 +22,8 @@ import './welcome.css'
 interface WelcomeScreenProps {
   /** Whether this PC may be added with a code. */
   codes: boolean
+  /** Its Owner has signed up before. */
+  wasPc?: boolean | undefined
   /** The pairing under way, its code null when that has run out. */
   pairing?: { code: ShownCode | null }
   /** The signed-in Owner's pharmacy has PCs. */
@@ -34,8 +36,8 @@ type Mode = 'signUp' | 'signIn'
  * This PC is in no pharmacy yet. Whatever way leads into one, the page only asks: once the PC is set up, the main process
  * loads the page again.
  */
-export const WelcomeScreen = ({ codes, ...begun }: WelcomeScreenProps) => {
-  const [mode, setMode] = useState<Mode>('signUp')
+export const WelcomeScreen = ({ codes, wasPc, ...begun }: WelcomeScreenProps) => {
+  const [mode, setMode] = useState<Mode>(wasPc ? 'signIn' : 'signUp')
   const [pairing, setPairing] = useState(begun.pairing ?? null)
   const [replacing, setReplacing] = useState(begun.replacing ?? null)
   const [pharmacies, setPharmacies] = useState<OwnerPharmacy[] | null>(null)
@@ -107,7 +109,7 @@ export const WelcomeScreen = ({ codes, ...begun }: WelcomeScreenProps) => {
   const panel = panelNow()
   const topic = adding || added ? 'addPharmacy' : 'welcome'
   return (
-    <main className="welcome">
+    <main className="welcome" data-never-scanned>
       <BrandSide topic={pairing ? 'pairing' : topic} />
       {/* Each panel begins at its top, however far down the one before was read. */}
       <section key={panel.key} className="welcome-panel" aria-label={t('welcome.panelLabel')}>
