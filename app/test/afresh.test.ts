@@ -66,7 +66,7 @@ const setUpAfresh = async (page: Page) => {
   expect(await running?.ended).toBe(0)
   const port = await vi.waitFor(async () => (await readFile(portFile, 'utf8')).match(/^\d+(?=\n)/)![0], 30_000)
   const again = (await chromium.connectOverCDP(`http://127.0.0.1:${port}`)).contexts()[0]!.pages()[0]!
-  await heading(again, 'Sign up your pharmacy')
+  await heading(again, 'Sign in to set up this PC') // its Owner has signed up before
   await again.close()
 }
 

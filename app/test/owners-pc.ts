@@ -7,7 +7,7 @@ import { press } from './counter.ts'
 
 /** Past the forms of the welcome. The page may be loaded again before it hears the answer. */
 export const setUpByCall = async (page: Page, call: DeviceCall): Promise<void> => {
-  await page.getByRole('heading', { name: 'Sign up your pharmacy' }).waitFor()
+  await page.getByRole('region', { name: 'Sign up or sign in' }).waitFor()
   await page.evaluate(one => corvessaDevice.call(one), call).catch(() => {})
 }
 

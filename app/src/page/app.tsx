@@ -29,7 +29,7 @@ export const App = () => {
     case 'ready':
       return <SessionGate registered={status.registered} ownerToSetUp={status.ownerToSetUp} />
     case 'unregistered':
-      return <WelcomeScreen codes={status.codes} />
+      return <WelcomeScreen codes={status.codes} wasPc={status.wasPc} />
     case 'pairing':
       return <WelcomeScreen codes pairing={status} />
     case 'replaceOrAdd':

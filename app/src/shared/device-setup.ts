@@ -63,8 +63,8 @@ export interface PharmacyAdded {
 
 /** What this PC is: not set up yet, on its way, or ready with a writer behind it. */
 export type DeviceStatus =
-  /** `codes`: whether this run offers pairing codes. */
-  | { kind: 'unregistered'; codes: boolean }
+  /** `codes`: whether this run offers pairing codes; `wasPc`: this computer was a PC until it was set up afresh. */
+  | { kind: 'unregistered'; codes: boolean; wasPc?: boolean }
   /** `code` is null once the one shown has gone. */
   | { kind: 'pairing'; code: ShownCode | null }
   | ReplaceOrAdd

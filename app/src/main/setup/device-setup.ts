@@ -28,7 +28,7 @@ import {
   writeSealedDevice,
 } from '../sealed-device.ts'
 import type { TextSealer } from '../sealed-file.ts'
-import { leaveEarlierPc, makeRoomFor } from './earlier-pc.ts'
+import { hasLeftPc, leaveEarlierPc, makeRoomFor } from './earlier-pc.ts'
 import { isOwnerOf, listedPcs, suggestedReplacement } from './owner-choices.ts'
 import { askPairingCode, cancelPairing, checkPairing } from './pairing.ts'
 import { newPendingPairing, registerDevice, resumeRegistration } from './registration.ts'
@@ -74,7 +74,7 @@ export type DeviceSetup = ReturnType<typeof openDeviceSetup>
 export const openDeviceSetup = (deps: DeviceSetupDeps) => {
   const { file, sealer, cloudUrl, codes, openDevice, onOwnerVerified } = deps
   const cloud = new CloudClient({ baseUrl: cloudUrl })
-  const unregistered = { kind: 'unregistered', codes } as const
+  const unregistered: DeviceStatus = { kind: 'unregistered', codes, wasPc: hasLeftPc(file) }
   let status: DeviceStatus = unregistered
   let device: DeviceSecrets | null = null
   let session: OwnerSession | null = null

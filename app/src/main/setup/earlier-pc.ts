@@ -63,6 +63,9 @@ export const leaveEarlierPc = (
   renameSync(deviceFile, beside(called(path.basename(deviceFile), left.name)))
 }
 
+/** Whether this computer was a PC, and has not become the next one yet. */
+export const hasLeftPc = (deviceFile: string): boolean => existsSync(besides(deviceFile)(leftFile))
+
 /** Fails where it can't tell whose the records are: with another pharmacy's key this computer would never open them. */
 const leftRecords = (file: string): LeftRecords | null => {
   const bytes = bytesOf(file)
