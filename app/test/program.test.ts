@@ -209,7 +209,7 @@ test('the writer killed while it records loses nothing that it confirmed, and ma
     )
     expect(await program.ended).toBe(1)
     expect(program.output()).toContain(
-      "Corvessa can't start: The part of Corvessa that saves Sales stopped unexpectedly (code 1).",
+      'Corvessa has stopped: The part of Corvessa that saves Sales stopped unexpectedly (code 1).',
     )
     await checkRecords()
   }

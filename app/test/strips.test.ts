@@ -36,7 +36,7 @@ test('while somebody sells no strip comes; afterwards they see how things stand'
   await press(page, 'x')
   for (const text of [
     '1 Entry can’t be sent yet.',
-    'It installs when you close the till.',
+    'It installs when Corvessa closes, once the till is closed.',
     'This PC can’t reach your other PCs.',
   ]) {
     await strips.filter({ hasText: text }).waitFor()

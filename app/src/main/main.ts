@@ -68,10 +68,9 @@ let pageHasWriter = false
 const ending = () => failing || quitOrder.quitting()
 
 /** Says why the program can't go on, and ends it. Nothing that waits for this goes on either. */
-const fail = async (message: string): Promise<never> => {
+const fail = async (message: string, title = t('startup.title')): Promise<never> => {
   if (ending()) return new Promise(() => {})
   failing = true
-  const title = t('startup.title')
   if (hidden) console.error(`${title}: ${message}`)
   else await desktop.errorBox(title, message)
   return desktop.exit(1)
@@ -121,6 +120,7 @@ const openDevice: DeviceSetupDeps['openDevice'] = async (secrets, { ownerVerifie
     lanKeys: registered ? lan.heldKeys(identity.pharmacyId) : null,
     lanSync: lan.sync,
   } as const
+  let hasOpened = false
   writer = startWriter(desktop, open, {
     firstSetupDone: () => {
       firstSetupDone()
@@ -130,11 +130,13 @@ const openDevice: DeviceSetupDeps['openDevice'] = async (secrets, { ownerVerifie
     closedForUpdate: quitOrder.closedForUpdate,
     cloudWanted: () => cloud?.cloudWanted(),
     exited: code => {
-      if (!quitOrder.writerExited()) void fail(t('startup.writerStopped', { code }))
+      if (quitOrder.writerExited()) return
+      void fail(t('startup.writerStopped', { code }), t(hasOpened ? 'startup.stoppedTitle' : 'startup.title'))
     },
   })
   const answer = await writer.firstAnswer
   if (answer.type === 'failed') return fail(t('startup.noDatabase', { reason: answer.message }))
+  hasOpened = true
   if (!ending()) startBeside(secrets, answer.firstSetup === 'done')
   const owner = answer.firstSetup === 'ownerPin' ? registered?.setup?.owner : undefined
   return {

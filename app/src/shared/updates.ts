@@ -1,7 +1,10 @@
 /** What main, the writer and the page say to each other of a new version of the program. */
 
 export type UpdateState =
-  { state: 'none' } | { state: 'ready'; version: string } | { state: 'restarting'; version: string }
+  | { state: 'none' }
+  /** `failedBefore`: the program closed for it once, and opened again without it. */
+  | { state: 'ready'; version: string; failedBefore?: true }
+  | { state: 'restarting'; version: string }
 
 /** When main asks whether it may install: soon after the start, when somebody asked for it, or when the program quits. */
 export type UpdateMoment = 'start' | 'asked' | 'quit'
@@ -16,5 +19,5 @@ export type UpdateCloseAnswer =
 export type UpdateView =
   | { state: 'none' }
   | { state: 'restarting'; version: string }
-  /** `notNow` says why it wasn't installed when somebody last asked for it. */
-  | { state: 'ready'; version: string; tillOpen: boolean; notNow: NotNow | null }
+  /** `notNow` says why it wasn't installed when somebody last asked for it, or the program last closed for it. */
+  | { state: 'ready'; version: string; tillOpen: boolean; notNow: NotNow | 'failed' | null }

@@ -48,7 +48,8 @@ export const openUpdates = ({ desktop, feed, headers, changed }: UpdatesOptions)
     updater: openUpdater({ feedUrl: feed.feedUrl, folder, running: version, installing: () => keeper.isStopped() }),
     trust,
     headers,
-    changed,
+    changed: state =>
+      changed(state.state === 'ready' && state.version === tried ? { ...state, failedBefore: true } : state),
     note: refusalNoteAt(path.join(paths.userData, 'update-refusal.json')),
     log: line => console.log(`main: ${line}`),
     random: Math.random,

@@ -3,6 +3,7 @@ import type { Family } from './family.ts'
 export const startup = {
   'startup.opening': 'Opening the pharmacy’s records…',
   'startup.title': "Corvessa can't start",
+  'startup.stoppedTitle': 'Corvessa has stopped',
   'startup.noDpapi': "Windows data protection (DPAPI) isn't available, so the database can't be unlocked.",
   'startup.noDatabase': "The database couldn't be opened: {reason}",
   'startup.database.notOurs': "It is damaged, or it isn't this PC's",

@@ -17,7 +17,7 @@ export type Updates = ReturnType<typeof openUpdates>
 export const openUpdates = ({ core, onUpdateNow }: UpdatesDeps) => {
   let update: UpdateState = { state: 'none' }
   /** Why it wasn't installed when somebody last asked for it. */
-  let notNow: NotNow | null = null
+  let notNow: NotNow | 'failed' | null = null
 
   const isTillOpen = async () => (await core.query({ type: 'tillSession' })) !== null
 
@@ -38,7 +38,7 @@ export const openUpdates = ({ core, onUpdateNow }: UpdatesDeps) => {
     } satisfies Operations,
 
     changed: (next: UpdateState): void => {
-      if (versionOf(next) !== versionOf(update)) notNow = null
+      if (versionOf(next) !== versionOf(update)) notNow = next.state === 'ready' && next.failedBefore ? 'failed' : null
       update = next
     },
 

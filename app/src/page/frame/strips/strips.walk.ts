@@ -21,7 +21,7 @@ export const walk: Walk = {
 
     says.update = { ...ready, tillOpen: true }
     await later()
-    await shows('It installs when you close the till.', 'strip-update-till-open')
+    await shows('It installs when Corvessa closes, once the till is closed.', 'strip-update-till-open')
     says.update = ready
     await later()
     await shows('or restart now', 'strip-update')

@@ -10,7 +10,7 @@ const UPDATE_POLL_MS = 10_000
 /** By then the program has begun to close, or knows why it doesn't. */
 const RESTART_READ_AFTER_MS = 1500
 
-const UPDATE_WAIT_KEYS: Record<NotNow, PlainMessageKey> = {
+const UPDATE_WAIT_KEYS: Record<NotNow | 'failed', PlainMessageKey> = {
   tillOpen: 'update.wait.tillOpen',
   writing: 'update.wait.writing',
   merging: 'update.wait.merging',
@@ -18,6 +18,7 @@ const UPDATE_WAIT_KEYS: Record<NotNow, PlainMessageKey> = {
   importing: 'update.wait.importing',
   signedIn: 'update.wait.signedIn',
   backup: 'update.wait.backup',
+  failed: 'update.wait.failed',
 }
 
 /** While the writer closes for the update it answers nothing else. */
@@ -68,7 +69,7 @@ export const UpdateStrip = ({ hold = false, till = '' }: UpdateStripProps) => {
   return (
     <StatusStrip
       icon="download"
-      look={update.notNow === 'backup' && !asked ? 'warning' : 'calm'}
+      look={(update.notNow === 'backup' || update.notNow === 'failed') && !asked ? 'warning' : 'calm'}
       title={t('update.readyTitle')}
       text={asked ? t('update.restartingNow') : readyText(update)}
     >
