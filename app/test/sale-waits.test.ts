@@ -160,4 +160,13 @@ test('what one customer bought on credit never stands under another’s name, ho
   expect(await page.getByText(/^Credit Sale/).count()).toBe(0)
   waits.resolve()
   await page.getByText('Nothing on this account yet.').waitFor()
+
+  // Who was picked stays, though the list no longer has them, and is read again with it.
+  await page.getByRole('searchbox').first().fill('adom')
+  await page.getByText('1 of 1').first().waitFor()
+  await pc.core.execute({ type: 'changeCreditAccount', creditAccountId: osu, name: 'Osu Clinic' })
+  await page.getByRole('button', { name: 'Change details' }).click()
+  await page.getByRole('dialog', { name: 'Change Osu’s details' }).waitFor()
+  await press(page, 'Escape')
+  await page.getByRole('heading', { name: 'Osu Clinic' }).waitFor()
 })

@@ -25,7 +25,10 @@ interface TableProps<Row> extends RowsProps<Row> {
   notice?: ReactNode
 }
 
-/** Rows to compare, under the names of their columns. With `onPick` a press anywhere on a row picks it. */
+/**
+ * Rows to compare, under the names of their columns. With `onPick` a press anywhere on a row picks it. A screen that is all
+ * table is a `table-place`: it scrolls as one.
+ */
 export const Table = <Row,>({ caption, columns, rowLook, notice, ...props }: TableProps<Row>) => {
   const { label, list, onPick } = props
   const shown = columns.filter(column => column !== false)

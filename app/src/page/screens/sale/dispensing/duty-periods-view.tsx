@@ -23,7 +23,7 @@ export const DutyPeriodsView = ({ head, views }: DispensingViewProps) => {
   )
 
   return (
-    <section className="side-ground one-side">
+    <section className="side-ground one-side table-place">
       {head}
       <ListToolbar
         label={t('dispensing.viewDuty')}
