@@ -3,9 +3,10 @@
  * given again for as long as it is true. SQLite notes it by itself, in a table in memory, and a transaction that is taken
  * back takes its notes back too: nobody who writes has to think of it, and a sale writes no page more.
  */
-import { sql } from 'kysely'
+import { type DialectAdapter, sql } from 'kysely'
 import { dialectOf } from './dialect.ts'
 import type { Db, Schema } from './tables.ts'
+import { nextTurn, type TimeSpan } from './turns.ts'
 
 /** Whatever comes, changes or goes in these is noted. */
 const NOTED = [
@@ -43,6 +44,10 @@ const note = (what: string) =>
 const noteExpiry = (batch: 'old' | 'new') => note(`'expiry ' || coalesce(${batch}.expiry, '${UNKNOWN_EXPIRY}')`)
 const isOnShelf = (held: 'old' | 'new') => `(${held}.holds = 1 and ${held}.quantity > 0)`
 
+/** By days of UTC. */
+const DAY_MS = 86_400_000
+const noteSold = (line: 'old' | 'new') => note(`'sold ' || (${line}.completed_at / ${DAY_MS})`)
+
 const TRIGGERS: readonly (readonly [on: string, does: string])[] = [
   ...NOTED.flatMap(table =>
     ['insert', 'update', 'delete'].map(change => [`${change} on main.${table}`, note(`'${table}'`)] as const),
@@ -55,6 +60,9 @@ const TRIGGERS: readonly (readonly [on: string, does: string])[] = [
     `insert into noted_changes select 'expiry ' || coalesce(expiry, '${UNKNOWN_EXPIRY}'), 1 from batches
       where id = new.batch_id on conflict do update set times = times + 1;`,
   ],
+  ['insert on main.fact_sale_lines', noteSold('new')],
+  ['update of cost_total, voided_at on main.fact_sale_lines', noteSold('new')],
+  ['delete on main.fact_sale_lines', noteSold('old')],
 ]
 
 /** For tables that have just been made: a table takes its triggers with it when it is dropped. */
@@ -87,5 +95,42 @@ export const keptAnswer = <Answer>() => {
     const key = JSON.stringify([times, restsOn])
     if (kept?.key !== key) kept = { key, answer: await read() }
     return kept.answer
+  }
+}
+
+/** How many days are read at once, for which a sale waits. */
+const DAYS_AT_ONCE = 2
+
+/** Tells of each of many days what was sold: it is read again only where that has changed, or what else the answers rest on. */
+export const keptDays = <Answer>(read: (db: Db, pharmacyId: string, day: TimeSpan) => Promise<Answer>) => {
+  const kept = new WeakMap<DialectAdapter, Map<string, Answer>>()
+  return async (db: Db, pharmacyId: string, days: readonly TimeSpan[], restsOn = ''): Promise<Answer[]> => {
+    const { adapter } = db.getExecutor()
+    const timesSold = dialectOf(db) === 'sqlite' ? await salesNoted(db) : null
+    const known = kept.get(adapter)
+    const answers = new Map<string, Answer>()
+    let readNow = 0
+    for (const day of days) {
+      const key = [day.from, day.before, timesSold?.(day), pharmacyId, restsOn].join(' ')
+      let answer = known?.get(key)
+      if (answer === undefined) {
+        if (++readNow % DAYS_AT_ONCE === 0) await nextTurn()
+        answer = await read(db, pharmacyId, day)
+      }
+      answers.set(key, answer)
+    }
+    if (timesSold) kept.set(adapter, answers)
+    return [...answers.values()]
+  }
+}
+
+const salesNoted = async (db: Db): Promise<(day: TimeSpan) => number> => {
+  const { rows } = await sql<{ what: string; times: number }>`select what, times from noted_changes
+    where what = 'all' or what between 'sold ' and 'sold ~'`.execute(db)
+  const times = new Map(rows.map(row => [row.what, row.times]))
+  return ({ from, before }) => {
+    let sum = times.get('all') ?? 0
+    for (let day = Math.floor(from / DAY_MS); day * DAY_MS < before; day++) sum += times.get(`sold ${day}`) ?? 0
+    return sum
   }
 }

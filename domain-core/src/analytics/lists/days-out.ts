@@ -4,7 +4,7 @@
  */
 import { sql } from 'kysely'
 import { preparedForTexts } from '../../database/prepared-for-texts.ts'
-import { addCalendarDays, daysBetween, nextCalendarDate } from '../../vocabulary/calendar.ts'
+import { addCalendarDays, daysBetween } from '../../vocabulary/calendar.ts'
 import type { Days } from './days.ts'
 
 /** A day that ended without any, and the next one on which something moved; null when none did up to the last. */
@@ -21,23 +21,33 @@ export interface DaysOut {
   cameBack: ReadonlySet<string>
 }
 
-/** `firstMoved` is the first day of all, or null when there is none up to the last. */
-export const countDaysOut = ({ first, last }: Days, firstMoved: string | null, lowDays: readonly LowDay[]): DaysOut => {
-  const cameBack = new Set<string>()
-  if (firstMoved === null) return { daysOut: 0, inStockDays: 0, cameBack }
-  const isNew = firstMoved >= first
-  if (isNew) cameBack.add(firstMoved)
-  const [dayBefore, dayAfter] = [addCalendarDays(first, -1), nextCalendarDate(last)]
-  let quiet = 0
-  for (const { day, next } of lowDays) {
-    // It was back before the first of these days.
-    if (next !== null && next < first) continue
-    quiet += daysBetween(day < first ? dayBefore : day, next ?? dayAfter) - 1
-    if (next !== null) cameBack.add(next)
+/**
+ * Counts for many stock items over the same days. `firstMoved` is the first day of all on which one moved, or null when
+ * there is none up to the last.
+ */
+export const daysOutOver = ({ first, last }: Days) => {
+  const length = daysBetween(first, last) + 1
+  const numbers = new Map(Array.from({ length }, (_, at) => [addCalendarDays(first, at), at]))
+  /** From 0; the day before the first is -1. */
+  const numberOf = (day: string) => numbers.get(day) ?? -1
+
+  return (firstMoved: string | null, lowDays: readonly LowDay[]): DaysOut => {
+    if (firstMoved === null) return NEVER_MOVED
+    const isNew = firstMoved >= first
+    const cameBack = new Set<string>(isNew ? [firstMoved] : [])
+    let quiet = 0
+    for (const { day, next } of lowDays) {
+      // It was back before the first of these days.
+      if (next !== null && next < first) continue
+      quiet += (next === null ? length : numberOf(next)) - numberOf(day) - 1
+      if (next !== null) cameBack.add(next)
+    }
+    const daysOut = quiet + cameBack.size
+    return { daysOut, inStockDays: length - (isNew ? numberOf(firstMoved) : 0) - daysOut, cameBack }
   }
-  const daysOut = quiet + cameBack.size
-  return { daysOut, inStockDays: daysBetween(isNew ? firstMoved : first, last) + 1 - daysOut, cameBack }
 }
+
+const NEVER_MOVED: DaysOut = { daysOut: 0, inStockDays: 0, cameBack: new Set() }
 
 /** Those within the days, and of each stock item the last one before them. */
 export const readLowDays = preparedForTexts((db, { first, last }: Days, stockItemIds) => {

@@ -4,7 +4,7 @@
  */
 import { inTurns } from '../../database/turns.ts'
 import { windowUpTo } from './days.ts'
-import { countDaysOut, readLowDays } from './days-out.ts'
+import { daysOutOver, readLowDays } from './days-out.ts'
 import { readHeldStock } from './held-stock.ts'
 import type { Demand } from './questions.ts'
 import type { Item, Reading } from './stock-lists.ts'
@@ -43,26 +43,17 @@ export const readFigures = async (
     await inTurns(ids, ITEMS, part => readLowDays(db, window, part)),
     low => low.stock_item_id,
   )
-  const outs = new Map(
-    ids.map(id => [id, countDaysOut(window, held.get(id)?.firstMoved ?? null, lowDays.get(id) ?? [])]),
-  )
-  const sold = await readUnitsSold(db, pharmacyId, window, outs)
-  return items.map(({ stockItemId, productId }) => {
-    const { firstMoved, onHand = 0, unexpired = 0, rate = null } = held.get(stockItemId) ?? {}
-    const { daysOut, inStockDays } = outs.get(stockItemId)!
-    const { units = 0, allUnits = 0 } = sold.get(stockItemId) ?? {}
-    return {
-      stockItemId,
-      productId,
-      isNew: firstMoved === undefined || firstMoved >= window.first,
-      daysOut,
-      inStockDays,
-      units: Math.max(units, 0),
-      allUnits: Math.max(allUnits, 0),
-      onHand,
-      unexpired,
-      rate,
-    }
+  const countDaysOut = daysOutOver(window)
+  const counted = items.map(({ stockItemId, productId }) => {
+    const { firstMoved = null, onHand = 0, unexpired = 0, rate = null } = held.get(stockItemId) ?? {}
+    const isNew = firstMoved === null || firstMoved >= window.first
+    const daysOut = countDaysOut(firstMoved, lowDays.get(stockItemId) ?? [])
+    return { stockItemId, productId, isNew, onHand, unexpired, rate, ...daysOut }
+  })
+  const sold = await readUnitsSold(db, pharmacyId, window, counted)
+  return counted.map((item, at) => {
+    const { units, allUnits } = sold[at]!
+    return { ...item, units: Math.max(units, 0), allUnits: Math.max(allUnits, 0) }
   })
 }
 

@@ -3,6 +3,7 @@ import { daysOfCover, demandOf, type Figures, hasHistory, rateOfSale, readFigure
 import type { DemandQuestion, DemandRow } from './questions.ts'
 import {
   askedOf,
+  type Item,
   itemsAsked,
   leastFirst,
   mostFirst,
@@ -22,16 +23,17 @@ export const readDemand = async (
   const sort = readChoice(DEMAND_SORTS, question.sort, 'name', 'order of demand')
   const asked = askedOf(question, options)
   const items = await itemsAsked(reading, asked)
+  const figuresOf = (some: readonly Item[]) => readFigures(reading, asked.day, some)
   const show = (figures: readonly Figures[]) =>
     rowsOf(reading, figures, item => {
       const { onHand, unexpired } = item
       return { onHand, unexpired, demand: demandOf(item) }
     })
-  // What the screen opens with: only the page's own figures are worked out.
-  if (filter === 'all' && sort === 'name') {
-    return pageOf(items, asked, async page => show(await readFigures(reading, asked.day, page)))
+  // What the screen opens with needs the figures of its own page alone.
+  if (filter === 'all' && sort === 'name' && !options.whole) {
+    return pageOf(items, asked, async page => show(await figuresOf(page)))
   }
-  const figures = await readFigures(reading, asked.day, items)
+  const figures = await figuresOf(items)
   const found = figures.filter(item => filter === 'all' || hasHistory(item) === (filter === 'enough'))
   const inOrder = {
     name: () => found,

@@ -1,7 +1,9 @@
+import type { Db } from '../../database/tables.ts'
 import { dispatcher } from '../../dispatch.ts'
 import type { Actor, RequireActor } from '../../people/actor.ts'
 import type { Permission } from '../../people/permissions.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
+import type { Scope } from '../../vocabulary/scope.ts'
 import { readAbc } from './abc.ts'
 import { readDeadStock } from './dead-stock.ts'
 import { readDemand } from './demand.ts'
@@ -17,10 +19,12 @@ import type {
   StockOutsQuestion,
 } from './questions.ts'
 import { readReorderSuggestions } from './reorder-suggestions.ts'
-import type { Reading, ReadOptions } from './stock-lists.ts'
+import type { ReadOptions } from './stock-lists.ts'
 import { readStockOuts } from './stock-outs.ts'
 
-export interface StockAnalyticsDeps extends Reading {
+export interface StockAnalyticsDeps {
+  db: Db
+  scope: Scope
   requireActor: RequireActor
 }
 

@@ -2,8 +2,10 @@
  * What all lists about stock have in common: how their questions are read, in which order they stand, and how a page is cut
  * from a list that is worked out whole.
  */
-import { sql } from 'kysely'
+import { type DialectAdapter, sql } from 'kysely'
+import { loadedCopy } from '../../catalogue/master-catalogue/master-catalogue.ts'
 import { searchWords } from '../../catalogue/words.ts'
+import { keptAnswer } from '../../database/noted-changes.ts'
 import type { Db } from '../../database/tables.ts'
 import { inTurns } from '../../database/turns.ts'
 import { itemsFound, type NamedItem, withProducts } from '../../stock/counts/named-items.ts'
@@ -59,12 +61,33 @@ export interface Item {
 }
 
 /** By name. Whatever else a list is ordered by, what is equal there stays in this order. */
-export const itemsAsked = ({ db, scope }: Reading, { words, only }: Pick<Asked, 'words' | 'only'>): Promise<Item[]> => {
-  let items = itemsFound(db, scope, words).select(['item.id as stockItemId', 'item.product_id as productId'])
-  if (only.stockItem !== undefined) items = items.where('item.id', '=', only.stockItem)
-  if (only.product !== undefined) items = items.where('item.product_id', '=', only.product)
-  return items.orderBy(sql`lower(coalesce(local.name, listed.name, ''))`).orderBy('item.id').execute()
+export const itemsAsked = async (
+  { db, scope }: Reading,
+  { words, only: { stockItem, product } }: Pick<Asked, 'words' | 'only'>,
+): Promise<readonly Item[]> => {
+  if (words.length === 0 && stockItem === undefined && product === undefined) return everyItem(db, scope)
+  let items = itemsFound(db, scope, words)
+  if (stockItem !== undefined) items = items.where('item.id', '=', stockItem)
+  if (product !== undefined) items = items.where('item.product_id', '=', product)
+  return byName(items).execute()
 }
+
+const keptItems = new WeakMap<DialectAdapter, ReturnType<typeof keptAnswer<readonly Item[]>>>()
+
+/** They stand in their order until one comes, or a name changes. */
+const everyItem = async (db: Db, scope: Scope): Promise<readonly Item[]> => {
+  const { adapter } = db.getExecutor()
+  const kept = keptItems.get(adapter) ?? keptAnswer<readonly Item[]>()
+  keptItems.set(adapter, kept)
+  const restsOn = { tables: ['stock_items', 'products'], copy: await loadedCopy(db) } as const
+  return kept(db, restsOn, () => byName(itemsFound(db, scope, [])).execute())
+}
+
+const byName = (items: ReturnType<typeof itemsFound>) =>
+  items
+    .select(['item.id as stockItemId', 'item.product_id as productId'])
+    .orderBy(sql`lower(coalesce(local.name, listed.name, ''))`)
+    .orderBy('item.id')
 
 /** What has no such value comes last. */
 export const leastFirst = <T>(list: readonly T[], of: (item: T) => number | null): T[] =>
