@@ -98,9 +98,16 @@ test('a sale is paid in parts; a scan is neither money nor a reference; F7 print
   await done().getByText('GHS 30.00').first().waitFor()
   await done().getByText('Buyer Details on the receipt: Osu Clinic, TIN C0004').waitFor()
   await done().getByText('Drawer opened. No receipt printed.').waitFor()
-  await press(page, 'F7')
+  const jobs = printer.jobs.length
+  const keyboard = await page.context().newCDPSession(page)
+  const now = Date.now() / 1000
+  const pressF7 = (timestamp: number) =>
+    keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'F7', timestamp })
+  await pressF7(now)
   await done().getByRole('button', { name: 'Print a copy' }).waitFor()
+  await pressF7(now + 0.4) // pressed twice, however long the first took
   await expectUsableHere()
+  expect(printer.jobs).toHaveLength(jobs + 1)
   expect(Buffer.from(printer.jobs.at(-1)!).toString('latin1')).toContain('Osu Clinic')
   expect(kicks()).toBe(2)
   expect(await lastSale()).toMatchObject({ cash: 4000, momo: 1000 })

@@ -1,6 +1,7 @@
 import type { Walk } from '@corvessa/testing/walk'
 import { openBrowser } from '../../../../test/plain-page.ts'
 import { openToldPage } from '../../../../test/told-page.ts'
+import { NOT_REGISTERED } from '../../../shared/backups.ts'
 import type { UpdateView } from '../../../shared/updates.ts'
 
 const ready = { state: 'ready', version: '2.4.0', tillOpen: false, notNow: null } satisfies UpdateView
@@ -72,8 +73,13 @@ export const walk: Walk = {
     says.heldEntries = { count: 0 }
     counter.notReaching = false
     says.ownRetirement = { at, reason: 'replaced', replacedBy: 'kb' }
+    const waits = { entries: 5, sales: 1, oldestAt: at, backedUpAt: at, checkedAt: at }
+    says.backup = { ...NOT_REGISTERED, ...waits, registered: true, retired: true }
     await page.reload()
-    await shows('What it recorded is kept', 'retired')
+    await shows('couldn’t send', 'retired')
+    await page.getByRole('button', { name: /^Backup: / }).click()
+    await shows('sends nothing more', 'retired-backup')
+    await page.keyboard.press('Escape')
     await page.getByRole('button', { name: 'Set it up afresh' }).click()
     await shows('Set this PC up afresh?', 'retired-question')
     await page.keyboard.press('Enter')
