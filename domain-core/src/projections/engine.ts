@@ -48,7 +48,7 @@ export type Step = (trx: Transaction, entry: Entry, position: string) => Promise
 
 /** Of the pharmacy's receipts, those that something came back of. */
 export interface ReceiptRules {
-  /** Notes the entry, and answers the receipt that it has to do with. */
+  /** Notes the entry, and answers the receipt that it has to do with, if there is anything to match. */
   note(trx: Transaction, entry: Entry, position: string): Promise<Receipt | null>
   /** Those that fell due by the time that an entry proves. */
   due(trx: Transaction, due: DueReceipts): Promise<readonly Receipt[]>

@@ -62,6 +62,7 @@ const POINT_KINDS: ReadonlyMap<string, PointKind> = new Map([
   ['saleVoided', 'void'],
 ])
 
+/** Answers the receipt, where something came back of it. */
 export const noteReceipt = async (trx: Transaction, entry: Entry, position: string): Promise<Receipt | null> => {
   const kind = POINT_KINDS.get(entry.type)
   if (!kind) return null
@@ -77,7 +78,7 @@ export const noteReceipt = async (trx: Transaction, entry: Entry, position: stri
     device_id: deviceId,
     settled_at: kind === 'unseenReturn' ? END : null,
   })
-  return receipt
+  return (await someReturnOf.first(trx, receipt)) ? receipt : null
 }
 
 /** Those whose unseen returns a newly logged entry may find too late, or no longer so. */
@@ -102,7 +103,6 @@ export const matchReceipt = async (
   added: ReadonlySet<string> | null,
 ): Promise<void> => {
   const points = await pointsOf(trx, receipt)
-  if (!points.some(({ kind }) => kind === 'return' || kind === 'unseenReturn')) return
   const entryIds = points.map(({ entry_id }) => entry_id)
   const payloads = new Map((await payloadsOf(trx, {}, entryIds)).map(({ id, payload }) => [id, JSON.parse(payload)]))
 
@@ -213,6 +213,16 @@ const heldAfter = prepared((db, p: { time: number }) =>
 )
 
 const insertPoint = prepared((db, row: Row<typeof receiptPoints>) => db.insertInto('receipt_points').values(row))
+
+const someReturnOf = prepared((db, p: Receipt) =>
+  db
+    .selectFrom('receipt_points')
+    .select('entry_id')
+    .where('pharmacy_id', '=', p.pharmacyId)
+    .where('receipt_number', '=', p.receiptNumber)
+    .where('kind', 'in', [sql.lit('return'), sql.lit('unseenReturn')])
+    .limit(sql.lit(1)),
+)
 
 const pointsOf = prepared((db, p: Receipt) =>
   db
