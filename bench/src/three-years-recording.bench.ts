@@ -8,7 +8,7 @@
 import { copyFile, mkdtemp, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout } from 'node:timers/promises'
-import { pacedLog } from '@corvessa/app/testing'
+import { copyBetweenParts, copyLog, copyWhenQuiet, pacedLog } from '@corvessa/app/testing'
 import type { PharmacyPc } from '@corvessa/testing'
 import { measure } from './measure.ts'
 import { keepThreeYears, openThreeYears, ownerOf, readApart } from './three-years/pharmacy.ts'
@@ -32,10 +32,14 @@ const longestWait = async (pc: PharmacyPc, work: () => Promise<unknown>): Promis
 
 const measures: Record<string, () => Promise<void>> = {
   apart: async () => {
-    const { pc } = await openThreeYears(file)
+    const { pc, database } = await openThreeYears(file)
+    copyWhenQuiet(database)
     const raw = await longestWait(pc, () => setTimeout(10_000))
     const entries = await readApart(kept)
-    const log = pacedLog(pc.core.log)
+    const log = pacedLog(
+      pc.core.log,
+      copyBetweenParts(() => copyLog(database)),
+    )
     const began = performance.now()
     const value = await longestWait(pc, async () => {
       for (let at = 0; at < entries.length; at += FRAME) await log.receive(entries.slice(at, at + FRAME))

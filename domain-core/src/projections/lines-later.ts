@@ -15,8 +15,8 @@ import { deleteMeta, readMeta, writeMeta } from '../log/core-meta.ts'
 import type { Entry } from '../log/entry.ts'
 import { readEntry } from '../log/reads.ts'
 
-/** They take some 40 ms on a PC at the counter. */
-export const LINES_AT_ONCE = 100
+/** They take some 20 ms on a PC at the counter. */
+export const LINES_AT_ONCE = 50
 
 const LEFT_META = 'linesLeft'
 

@@ -36,7 +36,7 @@ export interface CountApprovalsDeps {
 }
 
 /** Whoever sells waits until so many lines are compared. */
-const COMPARED_AT_ONCE = 100
+const COMPARED_AT_ONCE = 50
 
 export const openCountApprovals = (deps: CountApprovalsDeps) => {
   const { db, scope, device, clock, ids, writeAs, approvals, findStockItem } = deps
