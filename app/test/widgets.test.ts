@@ -303,6 +303,9 @@ test('rows to compare are a table, of which a press anywhere on a row picks it',
   await press(page, 'ArrowDown')
   expect(await picked()).toEqual(['Syrup 4'])
   expect(await page.locator(':focus').textContent()).toBe('Syrup 4')
+  await page.getByLabel('Counted').focus()
+  await press(page, 'ArrowDown', 'ArrowDown')
+  expect(await picked()).toEqual(['Syrup 4'])
   await expectUsable(page)
 })
 

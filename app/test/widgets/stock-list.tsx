@@ -118,6 +118,7 @@ const StockList = ({ as }: StockListProps) => {
         </List>
       )}
       <ExportNotice file={file} />
+      <input className="field" aria-label="Counted" />
       <output aria-label="Notice">{deeds.doneAt()}</output>
     </main>
   )

@@ -80,11 +80,11 @@ const useRowKeys = <Row,>(rows: { current: HTMLElement | null }, { list, onPick,
   const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
   const holdUntilRead = useHoldUntilReady(keyHold, list.settled)
 
-  /** From elsewhere on the screen an arrow key leads to the row that is picked already. */
+  /** From elsewhere on the screen an arrow key leads to the row that is picked already; but not from what is being typed. */
   const onArrow = (event: KeyboardEvent) => {
     const { key, target } = event
     if ((key !== 'ArrowDown' && key !== 'ArrowUp') || event.defaultPrevented) return
-    if (target instanceof Element && target.matches('select, textarea, [type="radio"]')) return
+    if (target instanceof Element && target.matches('input:not(search [type="search"]), select, textarea')) return
     event.preventDefault()
     // It is meant for the rows to what was typed, not for those before.
     if (holdUntilRead(key)) return
