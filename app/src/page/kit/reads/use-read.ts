@@ -48,7 +48,7 @@ export const useRead = <Value>(read: () => Promise<Value>, key = ''): Read<Value
 
   const refresh = (): Promise<boolean> => {
     // While there is a value, nothing shows that it is being read again.
-    setHeld(now => (now.state === 'failed' ? { ...now, trying: true } : now))
+    if (held.state === 'failed') setHeld({ ...held, trying: true })
     return take(read())
   }
 
