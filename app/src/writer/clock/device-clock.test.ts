@@ -286,6 +286,19 @@ test.each<[string, LanRole, (pc: Pc) => void, number, string[]]>([
     ['drift -300 hub'],
   ],
   [
+    'a clock that somebody set back over a long weekend is put right, and only an earlier run was told the time',
+    'follower',
+    pc => {
+      pc.cloud()
+      pc.hub()
+      pc.restart('undecided', { passes: 4320, set: -1440 })
+      pc.role('alone')
+      pc.set(1440)
+    },
+    0,
+    [],
+  ],
+  [
     "the PC's clock is put right just before the writer hears the cloud's answer",
     'alone',
     pc => {

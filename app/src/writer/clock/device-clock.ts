@@ -108,7 +108,6 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
   const take = (offset: number, source: 'cloud' | 'hub', proof: string | null): void => {
     Object.assign(clock, { offset, source, proof, absorbed: 0, issued: raw() + offset })
     mark = read()
-    isTold = true
     isBehind = false
     skipped = 0
     save()
@@ -136,6 +135,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
     const judged = judge(hub, offset, line, move)
     clock.hub = { id: hub, offset }
     hubLine = line
+    isTold = true
     take(offset, 'hub', proof !== null && provenTime(proof) !== null ? proof : null)
     if (judged) report({ change: 'drift', by: move, source: 'hub', ...(judged === 'followed' && { followed: true }) })
   }
@@ -181,6 +181,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
       const move = moveTo(offset)
       const wasUnseen = isCloudUnseen
       isCloudUnseen = false
+      isTold ||= wasUnseen // else it is the word of an earlier run, and the PC's clock may have been set since
       if (clock.source !== 'cloud' || move !== 0 || clock.absorbed > 0) take(offset, 'cloud', proof)
       if (wasUnseen) report({ change: 'drift', by: move, source: 'cloud' })
     },
@@ -199,6 +200,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
       }
       const move = moveTo(offset)
       clock.cloud = { offset, proof }
+      isTold = true
       take(offset, 'cloud', proof)
       report({ change: 'drift', by: move, source: 'cloud' })
     },
