@@ -1,9 +1,10 @@
 /** What customers buy together with one product: never so few of them that a row would be somebody's basket. */
 import { sql } from 'kysely'
 import { byCodeUnits } from '../log/position.ts'
-import { dispensedLeftOut, linesFrom } from './lines.ts'
-import { invalidAsk, wholeSpan } from './period.ts'
+import { dispensedFlag, linesFrom, sumLines } from './lines.ts'
+import { invalidAsk } from './period.ts'
 import type { Metric, MetricRead, MetricReading } from './reading.ts'
+import { amountOf } from './sales.ts'
 import { shareOf } from './share.ts'
 
 export interface BoughtTogetherFigure {
@@ -20,12 +21,12 @@ const readBoughtTogether = async (read: MetricRead): Promise<MetricReading<Bough
   if (filters.product === undefined && filters.stockItem === undefined) {
     invalidAsk('Name the product to see what is bought with it.')
   }
-  const scope = { ...wholeSpan(read.days, read.timeZone), withoutDispensed: read.noNames }
-  const held = sql`select distinct line.sale_id ${await linesFrom(read, 'sold', scope)}`
+  const where = read.noNames ? sql`${dispensedFlag} = 0` : sql`1 = 1`
+  const held = sql`select distinct line.sale_id ${await linesFrom(read, 'sold', { where })}`
   const { rows: counted } = await sql<{ receipts: number }>`
     select count(*) as receipts from (${held}) as held`.execute(db)
   const receipts = counted[0]?.receipts ?? 0
-  const leftOut = await dispensedLeftOut(read, 'sold', 'line.line_total')
+  const { leftOut } = await sumLines({ ...read, by: null }, 'sold', amountOf('line_total'))
   if (read.by === null) return { total: { receipts, share: null }, rows: null, leftOut }
 
   const { rows: companions } = await sql<{ product: string; receipts: number }>`

@@ -1,13 +1,12 @@
 /** Stock that will expire before it sells or has expired already, and stock of which nobody knows when it will. */
 import { readExpiryRisk } from '../analytics/lists/expiry-risk.ts'
 import { readHeldStock } from '../analytics/lists/held-stock.ts'
-import { itemsAsked } from '../analytics/lists/stock-lists.ts'
 import { heldAtClose } from '../analytics/stock-facts.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import { inTurns } from '../database/turns.ts'
-import { isFull, leftOutNote, type Metric, type MetricRead, type MetricReading, sum } from './reading.ts'
+import { asOfDay, isFull, leftOutNote, type Metric, type MetricRead, type MetricReading, sum } from './reading.ts'
 import { listsFor } from './stock-figures.ts'
-import { readingOf } from './stock-parts.ts'
+import { itemsAsked, readingOf } from './stock-parts.ts'
 import { NO_SUPPLIER } from './supplier-cost.ts'
 
 export interface ExpiryRiskFigure {
@@ -91,10 +90,9 @@ const readExpiryRiskMetric = async (read: MetricRead): Promise<MetricReading<Exp
 
 /** What each batch of the stock items asked for held on the day. */
 const readHeldBatches = async (read: MetricRead) => {
-  const { reading, asked, options } = listsFor(read)
-  const items = await itemsAsked(reading, { words: [], only: options.only ?? {} })
+  const items = await itemsAsked(read)
   const ids = items.map(({ stockItemId }) => stockItemId)
-  const stock = await readHeldStock(read.db, asked.day, ids)
+  const stock = await readHeldStock(read.db, asOfDay(read), ids)
   const held = new Map<string, { stockItemId: string; productId: string; units: number }>()
   for (const item of items) {
     for (const [batchId, units] of heldAtClose(stock.get(item.stockItemId)?.batches ?? '[]')) {

@@ -9,7 +9,7 @@ import { readGroups } from '../catalogue/product-groups.ts'
 import { textsOf } from '../database/dialect.ts'
 import { byCodeUnits } from '../log/position.ts'
 import { calendarDateIn, dayOfWeek, timeOfDayAt } from '../vocabulary/calendar.ts'
-import { daysIn, type Span, wholeSpan } from './period.ts'
+import { daysIn, wholeSpan } from './period.ts'
 import {
   type Dimension,
   isGoods,
@@ -30,28 +30,28 @@ const KINDS = {
 } as const
 export type LineKind = keyof typeof KINDS
 
-export interface LineScope extends Span {
-  withoutDispensed: boolean
-  /** Further joins and conditions on `line`. */
+/** Further joins and conditions on `line`. */
+interface Further {
   joined?: RawBuilder<unknown>
   where?: RawBuilder<unknown>
 }
 
 /** Of a line sold or returned. */
-export const isDispensed = sql`exists (select 1 from dispensings where sale_id = line.sale_id)`
+export const dispensedFlag = sql`case when exists (
+  select 1 from dispensings where sale_id = line.sale_id) then 1 else 0 end`
 
-/** Of the program's own words only: what is asked for is bound. */
+/** Those of the period, and of what is asked for. */
 export const linesFrom = async (
   read: MetricRead,
   kind: LineKind,
-  { starts, ends, withoutDispensed, joined = sql``, where = sql`1 = 1` }: LineScope,
+  { joined = sql``, where = sql`1 = 1` }: Further = {},
 ): Promise<RawBuilder<unknown>> => {
+  const { starts, ends } = wholeSpan(read.days, read.timeZone)
   const { table, at, kept } = KINDS[kind]
   const time = sql.ref(`line.${at}`)
   const conditions = [sql`${time} >= ${starts} and ${time} < ${ends}`, sql.raw(kept), where]
   const items = await itemsAsked(read)
   if (items) conditions.push(sql`line.stock_item_id in ${items}`)
-  if (withoutDispensed) conditions.push(sql`not ${isDispensed}`)
   return sql`from ${sql.table(table)} as line ${joined}
     where line.pharmacy_id = ${read.pharmacyId} and ${sql.join(conditions, sql` and `)}`
 }
@@ -80,6 +80,8 @@ export interface Summed<C extends string> {
   total: Sums<C>
   /** By the keys of the breakdown asked for; empty without one. */
   rows: ReadonlyMap<string, Sums<C>>
+  /** What of the amount the rows lack, since it was dispensed. */
+  leftOut: LeftOutNote[]
 }
 
 /**
@@ -89,31 +91,41 @@ export interface Summed<C extends string> {
 export const sumLines = async <C extends string>(
   read: MetricRead,
   kind: LineKind,
-  columns: { readonly [Column in C]: RawBuilder<unknown> },
-  more: Pick<LineScope, 'joined' | 'where'> = {},
-): Promise<Summed<C>> => {
-  const names = Object.keys(columns) as C[]
-  const add = (a: Sums<C> | undefined, b: Sums<C>): Sums<C> =>
-    Object.fromEntries(names.map(name => [name, (a?.[name] ?? 0) + Number(b[name] ?? 0)])) as Sums<C>
-  const none = Object.fromEntries(names.map(name => [name, 0])) as Sums<C>
-
-  const grouped = async (by: string, withoutDispensed: boolean) => {
-    const from = await linesFrom(read, kind, { ...wholeSpan(read.days, read.timeZone), withoutDispensed, ...more })
-    const sums = names.map(name => sql`${columns[name]} as ${sql.ref(name)}`)
-    const { rows } = await sql<Sums<C> & { key: string | number | null }>`
-      select ${sql.raw(by)} as "key", ${sql.join(sums)} ${from} group by 1`.execute(read.db)
-    return rows
-  }
-
-  const groups = await grouped(keyOf(kind, read.by), leavesOutDispensed(read))
+  columns: { readonly [Column in C | 'amount']: RawBuilder<unknown> },
+  further?: Further,
+): Promise<Summed<C | 'amount'>> => {
+  type Group = Sums<C | 'amount'> & { key: GroupKey; dispensed: number; count: number }
+  const names = Object.keys(columns) as (C | 'amount')[]
+  const hides = leavesOutDispensed(read)
+  const sums = names.map(name => sql`${columns[name]} as ${sql.ref(name)}`)
+  const { rows: groups } = await sql<Group>`
+    select ${sql.raw(keyOf(kind, read.by))} as "key", ${hides ? dispensedFlag : sql.lit(0)} as dispensed, count(*) as "count",
+      ${sql.join(sums)} ${await linesFrom(read, kind, further)} group by 1, 2`.execute(read.db)
+  const shown = groups.filter(({ dispensed }) => dispensed === 0)
   const keysOf = await rowKeysOf(
     read,
-    groups.map(({ key }) => key),
+    shown.map(({ key }) => key),
   )
-  const rows = new Map<string, Sums<C>>()
-  for (const group of groups) for (const key of keysOf(group.key)) rows.set(key, add(rows.get(key), group))
-  const all = leavesOutDispensed(read) === narrowedByFilters(read) ? groups : await grouped("'all'", false)
-  return { total: all.reduce(add, none), rows }
+
+  const add = (a: Sums<C | 'amount'> | undefined, b: Sums<C | 'amount'>): Sums<C | 'amount'> =>
+    Object.fromEntries(names.map(name => [name, (a?.[name] ?? 0) + b[name]])) as Sums<C | 'amount'>
+  const rows = new Map<string, Sums<C | 'amount'>>()
+  for (const group of shown) for (const key of keysOf(group.key)) rows.set(key, add(rows.get(key), group))
+  const none = Object.fromEntries(names.map(name => [name, 0])) as Sums<C | 'amount'>
+  return {
+    total: (narrowedByFilters(read) ? shown : groups).reduce<Sums<C | 'amount'>>(add, none),
+    rows,
+    leftOut: dispensedNote(groups),
+  }
+}
+
+/** Of lines that were added up, with whether they were dispensed. */
+export const dispensedNote = (
+  groups: readonly { dispensed: number; count: number; amount: number }[],
+): LeftOutNote[] => {
+  const hidden = groups.filter(({ dispensed }) => dispensed === 1)
+  const [amount, whole] = [hidden, groups].map(those => sum(those.map(one => one.amount))) as [number, number]
+  return leftOutNote('dispensed', { count: sum(hidden.map(({ count }) => count)), amount, whole })
 }
 
 export const QUARTER_HOUR = 900_000
@@ -188,25 +200,4 @@ export const rowsOf = <Figure>(
   const whole = { day: () => daysIn(days), hour: () => HOURS, weekday: () => WEEKDAYS }
   const keys = by in whole ? whole[by as keyof typeof whole]() : [...new Set(found)].sort(byCodeUnits)
   return keys.map(key => ({ key, figure: figureOf(key) }))
-}
-
-/** How many lines of dispensed sales the rows lack, and what they come to; nothing where they lack none. */
-export const dispensedLeftOut = async (
-  read: MetricRead,
-  kind: LineKind,
-  column: string,
-  more: Pick<LineScope, 'joined' | 'where'> = {},
-): Promise<LeftOutNote[]> => {
-  if (!leavesOutDispensed(read)) return []
-  const from = await linesFrom(read, kind, {
-    ...wholeSpan(read.days, read.timeZone),
-    withoutDispensed: false,
-    ...more,
-  })
-  const { rows } = await sql<{ dispensed: number; lines: number; amount: number }>`
-    select case when ${isDispensed} then 1 else 0 end as dispensed, count(*) as "lines", sum(${sql.ref(column)}) as amount
-      ${from} group by 1`.execute(read.db)
-  const dispensed = rows.find(row => row.dispensed === 1)
-  const whole = sum(rows.map(row => row.amount))
-  return leftOutNote('dispensed', { count: dispensed?.lines ?? 0, amount: dispensed?.amount ?? 0, whole })
 }

@@ -1,9 +1,9 @@
 /** What sales earned over what they had cost, without tax. */
 import { type RawBuilder, sql } from 'kysely'
 import { chargedWhere, readRegistrations } from '../selling/tax/tax-registrations.ts'
-import { dispensedLeftOut, rowsOf, type Sums, sumLines } from './lines.ts'
+import { rowsOf, type Sums, sumLines } from './lines.ts'
 import { isFull, leftOutNote, type Metric, type MetricRead, type MetricReading } from './reading.ts'
-import { salesUnit } from './sales.ts'
+import { amountOf, salesUnit } from './sales.ts'
 import { shareOf } from './share.ts'
 
 export interface MarginFigure {
@@ -49,14 +49,20 @@ const readSums = async (read: MetricRead) => {
     )
     return sql`(case when tax.taxed = 1 and ${charged} then ${tax} else 0 end)`
   }
-  const sold = await sumLines(read, 'sold', columnsOf(sql`line.cost_total`, taxOf('line', sql`tax.tax`)), {
-    joined: sql`left join sale_taxes as tax on tax.pharmacy_id = line.pharmacy_id
+  const amount = amountOf(salesUnit(read).column)
+  const sold = await sumLines(
+    read,
+    'sold',
+    { ...amount, ...columnsOf(sql`line.cost_total`, taxOf('line', sql`tax.tax`)) },
+    {
+      joined: sql`left join sale_taxes as tax on tax.pharmacy_id = line.pharmacy_id
       and tax.completed_at = line.completed_at and tax.sale_id = line.sale_id and tax.line = line.line`,
-  })
+    },
+  )
   const returned = await sumLines(
     read,
     'returned',
-    columnsOf(sql`line.cost_back`, taxOf('sale', sql`tax.counted_tax`)),
+    { ...amount, ...columnsOf(sql`line.cost_back`, taxOf('sale', sql`tax.counted_tax`)) },
     {
       joined: sql`left join return_taxes as tax on tax.return_id = line.return_id and tax.line = line.sale_line
       left join fact_sale_lines as sale on sale.sale_id = line.sale_id and sale.line = line.sale_line`,
@@ -76,12 +82,13 @@ const readSums = async (read: MetricRead) => {
     total: net(sold.total, returned.total),
     keys: [...sold.rows.keys(), ...returned.rows.keys()],
     of: (key: string) => net(sold.rows.get(key), returned.rows.get(key)),
+    dispensed: sold.leftOut,
   }
 }
 
 const readMarginMetric = async (read: MetricRead): Promise<MetricReading<MarginFigure>> => {
   const full = isFull(read)
-  const { total, keys, of } = await readSums(read)
+  const { total, keys, of, dispensed } = await readSums(read)
   const figureOf = ({ revenue, cost, units, unknownUnits }: MarginSums): MarginFigure => ({
     revenue: full ? revenue : null,
     cost: full ? cost : null,
@@ -94,10 +101,7 @@ const readMarginMetric = async (read: MetricRead): Promise<MetricReading<MarginF
   return {
     total: figureOf(total),
     rows: rowsOf(read, keys, key => figureOf(of(key))),
-    leftOut: [
-      ...(await dispensedLeftOut(read, 'sold', `line.${salesUnit(read).column}`)),
-      ...(full ? unknownCost : []),
-    ],
+    leftOut: [...dispensed, ...(full ? unknownCost : [])],
   }
 }
 

@@ -3,7 +3,7 @@ import { costOf } from '../analytics/cost-rate.ts'
 import { readHeldStock } from '../analytics/lists/held-stock.ts'
 import { nextCalendarDate, startOfDay } from '../vocabulary/calendar.ts'
 import { asOfDay, isFull, type Metric, type MetricRead, type MetricReading, sum } from './reading.ts'
-import { costNote, readingOf } from './stock-parts.ts'
+import { costNote, itemsAsked, readingOf } from './stock-parts.ts'
 
 export interface MissingStockFigure {
   stockItems: number
@@ -15,32 +15,30 @@ export interface MissingStockFigure {
 }
 
 const readMissingStock = async (read: MetricRead): Promise<MetricReading<MissingStockFigure>> => {
-  const { db, pharmacyId, filters, timeZone } = read
+  const { db, timeZone } = read
   const full = isFull(read)
   const day = asOfDay(read)
-  let items = db
-    .selectFrom('stock_items as item')
-    .innerJoin('counted_stock_items as counted', 'counted.stock_item_id', 'item.id')
-    .select(['item.id', 'item.product_id'])
-    .where('item.pharmacy_id', '=', pharmacyId)
-    .where('counted.at', '<', startOfDay(nextCalendarDate(day), timeZone))
-  if (filters.stockItem !== undefined) items = items.where('item.id', '=', filters.stockItem)
-  if (filters.product !== undefined) items = items.where('item.product_id', '=', filters.product)
-  const counted = await items.execute()
+  const counted = await db
+    .selectFrom('counted_stock_items')
+    .select('stock_item_id')
+    .where('at', '<', startOfDay(nextCalendarDate(day), timeZone))
+    .execute()
+  const wasCounted = new Set(counted.map(item => item.stock_item_id))
+  const items = (await itemsAsked(read)).filter(({ stockItemId }) => wasCounted.has(stockItemId))
   const held = await readHeldStock(
     db,
     day,
-    counted.map(({ id }) => id),
+    items.map(({ stockItemId }) => stockItemId),
   )
-  const parts = counted.flatMap(({ id, product_id: productId }) => {
-    const { onHand, rate } = held.get(id) ?? { onHand: 0, rate: null }
+  const parts = items.flatMap(({ stockItemId, productId }) => {
+    const { onHand, rate } = held.get(stockItemId) ?? { onHand: 0, rate: null }
     if (onHand >= 0) return []
     const units = -onHand
     const value = costOf(units, rate)
     const money = full ? { value: value ?? 0, unknownCost: value === null ? 1 : 0 } : { value: null, unknownCost: null }
     return [
       {
-        stockItemId: id,
+        stockItemId,
         productId,
         units,
         unknown: full && value === null,

@@ -1,18 +1,17 @@
 /** What was given away or taken back: discounts, voids and returns, and when voids and returns were made. */
 import { sql } from 'kysely'
 import { isRecord } from '../vocabulary/checks.ts'
-import { goodsKeysOf, isDispensed, type LineKind, linesFrom, QUARTER_HOUR, rowsOf, timeKeyIn } from './lines.ts'
-import { wholeSpan } from './period.ts'
 import {
-  isGoods,
-  type LeftOutNote,
-  leavesOutDispensed,
-  leftOutNote,
-  type Metric,
-  type MetricRead,
-  type MetricReading,
-  sum,
-} from './reading.ts'
+  dispensedFlag,
+  dispensedNote,
+  goodsKeysOf,
+  type LineKind,
+  linesFrom,
+  QUARTER_HOUR,
+  rowsOf,
+  timeKeyIn,
+} from './lines.ts'
+import { isGoods, leavesOutDispensed, type Metric, type MetricRead, type MetricReading, sum } from './reading.ts'
 import { type SalesFigure, salesUnit, soldIn } from './sales.ts'
 import { shareOf } from './share.ts'
 
@@ -42,9 +41,8 @@ export interface ReturnsFigure extends VoidsFigure {
 const distinct = (values: readonly (string | null)[]): number => new Set(values.filter(value => value !== null)).size
 
 const readDiscounts = async (read: MetricRead): Promise<MetricReading<DiscountsFigure>> => {
-  const span = wholeSpan(read.days, read.timeZone)
   // What was sold above its list price takes nothing off.
-  const from = await linesFrom(read, 'sold', { ...span, withoutDispensed: false, where: sql`line.discount > 0` })
+  const from = await linesFrom(read, 'sold', { where: sql`line.discount > 0` })
   // A sale has one time and one seller, and so counts once.
   const { rows: given } = await sql<{ quarter: number; seller: string | null; amount: number; sales: number }>`
     select completed_at / ${sql.lit(QUARTER_HOUR)} as quarter, staff_member_id as seller,
@@ -85,7 +83,7 @@ interface TakenBack {
   stockItemId: string
   at: number
   staffMember: string | null
-  lines: number
+  count: number
   amount: number
   dispensed: number
 }
@@ -95,11 +93,11 @@ const readTakenBack = async (read: MetricRead, kind: Exclude<LineKind, 'sold'>):
     voided: { id: 'sale_id', at: 'voided_at', staff: sql`cast(null as text)` },
     returned: { id: 'return_id', at: 'returned_at', staff: sql.ref('staff_member_id') },
   }[kind]
-  const from = await linesFrom(read, kind, { ...wholeSpan(read.days, read.timeZone), withoutDispensed: false })
+  const from = await linesFrom(read, kind)
   const { rows } = await sql<TakenBack>`
     select ${sql.ref(columns.id)} as id, stock_item_id as "stockItemId", ${sql.ref(columns.at)} as at,
-      ${columns.staff} as "staffMember", case when ${isDispensed} then 1 else 0 end as dispensed,
-      count(*) as "lines", sum(${sql.ref(salesUnit(read).column)}) as amount
+      ${columns.staff} as "staffMember", ${dispensedFlag} as dispensed,
+      count(*) as "count", sum(${sql.ref(salesUnit(read).column)}) as amount
       ${from} group by 1, 2, 3, 4, 5`.execute(read.db)
   return rows
 }
@@ -142,13 +140,6 @@ const takenBackKeys = async (
   }
   const timeKey = timeKeyIn(read.by, read.timeZone)
   return ({ at, staffMember }) => (read.by === 'staffMember' ? [staffMember ?? []].flat() : [timeKey(at)])
-}
-
-const dispensedNote = (taken: readonly TakenBack[]): LeftOutNote[] => {
-  const hidden = taken.filter(({ dispensed }) => dispensed === 1)
-  const [amount, whole] = [hidden, taken].map(those => sum(those.map(one => one.amount))) as [number, number]
-  const count = sum(hidden.map(({ lines }) => lines))
-  return leftOutNote('dispensed', { count, amount, whole })
 }
 
 const readVoids = async (read: MetricRead): Promise<MetricReading<VoidsFigure>> => {
@@ -210,15 +201,14 @@ interface ReversalRow {
 }
 
 const reversalsIn = async (read: MetricRead): Promise<Reversal[]> => {
-  const scope = { ...wholeSpan(read.days, read.timeZone), withoutDispensed: false }
   const tillOfSale = sql`left join sales on sales.id = line.sale_id and sales.pharmacy_id = line.pharmacy_id
     left join till_sessions as till on till.id = sales.till_session_id and till.device_id = sales.device_id`
   const joined = sql`${tillOfSale} left join sale_voids as void on void.sale_id = line.sale_id`
-  const voided = await linesFrom(read, 'voided', { ...scope, joined })
+  const voided = await linesFrom(read, 'voided', { joined })
   const { rows: voids } = await sql<ReversalRow & { approval: string | null }>`
     select line.sale_id as id, line.voided_at as at, till.closed_at, void.approval, sum(line.line_total) as amount
       ${voided} group by 1, 2, 3, 4 order by 2, 1`.execute(read.db)
-  const returned = await linesFrom(read, 'returned', { ...scope, joined: tillOfSale })
+  const returned = await linesFrom(read, 'returned', { joined: tillOfSale })
   const { rows: returns } = await sql<ReversalRow & { staff: string }>`
     select line.return_id as id, line.returned_at as at, till.closed_at, line.staff_member_id as staff,
       sum(line.line_total) as amount ${returned} group by 1, 2, 3, 4 order by 2, 1`.execute(read.db)

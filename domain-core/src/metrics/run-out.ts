@@ -1,11 +1,11 @@
 /** What will run out before it is usually delivered again. */
 
 import { sql } from 'kysely'
-import { readDemand } from '../analytics/lists/demand.ts'
+import { hasHistory } from '../analytics/lists/demand-figures.ts'
 import { addCalendarDays, daysBetween } from '../vocabulary/calendar.ts'
 import { movedFor } from './movements.ts'
 import { asOfDay, type Metric, type MetricRead, type MetricReading, sum } from './reading.ts'
-import { listsFor } from './stock-figures.ts'
+import { readDemandFigures } from './stock-figures.ts'
 import { readingOf } from './stock-parts.ts'
 
 export interface RunOutFigure {
@@ -37,15 +37,15 @@ const usualWait = (days: readonly string[], today: string): number | null => {
 }
 
 const readRunOutBeforeDelivery = async (read: MetricRead): Promise<MetricReading<RunOutFigure>> => {
-  const { reading, asked, options } = listsFor(read)
-  const { rows } = await readDemand(reading, asked, options)
+  const figures = await readDemandFigures(read)
   const delivered = await deliveryDays(read)
   const none: RunOutFigure = { stockItems: 0, short: 0, noDeliveryPattern: 0 }
-  const parts = rows.flatMap(({ stockItemId, productId, unexpired, demand }) => {
-    if (demand.state !== 'enough' || demand.units === 0) return []
-    const wait = usualWait(delivered.get(stockItemId) ?? [], asked.day)
+  const parts = figures.flatMap(item => {
+    const { stockItemId, productId, unexpired, units, inStockDays } = item
+    if (!hasHistory(item) || units === 0) return []
+    const wait = usualWait(delivered.get(stockItemId) ?? [], asOfDay(read))
     if (wait === null) return [{ stockItemId, productId, figure: { ...none, noDeliveryPattern: 1 } }]
-    const short = Math.ceil((demand.units * wait) / demand.inStockDays) - unexpired
+    const short = Math.ceil((units * wait) / inStockDays) - unexpired
     return short > 0 ? [{ stockItemId, productId, figure: { ...none, stockItems: 1, short } }] : []
   })
   const add = (figures: readonly RunOutFigure[]): RunOutFigure => ({

@@ -1,7 +1,7 @@
 /** What customers were charged, less what returns gave back. A return counts on its own day, in full. */
 import { sql } from 'kysely'
 import { addCalendarDays, daysBetween, isCalendarDate } from '../vocabulary/calendar.ts'
-import { dispensedLeftOut, rowsOf, type Summed, sumLines } from './lines.ts'
+import { rowsOf, type Summed, sumLines } from './lines.ts'
 import { type Days, invalidAsk, lastOfMonth } from './period.ts'
 import { isFull, type Metric, type MetricRead, type MetricReading } from './reading.ts'
 import { shareOf } from './share.ts'
@@ -30,7 +30,7 @@ export const salesUnit = (read: MetricRead) =>
     ? ({ in: 'pesewas', column: 'line_total' } as const)
     : ({ in: 'baseUnits', column: 'base_units' } as const)
 
-const amountOf = (column: string) => ({ amount: sql`sum(${sql.ref(`line.${column}`)})` })
+export const amountOf = (column: string) => ({ amount: sql`sum(${sql.ref(`line.${column}`)})` })
 
 /** What was sold, in the form's unit, in all and row by row: what other figures are shares of. */
 export const soldIn = (read: MetricRead): Promise<Summed<'amount'>> =>
@@ -46,7 +46,7 @@ const readSales = async (read: MetricRead): Promise<MetricReading<SalesFigure>> 
     rows: rowsOf(read, [...sold.rows.keys(), ...returned.rows.keys()], key =>
       figureOf(sold.rows.get(key)?.amount, returned.rows.get(key)?.amount),
     ),
-    leftOut: await dispensedLeftOut(read, 'sold', `line.${unit.column}`),
+    leftOut: sold.leftOut,
   }
 }
 

@@ -1,8 +1,13 @@
 /** The lists that a pharmacist orders by, added up for an owner: as of a period's last day, or of today if that is still to come. */
 import { readAbc } from '../analytics/lists/abc.ts'
 import { readDeadStock } from '../analytics/lists/dead-stock.ts'
-import { readDemand } from '../analytics/lists/demand.ts'
-import { ENOUGH_DAYS } from '../analytics/lists/demand-figures.ts'
+import {
+  daysOfCover as coverOf,
+  ENOUGH_DAYS,
+  type Figures,
+  hasHistory,
+  readFigures,
+} from '../analytics/lists/demand-figures.ts'
 import { readEveryMover } from '../analytics/lists/movers.ts'
 import { readReorderSuggestions } from '../analytics/lists/reorder-suggestions.ts'
 import type { ReadOptions } from '../analytics/lists/stock-lists.ts'
@@ -17,7 +22,7 @@ import {
   type MetricReading,
   sum,
 } from './reading.ts'
-import { costNote, readingOf } from './stock-parts.ts'
+import { costNote, itemsAsked, readingOf } from './stock-parts.ts'
 
 /** How the lists are asked by a metric: for all rows at once. */
 export const listsFor = (read: MetricRead) => {
@@ -26,6 +31,10 @@ export const listsFor = (read: MetricRead) => {
   const options: ReadOptions = { whole: true, only }
   return { reading: { db: read.db, scope: read }, asked: { day: asOfDay(read) }, options }
 }
+
+/** How fast the stock items asked for sell. */
+export const readDemandFigures = async (read: MetricRead): Promise<Figures[]> =>
+  readFigures({ db: read.db, scope: read }, asOfDay(read), await itemsAsked(read))
 
 /** Adds up each field; null stays null. */
 const addFields = <Figure extends object>(none: Figure, figures: readonly Figure[]): Figure => {
@@ -46,17 +55,14 @@ export interface DaysOfCoverFigure {
 }
 
 const readDaysOfCover = async (read: MetricRead): Promise<MetricReading<DaysOfCoverFigure>> => {
-  const { reading, asked, options } = listsFor(read)
-  const { rows } = await readDemand(reading, asked, options)
-  const parts = rows.map(({ demand, ...item }) => ({
-    ...item,
-    figure: {
-      stockItems: 1,
-      notEnoughHistory: demand.state === 'enough' ? 0 : 1,
-      withCover: demand.state === 'enough' && demand.daysOfCover !== null ? 1 : 0,
-      shortestCover: demand.state === 'enough' ? demand.daysOfCover : null,
-    },
-  }))
+  const parts = (await readDemandFigures(read)).map(item => {
+    const cover = coverOf(item)
+    const notEnoughHistory = hasHistory(item) ? 0 : 1
+    return {
+      ...item,
+      figure: { stockItems: 1, notEnoughHistory, withCover: cover === null ? 0 : 1, shortestCover: cover },
+    }
+  })
   const add = (figures: readonly DaysOfCoverFigure[]): DaysOfCoverFigure => {
     const covers = figures.flatMap(({ shortestCover }) => shortestCover ?? [])
     const shortestCover = covers.length === 0 ? null : covers.reduce((least, cover) => Math.min(least, cover))

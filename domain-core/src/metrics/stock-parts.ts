@@ -1,8 +1,20 @@
 /** Figures that are put together from one for each stock item. */
 import { sql } from 'kysely'
+import type { Item } from '../analytics/lists/stock-lists.ts'
 import { byCodeUnits } from '../log/position.ts'
 import { invalidAsk } from './period.ts'
 import { type LeftOutNote, leavesOutDispensed, leftOutNote, type MetricRead, type MetricReading } from './reading.ts'
+
+/** The stock items that the filters leave. */
+export const itemsAsked = ({ db, pharmacyId, filters }: MetricRead): Promise<Item[]> => {
+  let items = db
+    .selectFrom('stock_items')
+    .select(['id as stockItemId', 'product_id as productId'])
+    .where('pharmacy_id', '=', pharmacyId)
+  if (filters.stockItem !== undefined) items = items.where('id', '=', filters.stockItem)
+  if (filters.product !== undefined) items = items.where('product_id', '=', filters.product)
+  return items.execute()
+}
 
 export interface StockPart<Figure> {
   stockItemId: string

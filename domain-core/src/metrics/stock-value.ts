@@ -2,10 +2,10 @@
 import { costOf } from '../analytics/cost-rate.ts'
 import { readHeldStock } from '../analytics/lists/held-stock.ts'
 import { lastDelivered, readPrices } from '../analytics/lists/packs.ts'
-import { itemsAsked } from '../analytics/lists/stock-lists.ts'
 import { samePackLevel } from '../catalogue/pack-levels/pack-levels.ts'
 import { inTurns } from '../database/turns.ts'
 import {
+  asOfDay,
   isFull,
   leftOutNote,
   type Metric,
@@ -15,15 +15,13 @@ import {
   sum,
 } from './reading.ts'
 import { shareOf } from './share.ts'
-import { listsFor } from './stock-figures.ts'
-import { costNote, readingOf } from './stock-parts.ts'
+import { costNote, itemsAsked, readingOf } from './stock-parts.ts'
 
 /** The stock items asked for that had ever moved by the day. */
 const readHeld = async (read: MetricRead) => {
-  const { reading, asked, options } = listsFor(read)
-  const items = await itemsAsked(reading, { words: [], only: options.only ?? {} })
+  const items = await itemsAsked(read)
   const ids = items.map(({ stockItemId }) => stockItemId)
-  const held = await readHeldStock(read.db, asked.day, ids)
+  const held = await readHeldStock(read.db, asOfDay(read), ids)
   return items.flatMap(item => {
     const stock = held.get(item.stockItemId)
     return stock ? [{ ...item, ...stock }] : []
@@ -91,11 +89,13 @@ export interface PriceAgainstCostFigure {
 const ITEMS = 1000
 
 const readPriceAgainstCost = async (read: MetricRead): Promise<MetricReading<PriceAgainstCostFigure>> => {
-  const { asked } = listsFor(read)
   const moved = await readHeld(read)
   const ids = moved.map(({ stockItemId }) => stockItemId)
   const delivered = new Map(
-    (await inTurns(ids, ITEMS, part => lastDelivered(read.db, asked, part))).map(pack => [pack.id, pack]),
+    (await inTurns(ids, ITEMS, part => lastDelivered(read.db, { day: asOfDay(read) }, part))).map(pack => [
+      pack.id,
+      pack,
+    ]),
   )
   const prices = new Map(await inTurns(ids, ITEMS, async part => [...(await readPrices(read.db, part))]))
   const parts = moved.flatMap(({ stockItemId, productId }) => {
