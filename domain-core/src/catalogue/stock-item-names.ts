@@ -64,7 +64,7 @@ const namesOfAll = prepared((db, p: { pharmacy: string }) =>
     .where('item.pharmacy_id', '=', p.pharmacy),
 )
 
-export const readGoodsNames = async (db: Db, { pharmacyId }: Scope): Promise<ReadonlyMap<string, string>> =>
+const readGoodsNames = async (db: Db, { pharmacyId }: Scope): Promise<ReadonlyMap<string, string>> =>
   new Map((await namesOfAll(db, { pharmacy: pharmacyId })).map(({ id, own, name }) => [id, own ?? name ?? '']))
 
 /**

@@ -2,7 +2,7 @@ import { openSqlite } from '@corvessa/testing'
 import { sql } from 'kysely'
 import { expect, test } from 'vitest'
 import { ddlOf, index, table, text } from './table.ts'
-import { fillWordIndex, mayHoldWord, rowsHolding, type WordIndex, wordIndexDdl } from './words.ts'
+import { fillWordIndex, mayHoldWord, type WordIndex, wordIndexDdl } from './words.ts'
 
 test('a word is found in every row, whether the index has got to it or not', async () => {
   const db = openSqlite()
@@ -19,7 +19,7 @@ test('a word is found in every row, whether the index has got to it or not', asy
     }
   }
   const count = async (rows: typeof found) => (await rows.execute(db)).rows.length
-  const found = sql`select distinct * from (${rowsHolding(db, words, 'i "h')}) as found`
+  const found = sql`select id from notes where ${mayHoldWord(db, words, 'i "h')} and said like '%i "h%'`
   const narrowed = sql`select id from notes where ${mayHoldWord(db, words, 'taxi')} and said like 'taxi%'`
   const upTo = (last: number, first = 1) => Array.from({ length: last - first + 1 }, (_, at) => first + at)
 

@@ -1,6 +1,6 @@
 import { type RawBuilder, sql } from 'kysely'
-import { likePattern, PATTERN_TEXT_MAX } from '../vocabulary/paging.ts'
-import { anyCase, byBytes, type Dialect, dialectOf, placeOf } from './dialect.ts'
+import { PATTERN_TEXT_MAX } from '../vocabulary/paging.ts'
+import { byBytes, type Dialect, dialectOf } from './dialect.ts'
 import { type Table, table, text } from './table.ts'
 import type { Db } from './tables.ts'
 
@@ -66,16 +66,6 @@ export const fillWordIndex = async (db: Db, { name, of, column }: WordIndex): Pr
 
 const lastIndexed = (of: Table) =>
   sql`(select max(rowid) / ${sql.lit(BATCH)} * ${sql.lit(BATCH)} from ${sql.table(of.name)})`
-
-/** The places of the rows that hold the word, for tables that only gain rows: the index alone tells of all but the last few. */
-export const rowsHolding = (db: Db, index: WordIndex, word: string): RawBuilder<unknown> => {
-  const { of, column } = index
-  const onPostgres = dialectOf(db) === 'postgres'
-  const holding = sql`select ${placeOf(db, of.name)} from ${sql.table(of.name)} where ${anyCase(db, sql.ref(column))} like ${likePattern('%', word)}`
-  return isIndexedWord(word) && !onPostgres
-    ? sql`${matching(index, word)} union all ${holding} and rowid > ${lastIndexed(of)}`
-    : holding
-}
 
 const matching = ({ name }: WordIndex, word: string) =>
   sql`select rowid from ${sql.table(name)}

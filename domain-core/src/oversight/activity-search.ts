@@ -1,18 +1,12 @@
 /** Finds lines of the activity log among years of them. */
-import { type RawBuilder, sql } from 'kysely'
-import { placeOf, textsOf, unindexed } from '../database/dialect.ts'
-import { prepared } from '../database/prepared.ts'
+import { sql } from 'kysely'
+import { holdsText, unindexed } from '../database/dialect.ts'
 import type { Db } from '../database/tables.ts'
-import { rowsHolding } from '../database/words.ts'
 import { byCodeUnits, END, replayPosition } from '../log/position.ts'
-import { readRoles } from '../people/roles.ts'
-import { idsNamed } from '../selling/sales/sale-search.ts'
-import { saleWords } from '../selling/sales/sales.ts'
 import { ACTIVITY_TYPES } from '../vocabulary/lists.ts'
 import { countRows } from '../vocabulary/paging.ts'
 import { activityWords, IN_STEP_MS, OUT_OF_STEP } from './activity.ts'
-import { findPlaces } from './found-places.ts'
-import { readNamedGoods } from './named-goods.ts'
+import { FEW, findByIndex, OF_SALE, type SearchedList, saleHolds, searchRows } from './list-search.ts'
 
 export interface LinesAsked {
   /** Who did or approved it. */
@@ -31,36 +25,34 @@ export const findLines = async (
   staffNames: ReadonlyMap<string, string>,
   { staffMemberId, deviceId, activityType, from, before, words }: LinesAsked,
 ) => {
-  const names = words.length > 0 ? await readNames(db, business, staffNames) : null
-  const found = names ? words.map(word => holding(db, word, names)) : []
+  const found = await searchRows(db, business, ACTIVITY, staffNames, words)
   if (staffMemberId !== null) {
-    found.push([where(db, sql`staff_member_id = ${staffMemberId}`), where(db, sql`approved_by = ${staffMemberId}`)])
+    const conditions = [sql`staff_member_id = ${staffMemberId}`, sql`approved_by = ${staffMemberId}`]
+    found.push(await findByIndex(db, 'activity', conditions))
   }
-  // There is an index by each of the two, and none by both.
-  const device = activityType === null ? deviceId : null
-  if (deviceId !== device) found.push([where(db, sql`device_id = ${deviceId}`)])
 
-  const all = db.selectFrom('activity')
-  const places = found.length > 0 ? await findPlaces(db, 'activity', found) : null
+  const areFew = found.some(({ isFew }) => isFew)
   const span = from === null && before === null ? null : await spanOf(db, from, before)
   const types = activityType === null ? null : [activityType]
-  const total = activityType === 'sale' ? (await countOf(null)) - (await countOf(BESIDES_SALES)) : await countOf(types)
-  return { lines: narrowed(types), total }
+  const total =
+    activityType === 'sale' && !areFew
+      ? (await countRows(narrowed(null))) - (await countRows(narrowed(BESIDES_SALES)))
+      : await countRows(narrowed(types))
+  return { lines: narrowed(types, total > FEW), total }
 
-  function countOf(types: readonly string[] | null) {
-    const isNarrowed = types !== null || device !== null || from !== null || before !== null
-    return places && !isNarrowed ? places.count : countRows(narrowed(types))
-  }
-
-  function narrowed(types: readonly string[] | null) {
-    const column = <T>(name: string) => (places?.isFew ? unindexed(db, sql.ref<T>(name)) : sql.ref<T>(name))
-    let lines = places ? all.where(places.isFound) : all
+  function narrowed(types: readonly string[] | null, inOrder = false) {
+    const column = <T>(name: string) => (areFew ? unindexed(db, sql.ref<T>(name)) : sql.ref<T>(name))
+    let lines = found.reduce(
+      (lines, { areFound, areMet }) => lines.where(inOrder ? areMet : areFound),
+      db.selectFrom('activity'),
+    )
     if (types !== null) {
       lines = lines.where(column<string>('activity_type'), 'in', types)
       // As written in the index of just these.
       if (!types.includes('sale')) lines = lines.where(sql<boolean>`activity_type <> 'sale'`)
-    }
-    if (device !== null) lines = lines.where(column<string>('device_id'), '=', device)
+      // That index knows the PC by the position.
+      if (deviceId !== null) lines = lines.where(holdsText(db, sql.ref('activity.position'), `|${deviceId}|`))
+    } else if (deviceId !== null) lines = lines.where(column<string>('device_id'), '=', deviceId)
     if (span === null) return lines
     lines = lines.where(column<string>('position'), '>=', span.first).where(column<string>('position'), '<=', span.last)
     if (from !== null) lines = lines.where(unindexed(db, sql.ref<number>('at')), '>=', from)
@@ -89,46 +81,13 @@ const positionAt = (order: number) => replayPosition({ order, deviceId: END, seq
 /** Sales are most of the log, so they are counted as what these leave of it. */
 const BESIDES_SALES = ACTIVITY_TYPES.filter(type => type !== 'sale')
 
-interface Names {
-  staff: ReadonlyMap<string, string>
-  /** Of products and stock items alike. */
-  goods: ReadonlyMap<string, string>
-  roles: ReadonlyMap<string, string>
-  creditAccounts: ReadonlyMap<string, string>
-}
-
-const accountNames = prepared((db, _: object) =>
-  db.selectFrom('credit_account_settings').select(['credit_account_id as id', 'value']).where('field', '=', 'name'),
-)
-
-const readNames = async (db: Db, business: string, staff: Names['staff']): Promise<Names> => ({
-  staff,
-  goods: await readNamedGoods(db, 'activity', business),
-  roles: new Map((await readRoles(db, business)).map(({ roleId, name }) => [roleId, name])),
-  creditAccounts: new Map((await accountNames(db, {})).map(row => [row.id, JSON.parse(row.value) as string])),
-})
-
-const where = (db: Db, condition: RawBuilder<unknown>) =>
-  sql`select ${placeOf(db, 'activity')} from activity where ${condition}`
-
-/** One query for each index that finds lines which hold the word. */
-const holding = (db: Db, word: string, names: Names) => {
-  const staff = idsNamed(names.staff, word)
-  const naming = (column: string, ids: readonly string[]) =>
-    ids.length > 0 ? [where(db, sql`${sql.ref(column)} in ${textsOf(db, ids)}`)] : []
-  const sales = sql`select id from sales where ${placeOf(db, 'sales')} in (${rowsHolding(db, saleWords, word)})`
-  // As written in the index of just these: all others hold what they show of their sale.
-  const ofSale = sql`sale_id is not null and receipt_number is null`
-  const seller = sql`(select sales.staff_member_id from sales where sales.id = activity.sale_id)`
-  return [
-    rowsHolding(db, activityWords, word),
-    where(db, sql`${ofSale} and sale_id in (${sales})`),
-    ...(staff.length > 0 ? [where(db, sql`${ofSale} and ${seller} in ${textsOf(db, staff)}`)] : []),
-    ...naming('staff_member_id', staff),
-    ...naming('approved_by', staff),
-    ...naming('about', staff),
-    ...naming('goods_id', idsNamed(names.goods, word)),
-    ...naming('role_id', idsNamed(names.roles, word)),
-    ...naming('credit_account_id', idsNamed(names.creditAccounts, word)),
-  ]
+const ACTIVITY: SearchedList = {
+  words: activityWords,
+  doer: 'staff_member_id',
+  people: ['approved_by', 'about'],
+  things: { goods: ['goods_id'], roles: ['role_id'], creditAccounts: ['credit_account_id'] },
+  besides: (word, staff) => [
+    saleHolds('activity', word),
+    sql`${OF_SALE} and (select staff_member_id from sales where sales.id = activity.sale_id) in ${staff}`,
+  ],
 }

@@ -51,8 +51,8 @@ export const activity = table(
       index('activity_type_position', ['activity_type', 'position', 'at'], "activity_type <> 'sale'"),
       index('activity_device_position', ['device_id', 'position', 'at']),
       index('activity_out_of_step', ['position', 'at'], OUT_OF_STEP),
-      // What is too short for the word index is looked for in every text: here they stand close together.
-      index('activity_search', ['search']),
+      // What many lines hold is looked for in every text, or among whoever did it: here they stand close together.
+      index('activity_search', ['search', 'staff_member_id']),
       ...['staff_member_id', 'approved_by', 'about', 'goods_id', 'role_id', 'credit_account_id'].map(column =>
         index(`activity_${column}`, [column], `${column} is not null`),
       ),

@@ -1,20 +1,17 @@
 /**
  * The exceptions register as owners and managers read it, page by page, and what of it nobody has seen yet.
  */
-import { type RawBuilder, sql } from 'kysely'
-import { readGoodsNames, readNamesOfGoods } from '../catalogue/stock-item-names.ts'
-import { placeOf, textsOf, unindexed } from '../database/dialect.ts'
+import { sql } from 'kysely'
+import { readNamesOfGoods } from '../catalogue/stock-item-names.ts'
 import { asOfOneMoment } from '../database/one-moment.ts'
 import { prepared } from '../database/prepared.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Row } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
-import { isIndexedWord, mayHoldWord } from '../database/words.ts'
 import { readSpans, type Span } from '../medicines/medicine-flags.ts'
 import type { RequireActor } from '../people/actor.ts'
 import { readStaffNames } from '../people/staff-members.ts'
 import { type ClosePayment, readCloseMomoPayments } from '../selling/payments/momo-references.ts'
-import { idsNamed } from '../selling/sales/sale-search.ts'
 import {
   dayRange,
   EXCEPTION_SORTS,
@@ -24,16 +21,7 @@ import {
   readChoice,
   typedWords,
 } from '../vocabulary/lists.ts'
-import {
-  countRows,
-  type Keyset,
-  keysetPage,
-  keysetSelect,
-  likePattern,
-  numberKey,
-  readKeyset,
-  textKey,
-} from '../vocabulary/paging.ts'
+import { type Keyset, keysetPage, keysetSelect, numberKey, readKeyset, textKey } from '../vocabulary/paging.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import {
@@ -44,9 +32,8 @@ import {
   isExceptionCategory,
   isExceptionKind,
 } from './exception-kinds.ts'
-import { type exceptions, exceptionWords } from './exceptions.ts'
-import { findPlaces } from './found-places.ts'
-import { readNamedGoods } from './named-goods.ts'
+import { findExceptions } from './exception-search.ts'
+import type { exceptions } from './exceptions.ts'
 import { RETIREMENT_KINDS, type RetiredRecords, readRetiredRecords } from './retired-records.ts'
 
 export interface ExceptionsQuestion {
@@ -101,12 +88,8 @@ export interface ExceptionReadsDeps {
   requireActor: RequireActor
 }
 
-/** Up to so many are looked up one by one; of more, the first in the list's own order soon fill the page. */
-const FEW = 5000
-
 export const openExceptionReads = ({ db, scope, countryPack, requireActor }: ExceptionReadsDeps) => {
   const readPage = async (question: ExceptionsQuestion): Promise<ListPage<ExceptionView>> => {
-    const { seen } = question
     const category = question.category ?? null
     if (category !== null && !isExceptionCategory(category)) refuse('invalidFilter', 'No such group of Exceptions.')
     const kind = readKind(question.kind)
@@ -121,30 +104,20 @@ export const openExceptionReads = ({ db, scope, countryPack, requireActor }: Exc
 
     return asOfOneMoment(db, async db => {
       const staffNames = await readStaffNames(db, scope.businessId)
-      const found = words.length > 0 ? await holding(db, scope, staffNames, words) : []
-      if (staffMemberId !== null) {
-        found.push([where(db, sql`staff_member_id = ${staffMemberId}`), where(db, sql`"by" = ${staffMemberId}`)])
+      const asked = {
+        category,
+        kind,
+        exceptKind,
+        seen: question.seen ?? null,
+        from,
+        before,
+        staffMemberId,
+        deviceId,
+        words,
+        sort,
       }
-      const places = found.length > 0 ? await findPlaces(db, 'exceptions', found) : null
-      const matching = (isMany: boolean) => {
-        // Where few are found, and of many in another order than the index has them, each row is looked at by itself.
-        const column = <T>(name: string, inOrder = false) =>
-          places?.isFew || (isMany && !inOrder) ? unindexed(db, sql.ref<T>(name)) : sql.ref<T>(name)
-        const unseenInOrder = seen === false && sort !== 'amount'
-        let all = db.selectFrom('exceptions')
-        if (places) all = all.where(places.isFound)
-        if (category !== null) all = all.where(column<string>('kind'), 'in', EXCEPTION_LIST[category])
-        if (kind !== null) all = all.where(column<string>('kind', unseenInOrder), '=', kind)
-        if (exceptKind !== null) all = all.where('kind', '!=', exceptKind)
-        if (seen === true) all = all.where(column<string | null>('seen_by'), 'is not', null)
-        if (seen === false) all = all.where(column<string | null>('seen_by', unseenInOrder), 'is', null)
-        if (from !== null) all = all.where(column<number>('at'), '>=', from)
-        if (before !== null) all = all.where(column<number>('at'), '<', before)
-        return deviceId === null ? all : all.where('device_id', '=', deviceId)
-      }
-      const total = await countRows(matching(false))
-      const columns = matching(total > FEW).selectAll('exceptions')
-      const rows = await keysetSelect(columns, KEYSETS[sort], question.after, limit).execute()
+      const { found, total } = await findExceptions(db, scope.businessId, staffNames, asked)
+      const rows = await keysetSelect(found.selectAll('exceptions'), KEYSETS[sort], question.after, limit).execute()
       const viewOf = await exceptionViews(db, scope, countryPack.timeZone, rows.slice(0, limit), staffNames)
       return keysetPage(
         rows,
@@ -218,34 +191,6 @@ export const countUnseen = async (db: Db): Promise<number> =>
 const statesOf = preparedForTexts((db, _: object, ids) =>
   db.selectFrom('exceptions').select(['entry_id', 'seen_by']).where('entry_id', 'in', ids),
 )
-
-const where = (db: Db, condition: RawBuilder<unknown>) =>
-  sql`select ${placeOf(db, 'exceptions')} from exceptions where ${condition}`
-
-/** For each word a query for each index that finds exceptions which hold it. */
-const holding = async (db: Db, scope: Scope, staffNames: ReadonlyMap<string, string>, words: readonly string[]) => {
-  const items = await readGoodsNames(db, scope)
-  const products = await readNamedGoods(db, 'exceptions', scope.businessId)
-  return words.map(word => {
-    const staff = idsNamed(staffNames, word)
-    const naming = (column: string, ids: readonly string[]) =>
-      ids.length > 0 ? [where(db, sql`${sql.ref(column)} in ${textsOf(db, ids)}`)] : []
-    const held = sql`search like ${likePattern('%', word)}`
-    const soldAs = sql`(select lower(sales.receipt_number) from sales where sales.id = exceptions.sale_id)`
-    return [
-      // The index keeps rows that are gone, and lacks the new names of what a lost change was about.
-      where(db, isIndexedWord(word) ? sql`${mayHoldWord(db, exceptionWords, word)} and ${held}` : held),
-      where(db, sql`kind = 'lostChange' and ${held}`),
-      // Few name a sale without its number.
-      where(db, sql`sale_id is not null and receipt_number is null and ${soldAs} like ${likePattern('%', word)}`),
-      ...naming('staff_member_id', staff),
-      ...naming('by', staff),
-      ...naming('seen_by', staff),
-      ...naming('stock_item_id', idsNamed(items, word)),
-      ...naming('product_id', idsNamed(products, word)),
-    ]
-  })
-}
 
 const besides = preparedForTexts((db, _: object, ids) =>
   db
