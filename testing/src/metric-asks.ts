@@ -15,12 +15,15 @@ const ASKERS = [
   { permissions: ALL, noNames: true },
 ]
 
+/** What nothing is called, with a character that no record may hold. */
+const UNKNOWN = 'no\0thing'
+
 /** Every metric over the period, broken down in every way, and narrowed to some of what there is, by each asker. */
 export const everyMetricAsk = async (pc: PharmacyPc, period: MetricRequest['period']): Promise<MetricAsk[]> => {
   const values = await filterValues(pc)
   return METRIC_NAMES.flatMap(metric => {
     const { breakdowns, filters } = METRIC_CATALOGUE[metric]
-    const narrowed = filters.flatMap(filter => (values[filter] ?? []).map(value => ({ [filter]: value })))
+    const narrowed = filters.flatMap(filter => [...values[filter]!, UNKNOWN].map(value => ({ [filter]: value })))
     const requests: MetricRequest[] = [
       ...[null, ...breakdowns].map(by => ({ metric, period, by })),
       ...narrowed.flatMap(filters => [null, ...breakdowns.slice(0, 1)].map(by => ({ metric, period, by, filters }))),

@@ -59,6 +59,8 @@ test('every PC gives the same figures, and none tells a name to whom none may be
     const [first, second] = await Promise.all(pcs.map(pc => answerOf(pc, ask)))
     const asked = JSON.stringify(ask)
     expect(second, asked).toEqual(first)
+    // What is not known is no mistake of the asker's.
+    if (typeof first === 'string') expect(first, asked).toMatch(/^Name |without names/)
     const told = ask.context.asker.noNames ? JSON.stringify(first) : ''
     for (const text of people) if (told.includes(text)) throw new Error(`${asked} tells of ${text}.`)
   }
@@ -96,6 +98,13 @@ const SPLIT: { readonly [Name in MetricName]?: readonly string[] } = {
   missingStock: ['stockItems', 'short', 'value'],
   stockAdjustments: ['changes', 'over', 'short', 'unitsOver', 'unitsShort', 'valueOver', 'valueShort'],
   compliance: ['noPrescriptionSales', 'noPrescriptionDays', 'unsupervisedSales', 'unsupervisedStretches'],
+  reorder: ['stockItems', 'shortBy'],
+  stockOuts: ['stockItems', 'daysOut', 'lostValue'],
+  expiryRisk: ['atRisk', 'expiredBatches', 'expired', 'value', 'unknownExpiryBatches'],
+  productPerformance: ['sales', 'stockItems', 'classA', 'classB', 'classC'],
+  priceAgainstCost: ['stockItems', 'atOrBelowCost', 'price', 'cost'],
+  supplierPriceChange: ['compared', 'notCompared', 'cost', 'before'],
+  shrinkage: ['units', 'cost', 'sold'],
   creditOwed: ['accounts', 'owed'],
   creditAgeing: ['owed', 'upTo30', 'from31To60', 'over60'],
 }
@@ -113,6 +122,12 @@ test.each(Object.entries(SPLIT) as [MetricName, string[]][])(
     }
   },
 )
+
+test('what customers owe is what their accounts stand at', async () => {
+  const balances = await pcs[0]!.db.selectFrom('credit_balances').select('balance').where('balance', '>', 0).execute()
+  const owed = balances.reduce((all, { balance }) => all + balance, 0)
+  expect((await ask('creditOwed')).total).toEqual({ accounts: balances.length, owed })
+})
 
 test('sales, payments and margin are what a plain loop over the entries makes of them', async () => {
   const [{ core, db }] = pcs as [PharmacyPc]
