@@ -24,9 +24,11 @@ export const everyMetricAsk = async (pc: PharmacyPc, period: MetricRequest['peri
   return METRIC_NAMES.flatMap(metric => {
     const { breakdowns, filters } = METRIC_CATALOGUE[metric]
     const narrowed = filters.flatMap(filter => [...values[filter]!, UNKNOWN].map(value => ({ [filter]: value })))
+    // An answer has the total beside the rows.
+    const by = breakdowns[0] ?? null
     const requests: MetricRequest[] = [
       ...[null, ...breakdowns].map(by => ({ metric, period, by })),
-      ...narrowed.flatMap(filters => [null, ...breakdowns.slice(0, 1)].map(by => ({ metric, period, by, filters }))),
+      ...narrowed.map(filters => ({ metric, period, by, filters })),
     ]
     return requests.flatMap(request => ASKERS.map(asker => ({ request, context: { asker, devices: [] } })))
   })
