@@ -14,6 +14,7 @@ const AS_NOBODY = `setpriv --reuid=${NOBODY} --regid=${NOBODY} --clear-groups`
 
 /** Its input ends with the process that started it. */
 const UNTIL_THE_INPUT_ENDS = `
+  chmod -R a+rX bin lib share
   $AS ./bin/initdb --pgdata=data --username=tests --auth=trust --encoding=UTF8 --locale=C --no-sync >&2 &&
   $AS ./bin/pg_ctl --pgdata=data --wait start -o "-k '$PWD' -c listen_addresses= -c fsync=off -c max_connections=100" >&2 &&
   echo ready && cat >&2
