@@ -82,7 +82,7 @@ export const DonePanel = ({ done, servedBy, onPrint, onLeave }: DonePanelProps) 
     // biome-ignore lint/a11y/useKeyWithClickEvents: any key leaves it
     <section
       ref={panel}
-      className="done"
+      className="done-panel"
       role="dialog"
       aria-label={t('done.title')}
       tabIndex={-1}
