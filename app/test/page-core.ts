@@ -27,3 +27,11 @@ export const setUpOwner = async (page: Page, name = 'Ama Mensah', pin = '4071'):
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: 'Open the till' }).waitFor()
 }
+
+/** The Owner of a demo, who is signed in then. Its till is closed. */
+export const signInToDemo = async (page: Page): Promise<void> => {
+  await page.getByRole('button', { name: 'Ama Mensah' }).click()
+  await page.keyboard.type('4071')
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'Open the till' }).waitFor()
+}

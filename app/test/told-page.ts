@@ -26,6 +26,8 @@ export const openToldPage = async (
     /** The queries that can't be answered now. */
     unread: new Set<string>(),
     notReaching: false,
+    /** How long each answer of the records takes, in milliseconds. */
+    takes: 0,
     setUp: (_: DeviceCall): DeviceAnswer => ({ ok: false, failure: { code: 'refused' } }),
     /** The kinds of all requests and calls. */
     asked: [] as string[],
@@ -34,6 +36,7 @@ export const openToldPage = async (
     told.asked.push(request.kind)
     if (told.refuses) throw new DomainError(told.refuses, told.refuses)
     if (told.unread.has(nameOf(request))) throw new Error('The records are busy.')
+    if (told.takes > 0) await new Promise(resolve => setTimeout(resolve, told.takes))
     if (request.kind === 'execute') return pc.core.execute(request.command as never)
     if (request.kind === 'query') return pc.core.query(request.query as never)
     if (request.kind === 'hardware') return { drawer: null, receipt: null }

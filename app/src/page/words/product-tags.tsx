@@ -17,7 +17,7 @@ export const ProductTags = ({ product }: { product: Product }) => {
           {precursor && <span className="tag tag-warn">{t('tag.precursor')}</span>}
         </>
       )}
-      {source === 'local' && <span className="tag tag-outline">{t('tag.local')}</span>}
+      {source === 'local' && <span className="tag tag-line">{t('tag.local')}</span>}
     </>
   )
 }

@@ -10,4 +10,6 @@ export const groups = {
   'groups.countOne': '1 Product',
   'groups.count': '{count} Products',
   'groups.empty': 'Nothing in {name} yet. Put Products in it under Products, then Product Groups.',
+  'groups.noPermission': 'Only staff who can edit Stock Items can change Product Groups.',
+  'groups.saveFailed': 'The change couldn’t be saved. Please try again.',
 } as const satisfies Family<'groups'>

@@ -1,3 +1,7 @@
 import type { Family } from './family.ts'
 
-export const medicineClass = {} as const satisfies Family<'medicineClass'>
+export const medicineClass = {
+  'medicineClass.A': 'Class A (prescription-only)',
+  'medicineClass.B': 'Class B (pharmacy-only)',
+  'medicineClass.C': 'Class C (over the counter)',
+} as const satisfies Family<'medicineClass'>

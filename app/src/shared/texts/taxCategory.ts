@@ -1,3 +1,6 @@
 import type { Family } from './family.ts'
 
-export const taxCategory = {} as const satisfies Family<'taxCategory'>
+export const taxCategory = {
+  'taxCategory.exemptPharmaceutical': 'Exempt pharmaceutical',
+  'taxCategory.standard': 'Standard-rated',
+} as const satisfies Family<'taxCategory'>

@@ -25,6 +25,14 @@ export const WarningLine = ({ icon = 'alert', children }: { icon?: IconName; chi
   </p>
 )
 
+/** Why somebody can't change what stands here. */
+export const LockedLine = ({ children }: { children: string }) => (
+  <p className="noted">
+    <Icon name="lock" size={16} />
+    {children}
+  </p>
+)
+
 /** What has been done, and what is left to do about it. */
 export const DoneNotice = ({ text, children }: { text: string; children?: ReactNode }) => (
   <div className="done-notice" role="status">

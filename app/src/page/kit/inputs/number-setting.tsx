@@ -67,7 +67,8 @@ export const NumberSetting = ({
           inputMode="numeric"
           autoComplete="off"
           value={text}
-          disabled={disabled || saving}
+          disabled={disabled}
+          readOnly={saving}
           aria-describedby={`${id}-help`}
           onChange={event => {
             setTyped(event.target.value)

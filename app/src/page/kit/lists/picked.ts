@@ -46,5 +46,7 @@ export const usePicked = <Row>(
     picked: shown && rows.includes(shown) ? idOf(shown) : null,
     pick: (id: string) => hold({ id, row: rowOf(id), among: null }),
     show: (row: Row) => hold({ id: idOf(row), row, among: question }),
+    /** The row as it is by now, unless another one was picked meanwhile. */
+    renew: (row: Row) => hold(now => (now?.id === idOf(row) ? { ...now, row } : now)),
   }
 }

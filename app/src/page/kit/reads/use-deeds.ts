@@ -24,9 +24,9 @@ interface DeedsOptions {
   onChanged?: () => void
   /**
    * Where the focus goes: to the search; or, where one row after the other is decided, to the same button of the row that
-   * took the place.
+   * took the place. Where several things about one row are changed, it stays.
    */
-  focus?: 'search' | 'next row'
+  focus?: 'search' | 'next row' | 'stays'
 }
 
 /** What was done or refused, and at which part of the screen it is said. */
@@ -86,6 +86,7 @@ export const useDeeds = <Done = string>(
     }
   })
   const movedAt = useRef(Number.NEGATIVE_INFINITY)
+  const over = useRef<(() => void) | null>(null)
   const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
 
   const shown = list.rows.map(row => list.idOf(row)).join()
@@ -100,6 +101,7 @@ export const useDeeds = <Done = string>(
     running.current = false
     setLanding(false)
     setBusy(false)
+    over.current?.()
     // Once the buttons can be pressed again.
     queueMicrotask(() => {
       const around = place.current
@@ -127,9 +129,9 @@ export const useDeeds = <Done = string>(
   /** What a drawer has done. */
   const done = (what: Done, at = ''): void => land({ at, done: what, problem: null })
 
-  const send = async (work: () => Promise<Done>, at: string): Promise<void> => {
+  const send = async (work: () => Promise<Done>, at: string): Promise<boolean> => {
     const onRow = place.current !== null && standingOf(place.current, document.activeElement) !== null
-    if (running.current || (onRow && performance.now() < movedAt.current + ROWS_MOVED_MS)) return
+    if (running.current || (onRow && performance.now() < movedAt.current + ROWS_MOVED_MS)) return false
     running.current = true
     setBusy(true)
     setSaid(null)
@@ -138,9 +140,14 @@ export const useDeeds = <Done = string>(
       (what): Said<Done> => ({ at, done: what, problem: null }),
       (error): Said<Done> => ({ at, done: null, problem: errorMessage(errorCodeOf(error), otherProblem) }),
     )
+    const landed = new Promise<void>(resolve => {
+      over.current = resolve
+    })
     land(next)
     if (focus === 'next row') keyHold.drop()
     queueMicrotask(() => keyHold.replay(release))
+    await landed
+    return next.problem === null
   }
 
   const here = landing ? null : said
@@ -151,6 +158,8 @@ export const useDeeds = <Done = string>(
     toSearch,
     /** Does it at one press. The work answers what is then said. */
     run: (work: () => Promise<Done>, at = ''): void => void send(work, at),
+    /** The same, for a box that keeps what was typed until it is saved: answers whether it was, once the list shows it. */
+    save: (work: () => Promise<Done>, at = ''): Promise<boolean> => send(work, at),
     done,
     /** Says what is wrong before anything is sent. */
     refuse: (problem: string, at = ''): void => setSaid({ at, done: null, problem }),

@@ -1,3 +1,118 @@
-import { ComingPlace } from '../../coming-place.tsx'
+import { PRODUCT_FILTERS, PRODUCT_SORTS } from '@corvessa/domain-core/rules'
+import { t } from '../../../../shared/texts/index.ts'
+import { writerClient } from '../../../kit/clients/writer-client.ts'
+import { nameAndStrength } from '../../../kit/formats/labels.ts'
+import { Icon } from '../../../kit/inputs/icon.tsx'
+import { FilterChips, FilterSort } from '../../../kit/lists/filters.tsx'
+import { useGrowingList } from '../../../kit/lists/growing-list.ts'
+import { List } from '../../../kit/lists/list.tsx'
+import { useListFilter } from '../../../kit/lists/list-filter.ts'
+import { usePicked } from '../../../kit/lists/picked.ts'
+import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
+import { useDeeds } from '../../../kit/reads/use-deeds.ts'
+import { useRead } from '../../../kit/reads/use-read.ts'
+import { ProductTags } from '../../../words/product-tags.tsx'
+import type { ScreenProps } from '../../screen-props.ts'
+import { CatalogueDecisions } from './catalogue-decisions.tsx'
+import { type Product, readProduct, TILE_PLACEMENT_ICONS } from './product.ts'
+import { ProductDetail } from './product-detail.tsx'
+import './products.css'
 
-export const ProductsScreen = () => <ComingPlace screen="products" />
+const PRODUCTS_PAGE = 40
+
+/** All that the pharmacy could sell, and what it has set for each. */
+export const ProductsScreen = ({ session, counts, onGoTo }: ScreenProps) => {
+  const canEdit = session.permissions.includes('editStockItems')
+  const filter = useListFilter('products', { narrows: { filter: PRODUCT_FILTERS }, keeps: { sort: PRODUCT_SORTS } })
+  const list = useGrowingList(
+    filter.asked,
+    question => writerClient.query({ type: 'products', ...question }),
+    product => product.productId,
+    PRODUCTS_PAGE,
+  )
+  const { shown, picked, pick, renew } = usePicked(list, { readOne: readProduct, noneAtFirst: true })
+  const deeds = useDeeds(list, { otherProblem: 'products.saveFailed', focus: 'stays' })
+  const tiles = useRead(() => writerClient.query({ type: 'tiles' }))
+
+  /** Answers whether it was done, once the screen shows it. */
+  const change = (productId: string, part: string, work: () => Promise<unknown>, done: string): Promise<boolean> =>
+    deeds.save(async () => {
+      await work()
+      // By then the list may lack it.
+      const changed = await readProduct(productId).catch(() => null)
+      if (changed) renew(changed)
+      return done
+    }, `${productId} ${part}`)
+
+  return (
+    <div className="sides" ref={deeds.placeRef}>
+      <section className="side-ground products">
+        <header className="place-head">
+          <div>
+            <h1>{t('products.title')}</h1>
+            <p className="intro">{t('products.intro')}</p>
+          </div>
+        </header>
+        {canEdit && <CatalogueDecisions counts={counts} onGoTo={onGoTo} />}
+        <ListToolbar
+          label={t('products.title')}
+          filter={filter}
+          searchLabel={t('products.find')}
+          searchPlaceholder={t('products.findPlaceholder')}
+          autoFocus
+          order={<FilterSort filter={filter} of="sort" words="products.sort" />}
+        >
+          <FilterChips filter={filter} of="filter" label="products.filter" />
+        </ListToolbar>
+        <List
+          label={t('products.title')}
+          className="products-list"
+          list={list}
+          filter={filter}
+          empty={{ icon: 'grid', text: t('products.none') }}
+          picked={picked}
+          onPick={id => {
+            deeds.forget()
+            pick(id)
+          }}
+        >
+          {product => (
+            <>
+              <b>{nameAndStrength(product)}</b>
+              <span className="products-tags">
+                <ProductTags product={product} />
+              </span>
+              <TileTag tile={product.tile} />
+            </>
+          )}
+        </List>
+      </section>
+      <aside className="side-paper">
+        {shown ? (
+          <ProductDetail
+            key={shown.productId}
+            product={shown}
+            canEdit={canEdit}
+            tiles={tiles.value}
+            busy={deeds.busy}
+            onChange={(part, work, done) => change(shown.productId, part, work, done)}
+            saidAt={part => ({ deeds, at: `${shown.productId} ${part}` })}
+          />
+        ) : (
+          <p className="empty-place">{t('products.pick')}</p>
+        )}
+      </aside>
+    </div>
+  )
+}
+
+const TileTag = ({ tile }: Pick<Product, 'tile'>) => (
+  <span className="products-tile">
+    {tile !== 'auto' && (
+      <>
+        <Icon name={TILE_PLACEMENT_ICONS[tile]} size={16} />
+        {t(`products.tile.tag.${tile}`)}
+      </>
+    )}
+  </span>
+)

@@ -4,6 +4,8 @@ import { formatCount } from '../../../../kit/formats/days.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
 import { ListMore } from '../../../../kit/lists/list-foot.tsx'
+import { groupCountText } from '../../../../words/product-groups.ts'
+import { tilesTitle } from '../../../../words/tiles.ts'
 import { mayOpenScreen, type ScreenId } from '../../../navigation.ts'
 import type { Sale } from '../sale-state.ts'
 import { GroupPills } from './group-pills.tsx'
@@ -12,8 +14,6 @@ import { isAllDigits } from './search-text.ts'
 import type { Finder } from './use-finder.ts'
 import type { Tiles } from './use-tiles.ts'
 import './finder-panel.css'
-
-const BEST_SELLER_DAYS = 30
 
 interface FinderPanelProps {
   sale: Sale
@@ -141,15 +141,14 @@ const TilesTitle = ({ tiles: { group, ofGroup, best } }: { tiles: Tiles }) => {
     return (
       <div className="finder-status">
         <h2>{group.name}</h2>
-        <p className="help">{total === 1 ? t('groups.countOne') : t('groups.count', { count: formatCount(total) })}</p>
+        <p className="help">{groupCountText(total)}</p>
         <p className="help finder-keys">{t('groups.keys')}</p>
       </div>
     )
   }
-  const noneSold = best?.tiles.every(({ source }) => source !== 'bestSeller')
   return (
     <div className="finder-status">
-      <h2>{noneSold ? t('tiles.starterTitle') : t('tiles.title', { days: BEST_SELLER_DAYS })}</h2>
+      <h2>{tilesTitle(best)}</h2>
     </div>
   )
 }

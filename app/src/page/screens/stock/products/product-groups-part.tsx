@@ -1,0 +1,70 @@
+import { t } from '../../../../shared/texts/index.ts'
+import { type RowOf, writerClient } from '../../../kit/clients/writer-client.ts'
+import { CheckField } from '../../../kit/inputs/field.tsx'
+import { ErrorLine, LockedLine } from '../../../kit/inputs/notice.tsx'
+import { ReadPlace } from '../../../kit/reads/read-place.tsx'
+import { useDeeds } from '../../../kit/reads/use-deeds.ts'
+import { useRead, useReadRows } from '../../../kit/reads/use-read.ts'
+import { groupCountText } from '../../../words/product-groups.ts'
+
+interface ProductGroupsPartProps {
+  productId: string
+  canEdit: boolean
+}
+
+type Group = RowOf<'productGroups'> & { holdsIt: boolean }
+
+const readGroups = async (productId: string): Promise<Group[]> => {
+  const [groups, holding] = await Promise.all([
+    writerClient.query({ type: 'productGroups' }),
+    writerClient.query({ type: 'productGroupsOf', productId }),
+  ])
+  return groups.map(group => ({ ...group, holdsIt: holding.includes(group.groupId) }))
+}
+
+/** The groups that hold the product. Each box is saved as soon as it is ticked. */
+export const ProductGroupsPart = ({ productId, canEdit }: ProductGroupsPartProps) => {
+  const read = useRead(() => readGroups(productId))
+  const rows = useReadRows(read, ({ groupId }) => groupId)
+  const deeds = useDeeds(rows, { otherProblem: 'groups.saveFailed', focus: 'stays' })
+
+  const put = (groupId: string, member: boolean) =>
+    deeds.run(async () => {
+      await writerClient.execute({ type: 'setProductGroupMember', groupId, productId, member })
+      return ''
+    })
+
+  return (
+    <section className="part" ref={deeds.placeRef}>
+      <h2>{t('products.groups')}</h2>
+      <ReadPlace read={read}>
+        {groups =>
+          groups.length === 0 ? (
+            <p className="help">{t('products.groups.none')}</p>
+          ) : (
+            // biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see
+            <div className="wide" role="group" aria-label={t('products.groups.label')}>
+              {groups.map(({ groupId, name, products, holdsIt }) => (
+                <CheckField
+                  key={groupId}
+                  label={name}
+                  figures={groupCountText(products)}
+                  value={holdsIt}
+                  readOnly={deeds.busy}
+                  disabled={!canEdit}
+                  onChange={member => put(groupId, member)}
+                />
+              ))}
+            </div>
+          )
+        }
+      </ReadPlace>
+      {deeds.problemAt() !== null && <ErrorLine>{deeds.problemAt()}</ErrorLine>}
+      {canEdit ? (
+        <p className="help">{t('products.groups.note')}</p>
+      ) : (
+        <LockedLine>{t('groups.noPermission')}</LockedLine>
+      )}
+    </section>
+  )
+}

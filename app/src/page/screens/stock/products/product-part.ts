@@ -1,0 +1,14 @@
+import type { Deeds } from '../../../kit/reads/use-deeds.ts'
+import type { Product } from './product.ts'
+
+/** What every part of the details that saves by itself is given. */
+export interface ProductPartProps {
+  product: Product
+  canEdit: boolean
+  /** Something is being saved. */
+  busy: boolean
+  /** Answers whether it was done, once the screen shows it. */
+  onChange: (part: string, work: () => Promise<unknown>, done: string) => Promise<boolean>
+  /** For the notice of a part. */
+  saidAt: (part: string) => { deeds: Deeds; at: string }
+}

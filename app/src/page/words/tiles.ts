@@ -1,0 +1,22 @@
+import { calendarDateAt } from '@corvessa/domain-core/rules'
+import { t } from '../../shared/texts/index.ts'
+import type { AnswerOf } from '../kit/clients/writer-client.ts'
+import { TIME_ZONE } from '../kit/formats/country.ts'
+import { formatDay } from '../kit/formats/days.ts'
+
+/** Over how many days the best sellers are counted. */
+export const BEST_SELLER_DAYS = 30
+
+type Tiles = AnswerOf<'tiles'>
+
+const hasBestSellers = ({ tiles }: Tiles): boolean => tiles.some(({ source }) => source === 'bestSeller')
+
+/** Until the tiles are read, they are taken for the pharmacy's own. */
+export const tilesTitle = (tiles: Tiles | null): string =>
+  tiles && !hasBestSellers(tiles) ? t('tiles.starterTitle') : t('tiles.title', { days: BEST_SELLER_DAYS })
+
+/** When the tiles that nobody pinned change. */
+export const tilesNextText = (tiles: Tiles): string =>
+  t(hasBestSellers(tiles) ? 'tiles.nextUpdate' : 'tiles.takeOver', {
+    date: formatDay(calendarDateAt(tiles.nextRefreshAt, TIME_ZONE)),
+  })
