@@ -10,7 +10,7 @@ import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Db } from '../database/tables.ts'
 import type { RequireActor } from '../people/actor.ts'
 import { readStaffNames } from '../people/staff-members.ts'
-import { readLateReferences } from '../selling/payments/momo-references.ts'
+import { readLateReferences } from '../selling/payments/momo-close-payments.ts'
 import {
   ACTIVITY_TYPES,
   dayRange,

@@ -11,7 +11,7 @@ import type { Db } from '../database/tables.ts'
 import { readSpans, type Span } from '../medicines/medicine-flags.ts'
 import type { RequireActor } from '../people/actor.ts'
 import { readStaffNames } from '../people/staff-members.ts'
-import { type ClosePayment, readCloseMomoPayments } from '../selling/payments/momo-references.ts'
+import { type ClosePayment, readCloseMomoPayments } from '../selling/payments/momo-close-payments.ts'
 import {
   dayRange,
   EXCEPTION_SORTS,

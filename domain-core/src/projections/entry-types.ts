@@ -30,6 +30,7 @@ import { standingPinEntries } from '../people/standing-pin.ts'
 import { protectedActionEntries } from '../selling/approvals/protected-actions.ts'
 import { creditAccountEntries } from '../selling/credit/credit-accounts.ts'
 import { creditPaymentEntries } from '../selling/credit/credit-payments.ts'
+import { momoCloseEntries } from '../selling/payments/momo-close-payments.ts'
 import { momoReferenceEntries } from '../selling/payments/momo-references.ts'
 import { paymentEntries } from '../selling/payments/payments.ts'
 import { returnEntries } from '../selling/returns/return-entries.ts'
@@ -96,6 +97,7 @@ const entryTypes = {
   ...supplierPaymentEntries,
   ...protectedActionEntries,
   ...momoReferenceEntries,
+  ...momoCloseEntries,
   ...purchaseOrderEntries,
   ...taxRegistrationEntries,
   ...cashPayoutEntries,

@@ -1,6 +1,6 @@
 import { exchange, type Goods, openStaffedPcs, openTill, type StaffedPc, sell, stockShelves } from '@corvessa/testing'
 import { beforeEach, expect, test } from 'vitest'
-import { readCloseMomoPayments, readMomoPaymentsMissingReference } from './momo-references.ts'
+import { readCloseMomoPayments, readMomoPaymentsMissingReference } from './momo-close-payments.ts'
 
 let a: StaffedPc
 let b: StaffedPc

@@ -20,7 +20,7 @@ import { fields, isText, isWhole, listOf, maybe, orNone } from '../../projection
 import { isSum } from '../../vocabulary/ceilings.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
-import { readMomoPaymentsMissingReference } from '../payments/momo-references.ts'
+import { readMomoPaymentsMissingReference } from '../payments/momo-close-payments.ts'
 import { type CashCount, checkCount } from './till-count.ts'
 import { countTillSales, readTillTakings, type TillTakings } from './till-takings.ts'
 import { handoverDue, readOpenTillSession, type tillCloses, type tillSessions } from './tills.ts'
