@@ -17,11 +17,13 @@ import {
   PHARMACY_SALE_SORTS,
   readChoice,
 } from '../../vocabulary/lists.ts'
+import { countRows } from '../../vocabulary/paging.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
 import { readCreditAccount } from '../credit/credit-accounts.ts'
+import { isPaymentMethod, type PaymentMethod } from '../payments/payments.ts'
 import { creditLeft, readOwedAndRepaid, readSaleMoney } from '../sales/sale-money.ts'
 import { readSalePage, readSalePageAsked, SALE_FILTERS, type SaleSummary, saleSummary } from '../sales/sale-pages.ts'
-import { findSales, saleWordsToFind } from '../sales/sale-search.ts'
+import { findSales, type SalesSelect, saleWordsToFind } from '../sales/sale-search.ts'
 import { findSale, type SaleLine } from '../sales/sales.ts'
 import { isVoided, readVoided } from '../sales/voided-sales.ts'
 import type { OwedAndRepaid } from './refund.ts'
@@ -90,21 +92,24 @@ export const openReturnSales = ({ db, scope, countryPack, requireActor }: Return
         return asOfOneMoment(db, async db => {
           const staffNames = await readStaffNames(db, scope.businessId)
           const goodsNames = words.length === 0 ? new Map() : await readGoodsNames(db)
-          const found = await findSales(
-            db,
-            words,
-            { staffNames, goodsNames },
-            {
-              areFew: filter === 'returned' || filter === 'voided',
-              among: (sales, areFew) => {
-                const pharmacy = sql.ref<string>('sales.pharmacy_id')
-                let among = sales.where(FILTERS[filter])
-                among = among.where(areFew ? unindexed(db, pharmacy) : pharmacy, '=', scope.pharmacyId)
-                if (from !== null) among = among.where('completed_at', '>=', from)
-                return before === null ? among : among.where('completed_at', '<', before)
-              },
-            },
-          )
+          const among = (sales: SalesSelect, areFew: boolean) => {
+            const pharmacy = sql.ref<string>('sales.pharmacy_id')
+            let narrowed = sales.where(FILTERS[filter])
+            narrowed = narrowed.where(areFew ? unindexed(db, pharmacy) : pharmacy, '=', scope.pharmacyId)
+            if (from !== null) narrowed = narrowed.where('completed_at', '>=', from)
+            return before === null ? narrowed : narrowed.where('completed_at', '<', before)
+          }
+          const isOnlyPaidBy = isPaymentMethod(filter) && words.length === 0 && from === null && before === null
+          const paid = isOnlyPaidBy ? await countPaidBy(db, scope, filter) : null
+          const found =
+            paid === null
+              ? await findSales(
+                  db,
+                  words,
+                  { staffNames, goodsNames },
+                  { among, areFew: filter === 'returned' || filter === 'voided' },
+                )
+              : { sales: among(db.selectFrom('sales'), false), total: paid }
           return readSalePage(db, scope, staffNames, page, found, async saleIds => {
             const returnedOf = await readReturnedLines(db, saleIds)
             const voided = await readVoided(db, saleIds)
@@ -175,6 +180,15 @@ export const openReturnSales = ({ db, scope, countryPack, requireActor }: Return
 const FILTERS: Record<(typeof PHARMACY_SALE_FILTERS)[number], Expression<SqlBool>> = {
   ...SALE_FILTERS,
   returned: sql`sales.id in (select sale_id from sale_returns)`,
+}
+
+/** Where all sales are this pharmacy's, as on its own PCs, their payments are counted without looking at any; else null. */
+const countPaidBy = async (db: Db, { pharmacyId }: Scope, method: PaymentMethod): Promise<number | null> => {
+  const others = (comparison: '<' | '>') =>
+    db.selectFrom('sales').select('id').where('pharmacy_id', comparison, pharmacyId).limit(1).executeTakeFirst()
+  if ((await others('<')) || (await others('>'))) return null
+  const payments = db.selectFrom('sale_payments').select('sale_id').distinct().where('method', '=', method)
+  return countRows(db.selectFrom(payments.as('paid')))
 }
 
 const batchesOf = preparedForTexts((db, _: object, ids) =>

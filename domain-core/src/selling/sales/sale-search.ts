@@ -42,7 +42,7 @@ export const saleHoldsWord = (db: Db, word: string, search: SaleSearch): Express
   return sql`(${sql.join(either, sql` or `)})`
 }
 
-type Sales = SelectQueryBuilder<Schema, 'sales', object>
+export type SalesSelect = SelectQueryBuilder<Schema, 'sales', object>
 
 /**
  * Searches all sales. `among` narrows what is looked through; `areFew` when that leaves few.
@@ -54,12 +54,12 @@ export const findSales = async (
   db: Db,
   words: readonly string[],
   search: SaleSearch,
-  { among, areFew }: { among: (sales: Sales, areFew: boolean) => Sales; areFew: boolean },
-): Promise<{ sales: Sales; total: number }> => {
+  { among, areFew }: { among: (sales: SalesSelect, areFew: boolean) => SalesSelect; areFew: boolean },
+): Promise<{ sales: SalesSelect; total: number }> => {
   const all = db.selectFrom('sales')
-  const holdingEach = (sales: Sales, each: readonly string[]) =>
+  const holdingEach = (sales: SalesSelect, each: readonly string[]) =>
     each.reduce((found, word) => found.where(saleHoldsWord(db, word, search)), sales)
-  const withTotal = async (sales: Sales) => ({ sales, total: await countRows(sales) })
+  const withTotal = async (sales: SalesSelect) => ({ sales, total: await countRows(sales) })
   if (areFew || words.length === 0) return withTotal(among(holdingEach(all, words), areFew))
 
   for (const word of words.filter(isIndexedWord)) {
