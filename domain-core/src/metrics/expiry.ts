@@ -4,7 +4,16 @@ import { readHeldStock } from '../analytics/lists/held-stock.ts'
 import { heldAtClose } from '../analytics/stock-facts.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import { inTurns } from '../database/turns.ts'
-import { asOfDay, isFull, leftOutNote, type Metric, type MetricRead, type MetricReading, sum } from './reading.ts'
+import {
+  addFields,
+  asOfDay,
+  isFull,
+  leftOutNote,
+  type Metric,
+  type MetricRead,
+  type MetricReading,
+  sum,
+} from './reading.ts'
 import { listsFor } from './stock-figures.ts'
 import { itemsAsked, readingOf } from './stock-parts.ts'
 import { NO_SUPPLIER } from './supplier-cost.ts'
@@ -67,18 +76,7 @@ const readExpiryRiskMetric = async (read: MetricRead): Promise<MetricReading<Exp
   const keyOf = ({ batchId }: BatchPart) => suppliers.get(batchId) ?? NO_SUPPLIER
   const whole = sum([...held.values()].map(({ units }) => units))
   return readingOf(read, parts, {
-    add: figures => {
-      const all = (field: keyof ExpiryRiskFigure) => sum(figures.map(figure => figure[field] ?? 0))
-      return {
-        atRiskBatches: all('atRiskBatches'),
-        atRisk: all('atRisk'),
-        expiredBatches: all('expiredBatches'),
-        expired: all('expired'),
-        value: full ? all('value') : null,
-        unknownCostBatches: full ? all('unknownCostBatches') : null,
-        unknownExpiryBatches: all('unknownExpiryBatches'),
-      }
-    },
+    add: figures => addFields(none, figures),
     notes: kept => {
       const unknown = kept.filter(({ unknownUnits }) => unknownUnits > 0)
       const amount = sum(unknown.map(({ unknownUnits }) => unknownUnits))

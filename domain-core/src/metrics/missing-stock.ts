@@ -2,7 +2,7 @@
 import { costOf } from '../analytics/cost-rate.ts'
 import { readHeldStock } from '../analytics/lists/held-stock.ts'
 import { nextCalendarDate, startOfDay } from '../vocabulary/calendar.ts'
-import { asOfDay, isFull, type Metric, type MetricRead, type MetricReading, sum } from './reading.ts'
+import { addFields, asOfDay, isFull, type Metric, type MetricRead, type MetricReading } from './reading.ts'
 import { costNote, itemsAsked, readingOf } from './stock-parts.ts'
 
 export interface MissingStockFigure {
@@ -46,13 +46,12 @@ const readMissingStock = async (read: MetricRead): Promise<MetricReading<Missing
       },
     ]
   })
-  const add = (figures: readonly MissingStockFigure[]): MissingStockFigure => ({
-    stockItems: sum(figures.map(({ stockItems }) => stockItems)),
-    short: sum(figures.map(({ short }) => short)),
-    value: full ? sum(figures.map(({ value }) => value ?? 0)) : null,
-    unknownCost: full ? sum(figures.map(({ unknownCost }) => unknownCost ?? 0)) : null,
+  const money = full ? 0 : null
+  const none = { stockItems: 0, short: 0, value: money, unknownCost: money }
+  return readingOf(read, parts, {
+    add: (figures: readonly MissingStockFigure[]) => addFields(none, figures),
+    notes: costNote,
   })
-  return readingOf(read, parts, { add, notes: costNote })
 }
 
 export const missingStock: Metric<MissingStockFigure> = {

@@ -133,3 +133,16 @@ export const leftOutNote = (
 ): LeftOutNote[] => (count === 0 ? [] : [{ because, count, share: shareOf(amount, whole) ?? 0, amount, whole }])
 
 export const sum = (numbers: readonly number[]): number => numbers.reduce((all, one) => all + one, 0)
+
+/** Adds up each field of the figures; what `none` has as null stays so. */
+export const addFields = <Figure extends object>(none: Figure, figures: readonly Figure[]): Figure => {
+  const fields = Object.entries(none).map(([field, zero]) => [
+    field,
+    zero === null ? null : sum(figures.map(figure => Number(figure[field as keyof Figure] ?? 0))),
+  ])
+  return Object.fromEntries(fields) as Figure
+}
+
+/** How many there are, whoever is not known left out. */
+export const distinct = (values: readonly (string | null)[]): number =>
+  new Set(values.filter(value => value !== null)).size

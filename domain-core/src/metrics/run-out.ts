@@ -4,7 +4,7 @@ import { sql } from 'kysely'
 import { hasHistory } from '../analytics/lists/demand-figures.ts'
 import { addCalendarDays, daysBetween } from '../vocabulary/calendar.ts'
 import { movedFor } from './movements.ts'
-import { asOfDay, type Metric, type MetricRead, type MetricReading, sum } from './reading.ts'
+import { addFields, asOfDay, type Metric, type MetricRead, type MetricReading } from './reading.ts'
 import { readDemandFigures } from './stock-figures.ts'
 import { readingOf } from './stock-parts.ts'
 
@@ -48,12 +48,7 @@ const readRunOutBeforeDelivery = async (read: MetricRead): Promise<MetricReading
     const short = Math.ceil((units * wait) / inStockDays) - unexpired
     return short > 0 ? [{ stockItemId, productId, figure: { ...none, stockItems: 1, short } }] : []
   })
-  const add = (figures: readonly RunOutFigure[]): RunOutFigure => ({
-    stockItems: sum(figures.map(({ stockItems }) => stockItems)),
-    short: sum(figures.map(({ short }) => short)),
-    noDeliveryPattern: sum(figures.map(({ noDeliveryPattern }) => noDeliveryPattern)),
-  })
-  return readingOf(read, parts, { add })
+  return readingOf(read, parts, { add: (figures: readonly RunOutFigure[]) => addFields(none, figures) })
 }
 
 export const runOutBeforeDelivery: Metric<RunOutFigure> = {

@@ -14,13 +14,13 @@ import type { ReadOptions } from '../analytics/lists/stock-lists.ts'
 import { readStockOuts } from '../analytics/lists/stock-outs.ts'
 import { MOVER_KINDS } from '../vocabulary/lists.ts'
 import {
+  addFields,
   asOfDay,
   isFull,
   type Metric,
   type MetricDefinition,
   type MetricRead,
   type MetricReading,
-  sum,
 } from './reading.ts'
 import { costNote, itemsAsked, readingOf } from './stock-parts.ts'
 
@@ -35,15 +35,6 @@ export const listsFor = (read: MetricRead) => {
 /** How fast the stock items asked for sell. */
 export const readDemandFigures = async (read: MetricRead): Promise<Figures[]> =>
   readFigures({ db: read.db, scope: read }, asOfDay(read), await itemsAsked(read))
-
-/** Adds up each field; null stays null. */
-const addFields = <Figure extends object>(none: Figure, figures: readonly Figure[]): Figure => {
-  const fields = Object.entries(none).map(([field, zero]) => [
-    field,
-    zero === null ? null : sum(figures.map(figure => Number(figure[field as keyof Figure] ?? 0))),
-  ])
-  return Object.fromEntries(fields) as Figure
-}
 
 export interface DaysOfCoverFigure {
   stockItems: number

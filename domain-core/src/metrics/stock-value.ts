@@ -5,6 +5,7 @@ import { lastDelivered, readPrices } from '../analytics/lists/packs.ts'
 import { samePackLevel } from '../catalogue/pack-levels/pack-levels.ts'
 import { inTurns } from '../database/turns.ts'
 import {
+  addFields,
   asOfDay,
   isFull,
   leftOutNote,
@@ -12,7 +13,6 @@ import {
   type MetricDefinition,
   type MetricRead,
   type MetricReading,
-  sum,
 } from './reading.ts'
 import { shareOf } from './share.ts'
 import { costNote, itemsAsked, readingOf } from './stock-parts.ts'
@@ -60,20 +60,13 @@ const readStockValueMetric = async (read: MetricRead): Promise<MetricReading<Sto
     }
     return { stockItemId, productId, units: onHand, unknown, figure }
   })
-  const add = (figures: readonly StockValueFigure[]): StockValueFigure => {
-    const all = (field: keyof StockValueFigure) => sum(figures.map(figure => figure[field] ?? 0))
-    return {
-      stockItems: all('stockItems'),
-      onHand: all('onHand'),
-      unexpired: all('unexpired'),
-      expired: all('expired'),
-      value: full ? all('value') : null,
-      unexpiredValue: full ? all('unexpiredValue') : null,
-      expiredValue: full ? all('expiredValue') : null,
-      unknownCost: full ? all('unknownCost') : null,
-    }
-  }
-  return readingOf(read, parts, { add, notes: costNote })
+  const money = full ? 0 : null
+  const values = { value: money, unexpiredValue: money, expiredValue: money, unknownCost: money }
+  const none = { stockItems: 0, onHand: 0, unexpired: 0, expired: 0, ...values }
+  return readingOf(read, parts, {
+    add: (figures: readonly StockValueFigure[]) => addFields(none, figures),
+    notes: costNote,
+  })
 }
 
 export interface PriceAgainstCostFigure {
@@ -113,10 +106,8 @@ const readPriceAgainstCost = async (read: MetricRead): Promise<MetricReading<Pri
     return [{ stockItemId, productId, figure }]
   })
   const add = (figures: readonly PriceAgainstCostFigure[]): PriceAgainstCostFigure => {
-    const all = (field: 'stockItems' | 'atOrBelowCost' | 'price' | 'cost') => sum(figures.map(figure => figure[field]))
-    const [price, cost] = [all('price'), all('cost')]
-    const markup = shareOf(price - cost, cost)
-    return { stockItems: all('stockItems'), atOrBelowCost: all('atOrBelowCost'), price, cost, markup }
+    const all = addFields({ stockItems: 0, atOrBelowCost: 0, price: 0, cost: 0, markup: null }, figures)
+    return { ...all, markup: shareOf(all.price - all.cost, all.cost) }
   }
   const count = moved.length - parts.length
   return readingOf(read, parts, {

@@ -5,7 +5,7 @@ import { textsOf } from '../database/dialect.ts'
 import { addCalendarDays } from '../vocabulary/calendar.ts'
 import { movedFor } from './movements.ts'
 import type { Days } from './period.ts'
-import { isFull, type Metric, type MetricRead, type MetricReading, sum } from './reading.ts'
+import { addFields, isFull, type Metric, type MetricRead, type MetricReading, sum } from './reading.ts'
 import { averageCostOf, shareOf } from './share.ts'
 import { costNote, readingOf } from './stock-parts.ts'
 
@@ -63,12 +63,11 @@ const readSupplierCost = async (read: MetricRead): Promise<MetricReading<Supplie
     const figure: SupplierCostFigure = { lines: 1, units: line.units, ...money, averageCost: null }
     return { ...line, unknown: full && cost === null, figure }
   })
+  const money = full ? 0 : null
+  const none = { lines: 0, units: 0, costedUnits: money, cost: money, averageCost: null }
   const add = (figures: readonly SupplierCostFigure[]): SupplierCostFigure => {
-    const all = { lines: sum(figures.map(({ lines }) => lines)), units: sum(figures.map(({ units }) => units)) }
-    if (!full) return { ...all, costedUnits: null, cost: null, averageCost: null }
-    const costedUnits = sum(figures.map(figure => figure.costedUnits ?? 0))
-    const cost = sum(figures.map(figure => figure.cost ?? 0))
-    return { ...all, costedUnits, cost, averageCost: averageCostOf(cost, costedUnits) }
+    const all = addFields<SupplierCostFigure>(none, figures)
+    return { ...all, averageCost: averageCostOf(all.cost ?? 0, all.costedUnits ?? 0) }
   }
   return readingOf(read, parts, { add, notes: costNote, keyOf: keyIn(read) })
 }
@@ -136,21 +135,21 @@ const readSupplierPriceChange = async (read: MetricRead): Promise<MetricReading<
     return { ...those[0]!, figure: figureOfPair(known) }
   })
   const add = (figures: readonly SupplierPriceChangeFigure[]): SupplierPriceChangeFigure => {
-    const all = (field: 'compared' | 'raised' | 'lowered' | 'notCompared' | 'cost' | 'before') =>
-      sum(figures.map(figure => figure[field]))
-    const [cost, before] = [all('cost'), all('before')]
-    return {
-      compared: all('compared'),
-      raised: all('raised'),
-      lowered: all('lowered'),
-      notCompared: all('notCompared'),
-      cost,
-      before,
-      change: cost - before,
-      changeShare: shareOf(cost - before, before),
-    }
+    const all = addFields(NOT_DELIVERED, figures)
+    return { ...all, changeShare: shareOf(all.change, all.before) }
   }
   return readingOf(read, parts, { add, keyOf: keyIn(read) })
+}
+
+const NOT_DELIVERED: SupplierPriceChangeFigure = {
+  compared: 0,
+  raised: 0,
+  lowered: 0,
+  notCompared: 0,
+  cost: 0,
+  before: 0,
+  change: 0,
+  changeShare: null,
 }
 
 const figureOfPair = (known: readonly { cost: number; before: number }[]): SupplierPriceChangeFigure => {
