@@ -25,6 +25,7 @@ beforeEach(async () => {
 
 const heading = (name: string) => counter.page.getByRole('heading', { name, exact: true }).waitFor()
 const said = (text: string) => counter.page.getByText(text, { exact: true }).waitFor()
+const refused = (text: string) => counter.page.getByRole('alert').filter({ hasText: text }).waitFor()
 const focus = (name: string) => counter.page.getByRole('button', { name, exact: true }).focus()
 
 test('what is saved beside an unsaved class leaves it as it was chosen, and is said of its own product alone', async () => {
@@ -44,7 +45,7 @@ test('what is saved beside an unsaved class leaves it as it was chosen, and is s
   await page.getByRole('checkbox', { name: 'Stomach', checked: true }).waitFor()
   await page.getByRole('textbox', { name: 'Reorder when stock falls to' }).focus()
   await press(page, '0', 'Enter')
-  await page.getByRole('alert').filter({ hasText: 'Type a whole number from 1 to 10000000.' }).waitFor()
+  await refused('Type a whole number from 1 to 10000000.')
   await press(page, 'Backspace', '30', 'Enter')
   await page.getByRole('button', { name: 'Clear', exact: true }).waitFor()
   expect(await products()).toMatchObject([{ tile: 'pinned', reorderLevel: 30, medicineClass: null }, {}])
@@ -60,4 +61,40 @@ test('what is saved beside an unsaved class leaves it as it was chosen, and is s
   await press(page, 'Escape', 'shea', 'ArrowDown')
   await heading('Shea butter')
   expect(await page.getByText('Saved.', { exact: true }).count()).toBe(0)
+})
+
+test('an own product is added, unless the catalogue has one that looks like it', async () => {
+  const { page, pc } = counter
+  const local = async (text: string) => (await pc.core.query({ type: 'products', filter: 'local', text })).rows
+  await press(page, 'Control+4')
+  await press(page, 'Alt+n', 'Enter')
+  await refused('Type the name.')
+  await press(page, 'Moringa', 'Tab', 'Tab', 'Tab', 'sachets', 'Tab', 'Enter')
+  await refused('Type the Base Unit, like tablet.')
+  await expectUsableInEveryWindow(page)
+  // A word is chosen before the next Enter adds, and what follows waits for both.
+  await press(page, 'sachets', 'Enter', 'Tab', 'box', 'Enter', 'Enter')
+  await refused('Type how many are in one box.')
+  await press(page, '12', 'Enter')
+  await heading('Moringa')
+  const packLevels = [
+    { name: 'sachet', baseUnits: 1 },
+    { name: 'box', baseUnits: 12 },
+  ]
+  expect(await local('moringa')).toMatchObject([{ baseUnit: 'sachet', packLevels, stockItem: null, kind: null }])
+
+  await press(page, 'Alt+n')
+  await press(page, 'Cetirizin', 'Tab', '10mg', 'Tab', 'tabs', 'Enter', 'Tab', 'tab', 'Enter')
+  await page.getByRole('button', { name: /Cetirizine 10mg tablet/ }).waitFor()
+  await expectUsableInEveryWindow(page)
+  await press(page, 'Alt+1')
+  await page.getByRole('heading', { name: 'Stock Cetirizine 10mg tablet' }).waitFor()
+  await press(page, 'Alt+2', '4.505', 'Enter')
+  await refused('Type the selling price, like 12 or 12.50')
+  await expectUsableInEveryWindow(page)
+  await press(page, '4.50', 'Enter', 'Enter')
+  await heading('Cetirizine 10mg')
+  expect(await local('cetirizin')).toEqual([])
+  const { rows } = await pc.core.query({ type: 'products', filter: 'stocked', text: 'cetirizine' })
+  expect(rows).toMatchObject([{ stockItem: { prices: [{ price: 450 }] } }])
 })

@@ -1,8 +1,12 @@
 import { PRODUCT_FILTERS, PRODUCT_SORTS } from '@corvessa/domain-core/rules'
+import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
+import { AddLocalProductDrawer } from '../../../dialogs/products/add-local-product.tsx'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { nameAndStrength } from '../../../kit/formats/labels.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
+import { KeyCap } from '../../../kit/inputs/key-cap.tsx'
+import { useWindowKeys } from '../../../kit/keys/use-window-keys.ts'
 import { FilterChips, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { List } from '../../../kit/lists/list.tsx'
@@ -30,9 +34,27 @@ export const ProductsScreen = ({ session, counts, onGoTo }: ScreenProps) => {
     product => product.productId,
     PRODUCTS_PAGE,
   )
-  const { shown, picked, pick, renew } = usePicked(list, { readOne: readProduct, noneAtFirst: true })
+  const { shown, picked, pick, show, renew } = usePicked(list, { readOne: readProduct, noneAtFirst: true })
   const deeds = useDeeds(list, { otherProblem: 'products.saveFailed', focus: 'stays' })
   const tiles = useRead(() => writerClient.query({ type: 'tiles' }))
+
+  const [adding, add] = useState(false)
+  useWindowKeys(
+    event => {
+      if (!event.altKey || event.key.toLowerCase() !== 'n') return
+      event.preventDefault()
+      add(true)
+    },
+    { active: canEdit },
+  )
+
+  const showAdded = (productId: string) => {
+    add(false)
+    list.refresh()
+    readProduct(productId).then(show, () => {})
+    // Another Enter must not open the drawer again.
+    queueMicrotask(deeds.toSearch)
+  }
 
   /** Answers whether it was done, once the screen shows it. */
   const change = (productId: string, part: string, work: () => Promise<unknown>, done: string): Promise<boolean> =>
@@ -52,6 +74,13 @@ export const ProductsScreen = ({ session, counts, onGoTo }: ScreenProps) => {
             <h1>{t('products.title')}</h1>
             <p className="intro">{t('products.intro')}</p>
           </div>
+          {canEdit && (
+            <button type="button" className="button" onClick={() => add(true)}>
+              <Icon name="plus" />
+              {t('products.addLocal')}
+              <KeyCap>{t('products.addLocalKey')}</KeyCap>
+            </button>
+          )}
         </header>
         {canEdit && <CatalogueDecisions counts={counts} onGoTo={onGoTo} />}
         <ListToolbar
@@ -102,6 +131,7 @@ export const ProductsScreen = ({ session, counts, onGoTo }: ScreenProps) => {
           <p className="empty-place">{t('products.pick')}</p>
         )}
       </aside>
+      {adding && <AddLocalProductDrawer onDone={showAdded} onCancel={() => add(false)} />}
     </div>
   )
 }

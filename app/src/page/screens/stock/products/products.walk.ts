@@ -21,5 +21,28 @@ export const walk: Walk = {
     await page.getByRole('searchbox').fill('nothing like it')
     await page.getByText('Nothing matches.').waitFor()
     await picture('products-no-matches')
+    await press(
+      page,
+      'Alt+n',
+      'Ibuprofenn',
+      'Tab',
+      '400 mg',
+      'Tab',
+      'tab',
+      'Enter',
+      'Tab',
+      'tab',
+      'Enter',
+      'Tab',
+      'str',
+    )
+    await page.getByText('Did you mean').waitFor()
+    await picture('products-add')
+    await press(page, 'Enter', 'Enter')
+    await page.getByText('Type how many are in one strip.').waitFor()
+    await picture('products-add-refused')
+    await page.getByRole('button', { name: /Ibuprofen 400mg tablet/ }).click()
+    await page.getByRole('heading', { name: 'Stock Ibuprofen 400mg tablet' }).waitFor()
+    await picture('products-add-price')
   },
 }

@@ -1,5 +1,6 @@
 import { countedUnit } from '@corvessa/domain-core/rules'
 import { t } from '../../../../../shared/texts/index.ts'
+import { PackChoice } from '../../../../dialogs/products/pack-choice.tsx'
 import { writerClient } from '../../../../kit/clients/writer-client.ts'
 import { isBarcode } from '../../../../kit/formats/barcode.ts'
 import { CURRENCY } from '../../../../kit/formats/country.ts'
@@ -7,7 +8,6 @@ import { formatCount } from '../../../../kit/formats/days.ts'
 import { nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { parseMoney } from '../../../../kit/formats/money.ts'
 import { AmountField } from '../../../../kit/inputs/field.tsx'
-import { preventDefaultHandler } from '../../../../kit/inputs/focus.ts'
 import { FormDrawer } from '../../../../kit/inputs/form-drawer.tsx'
 import { refuseForm } from '../../../../kit/inputs/sending.ts'
 import { useForm } from '../../../../kit/inputs/use-form.ts'
@@ -69,28 +69,23 @@ export const FirstPrice = ({ pack, onPack, onPriced, onCancel }: FirstPriceProps
       <p className="buttons">
         <ProductTags product={product} />
       </p>
-      <fieldset className="pack-choice" disabled={form.busy} onMouseDown={preventDefaultHandler}>
-        <legend>{t('start.packLevel')}</legend>
-        {unpriced.map(({ name, baseUnits }) => (
-          <button
-            key={name}
-            type="button"
-            className="chip"
-            aria-pressed={name === packLevel}
-            onClick={() => {
-              onPack(name)
-              form.change({})
-              form.focus('price')
-            }}
-          >
-            {t('start.packOption', {
-              packLevel: name,
-              baseUnits: formatCount(baseUnits),
-              baseUnit: countedUnit(product.baseUnit, baseUnits),
-            })}
-          </button>
-        ))}
-      </fieldset>
+      <PackChoice
+        packLevels={unpriced}
+        picked={packLevel}
+        textOf={({ name, baseUnits }) =>
+          t('start.packOption', {
+            packLevel: name,
+            baseUnits: formatCount(baseUnits),
+            baseUnit: countedUnit(product.baseUnit, baseUnits),
+          })
+        }
+        disabled={form.busy}
+        onPick={name => {
+          onPack(name)
+          form.change({})
+          form.focus('price')
+        }}
+      />
       <AmountField
         large
         label={t('start.price', { packLevel })}

@@ -4,6 +4,7 @@ import { useFittingRow } from '../../../../kit/inputs/fitting-row.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
 import { cycleIndex } from '../../../../kit/keys/cycle-index.ts'
+import { digitOf } from '../../../../kit/keys/digit.ts'
 import { useAltHeld } from '../../../../kit/keys/modifier-keys.ts'
 import { useWindowKeys } from '../../../../kit/keys/use-window-keys.ts'
 import type { Tiles } from './use-tiles.ts'
@@ -20,9 +21,6 @@ interface GroupPillsProps {
 }
 
 const MORE_DIGIT = 9
-
-/** By the physical key, so that a digit is the same one in every keyboard layout. */
-const digitOf = ({ code }: KeyboardEvent): number => Number(/^(?:Digit|Numpad)(\d)$/.exec(code)?.[1] ?? 0)
 
 /** The pharmacy's groups of products, the favourites first. Those that the row has no room for stand in a menu. */
 export const GroupPills = ({ tiles: { groups, group }, onPick, onMenu, active }: GroupPillsProps) => {

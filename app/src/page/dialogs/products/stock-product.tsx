@@ -1,0 +1,85 @@
+import { useState } from 'react'
+import { t } from '../../../shared/texts/index.ts'
+import { writerClient } from '../../kit/clients/writer-client.ts'
+import { CURRENCY } from '../../kit/formats/country.ts'
+import { parseMoney } from '../../kit/formats/money.ts'
+import { AmountField } from '../../kit/inputs/field.tsx'
+import { FormDrawer } from '../../kit/inputs/form-drawer.tsx'
+import { refuseForm } from '../../kit/inputs/sending.ts'
+import { useForm } from '../../kit/inputs/use-form.ts'
+import { digitOf } from '../../kit/keys/digit.ts'
+import { useWindowKeys } from '../../kit/keys/use-window-keys.ts'
+import { type ProductToStock, packOptionText, productFullName } from './local-product.ts'
+import { PackChoice } from './pack-choice.tsx'
+
+interface StockProductProps {
+  product: ProductToStock
+  cancelLabel: string
+  /** Gets the product's id. */
+  onDone: (productId: string) => void
+  onCancel: () => void
+}
+
+/** A listed product is stocked here from now on, at its first price. */
+export const StockProduct = ({ product, cancelLabel, onDone, onCancel }: StockProductProps) => {
+  const { productId, baseUnit, packLevels } = product
+  const [packLevel, setPackLevel] = useState(packLevels[0]?.name ?? '')
+  const form = useForm(
+    { price: '' },
+    { otherProblem: 'stock.failed', boxOf: () => 'price', scanned: () => t('start.priceNeeded') },
+  )
+
+  const stock = async () => {
+    const price = parseMoney(form.typed.price, CURRENCY) ?? refuseForm(t('start.priceNeeded'), 'price')
+    await writerClient.execute({ type: 'addStockItem', productId, prices: [{ packLevel, price }] })
+  }
+
+  const pick = (name: string) => {
+    setPackLevel(name)
+    form.change({})
+  }
+
+  return (
+    <FormDrawer
+      form={form}
+      title={t('addLocal.priceTitle', { name: productFullName(product) })}
+      confirmLabel={t('addLocal.stock')}
+      busyLabel={t('addLocal.stocking')}
+      cancelLabel={cancelLabel}
+      onConfirm={() => form.send(stock, () => onDone(productId))}
+      onCancel={onCancel}
+    >
+      <PackChoice
+        packLevels={packLevels}
+        picked={packLevel}
+        textOf={level => packOptionText(level, baseUnit)}
+        disabled={form.busy}
+        onPick={pick}
+        keyOf={place => (place < 9 ? t('groups.keyCap', { digit: place + 1 }) : null)}
+      />
+      <AmountField
+        large
+        label={t('start.price', { packLevel })}
+        placeholder={t('start.pricePlaceholder')}
+        {...form.box('price')}
+      />
+      <PlaceKeys
+        onPlace={place => {
+          const level = packLevels[place]
+          if (level && !form.busy) pick(level.name)
+        }}
+      />
+    </FormDrawer>
+  )
+}
+
+/** Alt and a digit pick what stands at that place of the dialog around it. */
+export const PlaceKeys = ({ onPlace }: { onPlace: (place: number) => void }) => {
+  useWindowKeys(event => {
+    const digit = event.altKey ? digitOf(event) : 0
+    if (digit === 0) return
+    event.preventDefault()
+    onPlace(digit - 1)
+  })
+  return null
+}
