@@ -2,7 +2,7 @@
  * Whole programs and a cloud, on PCs whose clocks are years behind, and then put right: whatever a clock says, a sale is
  * dated by the time that the cloud or the hub has told.
  */
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { type Goods, openTill, sell, stockShelves } from '@corvessa/testing'
@@ -50,7 +50,11 @@ syncBuiltinESMExports()
 `
 const settable = () => path.join(folder, 'settable-clock.mjs')
 const clockOf = (pc: Pc) => path.join(folder, `${pc}.json`)
-const setClock = (pc: Pc, { wrong = 0, slept = 0 }) => writeFile(clockOf(pc), JSON.stringify({ wrong, slept }))
+/** In one piece: the programs read it at any moment. */
+const setClock = async (pc: Pc, { wrong = 0, slept = 0 }) => {
+  await writeFile(`${clockOf(pc)}.next`, JSON.stringify({ wrong, slept }))
+  await rename(`${clockOf(pc)}.next`, clockOf(pc))
+}
 
 const start = async (pc: Pc): Promise<Page> => {
   const program = await startProgram(file, {
