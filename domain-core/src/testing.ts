@@ -1,4 +1,5 @@
 /** What tests and benchmarks may reach besides the core itself. */
+export { openStockAnalytics } from './analytics/lists/stock-analytics.ts'
 export { recordSaleFacts } from './analytics/sale-facts.ts'
 export { writeEntriesOf } from './core.ts'
 export { projectionTables } from './database/tables.ts'

@@ -4,6 +4,7 @@ import { type Chance, chanceOf } from './chance.ts'
 import { type CloudKey, checkedWith, openCloudKey } from './cloud-key.ts'
 import type { Deed } from './deed.ts'
 import { openPc, type PharmacyPc } from './pharmacy-pc.ts'
+import { stockListsOf } from './stock-lists.ts'
 import { keysOf, openSync, type SyncingPc, syncThroughPipe } from './sync-pipe.ts'
 
 /**
@@ -72,9 +73,11 @@ export const runRandomPharmacy = async (run: RandomPharmacy): Promise<void> => {
     const problem = first!.get('exceptions')?.find(row => row.includes('"mergeProblem"'))
     if (problem) throw new Error(`Seed ${seed}: a rule for changes made apart has failed: ${problem}`)
     for (const [at, rows] of others.entries()) compareRows(`Seed ${seed}: PC ${at + 1} and PC 0`, rows, first!)
+    const lists = await stockListsOf(pcs[0]!)
     for (const [at, pc] of pcs.entries()) {
       await pc.core.rebuildProjections()
       compareRows(`Seed ${seed}: PC ${at} before and after a rebuild`, await projectedRows(pc), first!)
+      compareRows(`Seed ${seed}: PC ${at} after a rebuild and PC 0 before`, await stockListsOf(pc), lists)
     }
   } finally {
     await Promise.all(pcs.map(pc => pc.close()))

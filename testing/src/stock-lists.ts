@@ -1,0 +1,31 @@
+import { PERMISSIONS, type StockListQuestion } from '@corvessa/domain-core/rules'
+import { openStockAnalytics } from '@corvessa/domain-core/testing'
+import type { PharmacyPc } from './pharmacy-pc.ts'
+
+const listsOn = (day: string): StockListQuestion[] => [
+  { type: 'reorderSuggestions', day },
+  { type: 'demand', day },
+  { type: 'stockOuts', day },
+  { type: 'expiryRisk', day, filter: 'all', withinDays: 365 },
+  { type: 'expiryRisk', day, stock: 'expired' },
+  { type: 'abc', day },
+  { type: 'abc', day, basis: 'margin' },
+  { type: 'movers', day, kind: 'slow' },
+  { type: 'deadStock', day },
+]
+
+/** The rows of every list about stock, as somebody sees them who may see all: on the first day, and once there is a history. */
+export const stockListsOf = async ({ core, db }: PharmacyPc): Promise<Map<string, string[]>> => {
+  const requireActor = async () => ({ permissions: new Set(PERMISSIONS) }) as never
+  const { wholeStockList } = openStockAnalytics({ db, scope: core.device, requireActor })
+  const lists = new Map<string, string[]>()
+  for (const list of [...listsOn('2026-09-01'), ...listsOn('2026-11-10')]) {
+    // Of the Master Catalogue each PC has the copy that it heard of.
+    const rows = (await wholeStockList(list)).rows.filter(({ productId }) => !productId.startsWith('listed-'))
+    lists.set(
+      JSON.stringify(list),
+      rows.map((row, at) => `${at + 1}. ${JSON.stringify(row)}`),
+    )
+  }
+  return lists
+}
