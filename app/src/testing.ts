@@ -13,6 +13,7 @@ export { purchaseOrderTextWords, purchaseOrderWords, receiptWords } from './shar
 export { openOwnBackups } from './writer/backups/own-backups.ts'
 export { openRecoveries } from './writer/backups/recoveries.ts'
 export { openEncryptedDatabase } from './writer/encrypted-database.ts'
+export { openExports } from './writer/exports/exports.ts'
 export { copyBetweenParts, copyLog, copyWhenQuiet } from './writer/quiet-copying.ts'
 export { pacedLog } from './writer/sync/paced-log.ts'
 export { scryptPinHasher }

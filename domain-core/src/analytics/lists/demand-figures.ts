@@ -13,7 +13,7 @@ import { readUnitsSold } from './units-sold.ts'
 /** With fewer days in stock nobody can tell how fast something sells. */
 export const ENOUGH_DAYS = 14
 /** How many stock items are read in one question, for which a sale waits. */
-const ITEMS = 1000
+const ITEMS = 100
 
 export interface Figures extends Item {
   /** Nothing of it moved before these days. */

@@ -18,7 +18,7 @@ export interface HeldStock {
 }
 
 /** How many stock items are read in one question, for which a sale waits. */
-const ITEMS = 1000
+const ITEMS = 100
 
 /** Without those that had not moved by then. */
 export const readHeldStock = async (

@@ -18,8 +18,9 @@ export interface UnitsSold {
 
 /** Up to so many stock items are looked up each by its movements. What more of them sold is found by day. */
 const FEW = 200
-/** How many stock items are read in one question, for which a sale waits. */
-const ITEMS = 1000
+/** How many stock items are asked about at once, for which a sale waits: those that are looked up cost many times as much. */
+const ITEMS = 100
+const LOOKED_UP = 10
 
 /** Of stock items, given with the days on which they came back: in the order given. */
 export const readUnitsSold = async (
@@ -43,7 +44,7 @@ export const readUnitsSold = async (
   }
 
   if (ids.length <= FEW) {
-    for (const line of await soldByFew(db, { ...days, ...time }, ids)) {
+    for (const line of await inTurns(ids, LOOKED_UP, part => soldByFew(db, { ...days, ...time }, part))) {
       add(itemNumber(line.stock_item_id), dayOf(line.completed_at), line.base_units)
     }
   } else {

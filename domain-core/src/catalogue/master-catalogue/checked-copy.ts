@@ -4,6 +4,7 @@
  */
 import type { CatalogueProduct, MasterCatalogueCopy } from '@corvessa/country-pack-ghana'
 import type { Row } from '../../database/table.ts'
+import { nextTurn } from '../../database/turns.ts'
 import { isWholeNumber, type Unchecked, unsafeText } from '../../vocabulary/checks.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import { normalizeGtin } from '../gtin.ts'
@@ -29,7 +30,7 @@ const STRETCH = 1000
 /** Goes through a long list in short stretches, between which the counter's questions come through. */
 export const inStretches = async <T>(list: readonly T[], work: (item: T) => void): Promise<void> => {
   for (let from = 0; from < list.length; from += STRETCH) {
-    await new Promise(resolve => setImmediate(resolve))
+    await nextTurn()
     for (let at = from; at < from + STRETCH && at < list.length; at++) work(list[at]!)
   }
 }
