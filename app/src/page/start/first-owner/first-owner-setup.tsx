@@ -3,12 +3,12 @@ import type { OwnerToSetUp } from '../../../shared/device-setup.ts'
 import { t } from '../../../shared/texts/index.ts'
 import { writerClient } from '../../kit/clients/writer-client.ts'
 import { Field } from '../../kit/inputs/field.tsx'
+import { HelpLine } from '../../kit/inputs/help-line.tsx'
 import { KeyCap } from '../../kit/inputs/key-cap.tsx'
 import { ErrorLine } from '../../kit/inputs/notice.tsx'
 import { PIN_MIN_DIGITS, pinDigits } from '../../kit/inputs/pin.ts'
 import { refuseForm } from '../../kit/inputs/sending.ts'
 import { useForm } from '../../kit/inputs/use-form.ts'
-import { HelpLine } from '../help-line.tsx'
 import { OwnerVerify } from './owner-verify.tsx'
 
 interface FirstOwnerSetupProps {

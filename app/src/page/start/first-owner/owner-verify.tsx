@@ -4,9 +4,9 @@ import { type PlainMessageKey, t } from '../../../shared/texts/index.ts'
 import { useDeviceStep } from '../../kit/inputs/device-step.ts'
 import { Field } from '../../kit/inputs/field.tsx'
 import { focusFirstEmpty } from '../../kit/inputs/focus.ts'
+import { HelpLine } from '../../kit/inputs/help-line.tsx'
 import { KeyCap } from '../../kit/inputs/key-cap.tsx'
 import { ErrorLine } from '../../kit/inputs/notice.tsx'
-import { HelpLine } from '../help-line.tsx'
 
 /** What a failed check of the Owner says; the other failures are faults on the way. */
 const FAILURE_KEYS: Partial<Record<SetupFailure['code'], PlainMessageKey>> = {

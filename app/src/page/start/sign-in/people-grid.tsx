@@ -4,8 +4,8 @@ import { t } from '../../../shared/texts/index.ts'
 import { TIME_ZONE } from '../../kit/formats/country.ts'
 import { formatTime } from '../../kit/formats/days.ts'
 import { Icon } from '../../kit/inputs/icon.tsx'
+import type { Person, Role } from '../../kit/reads/staff-and-roles.ts'
 import { initialsOf, staffRoleLine } from '../../words/people.ts'
-import type { Person, Role } from './staff-and-roles.ts'
 
 interface PeopleGridProps {
   grid: RefObject<HTMLDivElement | null>

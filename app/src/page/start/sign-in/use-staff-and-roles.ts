@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { useNewestRead } from '../../kit/reads/newest-read.ts'
-import { loadStaffAndRoles, type StaffAndRoles } from './staff-and-roles.ts'
+import { loadStaffAndRoles, type StaffAndRoles } from '../../kit/reads/staff-and-roles.ts'
 
 const TRY_AGAIN_MS = 2000
 

@@ -7,8 +7,8 @@ import type {
   ShownCode,
 } from '../../../shared/device-setup.ts'
 import { t } from '../../../shared/texts/index.ts'
+import { HelpLine } from '../../kit/inputs/help-line.tsx'
 import { ViewSwitch } from '../../kit/lists/view-switch.tsx'
-import { HelpLine } from '../help-line.tsx'
 import { AddPharmacyForm } from './add-pharmacy-form.tsx'
 import { BrandSide } from './brand-side.tsx'
 import { ChoosePharmacyForm } from './choose-pharmacy-form.tsx'

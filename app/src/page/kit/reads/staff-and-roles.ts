@@ -1,4 +1,4 @@
-import { writerClient } from '../../kit/clients/writer-client.ts'
+import { writerClient } from '../clients/writer-client.ts'
 
 /** Everyone who works here, and what their roles are called. */
 export const loadStaffAndRoles = async () => {
