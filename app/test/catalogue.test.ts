@@ -98,3 +98,54 @@ test('an own product is added, unless the catalogue has one that looks like it',
   const { rows } = await pc.core.query({ type: 'products', filter: 'stocked', text: 'cetirizine' })
   expect(rows).toMatchObject([{ stockItem: { prices: [{ price: 450 }] } }])
 })
+
+test('a group is moved to the top, filled and named by keyboard', async () => {
+  const { page, pc } = counter
+  const names = async () => (await pc.core.query({ type: 'productGroups' })).map(({ name }) => name)
+  const before = await names()
+  await press(page, 'Control+6')
+  await page.getByRole('tab', { name: 'Product Groups' }).click()
+  await heading('Product Groups')
+  await page.getByRole('textbox', { name: 'New group’s name' }).focus()
+  await press(page, 'pain & FEVER', 'Enter')
+  await refused('There is already a group with that name.')
+  await press(page, 'Baby care', 'Enter')
+  await heading('Baby care')
+  await said('Nothing in this group yet. Pick “Stocked here” or “Every Product” to add some.')
+
+  // Faster than the records take: each press moves it on, and no older list puts it back.
+  const up = page.getByRole('button', { name: 'Move Baby care up' })
+  await up.focus()
+  const shown = () => page.locator('.groups-list b').allTextContents()
+  for (let place = before.length - 1; place >= 0; place--) {
+    await press(page, 'Enter')
+    expect((await shown()).indexOf('Baby care')).toBe(place)
+  }
+  await press(page, 'Enter')
+  await expect.poll(names).toEqual(['Baby care', ...before])
+  expect(await shown()).toEqual(['Baby care', ...before])
+  expect(await up.evaluate(button => button.matches(':focus'))).toBe(true)
+  await expectUsableInEveryWindow(page)
+
+  // Another PC has taken one away meanwhile.
+  await pc.core.execute({ type: 'deleteProductGroup', groupId: 'starter:malaria' })
+  await page.getByRole('button', { name: 'Move Baby care down' }).focus()
+  await press(page, 'Enter')
+  await refused('The groups changed on another PC. Here they are as they are now: move it again.')
+  await expect.poll(shown).toEqual(['Baby care', ...before.filter(name => name !== 'Malaria')])
+
+  await focus('Stocked here')
+  await press(page, 'Enter')
+  const bitters = page.getByRole('button', { name: 'Put Bitters in Baby care' })
+  await bitters.focus()
+  await press(page, 'Enter')
+  await page.getByRole('button', { name: 'Take Bitters out of Baby care', pressed: true }).waitFor()
+  await page.getByRole('button', { name: /Baby care.*1 Product$/ }).waitFor()
+  await expectUsableInEveryWindow(page)
+  await focus('Delete Baby care')
+  await press(page, 'Enter')
+  await page.getByRole('alertdialog', { name: 'Delete Baby care?' }).waitFor()
+  await press(page, 'Enter')
+  await heading(before[0]!)
+  expect(await names()).not.toContain('Baby care')
+})

@@ -3,6 +3,7 @@
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { type Expression, sql } from 'kysely'
+import { textsOf } from '../database/dialect.ts'
 import { asOfOneMoment } from '../database/one-moment.ts'
 import type { Db } from '../database/tables.ts'
 import {
@@ -53,6 +54,8 @@ export const openGroupLists = ({ db, scope, countryPack, today }: GroupListsDeps
       asOfOneMoment(db, async db => {
         const groups = await readGroups(db, scope, countryPack)
         const sizes = await groupSizes(db, scope)
+        const hidden = await groupIdsHolding(db, scope, groups, [...(await hiddenTwins(db, scope)).keys()])
+        for (const holding of hidden.values()) for (const id of holding) sizes.set(id, (sizes.get(id) ?? 0) - 1)
         return groups.map(({ groupId, name, starterKey }) => ({
           groupId,
           name,
@@ -108,13 +111,18 @@ export const openGroupLists = ({ db, scope, countryPack, today }: GroupListsDeps
           stocked: [isStocked(scope)],
           all: [],
         }[filter]
-        const matching = db.selectFrom(everyProduct(db, scope, words, among).as('product'))
-        const found = await inNameOrder(matching, sort === 'name' ? 'asc' : 'desc')
+        // None of these is stocked.
+        const hidden = textsOf(db, filter === 'stocked' ? [] : [...(await hiddenTwins(db, scope)).keys()])
+        const matching = (condition?: Expression<boolean>) =>
+          db.selectFrom(everyProduct(db, scope, words, condition ? [...among, condition] : among).as('product'))
+        const found = await inNameOrder(matching(sql`product.id not in ${hidden}`), sort === 'name' ? 'asc' : 'desc')
           .select('product.id')
           .limit(limit + 1)
           .offset(offset)
           .execute()
-        const { rows, ...page } = offsetPage(found, offset, limit, await countRows(matching))
+        // Counted apart: few are hidden, and looking for each product among them takes longer than all the rest.
+        const total = (await countRows(matching())) - (await countRows(matching(sql`product.id in ${hidden}`)))
+        const { rows, ...page } = offsetPage(found, offset, limit, total)
         const ids = rows.map(({ id }) => id)
         const products = await readMatches(db, scope, ids)
         const holding = await groupIdsHolding(db, scope, [group], ids)

@@ -68,8 +68,15 @@ test('a product is taken out of a group for good, also when a merge or the Maste
   const { productId } = rows[0]!.product
   const tiles = async (groupId: string) =>
     (await core.query({ type: 'productGroupTiles', groupId })).rows.map(({ product }) => product.productId)
-  // Until then its twin in the Master Catalogue waits beside it, and shows on no tile.
+  const feverNow = async () => (await groupsOn(pc)).find(group => /fever/.test(group))
+  // Until then its twin in the Master Catalogue waits beside it: no tile, list or figure shows it.
   expect(await tiles(FEVER)).not.toContain(productId)
+  expect(await feverNow()).toBe('Pain & fever 4')
+  for (const filter of ['members', 'all'] as const) {
+    const asked = { type: 'productGroupProducts', groupId: FEVER, filter, text: 'paracetamol 500mg' } as const
+    const { rows: shown, total } = await core.query(asked)
+    expect([shown.map(product => product.productId), total]).toEqual([[local], 1])
+  }
 
   await core.execute({ type: 'mergeProduct', stockItemId, productId })
   expect(await tiles(shelf)).toEqual([productId])

@@ -14,6 +14,7 @@ import type { ActivityLine } from '../oversight/activity-line.ts'
 import type { WriteAs } from '../people/actor.ts'
 import { appliesNothing, type ChangesOf, entryType } from '../projections/entry-type.ts'
 import { fields, isText, listOf } from '../projections/payload-fields.ts'
+import { PRODUCT_GROUP_NAME_MAX } from '../vocabulary/lists.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 
@@ -63,7 +64,6 @@ export interface ProductGroup {
   starterKey: string | null
 }
 
-const PRODUCT_GROUP_NAME_MAX = 24
 export const STARTER_GROUP_PREFIX = 'starter:'
 
 export interface ProductGroupsDeps {

@@ -94,6 +94,9 @@ export const REORDER_LEVEL_MAX = 10_000_000
 /** How long a corrected batch number may be, without the blanks around it. */
 export const BATCH_NUMBER_MAX = 40
 
+/** As many characters as a group's pill has room for. */
+export const PRODUCT_GROUP_NAME_MAX = 24
+
 export interface ListPage<Row> {
   rows: Row[]
   /** What to ask for as `after` to get the following page; null on the last one. */

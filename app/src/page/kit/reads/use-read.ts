@@ -17,6 +17,8 @@ export type Read<Value> = ({ state: 'read'; value: Value } | { state: 'reading' 
   trying: boolean
   /** Reads it again, and answers whether that went well. What was read before stays until there is something newer. */
   refresh: () => Promise<boolean>
+  /** Shows a value that is still being saved. Whatever was asked for before is thrown away: it doesn't know of it. */
+  put(value: Value): void
 }
 
 /**
@@ -52,11 +54,16 @@ export const useRead = <Value>(read: () => Promise<Value>, key = ''): Read<Value
     return take(read())
   }
 
+  const put = (value: Value): void => {
+    newest.drop()
+    setHeld({ key, state: 'read', latest: value, trying: false })
+  }
+
   const { latest, trying } = held
   const state = held.key === key ? held.state : 'reading'
   return state === 'read'
-    ? { state, value: latest as Value, latest, trying, refresh }
-    : { state, value: null, latest, trying, refresh }
+    ? { state, value: latest as Value, latest, trying, refresh, put }
+    : { state, value: null, latest, trying, refresh, put }
 }
 
 /** What is read as a whole, for who works with the rows of lists: `useDeeds(useReadRows(groups, group => group.groupId))`. */

@@ -1,3 +1,171 @@
-import { ComingPlace } from '../../coming-place.tsx'
+import { PRODUCT_GROUP_NAME_MAX } from '@corvessa/domain-core/rules'
+import { useState } from 'react'
+import { flushSync } from 'react-dom'
+import { t } from '../../../../shared/texts/index.ts'
+import { errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
+import { errorMessage } from '../../../kit/formats/labels.ts'
+import { Icon } from '../../../kit/inputs/icon.tsx'
+import { ErrorLine } from '../../../kit/inputs/notice.tsx'
+import { useForm } from '../../../kit/inputs/use-form.ts'
+import { ReadPlace } from '../../../kit/reads/read-place.tsx'
+import { remembers, useScreenMemory } from '../../../kit/reads/screen-memory.ts'
+import { groupCountText } from '../../../words/product-groups.ts'
+import { GroupDetail } from './group-detail.tsx'
+import { type Groups, type ProductGroup, useGroups } from './use-groups.ts'
+import './groups.css'
 
-export const ProductGroupsScreen = () => <ComingPlace screen="groups" />
+const SELECTED = remembers<string | null>('groups.selected', null)
+
+/** The pills above the sale screen's tiles, and what is found under each. Only who may change them opens it. */
+export const ProductGroupsScreen = () => {
+  const groups = useGroups()
+  const [selected, select] = useScreenMemory(SELECTED)
+  const [problem, say] = useState<string | null>(null)
+  const shown = groups.read.value?.find(({ groupId }) => groupId === selected) ?? groups.read.value?.[0]
+
+  const move = (groupId: string, step: -1 | 1) => {
+    say(null)
+    groups.move(groupId, step).catch(error => say(errorMessage(errorCodeOf(error), 'groups.saveFailed')))
+  }
+
+  return (
+    <div className="sides wide-panel">
+      <section className="side-ground">
+        <header className="place-head">
+          <div>
+            <h1>{t('groups.title')}</h1>
+            <p className="intro">{t('groups.intro')}</p>
+          </div>
+        </header>
+        <AddGroup groups={groups} problem={problem} onAdded={select} />
+        <ReadPlace read={groups.read}>
+          {all =>
+            all.length === 0 ? (
+              <p className="empty-place">{t('groups.none')}</p>
+            ) : (
+              <ol className="list groups-list" aria-label={t('groups.list')}>
+                {all.map((group, place) => (
+                  <GroupRow
+                    key={group.groupId}
+                    group={group}
+                    place={place}
+                    last={place === all.length - 1}
+                    shown={group === shown}
+                    onShow={() => select(group.groupId)}
+                    onMove={step => move(group.groupId, step)}
+                  />
+                ))}
+              </ol>
+            )
+          }
+        </ReadPlace>
+      </section>
+      <aside className="side-paper">
+        {shown ? (
+          <GroupDetail key={shown.groupId} group={shown} groups={groups} onDeleted={() => select(null)} />
+        ) : (
+          <p className="empty-place">{t('groups.pick')}</p>
+        )}
+      </aside>
+    </div>
+  )
+}
+
+interface AddGroupProps {
+  groups: Groups
+  /** Of the list below. */
+  problem: string | null
+  onAdded: (groupId: string) => void
+}
+
+const AddGroup = ({ groups, problem, onAdded }: AddGroupProps) => {
+  const form = useForm({ name: '' }, { otherProblem: 'groups.saveFailed', boxOf: () => 'name' })
+  const name = form.typed.name.trim()
+  const { value, readOnly, invalid, onChange } = form.box('name')
+
+  const add = () =>
+    form.send(
+      () => groups.write(() => writerClient.execute({ type: 'addProductGroup', name })),
+      ({ groupId }) => {
+        form.forget()
+        onAdded(groupId)
+      },
+    )
+
+  return (
+    <form
+      ref={form.formRef}
+      onSubmit={event => {
+        event.preventDefault()
+        if (name !== '') add()
+      }}
+    >
+      <div className="groups-add">
+        <input
+          className="field"
+          name="name"
+          aria-label={t('groups.addLabel')}
+          placeholder={t('groups.addPlaceholder')}
+          autoComplete="off"
+          spellCheck={false}
+          maxLength={PRODUCT_GROUP_NAME_MAX}
+          aria-invalid={invalid}
+          readOnly={readOnly}
+          value={value}
+          onChange={event => onChange(event.target.value)}
+        />
+        <button type="submit" className="button" disabled={form.busy || name === ''}>
+          <Icon name="plus" />
+          {t('groups.add')}
+        </button>
+      </div>
+      <ErrorLine>{form.problem ?? problem}</ErrorLine>
+    </form>
+  )
+}
+
+interface GroupRowProps {
+  group: ProductGroup
+  place: number
+  last: boolean
+  shown: boolean
+  onShow: () => void
+  onMove: (step: -1 | 1) => void
+}
+
+const GroupRow = ({ group: { name, products, starter }, place, last, shown, onShow, onMove }: GroupRowProps) => (
+  <li className="row">
+    <button type="button" className="groups-pick" aria-pressed={shown} onClick={onShow}>
+      <span className="help">{place + 1}</span>
+      <b>{name}</b>
+      {starter && <span className="tag">{t('groups.starter')}</span>}
+      <span className="help groups-size">{groupCountText(products)}</span>
+    </button>
+    <MoveButton label={t('groups.moveUp', { name })} icon="arrowUp" off={place === 0} onPress={() => onMove(-1)} />
+    <MoveButton label={t('groups.moveDown', { name })} icon="arrowDown" off={last} onPress={() => onMove(1)} />
+  </li>
+)
+
+interface MoveButtonProps {
+  label: string
+  icon: 'arrowUp' | 'arrowDown'
+  off: boolean
+  onPress: () => void
+}
+
+/** It keeps the focus, wherever its group goes: pressed again, it moves the same group on. */
+const MoveButton = ({ label, icon, off, onPress }: MoveButtonProps) => (
+  <button
+    type="button"
+    className="button button-quiet groups-move"
+    aria-label={label}
+    title={label}
+    aria-disabled={off}
+    onClick={({ currentTarget }) => {
+      if (!off) flushSync(onPress)
+      currentTarget.focus()
+    }}
+  >
+    <Icon name={icon} />
+  </button>
+)
