@@ -37,16 +37,17 @@ export const openExports = ({ core, countryPack, pickFile }: ExportsDeps) => {
     if (file === null) return { saved: false }
     let rows = 0
     // One is written after another: two may be meant for the same file.
-    const written = writing.then(() =>
-      writeWhole(file, '.part', async append => {
+    const written = writing.then(async () => {
+      closing.signal.throwIfAborted()
+      await writeWhole(file, '.part', async append => {
         await append(heading)
         for (let part = first; !part.done; part = await parts.next()) {
-          closing.signal.throwIfAborted()
           await append(part.value.lines)
           rows += part.value.rows
+          closing.signal.throwIfAborted()
         }
-      }),
-    )
+      })
+    })
     writing = written.catch(() => {})
     await written
     return { saved: true, rows }

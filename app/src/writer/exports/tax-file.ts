@@ -7,8 +7,8 @@ import type { TaxExportRequest } from '../../shared/writer-requests.ts'
 import { type Column, headingOf, linesOf, type Money, text, whole } from './csv.ts'
 import type { FileToSave } from './exports.ts'
 
-/** How many days are read at once, for which a sale waits. */
-const DAYS = 10
+/** The most that are answered at once. */
+const DAYS = 100
 
 type Reads = Pick<Core, 'query' | 'taxDocumentPages'>
 

@@ -6,6 +6,7 @@ import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { sql } from 'kysely'
 import { asOfOneMoment } from '../../database/one-moment.ts'
 import type { Db } from '../../database/tables.ts'
+import { inTurns } from '../../database/turns.ts'
 import type { RequireActor } from '../../people/actor.ts'
 import {
   addCalendarDays,
@@ -52,13 +53,15 @@ export const openTaxDays = ({ db, scope: { pharmacyId }, countryPack, requireAct
         addCalendarDays(first, day),
       )
       const last = dates.at(-1)!
-      const sums = await asOfOneMoment(db, db => readDays(db, pharmacyId, dates, countryPack.timeZone))
       return {
-        rows: dates.map(date => {
-          const { sale, return: returned, levies } = sums(date)
-          const less = (field: 'taxable' | 'exempt' | 'tax') => sale[field] - returned[field]
-          const amounts = { taxable: less('taxable'), exempt: less('exempt'), tax: less('tax') }
-          return { date, sales: sale.count, returns: returned.count, ...amountsOf(amounts, levies, countryPack, 1) }
+        rows: await inTurns(dates, DAYS_AT_ONCE, async part => {
+          const sums = await asOfOneMoment(db, db => readDays(db, pharmacyId, part, countryPack.timeZone))
+          return part.map(date => {
+            const { sale, return: returned, levies } = sums(date)
+            const less = (field: 'taxable' | 'exempt' | 'tax') => sale[field] - returned[field]
+            const amounts = { taxable: less('taxable'), exempt: less('exempt'), tax: less('tax') }
+            return { date, sales: sale.count, returns: returned.count, ...amountsOf(amounts, levies, countryPack, 1) }
+          })
         }),
         next: last < to ? nextCalendarDate(last) : null,
         total: daysBetween(from, to) + 1,
@@ -66,6 +69,9 @@ export const openTaxDays = ({ db, scope: { pharmacyId }, countryPack, requireAct
     },
   },
 })
+
+/** A sale waits for so many days to be added up. */
+const DAYS_AT_ONCE = 5
 
 const firstDay = (after: unknown, from: string, to: string): string => {
   if (after === undefined || after === null || after === '') return from
