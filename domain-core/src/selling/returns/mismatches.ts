@@ -3,6 +3,7 @@
  * the one order of all PCs, from the beginning each time: PCs that hold the same entries find the same, however they heard
  * of them. Money and stock are never touched.
  */
+import { samePackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
 
 /** How a return may differ from its sale, the gravest first. */
 export const MISMATCHES = ['saleVoided', 'moreThanSold', 'noMatch', 'notOnSale', 'priceDiffers'] as const
@@ -83,7 +84,8 @@ export const matchReturns = (inOrder: readonly ReceiptEvent[]): MatchedReturn[] 
     match.matchedAt = at.position
     for (const [place, { stockItemId, packLevel, unitPrice }] of returned.lines.entries()) {
       const line = sale.findIndex(
-        (of, line) => of.stockItemId === stockItemId && of.packLevel === packLevel && !match.lines.includes(line),
+        (of, line) =>
+          of.stockItemId === stockItemId && samePackLevel(of.packLevel, packLevel) && !match.lines.includes(line),
       )
       match.lines[place] = line
       if (line < 0) flag(match, 'notOnSale', at)

@@ -106,6 +106,14 @@ test.each<[what: string, happenings: Happening[], found: Record<string, string>]
     { u: 's 0 priceDiffers' },
   ],
   [
+    'a pack that another PC spells differently is the pack that was sold',
+    [
+      { pc: 'a', at: 0, does: sold(1) },
+      { pc: 'b', at: 5, does: unseen('u', [{ ...soap, packLevel: 'Strips' }, 1]) },
+    ],
+    { u: 's 0 ' },
+  ],
+  [
     'more came back than was sold, here and there',
     [
       { pc: 'a', at: 0, does: sold(3, 1) },
