@@ -123,6 +123,24 @@ test('a till that closes without some MoMo References says so once; what it shou
   await pc.close()
 })
 
+test('a till closes however many MoMo payments lack their reference', async () => {
+  const [pc] = await openStaffedPcs('a')
+  const [soap] = await stockShelves(pc, ['Soap'])
+  await openTill(pc, 0)
+  await sell(pc, [{ ...soap, quantity: 1 }], { payments: [{ method: 'momo' }] })
+  const [payment] = await pc.db.selectFrom('sale_payments').selectAll().execute()
+  for (let from = 0; from < 23_000; from += 1000) {
+    const more = Array.from({ length: 1000 }, (_, place) => ({ ...payment!, id: `${payment!.id} ${from + place}` }))
+    await pc.db.insertInto('sale_payments').values(more).execute()
+  }
+  const { momoReferencesMissing } = await pc.core.execute({ type: 'closeTillSession', countedCash: 0 })
+  expect(momoReferencesMissing).toEqual({ count: 23_001, amount: 23_001 * 500 })
+  await pc.signIn('owner')
+  const { rows } = await pc.core.query({ type: 'exceptions', kind: 'momoReferencesMissing' })
+  expect(rows.reduce((sum, { count }) => sum + (count ?? 0), 0)).toBe(23_001)
+  await pc.close()
+})
+
 test("a retired PC's till is counted from another, whose own till and sign-in stay as they are", async () => {
   const cloud = openCloudKey()
   const timeProofs = checkedWith(new Set([cloud]))

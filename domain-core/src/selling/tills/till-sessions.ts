@@ -25,6 +25,12 @@ import { type CashCount, checkCount } from './till-count.ts'
 import { countTillSales, readTillTakings, type TillTakings } from './till-takings.ts'
 import { handoverDue, readOpenTillSession, type tillCloses, type tillSessions } from './tills.ts'
 
+/** An entry holds so much: thousands more would keep the till from ever being closed. */
+const PAYMENTS_LISTED_MAX = 5000
+
+const amountOf = (payments: readonly { amount: number }[]): number =>
+  payments.reduce((sum, { amount }) => sum + amount, 0)
+
 export interface TillSessionOpened {
   tillSessionId: string
   staffMemberId: string
@@ -110,11 +116,17 @@ export const openTillSessions = (deps: TillSessionsDeps) => {
           const payments = (await readMomoPaymentsMissingReference(trx, tillSessionId)).map(
             ({ paymentId, saleId, receiptNumber, amount }) => ({ paymentId, saleId, receiptNumber, amount }),
           )
-          const amount = payments.reduce((sum, payment) => sum + payment.amount, 0)
-          if (payments.length > 0) {
-            await add('momoReferencesMissing', { tillSessionId, openedBy, by: staffMemberId, payments, amount })
+          for (let from = 0; from < payments.length; from += PAYMENTS_LISTED_MAX) {
+            const listed = payments.slice(from, from + PAYMENTS_LISTED_MAX)
+            await add('momoReferencesMissing', {
+              tillSessionId,
+              openedBy,
+              by: staffMemberId,
+              payments: listed,
+              amount: amountOf(listed),
+            })
           }
-          const momoReferencesMissing = { count: payments.length, amount }
+          const momoReferencesMissing = { count: payments.length, amount: amountOf(payments) }
           return { tillSessionId, ...sums, closedAt: clock.correctedNow(), momoReferencesMissing }
         })
         // The next person signs in before they open a till.
