@@ -3,7 +3,7 @@
  * to be written, or refuses with the first thing that is wrong.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
-import { isPrice } from '../vocabulary/ceilings.ts'
+import { isPrice, isQuantity } from '../vocabulary/ceilings.ts'
 import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { type PackLevel, packLevelNamed } from './pack-levels/pack-levels.ts'
@@ -94,10 +94,17 @@ export const validatePackLevels = (levels: unknown): PackLevel[] => {
       blank: 'Every Pack Level needs a name.',
       twice: name => `Pack Level "${name}" is listed twice.`,
     })
-    const baseUnits = level?.baseUnits
-    if (isWholeNumber(baseUnits, 1)) return { name, baseUnits }
-    return refuse('invalidProduct', `Pack Level "${name}" must hold a whole number of Base Units above zero.`)
+    return { name, baseUnits: packSize(name, level?.baseUnits) }
   })
+}
+
+/** What a pack holds. One larger than any quantity, such as a barcode, could never be received, sold or put right. */
+export const packSize = (name: string, baseUnits: unknown): number => {
+  if (!isWholeNumber(baseUnits, 1)) {
+    return refuse('invalidProduct', `Pack Level "${name}" must hold a whole number of Base Units above zero.`)
+  }
+  if (isQuantity(baseUnits)) return baseUnits
+  return refuse('invalidProduct', `Pack Level "${name}" holds more than a pack can: look at its Base Units again.`)
 }
 
 /** Prices for a product's pack levels, under the levels' own names and with their sizes. */

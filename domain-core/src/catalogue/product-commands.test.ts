@@ -55,6 +55,7 @@ test.each([
     { packLevels: [{ name: 'strip', baseUnits: 0 }] },
     'Pack Level "strip" must hold a whole number of Base Units above zero.',
   ],
+  [{ packLevels: [{ name: 'strip', baseUnits: 6_034_000_123_456 }] }, 'Pack Level "strip" holds more than a pack can'],
   [{ medicineClass: 'D' }, 'There is no Medicine Class "D".'],
   [{ controlled: 'yes' }, '"controlled" is yes or no.'],
   [{ kind: 'toy' }, 'There is no Kind "toy".'],

@@ -7,7 +7,7 @@ import { prepared } from '../database/prepared.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import type { Add } from '../log/write-entries.ts'
 import type { Actor, WriteAs } from '../people/actor.ts'
-import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
+import type { Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { type BarcodePack, packOfBarcode } from './barcodes.ts'
@@ -16,6 +16,7 @@ import { normalizeGtin } from './gtin.ts'
 import { type PackLevel, packLevelNamed, samePackLevel } from './pack-levels/pack-levels.ts'
 import {
   listedOrNull,
+  packSize,
   refuseClassOnKind,
   standardLevels,
   standardOrNull,
@@ -159,14 +160,12 @@ export const openProductCommands = (deps: ProductCommandsDeps) => {
 
       /** For catalogue products and one's own alike. A pharmacy that added a pack of that name itself reads its own. */
       addPackLevel: async ({ productId, packLevel }: { productId: string; packLevel: PackLevel }) => {
-        const { name: given, baseUnits }: Unchecked<PackLevel> = packLevel ?? {}
+        const { name: given, baseUnits: size }: Unchecked<PackLevel> = packLevel ?? {}
         const name = trimmedText(given)
         if (name === '' || name.length > PACK_LEVEL_NAME_MAX) {
           refuse('invalidProduct', 'A Pack Level needs a name of at most 100 characters.')
         }
-        if (!isWholeNumber(baseUnits, 1)) {
-          return refuse('invalidProduct', `Pack Level "${name}" must hold a whole number of Base Units above zero.`)
-        }
+        const baseUnits = packSize(name, size)
         await writeAs('editStockItems', async (trx, add, { staff }) => {
           const product = await productHere(trx, productId)
           if (packLevelNamed(product.packLevels, name)) {

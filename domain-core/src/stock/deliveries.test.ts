@@ -49,6 +49,7 @@ test.each([
   [{}, { quantity: 1.5 }, 'Quantities are whole numbers above zero.'],
   [{}, { quantity: SCANNED }, 'look at the quantity again'],
   [{}, { batchNumber: ' ' }, 'Every Delivery line needs a batch number.'],
+  [{}, { batchNumber: 'B'.repeat(41) }, 'A batch number is at most 40 characters.'],
   [{}, { expiry: '2023-02-29' }, 'An expiry is a real date, written YYYY-MM-DD.'],
   [{}, { costPerPack: -1 }, "A cost is a whole number of the currency's minor units, zero or more."],
   [{}, { costPerPack: SCANNED }, 'look at the costs again'],

@@ -14,6 +14,7 @@ import { isCalendarDate } from '../vocabulary/calendar.ts'
 import { isPrice, isQuantity, isSum } from '../vocabulary/ceilings.ts'
 import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
+import { refuseLongNumber } from './batches/batch-details.ts'
 import { makeBatch } from './batches/batches.ts'
 import { recordMovement } from './stock-movements.ts'
 import { applySupplierDelivery } from './suppliers/supplier-balances.ts'
@@ -123,6 +124,7 @@ const checkedLine = ({ quantity, batchNumber, expiry, costPerPack }: Unchecked<N
   if (!isQuantity(quantity)) return refuse('invalidQuantity', TOO_MANY)
   const number = trimmed(batchNumber)
   if (!number) return refuse('invalidBatch', 'Every Delivery line needs a batch number.')
+  refuseLongNumber(number)
   if (!isCalendarDate(expiry)) return refuse('invalidBatch', 'An expiry is a real date, written YYYY-MM-DD.')
   if (!isWholeNumber(costPerPack, 0)) {
     return refuse('invalidAmount', "A cost is a whole number of the currency's minor units, zero or more.")

@@ -186,6 +186,12 @@ export const readBatch = async (db: Db, { pharmacyId }: Scope, batchId: unknown)
   }
 }
 
+/** Wherever a number is typed anew. Longer ones that are on record stay as they are. */
+export const refuseLongNumber = (batchNumber: string): void => {
+  if (batchNumber.length <= BATCH_NUMBER_MAX) return
+  refuse('invalidBatch', `A batch number is at most ${BATCH_NUMBER_MAX} characters.`)
+}
+
 type BatchCorrection = Extract<ProtectedAction, { kind: 'batchCorrection' }>
 
 /** Answers the correction in the words in which it is approved, and the batch as it is. */
@@ -200,9 +206,7 @@ const checkBatchCorrection = async (
   if (batchNumber === null && batch.batchNumber !== null) {
     refuse('invalidBatch', "A batch number can't be taken away.")
   }
-  if (batchNumber !== null && batchNumber.length > BATCH_NUMBER_MAX) {
-    refuse('invalidBatch', `A batch number is at most ${BATCH_NUMBER_MAX} characters.`)
-  }
+  if (batchNumber !== null && batchNumber !== batch.batchNumber) refuseLongNumber(batchNumber)
   const expiry = asked.expiry === undefined || asked.expiry === null ? null : requiredExpiry(asked.expiry)
   if (expiry === null && batch.expiry !== null) refuse('invalidBatch', "An expiry can't be taken away.")
   if (batchNumber === batch.batchNumber && expiry === batch.expiry) {

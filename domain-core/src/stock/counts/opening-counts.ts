@@ -17,7 +17,7 @@ import { isChange, isPrice, isSum } from '../../vocabulary/ceilings.ts'
 import { isWholeNumber, trimmedOrNull, type Unchecked } from '../../vocabulary/checks.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
-import { readExpiry } from '../batches/batch-details.ts'
+import { readExpiry, refuseLongNumber } from '../batches/batch-details.ts'
 import { readHeld, takeBackMovements } from '../stock-movements.ts'
 import {
   type BatchMovement,
@@ -178,6 +178,7 @@ const openingStock = async (
     if (batchNumber === null && expiry === null && costPerPack === null) unnamed += counted
     else if (batchId !== undefined) named.set(batchId, (named.get(batchId) ?? 0) + counted)
     else {
+      if (batchNumber !== null) refuseLongNumber(batchNumber)
       const { name: packLevel, baseUnits: baseUnitsPerPack } = level()
       add({ batchId: newId(), packLevel, baseUnitsPerPack, ...details }, counted)
     }
