@@ -106,6 +106,8 @@ export const error = {
   'error.productGroupsChanged': 'The groups changed on another PC. Here they are as they are now: move it again.',
   'error.saleReturned': 'That Sale has a Return, so it can’t be Voided. Return the rest instead.',
   'error.invalidReturn': 'Choose what comes back from the Sale.',
+  'error.salePaymentNotHere':
+    'The payment for that Sale hasn’t arrived from its PC yet. Return it once it has, or on the PC that sold it.',
   'error.returnTooLarge': 'That is more than can still be returned.',
   'error.nothingRepaid':
     'None of this refund is credit the account has already repaid, so it goes back on the account.',

@@ -8,7 +8,7 @@ import { isRecord, isWholeNumber } from '../../vocabulary/checks.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import type { ReturnedQuantity } from '../approvals/approval.ts'
 import type { ActionChecks } from '../approvals/protected-actions.ts'
-import { creditLeft, readOwedAndRepaid, readSaleMoney } from '../sales/sale-money.ts'
+import { creditLeft, isPaymentHere, readOwedAndRepaid, readSaleMoney } from '../sales/sale-money.ts'
 import { findSale, type SaleLine } from '../sales/sales.ts'
 import { isVoided } from '../sales/voided-sales.ts'
 import { isLineTax, returnedTax } from '../tax/tax-back-out.ts'
@@ -34,6 +34,12 @@ export const openReturnChecks = ({ device }: ReturnChecksDeps) => {
     const total = lines.reduce((sum, { lineTotal }) => sum + lineTotal, 0)
 
     const money = (await readSaleMoney(trx, [saleId]))(saleId)
+    if (!isPaymentHere(money, sale.total)) {
+      refuse(
+        'salePaymentNotHere',
+        `How ${receiptNumber} was paid hasn't arrived from its PC yet, so it can't be refunded here.`,
+      )
+    }
     const { creditAccountId } = money
     const refund = refundOf(total, creditLeft(money))
     const repaidCredit = repaidCreditInCash(refund.credit, await readOwedAndRepaid(trx, creditAccountId))

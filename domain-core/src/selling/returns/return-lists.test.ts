@@ -89,6 +89,9 @@ test('the sale is found that something came from, with what can still come back,
     [{ saleId: first }, [1]],
     [{ text: 'ÉOS mensah' }, [1]],
     [{ text: 'r000002' }, [2]],
+    // The first came back from KA-000001, and the second from KA-000002.
+    [{ text: 'ka-r000001' }, [1]],
+    [{ text: 'a-r000001' }, []],
   ]
   for (const [question, expected] of made) expect(await returns(question), JSON.stringify(question)).toEqual(expected)
   expect((await core.query({ type: 'returns', filter: 'credit' })).rows[0]).toMatchObject({

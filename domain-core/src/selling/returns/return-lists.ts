@@ -86,7 +86,8 @@ export const openReturnLists = ({ db, scope, countryPack, requireActor }: Return
         await requireActor(db, 'sell')
         const filter = readChoice(RETURN_FILTERS, question.filter, 'all', 'filter of Returns')
         const sort = readChoice(RETURN_SORTS, question.sort, 'newest', 'order of Returns')
-        const words = saleWordsToFind(question.text)
+        const number = wholeReturnNumber(question.text)
+        const words = number === null ? saleWordsToFind(question.text) : []
         const saleId = optionalText(question.saleId, 'A Sale')
         const { from, before } = dayRange(question, countryPack.timeZone)
         const limit = pageSize(question.limit)
@@ -100,6 +101,7 @@ export const openReturnLists = ({ db, scope, countryPack, requireActor }: Return
           if (filter !== 'all') found = found.where(FILTERS[filter])
           if (from !== null) found = found.where('returned_at', '>=', from)
           if (before !== null) found = found.where('returned_at', '<', before)
+          if (number !== null) found = found.where('return_number', 'like', number)
           if (words.length > 0) {
             const names = { staffNames, goodsNames: await readGoodsNames(db) }
             for (const word of words) found = found.where(returnHoldsWord(db, word, names))
@@ -158,6 +160,14 @@ const FILTERS = {
   writtenOff: sql<boolean>`written_off > 0`,
   waiting: sql<boolean>`waiting = 1`,
   mismatch: sql<boolean>`mismatch is not null`,
+}
+
+const RETURN_NUMBER = /^\s*(?:([a-z]+)\s*\p{Pd}\s*)?r(\d{6,})\s*$/iu
+
+/** Where nothing else was typed, with or without the PC's letters. Word by word, the returns of other sales hold it too. */
+const wholeReturnNumber = (text: unknown): string | null => {
+  const typed = typeof text === 'string' ? RETURN_NUMBER.exec(text) : null
+  return typed && `${typed[1]?.toUpperCase() ?? '%'}-R${typed[2]}`
 }
 
 /** Its numbers, who asked and who approved, the credit account, and the goods of a return whose sale is known. */

@@ -132,6 +132,19 @@ test('a return is refused until it fits its sale, and uses up no number and no a
   )
 })
 
+test('nothing of a sale is refunded until it is known how it was paid', async () => {
+  const saleId = await buy(2, 300)
+  const approvalId = await pc.approve({ kind: 'return', saleId, lines: packs(1) })
+  const give = () => core.execute({ type: 'returnSale', saleId, lines: packs(1), approvalId })
+  const onCredit = pc.db.selectFrom('sale_payments').selectAll().where('method', '=', 'credit')
+  const [payment] = await onCredit.execute()
+  await pc.db.deleteFrom('sale_payments').where('method', '=', 'credit').execute()
+  expect(await core.query({ type: 'saleToReturn', saleId })).toMatchObject({ paymentHere: false })
+  await expect(give()).rejects.toMatchObject({ code: 'salePaymentNotHere' })
+  await pc.db.insertInto('sale_payments').values(payment!).execute()
+  expect(await give()).toMatchObject({ cash: 0, credit: 500 })
+})
+
 test('what was repaid is paid out in cash once', async () => {
   const repay = () => core.execute({ type: 'recordRepayment', creditAccountId, amount: 1000, method: 'cash' })
   const first = await buy(2)

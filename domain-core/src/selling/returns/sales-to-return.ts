@@ -21,7 +21,7 @@ import { countRows } from '../../vocabulary/paging.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
 import { readCreditAccount } from '../credit/credit-accounts.ts'
 import { isPaymentMethod, type PaymentMethod } from '../payments/payments.ts'
-import { creditLeft, readOwedAndRepaid, readSaleMoney } from '../sales/sale-money.ts'
+import { creditLeft, isPaymentHere, readOwedAndRepaid, readSaleMoney } from '../sales/sale-money.ts'
 import { readSalePage, readSalePageAsked, SALE_FILTERS, type SaleSummary, saleSummary } from '../sales/sale-pages.ts'
 import { findSales, type SalesSelect, saleWordsToFind } from '../sales/sale-search.ts'
 import { findSale, type SaleLine } from '../sales/sales.ts'
@@ -57,6 +57,8 @@ export interface SaleToReturn extends Omit<SaleSummary, 'creditAccountName'>, Ow
   /** The total of what came back. */
   returned: number
   voided: boolean
+  /** Or else nothing of it can be refunded yet. */
+  paymentHere: boolean
 }
 
 export interface SaleLineToReturn
@@ -149,6 +151,7 @@ export const openReturnSales = ({ db, scope, countryPack, requireActor }: Return
             ...summary,
             returned: money.returned,
             voided: await isVoided(db, sale.id),
+            paymentHere: isPaymentHere(money, sale.total),
             lines: lines.map((sold, line) => {
               const { stockItemId, packLevel, quantity, unitPrice, lineTotal, baseUnitsPerPack, batchId } = sold
               const returned = returnedOf(sale.id, line)

@@ -52,6 +52,13 @@ export const readSaleMoney = async (db: Db, saleIds: readonly string[]): Promise
   }
 }
 
+/**
+ * A sale and its payments are entries of their own, and the last of them may come later. Until then nobody knows what was
+ * bought on credit, and would hand it back in cash.
+ */
+export const isPaymentHere = ({ cash, momo, credit }: SaleMoney, total: number): boolean =>
+  cash + momo + credit >= total
+
 /** What of the sale is still on the account. */
 export const creditLeft = ({ credit, creditReturned }: SaleMoney): number => Math.max(0, credit - creditReturned)
 

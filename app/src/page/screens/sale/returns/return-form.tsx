@@ -48,7 +48,7 @@ export const ReturnForm = (props: ReturnFormProps) => {
     sale.credit > 0 &&
       t('returns.paidCredit', { amount: formatLocalMoney(sale.credit), name: sale.creditAccount?.name ?? '' }),
   ].filter(text => text !== false)
-  const returnable = !sale.voided && sale.lines.some(line => line.returnable > 0)
+  const note = noteOf(sale)
   const before = sale.returned > 0 && <EarlierReturns list={earlier} />
 
   return (
@@ -58,16 +58,23 @@ export const ReturnForm = (props: ReturnFormProps) => {
         {sale.voided && <span className="tag tag-bad">{t('returns.voidedTag')}</span>}
         <p className="help whole-line">{[soldWhen(sale), ...paid].join(t('list.separator'))}</p>
       </header>
-      {returnable ? (
+      {note === null ? (
         <LinesToReturn {...props}>{before}</LinesToReturn>
       ) : (
         <div className="side-body return-body">
-          <p className="return-note">{t(sale.voided ? 'returns.voidedNote' : 'returns.allReturnedNote')}</p>
+          <p className="return-note">{t(note)}</p>
           {before}
         </div>
       )}
     </div>
   )
+}
+
+/** Why nothing of the sale can be returned now; null when something can. */
+const noteOf = ({ voided, paymentHere, lines }: SaleToReturn): PlainMessageKey | null => {
+  if (voided) return 'returns.voidedNote'
+  if (lines.every(({ returnable }) => returnable === 0)) return 'returns.allReturnedNote'
+  return paymentHere ? null : 'error.salePaymentNotHere'
 }
 
 const RULE_TEXTS = {

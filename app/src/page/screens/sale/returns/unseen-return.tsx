@@ -29,6 +29,7 @@ interface UnseenReturnProps {
 /** The PC that made the sale is off, or has not been heard since: what came back is copied from the receipt. */
 export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given }: UnseenReturnProps) => {
   const receiptBox = useRef<HTMLInputElement>(null)
+  const findBox = useRef<HTMLInputElement>(null)
   const newest = useRef<HTMLInputElement>(null)
   const [receiptText, setReceiptText] = useState(given.receiptNumber)
   const [lines, setLines] = useState<readonly UnseenLine[]>([])
@@ -97,8 +98,14 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
                 setReceiptText(typed)
                 setProblem(null)
               }}
+              onKeyDown={event => {
+                if (event.key !== 'Enter') return
+                event.preventDefault()
+                findBox.current?.focus()
+              }}
             />
             <FindBox
+              box={findBox}
               label={t('unseenReturn.find')}
               labelled
               placeholder={t('unseenReturn.findPlaceholder')}
