@@ -22,6 +22,8 @@ export interface TillSalesQuestion {
 export interface TillSaleView extends SaleSummary {
   staffMemberId: string | null
   lines: { name: string; packLevel: string; quantity: number; lineTotal: number; priceChanged: boolean }[]
+  /** The total of what came back: then it can't be voided any more. */
+  returned: number
   voided: VoidView | null
 }
 
@@ -49,7 +51,7 @@ export const openTillSales = ({ db, scope, device }: TillSalesDeps) => ({
       const found = { sales, total: await countRows(sales) }
       return readSalePage(db, scope, staffNames, page, found, async saleIds => {
         const voids = await readVoids(db, saleIds, staffNames)
-        return ({ summary, staffMemberId, lines }) => ({
+        return ({ summary, staffMemberId, lines, money }) => ({
           ...summary,
           staffMemberId,
           lines: lines.map(({ name, packLevel, quantity, lineTotal, priceChange }) => ({
@@ -59,6 +61,7 @@ export const openTillSales = ({ db, scope, device }: TillSalesDeps) => ({
             lineTotal,
             priceChanged: priceChange !== null,
           })),
+          returned: money.returned,
           voided: voids.get(summary.saleId) ?? null,
         })
       })

@@ -1,11 +1,10 @@
-import { countedUnit } from '@corvessa/domain-core/rules'
 import type { ReactNode } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
-import { formatCount, formatTime } from '../../../kit/formats/days.ts'
+import { formatTime } from '../../../kit/formats/days.ts'
 import { LocalMoney } from '../../../kit/formats/local-money.tsx'
 import { reasonWithNote } from '../../../words/approvals.ts'
-import { SaleTag, saleMeta, type TillSale } from './sale-words.tsx'
+import { lineQuantity, SaleTag, saleMeta, type TillSale } from './sale-words.tsx'
 
 interface SaleDetailsProps {
   sale: TillSale
@@ -14,7 +13,7 @@ interface SaleDetailsProps {
 
 /** What was sold and how it was paid, and the way to void it. */
 export const SaleDetails = ({ sale, onVoid }: SaleDetailsProps) => {
-  const { lines, total, cash, momo, credit, creditAccountName, voided } = sale
+  const { lines, total, cash, momo, credit, creditAccountName, returned, voided } = sale
   return (
     <>
       <header className="side-head">
@@ -31,12 +30,7 @@ export const SaleDetails = ({ sale, onVoid }: SaleDetailsProps) => {
             <div key={place}>
               <dt>
                 <b>{line.name}</b>
-                <span className="help">
-                  {t('tillScreen.lineQuantity', {
-                    quantity: formatCount(line.quantity),
-                    packLevel: countedUnit(line.packLevel, line.quantity),
-                  })}
-                </span>
+                <span className="help">{lineQuantity(line)}</span>
                 {line.priceChanged && <span className="tag">{t('tillScreen.priceChangedTag')}</span>}
               </dt>
               <dd>
@@ -65,6 +59,8 @@ export const SaleDetails = ({ sale, onVoid }: SaleDetailsProps) => {
       <footer className="side-foot">
         {voided ? (
           <VoidedWords voided={voided} />
+        ) : returned > 0 ? (
+          <p className="help">{t('error.saleReturned')}</p>
         ) : (
           <>
             <p className="help">{t('tillScreen.voidHint')}</p>

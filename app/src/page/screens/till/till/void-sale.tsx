@@ -1,13 +1,12 @@
 import { t } from '../../../../shared/texts/index.ts'
 import { ApprovalDrawer } from '../../../dialogs/approval/approval-drawer.tsx'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
-import { formatCount } from '../../../kit/formats/days.ts'
 import { LocalMoney } from '../../../kit/formats/local-money.tsx'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
 import { openDrawerForCash } from '../../../kit/hardware/cash-drawer.tsx'
 import type { TillDone } from '../../../kit/hardware/till-notice.tsx'
 import type { Session } from '../../session.ts'
-import type { TillSale } from './sale-words.tsx'
+import { lineQuantity, type TillSale } from './sale-words.tsx'
 
 interface VoidSaleProps {
   sale: TillSale
@@ -41,7 +40,7 @@ export const VoidSale = ({ sale, session, onDone, onCancel }: VoidSaleProps) => 
         ...(credit > 0 ? [{ label: t('void.summaryCredit'), value: <LocalMoney>{credit}</LocalMoney> }] : []),
         {
           label: t('void.summaryLines'),
-          value: lines.map(({ quantity, name }) => `${formatCount(quantity)} ${name}`).join(t('list.separator')),
+          value: lines.map(line => `${lineQuantity(line)} ${line.name}`).join(t('list.separator')),
         },
       ]}
       confirmLabel={t('void.confirm', { receiptNumber })}
