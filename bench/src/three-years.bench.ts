@@ -6,6 +6,8 @@
  *   npm run bench -- three-years                                 # made once, which takes minutes, and kept
  *   node bench/src/three-years.bench.ts returns pharmacySales    # only these queries
  *   FORTNIGHTS=4 node bench/src/three-years.bench.ts             # a smaller pharmacy; the whole one has 75
+ *
+ * It keeps its records to itself: whoever runs it twice at once gives each a TMPDIR of its own.
  */
 import {
   ABC_BASES,
