@@ -1,5 +1,7 @@
 import { exchange, openStaffedPcs, openTill, sell, stockShelves } from '@corvessa/testing'
+import { sql } from 'kysely'
 import { expect, test } from 'vitest'
+import { activity } from './activity.ts'
 import type { ActivityQuestion } from './activity-reads.ts'
 
 test('the log tells who did what, by the names of today, and finds it by any of them', async () => {
@@ -100,4 +102,36 @@ test('a day is found whole, also what a PC did after its clock was put back to i
   expect(await names({ to: dayAt(0) })).toEqual(['Hotel', 'Clinic'])
   expect(await names({ from: dayAt(-3), to: dayAt(-3) })).toEqual(['Hotel'])
   await pc.close()
+})
+
+test('what most of many lines hold is found as what few do', async () => {
+  const [a, b] = await openStaffedPcs('a', 'b')
+  const [soap] = await stockShelves(a, ['Soap'])
+  await openTill(a)
+  await sell(a, [{ ...soap, quantity: 1 }])
+  await b.core.execute({ type: 'addCreditAccount', name: 'Soap House' })
+  await exchange(a, b)
+  const { staffMemberId } = a.people.owner
+  const deviceId = b.core.device.id
+  const questions: ActivityQuestion[] = [
+    ...['s', 'soap', 'ama', 'ama soap', 'nosuch'].map(text => ({ text })),
+    ...[{ staffMemberId }, { staffMemberId, text: 'so' }, { deviceId }, { deviceId, activityType: 'credit' } as const],
+    ...[{ activityType: 'sale' } as const, { activityType: 'sale', text: 'ama' } as const],
+  ]
+  const ask = (question: ActivityQuestion) => a.core.query({ type: 'activity', limit: 1, ...question })
+  const before = await Promise.all(questions.map(ask))
+
+  const COPIES = 2000
+  const others = Object.keys(activity.columns).filter(column => column !== 'position')
+  await sql`with recursive copy (n) as (select 1 union all select n + 1 from copy where n < ${COPIES})
+    insert into activity (${sql.join(others.map(column => sql.ref(column)))}, position)
+    select ${sql.join(others.map(column => sql.ref(column)))},
+      substr(position, 1, length(position) - 12) || printf('%012d', substr(position, -12) + 1000 * n)
+    from copy cross join activity`.execute(a.db)
+  for (const [at, question] of questions.entries()) {
+    const { total, rows } = await ask(question)
+    expect(total, JSON.stringify(question)).toBe(before[at]!.total * (COPIES + 1))
+    expect(rows.map(row => row.entryId)).toEqual(before[at]!.rows.map(row => row.entryId))
+  }
+  for (const pc of [a, b]) await pc.close()
 })
