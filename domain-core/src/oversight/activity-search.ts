@@ -41,9 +41,10 @@ export const findLines = async (
   return { lines: narrowed(types, total > FEW), total }
 
   function narrowed(types: readonly string[] | null, inOrder = false) {
+    const isNarrowed = types !== null || deviceId !== null || span !== null
     const column = <T>(name: string) => (areFew ? unindexed(db, sql.ref<T>(name)) : sql.ref<T>(name))
     let lines = found.reduce(
-      (lines, { areFound, areMet }) => lines.where(inOrder ? areMet : areFound),
+      (lines, { areFound, areAmong, areMet }) => lines.where(inOrder ? areMet : isNarrowed ? areAmong : areFound),
       db.selectFrom('activity'),
     )
     if (types !== null) {

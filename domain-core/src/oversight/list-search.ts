@@ -40,10 +40,13 @@ type ThingNames = Record<'goods' | 'roles' | 'creditAccounts', Names>
 /** Up to so many rows are looked up one by one; of more, the first in the list's own order soon fill a page. */
 export const FEW = 25_000
 
+/** The same rows, put in the way that costs least. */
 export interface FoundRows {
   isFew: boolean
   /** For counting them all. */
   areFound: RawBuilder<SqlBool>
+  /** For counting those of them that an index finds by something else: by their places no row is read. */
+  areAmong: RawBuilder<SqlBool>
   /** For the first in the list's own order. */
   areMet: RawBuilder<SqlBool>
 }
@@ -64,10 +67,11 @@ export const findByIndex = async (
   const some = db.selectFrom(sql`(select * from (${found}) as found limit ${sql.lit(FEW + 1)})`.as('some'))
   if ((await countRows(some)) <= FEW) {
     const areFound = sql<SqlBool>`${placeOf(db, table)} in (${found})`
-    return { isFew: true, areFound, areMet: areFound }
+    return { isFew: true, areFound, areAmong: areFound, areMet: areFound }
   }
   const areFound = sql<SqlBool>`(${sql.join(conditions, sql` or `)})`
-  return { isFew: false, areFound, areMet: unindexed(db, areFound) }
+  const areAmong = sql<SqlBool>`${unindexed(db, placeOf(db, table))} in (${found})`
+  return { isFew: false, areFound, areAmong, areMet: unindexed(db, areFound) }
 }
 
 /** For each word, the rows that hold it: few are found by index, and looked at one by one for the words that follow. */
@@ -97,10 +101,12 @@ export const searchRows = async (
     const indexed = isIndexedWord(word) ? sql`${mayHoldWord(db, list.words, word)} and ${itself}` : itself
     const inPassing = sql<SqlBool>`(${itself} or ${byDoer}
       or ${placeOf(db, table)} in (${rowsWhere(db, table, besides)}))`
-    const byIndex = found.some(({ isFew }) => isFew)
-      ? null
-      : await findByIndex(db, table, [indexed, byDoer, ...besides])
-    found.push(byIndex?.isFew ? byIndex : { isFew: false, areFound: inPassing, areMet: inPassing })
+    if (found.some(({ isFew }) => isFew)) {
+      found.push({ isFew: false, areFound: inPassing, areAmong: inPassing, areMet: inPassing })
+      continue
+    }
+    const byIndex = await findByIndex(db, table, [indexed, byDoer, ...besides])
+    found.push(byIndex.isFew ? byIndex : { ...byIndex, areFound: inPassing, areMet: inPassing })
   }
   return found
 }
