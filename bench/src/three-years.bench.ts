@@ -209,6 +209,7 @@ const questionsOn = async ({ core, db, clock }: PharmacyPc): Promise<EveryQuesti
     taxDocuments: { kind: ['sale', 'return'], from: [day(30), day(366)], to: [day(0)] },
     cashPayouts: { sort: TILL_MONEY_SORTS, reason: [null, 'transport'], text },
     supplierHistory: { supplierId: [supplierId], kind: [null, ...SUPPLIER_MOVEMENT_KINDS], order, text },
+    recordedDelivery: { deliveryId: ['x'] },
     purchaseOrders: { text, supplierId: [null, supplierId], order },
     purchaseOrder: { purchaseOrderId },
     activity: {

@@ -163,7 +163,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const productMerges = openProductMerges(acting)
   const askedNotStocked = openAskedNotStocked({ ...acting, timeZone: countryPack.timeZone })
   const batchDetails = openBatchDetails(acting)
-  const deliveries = openDeliveries({ ...deps, ...scope, writeAs, findStockItem: stockItems.findStockItem })
+  const deliveries = openDeliveries({ ...deps, ...acting, ...scope, findStockItem: stockItems.findStockItem })
 
   const stockCounts = openStockCounts({ ...deps, ...acting, ...stockItems })
   const countApprovals = openCountApprovals({ ...deps, ...acting, ...stockItems })
@@ -303,6 +303,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...taxDocuments.queries,
     ...creditAccounts.queries,
     ...openCreditLists({ ...deps, ...acting }).queries,
+    ...deliveries.queries,
     ...supplierLists.queries,
     ...purchaseOrders.queries,
     ...openLostChanges({ ...staff, db, pharmacyId: scope.pharmacyId }).queries,

@@ -36,6 +36,14 @@ export { percentOf } from './selling/sales/percent.ts'
 export type { RecordSale } from './selling/sales/sale-recording.ts'
 export { buyerNameOf, isBlank, MOMO_REFERENCE_MAX, TIN_MAX, tinOf } from './selling/sales/sale-texts.ts'
 export type { LineEntered } from './selling/sales/sales.ts'
+export {
+  PURCHASE_ORDER_NOTE_MAX,
+  SUPPLIER_NAME_MAX,
+  SUPPLIER_NOTES_MAX,
+  SUPPLIER_PAYMENT_METHODS,
+  SUPPLIER_PHONE_MAX,
+  SUPPLIER_REFERENCE_MAX,
+} from './stock/suppliers/supplier-rules.ts'
 export { addCalendarDays, calendarDateAt, daysBetween, isCalendarDate, timeOfDayAt } from './vocabulary/calendar.ts'
 /** By what lists are narrowed and ordered. */
 export * from './vocabulary/lists.ts'

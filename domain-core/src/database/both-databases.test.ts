@@ -242,6 +242,7 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<EveryQuesti
     taxDays: { from: ['2026-08-31', '2026-09-01'], to: ['2026-09-03'] },
     taxDocuments: { kind: ['sale', 'return'], from: ['2026-08-31'], to: ['2026-09-03'] },
     cashPayouts: { sort: TILL_MONEY_SORTS, reason: [null, 'transport'], text: ['', 'MENSAH táxi'] },
+    recordedDelivery: { deliveryId: ['delivery-2', 'x'] },
     supplierHistory: {
       supplierId: suppliers.filter(({ name }) => name.startsWith('Osu')).map(({ supplierId }) => supplierId),
       kind: [null, ...SUPPLIER_MOVEMENT_KINDS],
@@ -425,7 +426,12 @@ const countStock = async (pc: StaffedPc, items: readonly { stockItemId: string }
     expiry,
     costPerPack: 900,
   }))
-  const { batchIds } = await core.execute({ type: 'recordDelivery', supplierInvoiceNumber: 'INV 2', lines })
+  const { batchIds } = await core.execute({
+    type: 'recordDelivery',
+    deliveryId: 'delivery-2',
+    supplierInvoiceNumber: 'INV 2',
+    lines,
+  })
   await core.execute({ type: 'recordExpiryCheck', batchId: batchIds[0]!, parts: [{ quantity: 7 }] })
 }
 

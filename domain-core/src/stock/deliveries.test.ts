@@ -39,6 +39,24 @@ test('each line of a delivery is a batch of its own, in the pack that came', asy
   ])
 })
 
+test('a form that is sent again records nothing more, and never something else', async () => {
+  const form = { deliveryId: 'form-1' }
+  expect(await core.query({ type: 'recordedDelivery', ...form })).toBeNull()
+  const lines = [line(), line({ batchNumber: 'PX2' })]
+  const [first, again] = await Promise.all([deliver(form, lines), deliver(form, lines)])
+  expect(again).toEqual(first)
+  await core.rebuildProjections()
+  expect(await deliver({ ...form, supplierInvoiceNumber: 'INV 1 ' }, lines)).toEqual(first)
+  expect(await core.query({ type: 'recordedDelivery', ...form })).toEqual({
+    supplierInvoiceNumber: 'INV 1',
+    batchIds: first.batchIds,
+  })
+  for (const others of [[line()], [line(), line({ batchNumber: 'PX2', quantity: 4 })]]) {
+    await expect(deliver(form, others)).rejects.toMatchObject({ code: 'deliveryRecorded' })
+  }
+  expect(await core.query({ type: 'stockItemQuantity', stockItemId })).toBe(60)
+})
+
 const SCANNED = 5_012_345_678_900
 
 test.each([

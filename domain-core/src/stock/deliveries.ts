@@ -3,16 +3,18 @@
  * changed: a batch's number and expiry are put right on the batch, and its quantity by a count.
  */
 
-import { packLevelNamed } from '../catalogue/pack-levels/pack-levels.ts'
+import { packLevelNamed, samePackLevel } from '../catalogue/pack-levels/pack-levels.ts'
 import type { FindStockItem } from '../catalogue/stock-items.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
-import { byCodeUnits } from '../log/position.ts'
-import type { WriteAs } from '../people/actor.ts'
+import type { Db } from '../database/tables.ts'
+import { byCodeUnits, entryIdAt } from '../log/position.ts'
+import { readEntry } from '../log/reads.ts'
+import type { RequireActor, WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isCount, isFlag, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
 import { isCalendarDate } from '../vocabulary/calendar.ts'
 import { isPrice, isQuantity, isSum } from '../vocabulary/ceilings.ts'
-import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
+import { isPlainId, isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { refuseLongNumber } from './batches/batch-details.ts'
 import { makeBatch } from './batches/batches.ts'
@@ -57,6 +59,8 @@ export interface NewDeliveryLine {
 }
 
 export interface NewDelivery {
+  /** Of the form that it was typed into: sent again, it is recorded once. */
+  deliveryId?: string
   supplierInvoiceNumber: string
   lines: NewDeliveryLine[]
   supplierId?: string | null
@@ -64,13 +68,15 @@ export interface NewDelivery {
 }
 
 export interface DeliveriesDeps {
+  db: Db
   ids: { next(): string }
   pharmacyId: string
   writeAs: WriteAs
+  requireActor: RequireActor
   findStockItem: FindStockItem
 }
 
-export const openDeliveries = ({ ids, pharmacyId, writeAs, findStockItem }: DeliveriesDeps) => ({
+export const openDeliveries = ({ db, ids, pharmacyId, writeAs, requireActor, findStockItem }: DeliveriesDeps) => ({
   commands: {
     recordDelivery: async (delivery: NewDelivery): Promise<{ deliveryId: string; batchIds: string[] }> => {
       const supplierInvoiceNumber = trimmed(delivery.supplierInvoiceNumber)
@@ -79,8 +85,16 @@ export const openDeliveries = ({ ids, pharmacyId, writeAs, findStockItem }: Deli
         refuse('invalidDelivery', 'A Delivery needs at least one line.')
       }
       const onCredit = delivery.onCredit === true
-      const deliveryId = ids.next()
+      const deliveryId = delivery.deliveryId ?? ids.next()
+      if (!isPlainId(deliveryId)) refuse('invalidDelivery', "A Delivery's id is a text without blanks.")
       return writeAs('receiveStock', async (trx, add, { staff }) => {
+        const recorded = await readDelivery(trx, deliveryId)
+        if (recorded) {
+          if (!isSameDelivery(recorded, delivery)) {
+            refuse('deliveryRecorded', 'That Delivery is on record already, with something else in it.')
+          }
+          return { deliveryId, batchIds: batchIdsOf(recorded) }
+        }
         const named = delivery.supplierId ?? null
         const supplier = named === null ? null : await findSupplier(trx, pharmacyId, named)
         if (onCredit && !supplier) refuse('invalidDelivery', 'A Delivery bought on credit names its Supplier.')
@@ -94,7 +108,8 @@ export const openDeliveries = ({ ids, pharmacyId, writeAs, findStockItem }: Deli
           const { name: packLevel, baseUnits: baseUnitsPerPack } = level
           const baseUnitQuantity = quantity * baseUnitsPerPack
           if (!isSum(baseUnitQuantity)) refuse('invalidQuantity', TOO_MANY)
-          const batchId = ids.next()
+          // By the first batch, which has its id, the delivery is found again.
+          const batchId = lines.length === 0 ? deliveryId : ids.next()
           const packs = { packLevel, quantity, baseUnitsPerPack, baseUnitQuantity }
           lines.push({ batchId, stockItemId, ...packs, batchNumber, expiry, costPerPack })
         }
@@ -107,11 +122,48 @@ export const openDeliveries = ({ ids, pharmacyId, writeAs, findStockItem }: Deli
         const { supplierId = null, name: supplierName = null } = supplier ?? {}
         const from = { supplierId, supplierName, supplierInvoiceNumber }
         await add('delivery', { deliveryId, ...from, lines, by, onCredit, total })
-        return { deliveryId, batchIds: lines.map(({ batchId }) => batchId) }
+        return { deliveryId, batchIds: batchIdsOf({ lines }) }
       })
     },
   },
+
+  queries: {
+    /** For a form that was kept while nobody heard what became of it: null when it has yet to be recorded. */
+    recordedDelivery: async ({ deliveryId }: { deliveryId: string }) => {
+      await requireActor(db, 'receiveStock')
+      const recorded = isPlainId(deliveryId) && (await readDelivery(db, deliveryId))
+      if (!recorded) return null
+      return { supplierInvoiceNumber: recorded.supplierInvoiceNumber, batchIds: batchIdsOf(recorded) }
+    },
+  },
 })
+
+const batchIdsOf = ({ lines }: Pick<Delivery, 'lines'>): string[] => lines.map(({ batchId }) => batchId)
+
+/** One that was recorded under the id of its form. */
+const readDelivery = async (db: Db, deliveryId: string): Promise<Delivery | null> => {
+  const [origin] = await originsOf(db, {}, [deliveryId])
+  const entry = origin ? await readEntry(db, entryIdAt(origin.position)) : null
+  const delivery = entry?.type === 'delivery' ? (entry.payload as Delivery) : null
+  return delivery?.deliveryId === deliveryId ? delivery : null
+}
+
+const isSameDelivery = (recorded: Delivery, asked: NewDelivery): boolean =>
+  recorded.supplierInvoiceNumber === trimmed(asked.supplierInvoiceNumber) &&
+  recorded.supplierId === (asked.supplierId ?? null) &&
+  recorded.onCredit === (asked.onCredit === true) &&
+  recorded.lines.length === asked.lines.length &&
+  recorded.lines.every((line, place) => {
+    const again = asked.lines[place]
+    return (
+      again?.stockItemId === line.stockItemId &&
+      samePackLevel(trimmed(again.packLevel), line.packLevel) &&
+      again.quantity === line.quantity &&
+      trimmed(again.batchNumber) === line.batchNumber &&
+      again.expiry === line.expiry &&
+      again.costPerPack === line.costPerPack
+    )
+  })
 
 const TOO_MANY = 'That is more than a Delivery can hold: look at the quantity again.'
 const TOO_DEAR = 'That costs more than a Delivery can: look at the costs again.'

@@ -22,6 +22,10 @@ export const error = {
   'error.supplierPaymentTooLarge': 'That’s more than the Supplier is owed.',
   'error.supplierBalanceTooLow': 'That would take the balance below zero: the Supplier is owed less than that.',
   'error.invalidPurchaseOrder': 'Check the Purchase Order’s lines and note.',
+  'error.purchaseOrderMade':
+    'This Purchase Order is made already, as it stood before. Start fresh, or look for it in the list.',
+  'error.deliveryRecorded':
+    'This Delivery is on record already, as it stood before. Start fresh to record another one.',
   'error.unknownPurchaseOrder': 'That Purchase Order can’t be found here.',
   'error.notSignedIn': 'Nobody is signed in. Sign in again.',
   'error.notPermitted': 'You don’t have permission to do that.',

@@ -81,3 +81,16 @@ test('an order that cannot be is refused whole', async () => {
   expect(await core.query({ type: 'purchaseOrders' })).toMatchObject({ total: 1 })
   await expect(core.query({ type: 'purchaseOrder', purchaseOrderId: 'x' })).rejects.toThrow('No Purchase Order x.')
 })
+
+test('a form that is sent again makes one order, and never another', async () => {
+  const [pc] = await openStaffedPcs('a')
+  const { supplierId, line } = await openOrdering(pc)
+  const order = (more: object) =>
+    pc.core.execute({ type: 'createPurchaseOrder', purchaseOrderId: 'form-1', supplierId, lines: [line], ...more })
+  const made = await order({})
+  expect(await order({ note: ' ' })).toEqual(made)
+  for (const more of [{ note: 'Soon' }, { lines: [line, line] }, { lines: [{ ...line, quantity: 4 }] }]) {
+    await expect(order(more)).rejects.toMatchObject({ code: 'purchaseOrderMade' })
+  }
+  expect(await pc.core.query({ type: 'purchaseOrders' })).toMatchObject({ total: 1 })
+})

@@ -5,7 +5,7 @@
  * Each PC numbers its own, under its own letters.
  */
 import { sql } from 'kysely'
-import { type PackLevel, packLevelNamed } from '../../catalogue/pack-levels/pack-levels.ts'
+import { type PackLevel, packLevelNamed, samePackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
 import { type ProductRecord, readProducts } from '../../catalogue/products.ts'
 import { prepared } from '../../database/prepared.ts'
 import { bigint, index, integer, orNull, type Row, table, text } from '../../database/table.ts'
@@ -15,7 +15,7 @@ import type { RequireActor, WriteAs } from '../../people/actor.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import { fields, isCount, isText, listOf, orNone } from '../../projections/payload-fields.ts'
 import { isQuantity } from '../../vocabulary/ceilings.ts'
-import { isWholeNumber, type Unchecked, writtenOrNone } from '../../vocabulary/checks.ts'
+import { isPlainId, isWholeNumber, type Unchecked, writtenOrNone } from '../../vocabulary/checks.ts'
 import {
   HISTORY_ORDERS,
   type ListPage,
@@ -125,6 +125,8 @@ export const openPurchaseOrders = ({ db, scope, device, ids, writeAs, requireAct
   return {
     commands: {
       createPurchaseOrder: async (asked: {
+        /** Of the form that it was typed into: sent again, it is made once. */
+        purchaseOrderId?: string
         supplierId: string
         lines: NewPurchaseOrderLine[]
         note?: string | null
@@ -134,8 +136,19 @@ export const openPurchaseOrders = ({ db, scope, device, ids, writeAs, requireAct
           refuse('invalidPurchaseOrder', `A Purchase Order lists 1 to ${PURCHASE_ORDER_LINES_MAX} Products.`)
         }
         const note = orderNote(asked.note)
-        const purchaseOrderId = ids.next()
+        const purchaseOrderId = asked.purchaseOrderId ?? ids.next()
+        if (!isPlainId(purchaseOrderId)) {
+          refuse('invalidPurchaseOrder', "A Purchase Order's id is a text without blanks.")
+        }
         return writeAs(SUPPLIER_PERMISSION, async (trx, add, { staff }) => {
+          const made = await orderOf.first(trx, { pharmacy: pharmacyId, id: purchaseOrderId })
+          if (made) {
+            const { supplierId, lines, number } = made
+            if (supplierId !== asked.supplierId || made.note !== note || !areSameLines(JSON.parse(lines), wanted)) {
+              refuse('purchaseOrderMade', 'That Purchase Order is made already, with something else in it.')
+            }
+            return { purchaseOrderId, number }
+          }
           const { supplierId, name: supplierName } = await findSupplier(trx, pharmacyId, asked.supplierId)
           const products = await readProducts(
             trx,
@@ -201,6 +214,15 @@ const orderNote = (note: unknown): string | null =>
     'invalidPurchaseOrder',
     `A note is at most ${PURCHASE_ORDER_NOTE_MAX} characters.`,
   )
+
+const areSameLines = (made: readonly PurchaseOrderLine[], asked: readonly NewPurchaseOrderLine[]): boolean =>
+  made.length === asked.length &&
+  made.every(({ productId, packLevel, quantity }, place) => {
+    const again = asked[place]
+    return (
+      again?.productId === productId && again.quantity === quantity && samePackLevel(String(again.packLevel), packLevel)
+    )
+  })
 
 const newestOrder = newestOf<PurchaseOrderCreated>('purchaseOrderCreated')
 
