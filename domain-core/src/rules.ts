@@ -36,6 +36,7 @@ export { percentOf } from './selling/sales/percent.ts'
 export type { RecordSale } from './selling/sales/sale-recording.ts'
 export { buyerNameOf, isBlank, MOMO_REFERENCE_MAX, TIN_MAX, tinOf } from './selling/sales/sale-texts.ts'
 export type { LineEntered } from './selling/sales/sales.ts'
+export type { NewDelivery } from './stock/deliveries.ts'
 export {
   PURCHASE_ORDER_NOTE_MAX,
   SUPPLIER_NAME_MAX,

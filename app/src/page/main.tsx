@@ -10,6 +10,7 @@ import './kit/look/pieces.css'
 import './kit/look/sides.css'
 import './kit/look/lists.css'
 import './kit/look/tables.css'
+import './kit/look/typed-lines.css'
 import './kit/look/forms.css'
 
 const root = document.getElementById('root')

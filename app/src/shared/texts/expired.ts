@@ -1,3 +1,5 @@
 import type { Family } from './family.ts'
 
-export const expired = {} as const satisfies Family<'expired'>
+export const expired = {
+  'expired.quantity': '{quantity} {baseUnit}',
+} as const satisfies Family<'expired'>

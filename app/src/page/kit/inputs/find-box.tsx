@@ -129,7 +129,11 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
         value={text}
         onFocus={() => setHasFocus(true)}
         onBlur={() => setHasFocus(false)}
-        onChange={event => type(event.target.value)}
+        onChange={event => {
+          // Nobody hears of the focus that a closing dialog gives back.
+          setHasFocus(true)
+          type(event.target.value)
+        }}
         onKeyDown={onKeyDown}
       />
       {misread && (

@@ -1,3 +1,218 @@
-import { ComingPlace } from '../../coming-place.tsx'
+import { BATCH_NUMBER_MAX } from '@corvessa/domain-core/rules'
+import { useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { type PlainMessageKey, t } from '../../../../shared/texts/index.ts'
+import { errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
+import { nameAndStrength } from '../../../kit/formats/labels.ts'
+import { formatLocalMoney } from '../../../kit/formats/money.ts'
+import { modalDialogOpen } from '../../../kit/inputs/dialogs.tsx'
+import { Field } from '../../../kit/inputs/field.tsx'
+import { FindBox } from '../../../kit/inputs/find-box.tsx'
+import { refuseForm, useSending } from '../../../kit/inputs/sending.ts'
+import { useKeyHoldUntil } from '../../../kit/keys/use-key-hold.ts'
+import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
+import { useDraftAutosave } from '../../../kit/reads/drafts.ts'
+import { ReadPlace } from '../../../kit/reads/read-place.tsx'
+import { useRead } from '../../../kit/reads/use-read.ts'
+import type { ScreenProps } from '../../screen-props.ts'
+import { DraftStrip } from '../draft-strip.tsx'
+import { scannedProduct } from '../scanned-product.ts'
+import { SupplierPicker } from '../supplier-picker.tsx'
+import { readSupplier } from '../supplier-reads.ts'
+import { DeliveryFoot } from './delivery-foot.tsx'
+import {
+  type DeliveryDraft,
+  type DeliveryProblem,
+  deliveryCommand,
+  deliveryFormIsEmpty,
+  type KeptDelivery,
+  newDeliveryForm,
+  newDeliveryLine,
+  nextLineKey,
+  readDeliveryDraft,
+} from './delivery-form.ts'
+import { DeliveryLines } from './delivery-lines.tsx'
+import './delivery.css'
 
-export const DeliveryScreen = () => <ComingPlace screen="deliveries" />
+const FIND = 'delivery-find'
+
+const recordedText = (invoice: string, batches: number): string =>
+  batches === 1 ? t('delivery.recordedOne', { invoice }) : t('delivery.recordedMany', { invoice, count: batches })
+
+const problemText = ({ problem, line }: DeliveryProblem): string => {
+  if (line === null) return t(`delivery.problem.${problem}` as PlainMessageKey)
+  if (problem === 'batchNumberLong') return t('delivery.problem.batchNumberLong', { line, max: BATCH_NUMBER_MAX })
+  return t(`delivery.problem.${problem}` as 'delivery.problem.quantity', { line })
+}
+
+/** Goods come in: their invoice is typed in line by line. */
+export const DeliveryScreen = (props: ScreenProps) => {
+  const kept = useRead(readDeliveryDraft)
+  useKeyHoldUntil(kept.state !== 'reading')
+  if (kept.state === 'read') return <DeliveryForm {...props} kept={kept.value} />
+  return (
+    <div className="one-side" aria-busy={kept.state === 'reading'}>
+      <section className="side-ground one-side">
+        <h1>{t('delivery.title')}</h1>
+        <ReadPlace read={kept} autoFocus>
+          {() => null}
+        </ReadPlace>
+      </section>
+    </div>
+  )
+}
+
+const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDelivery }) => {
+  const [form, setForm] = useState<DeliveryDraft>(() => kept.form ?? newDeliveryForm())
+  const [pickedUp, setPickedUp] = useState(kept.form !== null)
+  const [done, setDone] = useState(
+    kept.recorded && recordedText(kept.recorded.supplierInvoiceNumber, kept.recorded.batchIds.length),
+  )
+  /** The line that was just added has the focus. */
+  const [newest, setNewest] = useState<number | null>(null)
+  const invoice = useRef<HTMLInputElement>(null)
+  const find = useRef<HTMLInputElement>(null)
+  const { busy, problem, wrongBox, formRef, say, send } = useSending()
+  const looking = useSending({ otherProblem: 'read.failed' })
+  const forgetDraft = useDraftAutosave('delivery', deliveryFormIsEmpty(form) ? null : form, kept.form)
+  useRefusedScan(() => {
+    if (!modalDialogOpen()) say(t('rx.scanned'))
+  })
+
+  const edit = (change: (now: DeliveryDraft) => DeliveryDraft) => {
+    if (busy) return
+    setForm(change)
+    setDone(null)
+    say(null)
+    looking.say(null)
+  }
+
+  const addLine = (item: Parameters<typeof newDeliveryLine>[0]) => {
+    const key = nextLineKey(form)
+    edit(now => ({ ...now, lines: [...now.lines, newDeliveryLine(item, key)] }))
+    setNewest(key)
+  }
+
+  const addScanned = (gtin: string) =>
+    looking.send(async () => {
+      const product = await scannedProduct(gtin)
+      const { stockItem } = product
+      return stockItem
+        ? { ...product, ...stockItem }
+        : refuseForm(t('delivery.notStocked', { name: nameAndStrength(product) }))
+    }, addLine)
+
+  const startAfresh = () => {
+    forgetDraft()
+    flushSync(() => {
+      setForm(newDeliveryForm())
+      setPickedUp(false)
+      setDone(null)
+      say(null)
+    })
+    invoice.current?.focus()
+  }
+
+  const record = () => {
+    // A second press is no answer to what the first one has done.
+    if (done !== null && deliveryFormIsEmpty(form)) return invoice.current?.focus()
+    setDone(null)
+    send(
+      async () => {
+        const checked = deliveryCommand(form)
+        if ('problem' in checked) return refuseForm(problemText(checked), checked.box)
+        const { delivery } = checked
+        const { batchIds } = await writerClient.execute({ type: 'recordDelivery', ...delivery }).catch(refused)
+        const number = delivery.supplierInvoiceNumber
+        const owed = delivery.onCredit && form.supplier ? await readSupplier(form.supplier.supplierId) : null
+        if (!owed) return recordedText(number, batchIds.length)
+        const { name, balance } = owed
+        return t('delivery.recordedCredit', { invoice: number, supplier: name, balance: formatLocalMoney(balance) })
+      },
+      said => {
+        startAfresh()
+        setDone(said)
+        onChanged()
+      },
+    )
+  }
+
+  const refused = (error: unknown): never => {
+    if (errorCodeOf(error) !== 'deliveryRecorded') return refuseForm(t('delivery.failed'))
+    // There is no more to do about this form than to leave it.
+    setPickedUp(true)
+    throw error
+  }
+
+  return (
+    <div className="one-side" ref={formRef}>
+      <section className="side-ground one-side">
+        <header className="delivery-head">
+          <div>
+            <h1>{t('delivery.title')}</h1>
+            <p className="intro">{t('delivery.intro')}</p>
+            {pickedUp && <DraftStrip draft="delivery" onStartFresh={startAfresh} />}
+          </div>
+          <Field
+            ref={invoice}
+            label={t('delivery.invoice')}
+            autoFocus
+            readOnly={busy}
+            invalid={wrongBox === 'invoiceNumber'}
+            value={form.supplierInvoiceNumber}
+            onChange={supplierInvoiceNumber => edit(now => ({ ...now, supplierInvoiceNumber }))}
+            onKeyDown={event => {
+              if (event.key !== 'Enter') return
+              event.preventDefault()
+              document.getElementById(form.supplier ? FIND : 'delivery-supplier')?.focus()
+            }}
+          />
+          <SupplierPicker
+            id="delivery-supplier"
+            label={t('delivery.supplier')}
+            picked={form.supplier}
+            onChange={supplier => edit(now => ({ ...now, supplier }))}
+            nextField={FIND}
+            mayAdd={session.permissions.includes('editStockItems')}
+            invalid={wrongBox === 'supplier'}
+          />
+        </header>
+        <div className="list">
+          <DeliveryLines
+            lines={form.lines}
+            newest={newest}
+            wrongBox={wrongBox}
+            onChange={lines => edit(now => ({ ...now, lines }))}
+            onLeave={() => find.current?.focus()}
+          />
+          <div className="next-line">
+            <FindBox
+              box={find}
+              id={FIND}
+              label={t('delivery.find')}
+              placeholder={t('delivery.findPlaceholder')}
+              invalid={wrongBox === 'find'}
+              find={text => writerClient.query({ type: 'searchStockItems', text })}
+              idOf={item => item.stockItemId}
+              matchLabel={item => t('delivery.addLine', { name: nameAndStrength(item) })}
+              onPick={addLine}
+              onScan={addScanned}
+              onType={() => looking.say(null)}
+              none={text => t('search.noMatches', { text })}
+            >
+              {nameAndStrength}
+            </FindBox>
+          </div>
+        </div>
+      </section>
+      <DeliveryFoot
+        form={form}
+        busy={busy}
+        done={done}
+        problem={problem ?? looking.problem}
+        onCredit={onCredit => edit(now => ({ ...now, onCredit }))}
+        onRecord={record}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,170 @@
+import { BATCH_NUMBER_MAX, countedUnit } from '@corvessa/domain-core/rules'
+import type { KeyboardEvent } from 'react'
+import { t } from '../../../../shared/texts/index.ts'
+import { useToday } from '../../../kit/formats/clock.ts'
+import { CURRENCY, TIME_ZONE } from '../../../kit/formats/country.ts'
+import { DateField } from '../../../kit/inputs/date-field.tsx'
+import { Icon } from '../../../kit/inputs/icon.tsx'
+import { boxOfLine, type DeliveryDraftLine, type LineField } from './delivery-form.ts'
+
+interface DeliveryLinesProps {
+  lines: readonly DeliveryDraftLine[]
+  /** The line that was just added opens with the focus in it. */
+  newest: number | null
+  wrongBox: string | null
+  onChange: (lines: readonly DeliveryDraftLine[]) => void
+  /** The keys go on with the next line. */
+  onLeave: () => void
+}
+
+/** The invoice as it is typed in: each cell is its box. */
+export const DeliveryLines = ({ lines, newest, wrongBox, onChange, onLeave }: DeliveryLinesProps) => {
+  if (lines.length === 0) return <p className="empty-place delivery-none">{t('delivery.empty')}</p>
+  return (
+    <div className="rows">
+      <table className="table typed-in delivery-lines" aria-label={t('delivery.title')}>
+        <thead>
+          <tr>
+            <th scope="col">{t('delivery.col.line')}</th>
+            <th scope="col">{t('delivery.col.product')}</th>
+            <th scope="col">{t('delivery.col.pack')}</th>
+            <th scope="col" className="end">
+              {t('delivery.col.quantity')}
+            </th>
+            <th scope="col">{t('delivery.col.batch')}</th>
+            <th scope="col">{t('delivery.col.expiry')}</th>
+            <th scope="col" className="end">
+              {t('delivery.col.cost', { currency: CURRENCY.code })}
+            </th>
+            <td />
+          </tr>
+        </thead>
+        <tbody>
+          {lines.map((line, place) => (
+            <DeliveryLine
+              key={line.key}
+              line={line}
+              number={place + 1}
+              isNew={line.key === newest}
+              wrongBox={wrongBox}
+              onChange={changes => onChange(lines.map(one => (one === line ? { ...one, ...changes } : one)))}
+              onRemove={() => {
+                onChange(lines.filter(one => one !== line))
+                onLeave()
+              }}
+              onLeave={onLeave}
+            />
+          ))}
+        </tbody>
+      </table>
+    </div>
+  )
+}
+
+interface DeliveryLineProps extends Pick<DeliveryLinesProps, 'wrongBox' | 'onLeave'> {
+  line: DeliveryDraftLine
+  /** From 1, as people count. */
+  number: number
+  isNew: boolean
+  onChange: (changes: Partial<DeliveryDraftLine>) => void
+  onRemove: () => void
+}
+
+const DeliveryLine = ({ line, number, isNew, wrongBox, onChange, onRemove, onLeave }: DeliveryLineProps) => {
+  const today = useToday(TIME_ZONE)
+  const { name, baseUnit, packLevels, packLevel, expiry } = line
+  const hasPassed = expiry !== '' && expiry < today
+
+  /** Enter leads from box to box, and from the last one to the next line. */
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key !== 'Enter' || !(event.target instanceof HTMLInputElement)) return
+    event.preventDefault()
+    const boxes = [...event.currentTarget.querySelectorAll('input')]
+    const next = boxes[boxes.indexOf(event.target) + 1]
+    if (next) next.focus()
+    else onLeave()
+  }
+
+  const box = (field: LineField) => ({
+    value: line[field],
+    autoComplete: 'off',
+    spellCheck: false,
+    'aria-invalid': wrongBox === boxOfLine(field, line),
+  })
+
+  return (
+    <>
+      <tr onKeyDown={onKeyDown}>
+        <td>{number}</td>
+        <th scope="row">{name}</th>
+        <td className="box">
+          <select
+            aria-label={t('delivery.label.pack', { line: number })}
+            value={packLevel}
+            onChange={event => onChange({ packLevel: event.target.value })}
+          >
+            {packLevels.map(level => (
+              <option key={level.name} value={level.name}>
+                {t('delivery.packOption', {
+                  packLevel: level.name,
+                  baseUnits: level.baseUnits,
+                  baseUnit: countedUnit(baseUnit, level.baseUnits),
+                })}
+              </option>
+            ))}
+          </select>
+          <Icon name="chevronDown" size={16} />
+        </td>
+        <td className="box end">
+          <input
+            aria-label={t('delivery.label.quantity', { line: number })}
+            inputMode="numeric"
+            // biome-ignore lint/a11y/noAutofocus: whoever adds a line goes on in it
+            autoFocus={isNew}
+            {...box('quantityText')}
+            onChange={event => onChange({ quantityText: event.target.value })}
+          />
+        </td>
+        <td className="box">
+          <input
+            aria-label={t('delivery.label.batch', { line: number })}
+            maxLength={BATCH_NUMBER_MAX}
+            {...box('batchNumber')}
+            onChange={event => onChange({ batchNumber: event.target.value })}
+          />
+        </td>
+        <td className="box">
+          <DateField
+            aria-label={t('delivery.label.expiry', { line: number })}
+            className={hasPassed ? 'warns' : undefined}
+            {...box('expiry')}
+            onChange={day => onChange({ expiry: day })}
+          />
+        </td>
+        <td className="box end">
+          <input
+            aria-label={t('delivery.label.cost', { line: number })}
+            inputMode="decimal"
+            {...box('costText')}
+            onChange={event => onChange({ costText: event.target.value })}
+          />
+        </td>
+        <td className="remove">
+          <button
+            type="button"
+            className="clear"
+            aria-label={t('delivery.removeLine', { line: number, name })}
+            onClick={onRemove}
+          >
+            <Icon name="close" size={16} />
+          </button>
+        </td>
+      </tr>
+      {hasPassed && (
+        <tr className="line-note">
+          <td colSpan={8}>{t('delivery.expiredWarning')}</td>
+        </tr>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,62 @@
+/** Suppliers as forms name them, and the parts that the kept forms of deliveries and orders have in common. */
+import type { AnswerOf } from '../../kit/clients/writer-client.ts'
+import { errorCodeOf, writerClient } from '../../kit/clients/writer-client.ts'
+import { isPlainObject } from '../../kit/reads/drafts.ts'
+
+export type Supplier = AnswerOf<'supplier'>
+
+/** What a form shows of whom it names. Only the id is ever sent. */
+export type PickedSupplier = Pick<Supplier, 'supplierId' | 'name' | 'balance'>
+
+export const pickedSupplier = ({ supplierId, name, balance }: PickedSupplier): PickedSupplier => ({
+  supplierId,
+  name,
+  balance,
+})
+
+/** Null when it can't be read just now. */
+export const readSupplier = (supplierId: string): Promise<Supplier | null> =>
+  writerClient.query({ type: 'supplier', supplierId }).catch(() => null)
+
+/** A kept form's supplier; undefined for what is none. */
+export const storedSupplier = (value: unknown): PickedSupplier | null | undefined => {
+  if (value === null) return null
+  if (!isPlainObject(value)) return undefined
+  const { supplierId, name, balance } = value
+  if (typeof supplierId !== 'string' || typeof name !== 'string' || typeof balance !== 'number') return undefined
+  return { supplierId, name, balance }
+}
+
+/** As they stand now; null where they are gone. */
+export const refreshStoredSupplier = async (stored: PickedSupplier | null): Promise<PickedSupplier | null> => {
+  if (stored === null) return null
+  try {
+    return pickedSupplier(await writerClient.query({ type: 'supplier', supplierId: stored.supplierId }))
+  } catch (error) {
+    // What can't be read for a moment is there all the same: the form is read again with it.
+    if (errorCodeOf(error) !== 'unknownSupplier') throw error
+    return null
+  }
+}
+
+export interface PackLevel {
+  name: string
+  baseUnits: number
+}
+
+export const isPackLevelList = (value: unknown): value is PackLevel[] =>
+  Array.isArray(value) &&
+  value.every(level => isPlainObject(level) && typeof level.name === 'string' && typeof level.baseUnits === 'number')
+
+/** What goods come in, as a rule; empty for a product without packs. */
+export const largestPackLevel = (levels: readonly PackLevel[]): string =>
+  levels.reduce<PackLevel | null>(
+    (largest, level) => (level.baseUnits > (largest?.baseUnits ?? 0) ? level : largest),
+    null,
+  )?.name ?? ''
+
+/** A number of packs as it was typed: whole, and at least one. */
+export const wholeQuantityOf = (text: string): number | null => {
+  const quantity = /^\d+$/.test(text.trim()) ? Number(text) : 0
+  return quantity >= 1 && Number.isSafeInteger(quantity) ? quantity : null
+}
