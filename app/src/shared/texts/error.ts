@@ -55,6 +55,7 @@ export const error = {
   'error.invalidAskedWord': 'That can’t be noted: use a word or name of up to 60 characters.',
   'error.invalidTaxRegistration':
     'Check the Tax Registration: a VAT-registered Pharmacy needs its TIN, and a day it holds from.',
+  'error.changeOther': "The change couldn't be saved.",
   'error.tillOther': 'That couldn’t be saved. Please try again.',
   'error.updating': 'Corvessa is closing to update. It opens again in a moment.',
   'error.creditBlocked':

@@ -10,6 +10,9 @@ const ROWS_MOVED_MS = 500
 
 const ROWS = '.rows > .row, tbody > tr'
 
+/** Around a button that decides all the rows that are shown. */
+const ALL_ROWS = '[data-decides-rows]'
+
 interface ChangingList {
   rows: readonly unknown[]
   idOf(row: unknown): string
@@ -130,8 +133,10 @@ export const useDeeds = <Done = string>(
   const done = (what: Done, at = ''): void => land({ at, done: what, problem: null })
 
   const send = async (work: () => Promise<Done>, at: string): Promise<boolean> => {
-    const onRow = place.current !== null && standingOf(place.current, document.activeElement) !== null
-    if (running.current || (onRow && performance.now() < movedAt.current + ROWS_MOVED_MS)) return false
+    const pressed = document.activeElement
+    const onRow = place.current !== null && standingOf(place.current, pressed) !== null
+    const decides = onRow || (pressed?.closest(ALL_ROWS) ?? null) !== null
+    if (running.current || (decides && performance.now() < movedAt.current + ROWS_MOVED_MS)) return false
     running.current = true
     setBusy(true)
     setSaid(null)

@@ -1,0 +1,59 @@
+/** Screens on which rows are decided one after the other: prices, merges and pack levels. */
+import type { ReactNode } from 'react'
+import type { PagedList } from '../../kit/lists/paged-list.ts'
+import { DeedNotice } from '../../kit/reads/deed-notice.tsx'
+import { type Deeds, useDeeds } from '../../kit/reads/use-deeds.ts'
+import './decisions.css'
+
+/** After each decision, done or refused, the list begins at its first page again. */
+export const useDecisions = <Row,>(list: PagedList<Row>, onChanged: () => void): Deeds =>
+  useDeeds({ ...list, refresh: list.restart }, { otherProblem: 'error.changeOther', onChanged, focus: 'next row' })
+
+interface DecisionsPlaceProps {
+  deeds: Deeds
+  title: string
+  intro?: string
+  /** Leads back to where the screen was opened. */
+  back?: ReactNode
+  /** The toolbar and the table. */
+  children: ReactNode
+}
+
+/** The table has the whole window. What was just decided is said below it, in sight wherever the table is scrolled to. */
+export const DecisionsPlace = ({ deeds, title, intro, back, children }: DecisionsPlaceProps) => (
+  <div className="one-side decisions" ref={deeds.placeRef}>
+    <section className="side-ground one-side table-place">
+      <header className="place-head">
+        <div>
+          <h1>{title}</h1>
+          {intro && <p className="intro">{intro}</p>}
+        </div>
+        {back}
+      </header>
+      {children}
+    </section>
+    <div className="decisions-said">
+      <DeedNotice deeds={deeds} />
+    </div>
+  </div>
+)
+
+interface DecisionButtonProps {
+  /** What it says, and what that means for its row. */
+  text: string
+  says: string
+  deeds: Deeds
+  onPress: () => void
+}
+
+export const DecisionButton = ({ text, says, deeds, onPress }: DecisionButtonProps) => (
+  <button
+    type="button"
+    className="button"
+    aria-label={says.startsWith(text) ? says : `${says}: ${text}`}
+    aria-disabled={deeds.busy}
+    onClick={onPress}
+  >
+    {text}
+  </button>
+)
