@@ -1,3 +1,30 @@
 import type { Family } from './family.ts'
 
-export const merges = {} as const satisfies Family<'merges'>
+export const merges = {
+  'merges.title': 'Product Merges',
+  'merges.intro':
+    "Local Products this Pharmacy added that the catalogue now lists. Merging keeps the stock, prices, batches and history, and the product follows the catalogue from then on. Until you choose, the catalogue's copy stays out of search here.",
+  'merges.back': 'Back to Products',
+  'merges.search': 'Find a product',
+  'merges.searchPlaceholder': 'Local Product name',
+  'merges.none': 'Nothing to merge. Every Local Product here is merged, kept apart, or not in the catalogue.',
+  'merges.caption': '{count} Local Products the catalogue now lists',
+  'merges.col.local': 'Local Product',
+  'merges.col.catalogue': 'In the catalogue',
+  'merges.col.carries': 'Carries over',
+  'merges.col.actions': 'Actions',
+  'merges.formUnit': '{form}, counted in {unit}',
+  'merges.unitOnly': 'Counted in {unit}',
+  'merges.viaBarcode': 'Shares a barcode',
+  'merges.viaProduct': 'Same name, strength, form and unit',
+  'merges.stock': '{count} {unit} in stock',
+  'merges.level': '{name} of {count} {unit}',
+  'merges.keptLevel': 'Still sells {level}',
+  'merges.keptLevelDiffers': "Still sells {level}. The catalogue's {name} holds {count} {unit}.",
+  'merges.merge': 'Merge',
+  'merges.mergeFor': "Merge {name} with the catalogue's {catalogue}",
+  'merges.keep': 'Keep apart',
+  'merges.keepFor': "Keep {name} apart from the catalogue's {catalogue}",
+  'merges.merged': '{name} now follows the catalogue, with its stock, prices and history.',
+  'merges.keptApart': "{name} stays apart from the catalogue's {catalogue}. It won't be suggested again.",
+} as const satisfies Family<'merges'>
