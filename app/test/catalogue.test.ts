@@ -1,5 +1,6 @@
 /** Products, groups, prices and what the catalogue changed, worked by who never waits while each answer takes its time. */
 import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
+import { chanceOf, makeCatalogue } from '@corvessa/testing'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { expectUsableInEveryWindow, press } from './counter.ts'
@@ -148,4 +149,85 @@ test('a group is moved to the top, filled and named by keyboard', async () => {
   await press(page, 'Enter')
   await heading(before[0]!)
   expect(await names()).not.toContain('Baby care')
+})
+
+test('thirty merges are decided one by one, and a double press decides no second', async () => {
+  const { page, pc } = counter
+  const { products } = makeCatalogue(30, chanceOf(1))
+  for (const { name, strength, form, baseUnit, packLevels } of products) {
+    const facts = { name, strength, form, baseUnit, packLevels: [...packLevels] }
+    const { productId } = await pc.core.execute({ type: 'addLocalProduct', ...facts })
+    const prices = [{ packLevel: packLevels[0]!.name, price: 500 }]
+    await pc.core.execute({ type: 'addStockItem', productId, prices })
+  }
+  await pc.core.loadMasterCatalogue({ version: 'later', serial: 2, products })
+  const waiting = async () => (await pc.core.query({ type: 'productMerges' })).total
+  expect(await waiting()).toBe(30)
+
+  await press(page, 'Control+4')
+  await page.getByText('30 Local Products are now in the catalogue').waitFor()
+  await press(page, 'Alt+m')
+  await said('1–25 of 30')
+  await expectUsableInEveryWindow(page)
+  const first = page.getByRole('button', { name: /^Merge/ }).first()
+  await first.dblclick()
+  await said('1–25 of 29')
+  expect(await waiting()).toBe(29)
+
+  // The next row has the focus, so that nobody needs more than one key.
+  while ((await waiting()) > 0) await press(page, 'Enter')
+  await said('Nothing to merge. Every Local Product here is merged, kept apart, or not in the catalogue.')
+  const merged = (await pc.core.query({ type: 'entries' })).filter(({ type }) => type === 'productMerged')
+  expect(merged).toHaveLength(30)
+})
+
+test('a price or pack that was decided elsewhere meanwhile is not said to be decided here', async () => {
+  const { page, pc } = counter
+  const { core } = pc
+  const [first, second] = ghanaCatalogueFixture.products.filter(({ packLevels }) => packLevels.length > 1)
+  for (const { productId, packLevels } of [first!, second!]) {
+    const prices = packLevels.map(({ name }) => ({ packLevel: name, price: 1250 }))
+    await core.execute({ type: 'addStockItem', productId, prices, atSale: true })
+  }
+  await press(page, 'Control+4')
+  await page.getByRole('tab', { name: /Prices to review/ }).click()
+  await said('1–4 of 4')
+  await expectUsableInEveryWindow(page)
+  const { rows: seen } = await core.query({ type: 'pricesToReview' })
+  await core.execute({ type: 'markPricesReviewed', seen: seen.slice(0, 1) })
+  await page
+    .getByRole('button', { name: /Looks right/ })
+    .first()
+    .focus()
+  await press(page, 'Enter')
+  await refused('That price has changed, or was looked over already. The list now shows what is left.')
+  await said('1–3 of 3')
+  await page.getByRole('button', { name: 'Mark this page as looked over' }).focus()
+  await page.waitForTimeout(500)
+  await press(page, 'Enter')
+  await said('3 prices marked as looked over.')
+
+  const changed = [first!, second!].map(product => ({
+    ...product,
+    packLevels: product.packLevels.map(level => ({ ...level, baseUnits: level.baseUnits * 2 })),
+  }))
+  const others = ghanaCatalogueFixture.products.filter(product => product !== first && product !== second)
+  await core.loadMasterCatalogue({ version: 'later', serial: 2, products: [...others, ...changed] })
+  await page.getByRole('tab', { name: 'Products' }).click()
+  await page.getByText('2 Stock Items have Pack Level changes to choose').waitFor()
+  await press(page, 'Alt+p')
+  await said('1–2 of 2')
+  await expectUsableInEveryWindow(page)
+  const { rows: changes } = await core.query({ type: 'packLevelChanges' })
+  const { stockItemId, proposed: levels } = changes[0]!
+  await core.execute({ type: 'acceptPackLevels', stockItemId, levels })
+  const keep = page.getByRole('button', { name: /Keep ours$/ }).first()
+  await keep.focus()
+  await press(page, 'Enter')
+  await refused("The catalogue's Pack Levels for this product changed again, or were decided already.")
+  await said('1–1 of 1')
+  await page.waitForTimeout(600)
+  await press(page, 'Enter')
+  await said(`${changes[1]!.name} ${changes[1]!.strength} keeps its own Pack Levels.`)
+  expect(await core.query({ type: 'packLevelChanges', declined: true })).toMatchObject({ total: 1 })
 })
