@@ -13,6 +13,7 @@ export {
   PATIENT_PHONE_MAX,
   PRESCRIBER_MAX,
   PRESCRIPTION_REFERENCE_MAX,
+  REGISTRATION_NUMBER_MAX,
 } from './medicines/medicine-rules.ts'
 export { type Freshness, freshnessOf, type PcBehind, type PcSync } from './metrics/freshness.ts'
 export type { ExceptionCategory } from './oversight/exception-kinds.ts'

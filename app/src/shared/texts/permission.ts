@@ -12,6 +12,7 @@ export const permission = {
   'permission.viewStockAnalytics': 'View stock analytics (quantities only)',
   'permission.viewCostsAndMargins': 'View costs and margins',
   'permission.exportData': 'Reports, the Exceptions and the Activity log; export data',
-  'permission.receiveAlerts': 'Get alerts, such as records not backed up, a clock rollback or a PC unseen for 3 days',
+  'permission.receiveAlerts':
+    'Receive alerts, such as a clock turned back or a PC not seen for 3 days; make backups; count a retired PC’s till',
   'permission.manageStaff': 'Manage staff at this pharmacy: add, remove, reset a PIN, give Roles',
 } as const satisfies Family<'permission'>

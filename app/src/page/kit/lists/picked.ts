@@ -45,6 +45,8 @@ export const usePicked = <Row>(
     /** For the list's own `picked`: null where the row that is shown isn't among its rows. */
     picked: shown && rows.includes(shown) ? idOf(shown) : null,
     pick: (id: string) => hold({ id, row: rowOf(id), among: null }),
+    /** Nothing is picked any more. */
+    leave: () => hold(null),
     show: (row: Row) => hold({ id: idOf(row), row, among: question }),
     /** The row as it is by now, unless another one was picked meanwhile. */
     renew: (row: Row) => hold(now => (now?.id === idOf(row) ? { ...now, row } : now)),

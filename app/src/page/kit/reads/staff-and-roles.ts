@@ -12,3 +12,7 @@ export const loadStaffAndRoles = async () => {
 export type StaffAndRoles = Awaited<ReturnType<typeof loadStaffAndRoles>>
 export type Person = StaffAndRoles['people'][number]
 export type Role = StaffAndRoles['allRoles'][number]
+
+/** Somebody as they stand now; null for who works here no longer. */
+export const readPerson = async (staffMemberId: string): Promise<Person | null> =>
+  (await writerClient.query({ type: 'staff' })).find(person => person.staffMemberId === staffMemberId) ?? null

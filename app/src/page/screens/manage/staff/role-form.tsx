@@ -1,0 +1,84 @@
+import { PERMISSIONS } from '@corvessa/domain-core/rules'
+import { t } from '../../../../shared/texts/index.ts'
+import { writerClient } from '../../../kit/clients/writer-client.ts'
+import { CheckField, Field } from '../../../kit/inputs/field.tsx'
+import { LockedLine } from '../../../kit/inputs/notice.tsx'
+import { refuseForm } from '../../../kit/inputs/sending.ts'
+import { useForm } from '../../../kit/inputs/use-form.ts'
+import type { Role } from '../../../kit/reads/staff-and-roles.ts'
+import { permissionLabel } from '../../../words/people.ts'
+import { type SaidAt, StaffSideForm } from './staff-form.tsx'
+import { ticksOf, withTicks } from './ticks.ts'
+
+const { execute, query } = writerClient
+
+interface RoleFormProps {
+  /** Null adds one. */
+  role: Role | null
+  editable: boolean
+  busy: boolean
+  said: SaidAt
+  /** Answers whether the screen shows it as it was saved. */
+  onSaved: (roleId: string, done: string) => Promise<boolean>
+  onCancel: () => void
+}
+
+/** What a role is called, and what it allows. */
+export const RoleForm = ({ role, editable, busy, said, onSaved, onCancel }: RoleFormProps) => {
+  const held = role?.permissions ?? []
+  const form = useForm(
+    { name: role?.name ?? '', ...ticksOf(PERMISSIONS, held) },
+    { otherProblem: 'error.staffOther', boxOf: code => (code === 'roleNameTaken' ? 'name' : '') },
+  )
+  const { name: newName, ...ticks } = form.changed
+  const name = form.typed.name.trim()
+  const ready = role === null || Object.keys(form.changed).length > 0
+
+  const save = async (): Promise<string> => {
+    if (name === '') refuseForm(t('roles.nameNeeded'), 'name')
+    if (withTicks(held, ticks).length === 0) refuseForm(t('roles.needPermission'))
+    if (!role) return (await execute({ type: 'defineRole', name, permissions: withTicks([], ticks) })).roleId
+    const { roleId } = role
+    const now = (await query({ type: 'roles' })).find(one => one.roleId === roleId)
+    await execute({
+      type: 'changeRole',
+      roleId,
+      name: newName,
+      permissions: Object.keys(ticks).length > 0 ? withTicks(now?.permissions ?? held, ticks) : undefined,
+    })
+    return roleId
+  }
+  const finish = async (roleId: string) => {
+    const read = await onSaved(roleId, role ? t('roles.saved') : t('roles.created', { name }))
+    if (read) form.forget()
+  }
+  const box = { disabled: !editable, readOnly: busy || form.busy }
+
+  return (
+    <StaffSideForm
+      form={form}
+      title={role?.name ?? t('roles.add')}
+      said={said}
+      busy={busy}
+      ready={ready}
+      locked={!editable}
+      saveLabel={t(role ? 'roles.save' : 'roles.create')}
+      onSave={() => ready && form.send(save, roleId => void finish(roleId))}
+      onCancel={role ? undefined : onCancel}
+    >
+      <section className="part">
+        {!editable && <LockedLine>{t('roles.ownersOnly')}</LockedLine>}
+        <Field label={t('roles.name')} autoFocus={role === null} {...form.box('name')} {...box} />
+      </section>
+      <section className="part">
+        <h2>{t('roles.permissions')}</h2>
+        <p className="help">{t('roles.permissionsHelp')}</p>
+        <div className="wide staff-ticks">
+          {PERMISSIONS.map(permission => (
+            <CheckField key={permission} label={permissionLabel(permission)} {...form.box(permission)} {...box} />
+          ))}
+        </div>
+      </section>
+    </StaffSideForm>
+  )
+}

@@ -1,0 +1,137 @@
+import { useState } from 'react'
+import { t } from '../../../../shared/texts/index.ts'
+import { Icon } from '../../../kit/inputs/icon.tsx'
+import { useGrowingList } from '../../../kit/lists/growing-list.ts'
+import { List } from '../../../kit/lists/list.tsx'
+import { usePicked } from '../../../kit/lists/picked.ts'
+import { loadStaffAndRoles } from '../../../kit/reads/staff-and-roles.ts'
+import { useDeeds } from '../../../kit/reads/use-deeds.ts'
+import { permissionCountText } from '../../../words/people.ts'
+import { RoleForm } from './role-form.tsx'
+import type { StaffViewProps } from './staff-screen.tsx'
+
+/** Every role of the business, with who here holds it. */
+const readRoles = async () => {
+  const { people, allRoles } = await loadStaffAndRoles()
+  return allRoles.map(role => ({
+    ...role,
+    heldBy: people.filter(({ roleIds }) => roleIds.includes(role.roleId)).map(({ name }) => name),
+  }))
+}
+
+type RoleHeld = Awaited<ReturnType<typeof readRoles>>[number]
+
+const readRole = async (roleId: string): Promise<RoleHeld | null> =>
+  (await readRoles()).find(role => role.roleId === roleId) ?? null
+
+const heldByText = (names: readonly string[]): string =>
+  names.length > 0 ? t('roles.heldBy', { names: names.join(t('list.separator')) }) : t('roles.heldByNobody')
+
+/** What people may do, by the roles that they are given. */
+export const RolesView = ({ session, onChanged, views }: StaffViewProps) => {
+  const list = useGrowingList(
+    {},
+    async () => {
+      const rows = await readRoles()
+      return { rows, next: null, total: rows.length }
+    },
+    role => role.roleId,
+  )
+  const { shown, picked, pick, show, renew, leave } = usePicked(list, { readOne: readRole, noneAtFirst: true })
+  const [adding, add] = useState(false)
+  const deeds = useDeeds(list, {
+    otherProblem: 'error.staffOther',
+    onChanged: () => onChanged('session'),
+    focus: 'stays',
+  })
+
+  const open = (roleId: string) => {
+    deeds.forget()
+    add(false)
+    pick(roleId)
+  }
+
+  /** What is said of it comes with the role as it stands now. */
+  const finish = async (roleId: string, done: string): Promise<boolean> => {
+    let read = false
+    await deeds.save(async () => {
+      const role = await readRole(roleId).catch(() => null)
+      read = role !== null
+      if (role && adding) show(role)
+      else if (role) renew(role)
+      add(false)
+      return done
+    }, 'role')
+    return read
+  }
+
+  return (
+    <div className="sides wide-panel" ref={deeds.placeRef}>
+      <section className="side-ground">
+        <header className="place-head">
+          <div>
+            <h1>{t('staff.title')}</h1>
+            <p className="intro">{t('roles.intro')}</p>
+          </div>
+          {session.owner && (
+            <button
+              type="button"
+              className="button"
+              aria-pressed={adding}
+              onClick={() => {
+                deeds.forget()
+                add(true)
+              }}
+            >
+              <Icon name="plus" />
+              {t('roles.add')}
+            </button>
+          )}
+        </header>
+        {views}
+        <List
+          label={t('staff.tab.roles')}
+          className="staff-roles"
+          list={list}
+          empty={{ icon: 'key', text: t('roles.none') }}
+          picked={adding ? null : picked}
+          onPick={open}
+        >
+          {({ name, permissions, heldBy }) => (
+            <span className="two-lines">
+              <b>{name}</b>
+              <span className="help">
+                {permissionCountText(permissions.length)}
+                {t('list.separator')}
+                {heldByText(heldBy)}
+              </span>
+            </span>
+          )}
+        </List>
+      </section>
+      <aside className="side-paper">
+        {adding || shown ? (
+          <RoleForm
+            key={adding ? 'new' : shown?.roleId}
+            role={adding ? null : shown}
+            editable={session.owner}
+            busy={deeds.busy}
+            said={{ deeds, at: 'role' }}
+            onSaved={finish}
+            onCancel={() => {
+              add(false)
+              leave()
+            }}
+          />
+        ) : (
+          <div className="empty-place">
+            <span className="badge-round">
+              <Icon name="key" size={24} />
+            </span>
+            <p>{t('roles.pick')}</p>
+          </div>
+        )}
+      </aside>
+    </div>
+  )
+}

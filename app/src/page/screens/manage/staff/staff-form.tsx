@@ -1,0 +1,108 @@
+/** The forms beside the lists of this screen. */
+import type { KeyboardEvent, ReactNode, SyntheticEvent } from 'react'
+import { t } from '../../../../shared/texts/index.ts'
+import { Icon, type IconName } from '../../../kit/inputs/icon.tsx'
+import { ErrorLine } from '../../../kit/inputs/notice.tsx'
+import type { Form } from '../../../kit/inputs/use-form.ts'
+import { DeedNotice } from '../../../kit/reads/deed-notice.tsx'
+import type { Deeds } from '../../../kit/reads/use-deeds.ts'
+
+/** Where it is said what was done. */
+export interface SaidAt {
+  deeds: Pick<Deeds, 'doneAt' | 'problemAt' | 'forget'>
+  at: string
+}
+
+interface StaffFormProps {
+  form: Form
+  said: SaidAt
+  /** Something else is being saved. */
+  busy: boolean
+  /** There is something to save: else the button says that it does nothing, and Enter says why. */
+  ready: boolean
+  saveLabel: string
+  onSave: () => void
+  children: ReactNode
+}
+
+const formProps = ({ form, said: { deeds, at }, busy, onSave }: StaffFormProps) => ({
+  ref: form.formRef,
+  noValidate: true,
+  // What was said is over once something is changed.
+  onChange: () => deeds.forget(at),
+  onSubmit: (event: SyntheticEvent) => {
+    event.preventDefault()
+    if (!busy && !form.busy) onSave()
+  },
+})
+
+const FormNotice = ({ form, said }: Pick<StaffFormProps, 'form' | 'said'>) =>
+  form.problem === null ? <DeedNotice {...said} /> : <ErrorLine>{form.problem}</ErrorLine>
+
+interface StaffPartFormProps extends StaffFormProps {
+  title: string
+  icon?: IconName
+  /** Beside its button. */
+  beside?: ReactNode
+}
+
+/** One part of somebody's details, saved by itself. */
+export const StaffPartForm = (props: StaffPartFormProps) => {
+  const { form, said, busy, ready, saveLabel, title, icon, beside, children } = props
+  return (
+    <form className="part" {...formProps(props)}>
+      <h2>{title}</h2>
+      {children}
+      <div className="buttons staff-save">
+        <button type="submit" className="button" aria-disabled={!ready || busy || form.busy}>
+          {icon && <Icon name={icon} size={16} />}
+          {form.busy ? t('staff.saving') : saveLabel}
+        </button>
+        {beside}
+        <FormNotice form={form} said={said} />
+      </div>
+    </form>
+  )
+}
+
+interface StaffSideFormProps extends StaffFormProps {
+  title: string
+  /** Left out where nothing may be changed. */
+  locked?: boolean
+  /** For what is being added: leaves the form. */
+  onCancel?: () => void
+}
+
+/** An arrow key on a button leads to no row of the list: what was typed would be gone. */
+const keepArrows = (event: KeyboardEvent) => {
+  if (event.key === 'ArrowDown' || event.key === 'ArrowUp') event.preventDefault()
+}
+
+/** A form that is all of the side, with the step that it leads to at the bottom right. */
+export const StaffSideForm = (props: StaffSideFormProps) => {
+  const { form, said, busy, ready, saveLabel, title, locked = false, onCancel, children } = props
+  return (
+    <form className="staff-side-form" aria-label={title} {...formProps(props)}>
+      <header className="side-head">
+        <h1 className="whole-line">{title}</h1>
+      </header>
+      <div className="side-body">{children}</div>
+      {!locked && (
+        // biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of its buttons
+        <footer className="side-foot" onKeyDown={keepArrows}>
+          <FormNotice form={form} said={said} />
+          <div className="staff-side-buttons">
+            {onCancel && (
+              <button type="button" className="button" disabled={form.busy} onClick={onCancel}>
+                {t('staff.cancel')}
+              </button>
+            )}
+            <button type="submit" className="button button-go" aria-disabled={!ready || busy || form.busy}>
+              {form.busy ? t('staff.saving') : saveLabel}
+            </button>
+          </div>
+        </footer>
+      )}
+    </form>
+  )
+}

@@ -1,0 +1,14 @@
+/**
+ * Boxes that are ticked each by itself. A form sends what was ticked in it, over what is held by now: of two people who
+ * tick different boxes on two PCs neither undoes the other's.
+ */
+export const ticksOf = <Id extends string>(boxes: readonly Id[], held: readonly Id[]): Record<Id, boolean> =>
+  Object.fromEntries(boxes.map(id => [id, held.includes(id)])) as Record<Id, boolean>
+
+export const withTicks = <Id extends string>(
+  held: readonly Id[],
+  changed: Partial<Readonly<Record<Id, boolean>>>,
+): Id[] => {
+  const ticked = (Object.keys(changed) as Id[]).filter(id => changed[id] && !held.includes(id))
+  return [...held.filter(id => changed[id] !== false), ...ticked]
+}
