@@ -3,7 +3,7 @@
  * A cost rate is per base unit, a million times as large, so that it stays a whole number; null is a cost not known.
  */
 import { prepared } from '../database/prepared.ts'
-import { bigint, forLists, index, integer, orNull, type Row, table, text } from '../database/table.ts'
+import { bigint, index, integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
 import { byCodeUnits } from '../log/position.ts'
@@ -46,10 +46,10 @@ export const factSaleLines = table(
   ['sale_id', 'line'],
   {
     // None by stock item: its stock movements name what it was sold on, and stand together.
-    indexes: forLists(
+    indexes: [
       index('fact_sale_lines_pharmacy_time', ['pharmacy_id', 'completed_at']),
       index('fact_sale_lines_voided', ['pharmacy_id', 'voided_at'], 'voided_at is not null'),
-    ),
+    ],
   },
 )
 

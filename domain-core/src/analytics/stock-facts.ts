@@ -2,7 +2,7 @@
  * What stock was worth at each movement and at the close of each day. A day is a calendar day in the country's time zone.
  * A cost rate is per base unit, a million times as large, so that it stays a whole number; null is a cost not known.
  */
-import { bigint, forLists, index, integer, orNull, table, text } from '../database/table.ts'
+import { bigint, index, integer, orNull, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 
 /**
@@ -33,9 +33,7 @@ export const factStockMovements = table(
     indexes: [
       index('fact_stock_movements_taken_back', ['stock_item_id'], 'taken_back = 1'),
       // Of what is not sold: a sale has no page of it to write.
-      ...forLists(
-        index('fact_stock_movements_item_reason', ['stock_item_id', 'reason', 'day', 'position'], "reason <> 'sale'"),
-      ),
+      index('fact_stock_movements_item_reason', ['stock_item_id', 'reason', 'day', 'position'], "reason <> 'sale'"),
     ],
   },
 )
@@ -75,7 +73,7 @@ export const factStockItemDays = table(
     batches: text,
   },
   ['stock_item_id', 'day'],
-  { rows: 'asMade', indexes: forLists(index('fact_stock_item_days_low', ['stock_item_id', 'day'], 'on_hand <= 0')) },
+  { rows: 'asMade', indexes: [index('fact_stock_item_days_low', ['stock_item_id', 'day'], 'on_hand <= 0')] },
 )
 
 /** What the column `batches` of a day tells. */

@@ -47,16 +47,14 @@ export const createProjections = async (db: Db): Promise<void> => {
   await noteChanges(db)
 }
 
-/** For a replay: what only searches and lists need takes longer row by row than all else, and little once all rows are there. */
-export const createProjectionsToFill = (db: Db): Promise<void> =>
+/** For a replay: a word index filled row by row takes longer than the rows, and hardly any time once all are there. */
+export const createUnindexedProjections = (db: Db): Promise<void> =>
   create(
     db,
-    projectionTables.flatMap((made: Table | WordIndex) =>
-      'of' in made ? [] : { ...made, indexes: made.indexes.filter(({ isForLists }) => !isForLists) },
-    ),
+    projectionTables.filter(made => !('of' in made)),
   )
 
-export const createLastIndexes = async (db: Db): Promise<void> => {
+export const createFilledWordIndexes = async (db: Db): Promise<void> => {
   await createProjections(db)
   for (const made of projectionTables) if ('of' in made) await fillWordIndex(db, made)
 }

@@ -30,7 +30,6 @@ export interface Index {
   readonly on: readonly string[]
   /** The rows it holds, as SQL that both databases read alike. */
   readonly where?: string
-  readonly isForLists?: boolean
 }
 
 export interface Table<N extends string = string, C extends Columns = Columns> {
@@ -50,12 +49,6 @@ export type RowOrder = 'byKey' | 'asMade'
 
 export const index = (name: string, on: readonly string[], where?: string): Index =>
   where === undefined ? { name, on } : { name, on, where }
-
-/**
- * Indexes by which only lists are read, and no rule that projects an entry. A replay makes them last: years of rows are sorted
- * in a fraction of the time that each takes to find its place.
- */
-export const forLists = (...indexes: readonly Index[]): Index[] => indexes.map(one => ({ ...one, isForLists: true }))
 
 export const table = <const N extends string, C extends Columns>(
   name: N,

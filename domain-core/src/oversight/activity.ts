@@ -2,7 +2,7 @@
  * The activity log: who did what, when and on which PC, one line for each entry worth reading.
  */
 import { prepared } from '../database/prepared.ts'
-import { bigint, forLists, index, orNull, type Row, table, text } from '../database/table.ts'
+import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
 import type { WordIndex } from '../database/words.ts'
 import { ORDER_SHIFT } from '../log/position.ts'
 import type { Step } from '../projections/engine.ts'
@@ -46,7 +46,7 @@ export const activity = table(
   // Like the indexes by type and PC it holds all that days are told by: years of lines are counted without reading one.
   ['position', 'at'],
   {
-    indexes: forLists(
+    indexes: [
       // Without sales: they are most of the log, and so fill a page soon without an index.
       index('activity_type_position', ['activity_type', 'position', 'at'], "activity_type <> 'sale'"),
       index('activity_device_position', ['device_id', 'position', 'at']),
@@ -58,7 +58,7 @@ export const activity = table(
       ),
       // A payment holds what it shows of its sale. Of all else that names one, the sale may come later.
       index('activity_sale_id', ['sale_id'], 'sale_id is not null and receipt_number is null'),
-    ),
+    ],
   },
 )
 

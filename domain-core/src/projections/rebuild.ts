@@ -3,9 +3,9 @@ import { reapplyContributionPages } from '../catalogue/contribution-pages.ts'
 import { whileFilling } from '../database/filling.ts'
 import { inTransaction } from '../database/in-transaction.ts'
 import {
-  createLastIndexes,
+  createFilledWordIndexes,
   createProjections,
-  createProjectionsToFill,
+  createUnindexedProjections,
   dropProjections,
   type MadeIndexes,
   projectionIndexes,
@@ -47,7 +47,7 @@ export const replayLog = async (trx: Transaction, engine: ProjectionEngine): Pro
 }
 
 const fillProjections = async (trx: Transaction, engine: ProjectionEngine): Promise<void> => {
-  await createProjectionsToFill(trx)
+  await createUnindexedProjections(trx)
   const deferred = nothingDeferred(true)
   let last: Entry | undefined
   let waiting = 0
@@ -62,7 +62,7 @@ const fillProjections = async (trx: Transaction, engine: ProjectionEngine): Prom
   if (last) await engine.recomputeDeferred(trx, deferred, last)
   await leaveNothing(trx)
   await reapplyContributionPages(trx)
-  await createLastIndexes(trx)
+  await createFilledWordIndexes(trx)
 }
 
 export const rebuildProjections = (db: Db, engine: ProjectionEngine): Promise<void> =>

@@ -3,7 +3,7 @@
  */
 import { sql } from 'kysely'
 import { prepared } from '../../database/prepared.ts'
-import { bigint, forLists, index, orNull, table, text } from '../../database/table.ts'
+import { bigint, index, orNull, table, text } from '../../database/table.ts'
 import type { Db } from '../../database/tables.ts'
 import type { WordIndex } from '../../database/words.ts'
 import type { LineMedicine, PharmacistStamp } from '../../medicines/dispensing.ts'
@@ -34,13 +34,13 @@ export const sales = table(
   ['id'],
   {
     unique: [index('sales_device_receipt_sequence', ['device_id', 'receipt_sequence'])],
-    indexes: forLists(
+    indexes: [
       index('sales_till_session_time', ['till_session_id', 'completed_at', 'receipt_sequence']),
       index('sales_staff_member', ['staff_member_id'], 'staff_member_id is not null'),
       // With the number, since a part of one is looked for in all of them.
       index('sales_pharmacy_time', ['pharmacy_id', 'completed_at', 'id', 'receipt_number', 'staff_member_id']),
       index('sales_pharmacy_total', ['pharmacy_id', 'total', 'id']),
-    ),
+    ],
   },
 )
 
