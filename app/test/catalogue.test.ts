@@ -3,7 +3,7 @@ import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
 import { chanceOf, makeCatalogue } from '@corvessa/testing'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { expectUsableInEveryWindow, press } from './counter.ts'
+import { expectUsableInEveryWindow, press, scan } from './counter.ts'
 import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
 
@@ -213,9 +213,13 @@ test('a price or pack that was decided elsewhere meanwhile is not said to be dec
   }))
   const others = ghanaCatalogueFixture.products.filter(product => product !== first && product !== second)
   await core.loadMasterCatalogue({ version: 'later', serial: 2, products: [...others, ...changed] })
-  await page.getByRole('tab', { name: 'Products' }).click()
-  await page.getByText('2 Stock Items have Pack Level changes to choose').waitFor()
-  await press(page, 'Alt+p')
+  await press(page, 'Control+1')
+  await page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
+  await scan(page, first!.barcodes[0]!.gtin)
+  await page.getByText('Pick the pack by hand.').waitFor()
+  await expectUsableInEveryWindow(page)
+  await focus('Review Pack Levels')
+  await press(page, 'Enter')
   await said('1–2 of 2')
   await expectUsableInEveryWindow(page)
   const { rows: changes } = await core.query({ type: 'packLevelChanges' })

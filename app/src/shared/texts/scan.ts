@@ -4,7 +4,9 @@ export const scan = {
   'scan.misread': "That scan didn't read properly. Scan it again.",
   'scan.unknown': 'No product has barcode {gtin}.',
   'scan.sizesLink':
-    '{name}: you linked this barcode to a {level} of {barcode} {unit}s, and it holds {own} now. Pick the pack by hand.',
+    '{name}: you linked this barcode to a {level} of {barcode} {unit}, and it holds {own} now. Pick the pack by hand.',
   'scan.sizesCatalogue':
-    "{name}: this barcode's {level} holds {barcode} {unit}s, yours holds {own}. Pick the pack by hand.",
+    "{name}: this barcode's {level} holds {barcode} {unit}, yours holds {own}. Pick the pack by hand.",
+  'scan.reviewMerges': 'Review Product Merges',
+  'scan.reviewLevels': 'Review Pack Levels',
 } as const satisfies Family<'scan'>

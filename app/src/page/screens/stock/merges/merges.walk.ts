@@ -1,14 +1,19 @@
+import { openTill } from '@corvessa/testing'
 import type { Walk } from '@corvessa/testing/walk'
-import { press } from '../../../../../test/counter.ts'
-import { signInToDemo } from '../../../../../test/page-core.ts'
+import { scan } from '../../../../../test/counter.ts'
+import { pageCore, signInToDemo } from '../../../../../test/page-core.ts'
 
 export const walk: Walk = {
   args: ['--seed-demo=product-merge'],
   go: async (page, picture) => {
     await signInToDemo(page)
-    await press(page, 'Control+4')
-    await page.getByText('1 Local Product is now in the catalogue').waitFor()
-    await press(page, 'Alt+m')
+    await openTill(pageCore(page))
+    await page.reload()
+    await page.getByRole('textbox', { name: 'Find a product' }).waitFor()
+    await scan(page, '5012345678900')
+    await page.getByText('Pick the pack by hand.').waitFor()
+    await picture('sale-size-clash')
+    await page.getByRole('button', { name: 'Review Product Merges' }).click()
     await page.getByText('1–1 of 1').waitFor()
     await picture('merges')
     await page.waitForTimeout(600)

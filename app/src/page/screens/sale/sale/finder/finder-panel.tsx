@@ -7,6 +7,8 @@ import { ListMore } from '../../../../kit/lists/list-foot.tsx'
 import { groupCountText } from '../../../../words/product-groups.ts'
 import { tilesTitle } from '../../../../words/tiles.ts'
 import { mayOpenScreen, type ScreenId } from '../../../navigation.ts'
+import type { ScreenProps } from '../../../screen-props.ts'
+import { SizeClashAction } from '../../../size-clash.tsx'
 import type { Sale } from '../sale-state.ts'
 import { GroupPills } from './group-pills.tsx'
 import { MatchRow, ProductTile } from './product-tile.tsx'
@@ -64,7 +66,7 @@ export const FinderPanel = ({ sale, finder, tiles, search, onPickGroup, onGroups
       {tiles.groups.length > 0 && (
         <GroupPills tiles={tiles} onPick={onPickGroup} onMenu={onGroups} active={sale.stage.kind !== 'paying'} />
       )}
-      <FinderStatus finder={finder} tiles={tiles} searching={searching} />
+      <FinderStatus finder={finder} tiles={tiles} searching={searching} session={sale.session} onGoTo={onGoTo} />
       {searching ? (
         <div className="matches" aria-busy={!landed}>
           {matches.map((product, place) => (
@@ -84,21 +86,24 @@ export const FinderPanel = ({ sale, finder, tiles, search, onPickGroup, onGroups
   )
 }
 
-interface FinderStatusProps {
+interface FinderStatusProps extends Pick<ScreenProps, 'session' | 'onGoTo'> {
   finder: Finder
   tiles: Tiles
   searching: boolean
 }
 
 /** One line, whatever there is to say: nothing below it moves. */
-const FinderStatus = ({ finder, tiles, searching }: FinderStatusProps) => {
-  const { input, notice, noted, landed, failed, matches, asked } = finder
+const FinderStatus = ({ finder, tiles, searching, session, onGoTo }: FinderStatusProps) => {
+  const { input, notice, clash, noted, landed, failed, matches, asked } = finder
   if (notice) {
     return (
-      <p className="finder-status finder-notice" role="alert">
-        <Icon name="alert" />
-        {notice}
-      </p>
+      <div className="finder-status">
+        <div className="finder-notice" role="alert">
+          <Icon name="alert" />
+          <p>{notice}</p>
+          {clash && <SizeClashAction className="note-asked" clash={clash} session={session} onGoTo={onGoTo} />}
+        </div>
+      </div>
     )
   }
   if (noted) {

@@ -1,7 +1,5 @@
 /** What stands in the search box, read as people and scanners write there. */
 import { ASKED_COUNT_MAX, ASKED_WORD_MAX, askedWordOf } from '@corvessa/domain-core/rules'
-import { t } from '../../../../../shared/texts/index.ts'
-import type { AnswerOf } from '../../../../kit/clients/writer-client.ts'
 import { isBarcode } from '../../../../kit/formats/barcode.ts'
 import { nameAndStrength } from '../../../../kit/formats/labels.ts'
 import type { Product } from '../basket/basket.ts'
@@ -33,15 +31,3 @@ export const askedCandidate = (input: BasketInput, matches: readonly Product[], 
   const word = askedWordOf(asked)
   return word && { word, count: Math.min(input.quantity, ASKED_COUNT_MAX), productId: product?.productId ?? null }
 }
-
-type Scanned = NonNullable<AnswerOf<'productByBarcode'>>
-export type SizeClash = Extract<Scanned, { sizesDiffer: unknown }>['sizesDiffer']
-
-export const sizeClashText = ({ why, product, packLevel, barcodeBaseUnits, ownBaseUnits }: SizeClash): string =>
-  t(why === 'link' ? 'scan.sizesLink' : 'scan.sizesCatalogue', {
-    name: nameAndStrength(product),
-    level: packLevel,
-    barcode: barcodeBaseUnits,
-    own: ownBaseUnits,
-    unit: product.baseUnit,
-  })

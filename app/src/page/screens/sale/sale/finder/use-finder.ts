@@ -8,9 +8,10 @@ import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts
 import { cycleIndex } from '../../../../kit/keys/cycle-index.ts'
 import { scannedText } from '../../../../kit/keys/scans.ts'
 import { useMatches } from '../../../../kit/reads/use-matches.ts'
+import { type SizeClash, sizeClashText } from '../../../size-clash.tsx'
 import { type PickedPack, type Product, priceOf } from '../basket/basket.ts'
 import type { Sale } from '../sale-state.ts'
-import { askedCandidate, isAllDigits, parseBasketInput, sizeClashText } from './search-text.ts'
+import { askedCandidate, isAllDigits, parseBasketInput } from './search-text.ts'
 
 const { query, execute } = writerClient
 
@@ -26,6 +27,7 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
   const [text, setText] = useState('')
   const [mark, setMark] = useState(NONE_MARKED)
   const [noted, setNoted] = useState<string | null>(null)
+  const [clash, setClash] = useState<SizeClash | null>(null)
   const [toPrice, setToPrice] = useState<PickedPack | null>(null)
 
   const input = parseBasketInput(text)
@@ -72,8 +74,10 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
       query({ type: 'productByBarcode', gtin }).then(
         scanned => () => {
           if (!scanned) finish(t('scan.unknown', { gtin }))
-          else if ('sizesDiffer' in scanned) finish(sizeClashText(scanned.sizesDiffer))
-          else pick(scanned.product, scanned.packLevel, quantity, 'scan')
+          else if ('sizesDiffer' in scanned) {
+            setClash(scanned.sizesDiffer)
+            finish(sizeClashText(scanned.sizesDiffer))
+          } else pick(scanned.product, scanned.packLevel, quantity, 'scan')
         },
         failed,
       ),
@@ -123,6 +127,8 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
     step: (down: boolean) => markAt(cycleIndex(marked, matches.length, down)),
     notice,
     say,
+    /** While the notice speaks of it. */
+    clash: clash && notice === sizeClashText(clash) ? clash : null,
     noted,
     asked,
     noteAsked,
