@@ -75,7 +75,7 @@ for (const [run, { gtin }] of stocked.slice(0, RUNS).entries()) {
   await page.keyboard.press('Escape')
   await page.keyboard.press('Enter')
   await page.getByRole('dialog').waitFor()
-  times.sale.push(await drawnAfter('Enter', `document.querySelector('.done')`))
+  times.sale.push(await drawnAfter('Enter', `document.querySelector('.done-panel')`))
   await page.waitForTimeout(500) // until then a key leaves the change where it is
   await page.keyboard.press('Enter')
   await page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
