@@ -39,6 +39,8 @@ type ThingNames = Record<'goods' | 'roles' | 'creditAccounts', Names>
 
 /** Up to so many rows are looked up one by one; of more, the first in the list's own order soon fill a page. */
 export const FEW = 25_000
+/** What is too short for the word index stands in rows all over the list. */
+const FEW_ALL_OVER = 1000
 
 /** The same rows, put in the way that costs least. */
 export interface FoundRows {
@@ -62,10 +64,11 @@ export const findByIndex = async (
   db: Db,
   table: string,
   conditions: readonly RawBuilder<unknown>[],
+  few = FEW,
 ): Promise<FoundRows> => {
   const found = rowsWhere(db, table, conditions)
-  const some = db.selectFrom(sql`(select * from (${found}) as found limit ${sql.lit(FEW + 1)})`.as('some'))
-  if ((await countRows(some)) <= FEW) {
+  const some = db.selectFrom(sql`(select * from (${found}) as found limit ${sql.lit(few + 1)})`.as('some'))
+  if ((await countRows(some)) <= few) {
     const areFound = sql<SqlBool>`${placeOf(db, table)} in (${found})`
     return { isFew: true, areFound, areAmong: areFound, areMet: areFound }
   }
@@ -98,14 +101,15 @@ export const searchRows = async (
       }),
       ...list.besides(word, staff),
     ]
-    const indexed = isIndexedWord(word) ? sql`${mayHoldWord(db, list.words, word)} and ${itself}` : itself
+    const isIndexed = isIndexedWord(word)
+    const indexed = isIndexed ? sql`${mayHoldWord(db, list.words, word)} and ${itself}` : itself
     const inPassing = sql<SqlBool>`(${itself} or ${byDoer}
       or ${placeOf(db, table)} in (${rowsWhere(db, table, besides)}))`
     if (found.some(({ isFew }) => isFew)) {
       found.push({ isFew: false, areFound: inPassing, areAmong: inPassing, areMet: inPassing })
       continue
     }
-    const byIndex = await findByIndex(db, table, [indexed, byDoer, ...besides])
+    const byIndex = await findByIndex(db, table, [indexed, byDoer, ...besides], isIndexed ? FEW : FEW_ALL_OVER)
     found.push(byIndex.isFew ? byIndex : { ...byIndex, areFound: inPassing, areMet: inPassing })
   }
   return found
