@@ -149,6 +149,7 @@ const questionsOn = async ({ core, db, clock }: PharmacyPc): Promise<EveryQuesti
     stockCounts: { text, filter: STOCK_COUNT_FILTERS, order },
     stockCount: { countId },
     stockCountInProgress: {},
+    stockCountLine: { countId, stockItemId },
     stockCountLines: { countId, text, filter: COUNT_LINE_FILTERS, sort: COUNT_LINE_SORTS },
     demand: { ...stockDays, filter: DEMAND_HISTORY_FILTERS, sort: DEMAND_SORTS },
     stockOuts: { ...stockDays, sort: STOCK_OUT_SORTS },

@@ -153,6 +153,10 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<EveryQuesti
     stockCounts: { text: ['', 'ama MENS', 'kofi'], filter: STOCK_COUNT_FILTERS, order: HISTORY_ORDERS },
     stockCount: { countId: counts.map(({ countId }) => countId) },
     stockCountInProgress: {},
+    stockCountLine: {
+      countId: counts.map(({ countId }) => countId),
+      stockItemId: items.map(({ stockItemId }) => stockItemId),
+    },
     stockCountLines: {
       countId: counts.filter(({ status }) => status !== 'counting').map(({ countId }) => countId),
       text: ['', '400', 'metro'],

@@ -6,6 +6,7 @@ import { sql } from 'kysely'
 import { searchWords } from '../../catalogue/words.ts'
 import { nullsAsOnSqlite } from '../../database/dialect.ts'
 import { asOfOneMoment } from '../../database/one-moment.ts'
+import { prepared } from '../../database/prepared.ts'
 import type { Db } from '../../database/tables.ts'
 import type { RequireActor } from '../../people/actor.ts'
 import { readStaffNames } from '../../people/staff-members.ts'
@@ -57,6 +58,15 @@ export interface CountLinesDeps {
 
 export const openCountLines = ({ db, scope, requireActor }: CountLinesDeps) => ({
   queries: {
+    /** What the count holds of a stock item already, for who is about to count it again; null when it holds nothing. */
+    stockCountLine: async (asked: { countId: string; stockItemId: string }): Promise<CountPart[] | null> => {
+      await requireActor(db, 'receiveStock')
+      const { countId } = await readCount(db, scope, asked.countId)
+      const { stockItemId } = asked
+      const line = typeof stockItemId === 'string' && (await partsOf.first(db, { countId, stockItemId }))
+      return line ? JSON.parse(line.parts) : null
+    },
+
     stockCountLines: async (question: CountLinesQuestion): Promise<ListPage<CountLineView>> => {
       const { permissions } = await requireActor(db, 'receiveStock')
       return asOfOneMoment(db, async db => {
@@ -125,6 +135,15 @@ export const openCountLines = ({ db, scope, requireActor }: CountLinesDeps) => (
     },
   },
 })
+
+const partsOf = prepared((db, p: { countId: string; stockItemId: string }) =>
+  db
+    .selectFrom('stock_count_lines')
+    .select('parts')
+    .where('count_id', '=', p.countId)
+    .where('stock_item_id', '=', p.stockItemId)
+    .where('counted', 'is not', null),
+)
 
 /** What the approval compared the line with; nothing where it left the line out. */
 const comparedWith = sql<number | null>`(select compared.expected from stock_count_compared as compared
