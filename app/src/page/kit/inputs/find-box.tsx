@@ -1,14 +1,13 @@
 import { type KeyboardEvent, type ReactNode, type Ref, useId, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
-import { isBarcode, scanInto } from '../formats/barcode.ts'
 import { cycleIndex } from '../keys/cycle-index.ts'
-import { scannedText } from '../keys/scans.ts'
 import { useHoldUntilReady, useKeyHold } from '../keys/use-key-hold.ts'
 import { useMatches } from '../reads/use-matches.ts'
 import { preventDefaultHandler } from './focus.ts'
 import { Icon, type IconName } from './icon.tsx'
 import { intoSight } from './into-sight.ts'
 import { KeyCap } from './key-cap.tsx'
+import { typedScan } from './typed-scan.ts'
 import './choice-picker.css'
 import './find-box.css'
 
@@ -76,12 +75,11 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
 
   /** Answers whether it was a scan, whatever came of it. */
   const takesScan = (): boolean => {
-    const scanned = scannedText()
-    const gtin = scanInto(text, scanned)?.gtin ?? (isBarcode(text) ? wanted : null)
-    if (!onScan || (gtin === null && (scanned === null || !/^\d+$/.test(wanted)))) return false
+    const scan = onScan && typedScan(text)
+    if (!scan) return false
     type('')
-    if (gtin === null) setMisread(true)
-    else onScan(gtin)
+    if (scan.gtin === null) setMisread(true)
+    else onScan(scan.gtin)
     return true
   }
 

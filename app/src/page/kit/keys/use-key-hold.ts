@@ -25,6 +25,8 @@ export interface KeyHold {
   holdFrom(key: string): Release
   /** Ends a hold and gives the held keys back, until there are none or one of them opens a new hold. */
   replay(release: Release): void
+  /** Asks something, and does what comes of the answer. What is typed meanwhile waits for what that draws. */
+  whileAsking(ask: () => Promise<() => void>): Promise<void>
   /**
    * For a digit that does something at once. It could be a scan's first, and whether it was shows a moment later: what is
    * typed until then waits.
@@ -71,6 +73,14 @@ const openKeyHold = (options: KeyHoldOptions) => {
       return release
     },
     replay,
+    whileAsking: async ask => {
+      const release = buffer.hold()
+      try {
+        flushSync(await ask())
+      } finally {
+        replay(release)
+      }
+    },
     unlessScanned: act => {
       const release = buffer.hold()
       const decide = (seen: number) => {

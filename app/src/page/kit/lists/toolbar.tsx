@@ -1,6 +1,8 @@
-import { type ReactNode, useLayoutEffect, useRef } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { t } from '../../../shared/texts/index.ts'
 import { Icon } from '../inputs/icon.tsx'
+import { typedScan } from '../inputs/typed-scan.ts'
 import type { ListFilter } from './list-filter.ts'
 
 interface ListToolbarProps {
@@ -11,6 +13,8 @@ interface ListToolbarProps {
   searchLabel?: string
   searchPlaceholder?: string
   autoFocus?: boolean
+  /** The search takes scans too: a barcode, or null for one that didn't read properly. */
+  onScan?: (gtin: string | null) => void
   /** Stands before the search: another list to search in, for example. */
   before?: ReactNode
   /** A `FilterSort`. */
@@ -29,6 +33,7 @@ export const ListToolbar = ({
   searchLabel,
   searchPlaceholder = '',
   autoFocus = false,
+  onScan,
   before,
   order,
   children,
@@ -52,6 +57,7 @@ export const ListToolbar = ({
                 value={filter.text}
                 autoFocus={autoFocus}
                 onChange={filter.setText}
+                onScan={onScan}
               />
             )}
             {order}
@@ -74,18 +80,47 @@ interface ListSearchProps {
   placeholder: string
   value: string
   onChange: (text: string) => void
+  onScan?: (gtin: string | null) => void
   autoFocus?: boolean
 }
 
-const ListSearch = ({ label, placeholder, value, onChange, autoFocus = false }: ListSearchProps) => {
+/** Longer than a scanner takes from one key to the next. */
+const DIGITS_WAIT_MS = 40
+
+const ListSearch = ({ label, placeholder, value: asked, onChange, onScan, autoFocus = false }: ListSearchProps) => {
   const field = useRef<HTMLInputElement>(null)
+  /** May be the first digits of a barcode: the list is asked for them once no more follow. */
+  const [digits, setDigits] = useState<string | null>(null)
+  const value = digits ?? asked
+
+  const ask = (text: string) => {
+    setDigits(null)
+    onChange(text)
+  }
+  const askForDigits = useEffectEvent(ask)
+  useEffect(() => {
+    if (digits === null) return
+    const waiting = setTimeout(askForDigits, DIGITS_WAIT_MS, digits)
+    return () => clearTimeout(waiting)
+  }, [digits])
+
+  const submit = (event: KeyboardEvent) => {
+    const scan = onScan && typedScan(value)
+    if (scan) {
+      event.preventDefault()
+      ask('')
+      onScan(scan.gtin)
+      // What Enter opens is found for the whole text.
+    } else if (digits !== null) flushSync(() => ask(digits))
+  }
+
   // What was searched for before gives way to what is typed now.
   useLayoutEffect(() => {
     if (autoFocus) field.current?.select()
   }, [autoFocus])
   return (
     <div className="search">
-      <Icon name="search" />
+      <Icon name={onScan ? 'barcode' : 'search'} />
       <input
         ref={field}
         type="search"
@@ -96,13 +131,15 @@ const ListSearch = ({ label, placeholder, value, onChange, autoFocus = false }: 
         spellCheck={false}
         // biome-ignore lint/a11y/noAutofocus: for screens that people open to search
         autoFocus={autoFocus}
+        data-takes-scans={onScan && true}
         value={value}
-        onChange={event => onChange(event.target.value)}
+        onChange={({ target }) => (onScan && /^\d+$/.test(target.value) ? setDigits(target.value) : ask(target.value))}
         onKeyDown={event => {
+          if (event.key === 'Enter') submit(event)
           if (event.key !== 'Escape' || value === '') return
           event.preventDefault()
           event.stopPropagation()
-          onChange('')
+          ask('')
         }}
       />
       {value !== '' && (
@@ -111,7 +148,7 @@ const ListSearch = ({ label, placeholder, value, onChange, autoFocus = false }: 
           className="clear"
           aria-label={t('list.clearSearch')}
           onClick={() => {
-            onChange('')
+            ask('')
             field.current?.focus()
           }}
         >

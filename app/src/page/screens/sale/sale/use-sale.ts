@@ -1,6 +1,5 @@
 import type { RecordSale } from '@corvessa/domain-core/rules'
 import { useEffect, useState, useSyncExternalStore } from 'react'
-import { flushSync } from 'react-dom'
 import { t } from '../../../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { useToday } from '../../../kit/formats/clock.ts'
@@ -51,15 +50,6 @@ export const useSale = (
 
   const changePaying: Sale['changePaying'] = changed =>
     change(now => (now.stage.kind === 'paying' ? { stage: { ...now.stage, ...changed(now.stage) } } : {}))
-
-  const keysWait: Sale['keysWait'] = async ask => {
-    const release = keyHold.hold()
-    try {
-      flushSync(await ask())
-    } finally {
-      keyHold.replay(release)
-    }
-  }
 
   const add: Sale['add'] = pack => {
     const item = soldItemOf(pack)
@@ -114,7 +104,7 @@ export const useSale = (
     // In the foot of the basket a line can come in while people pay.
     if (!rxReady(now.rx, needsOf(now.basket))) return startPaying(now.stage.draft)
     changePaying(() => ({ completing: true, error: null }))
-    void keysWait(() => record(payments))
+    void keyHold.whileAsking(() => record(payments))
   }
 
   return {
@@ -128,7 +118,7 @@ export const useSale = (
     change,
     changePaying,
     add,
-    keysWait,
+    keysWait: keyHold.whileAsking,
     startPaying,
     backToSelling: () => change(() => ({ stage: { kind: 'selling' } })),
     complete,
