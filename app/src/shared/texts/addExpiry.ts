@@ -1,3 +1,5 @@
 import type { Family } from './family.ts'
 
-export const addExpiry = {} as const satisfies Family<'addExpiry'>
+export const addExpiry = {
+  'addExpiry.pick': 'Type the month and year printed on the pack, like 03/2027.',
+} as const satisfies Family<'addExpiry'>

@@ -1,3 +1,31 @@
 import type { Family } from './family.ts'
 
-export const counting = {} as const satisfies Family<'counting'>
+export const counting = {
+  'counting.recorded': 'Counted {name}: {parts}.',
+  'counting.removed': 'Took {name} out of the count.',
+  'counting.finish': 'Finish counting',
+  'counting.finishTitle': 'Finish counting?',
+  'counting.finishBody':
+    '{lines} counted. The count then waits for a manager’s approval, and nothing more can be added to it.',
+  'counting.finishConfirm': 'Finish counting',
+  'counting.keepCounting': 'Keep counting',
+  'counting.discard': 'Discard count',
+  'counting.title': 'Counting',
+  'counting.since': 'Started {time} by {name}',
+  'counting.intro': 'Blind count: what is on record stays hidden.',
+  'counting.entryTitle': 'How many on the shelf?',
+  'counting.cancel': 'Cancel',
+  'counting.alreadyCounted': 'Counted already: {parts}. A new count replaces it.',
+  'counting.record': 'Record count',
+  'counting.recordKey': 'Enter',
+  'counting.sheetEmpty': 'Scan a pack or type a name, then type how many are on the shelf and press Enter.',
+  'counting.next': 'Scan or find the next Stock Item.',
+  'counting.sheet': 'Counted so far',
+  'counting.sheetCount': '{count} counted',
+  'counting.again': 'Count {name} again',
+  'counting.remove': 'Take {name} out of the count',
+  'counting.total': '{quantity} {baseUnit} in all',
+  'counting.entryHint': 'Fill in any of the boxes: they add up.',
+  'counting.replaced': 'Counted {name}: {parts}. Before, it was {before}.',
+  'counting.scanned': 'That scan didn’t count. Press Enter to record this count, then scan again.',
+} as const satisfies Family<'counting'>

@@ -1,3 +1,5 @@
 import type { Family } from './family.ts'
 
-export const exceptions = {} as const satisfies Family<'exceptions'>
+export const exceptions = {
+  'exceptions.nobody': 'someone',
+} as const satisfies Family<'exceptions'>

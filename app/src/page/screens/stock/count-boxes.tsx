@@ -1,0 +1,88 @@
+import { countedUnit } from '@corvessa/domain-core/rules'
+import { type ReactNode, type Ref, useLayoutEffect, useRef } from 'react'
+import { t } from '../../../shared/texts/index.ts'
+import { ErrorLine } from '../../kit/inputs/notice.tsx'
+import { type CountBox, type CountDraft, countParts, packKeyOf } from './counted-packs.ts'
+import './count-boxes.css'
+
+interface CountBoxesProps {
+  /** Of the stock item, for who hears the boxes. */
+  name: string
+  units: readonly CountBox[]
+  baseUnit: string
+  draft: CountDraft
+  invalid?: boolean
+  /** What is wrong, below the sum; its room is kept. Left out where it is said elsewhere. */
+  problem?: string | null
+  onChange: (draft: CountDraft) => void
+  onSubmit: () => void
+  onCancel?: () => void
+  autoFocus?: boolean
+  /** The pack level whose box has the focus then; else the first. */
+  focusUnit?: string | null
+  firstBox?: Ref<HTMLInputElement>
+  /** Beside the sum: the step that it leads to. */
+  children?: ReactNode
+}
+
+/** How many of one stock item: a box for each kind of pack, and what they come to. */
+export const CountBoxes = (props: CountBoxesProps) => {
+  const { name, units, baseUnit, draft, invalid = false, problem, autoFocus = false, focusUnit, firstBox } = props
+  const counted = countParts(units, draft)
+  const focused = Math.max(0, focusUnit ? units.findIndex(({ packLevel }) => packLevel === focusUnit) : 0)
+  const row = useRef<HTMLDivElement>(null)
+
+  // What stands there already gives way to what is typed.
+  useLayoutEffect(() => {
+    const box = autoFocus ? row.current?.querySelectorAll('input')[focused] : undefined
+    box?.focus()
+    box?.select()
+  }, [autoFocus, focused])
+
+  return (
+    <div className="counted-boxes">
+      <div className="count-boxes" ref={row}>
+        {units.map(({ packLevel, label, baseUnits }, place) => {
+          const key = packKeyOf(packLevel)
+          return (
+            <label key={key}>
+              {t('stock.unitBox', { unit: label })}{' '}
+              {baseUnits > 1 && (
+                <span className="help">
+                  {t('stock.unitSize', { baseUnits, baseUnit: countedUnit(baseUnit, baseUnits) })}
+                </span>
+              )}
+              <input
+                ref={place === 0 ? firstBox : undefined}
+                inputMode="numeric"
+                autoComplete="off"
+                aria-label={t('stock.unitLabel', { unit: label, name })}
+                aria-invalid={invalid}
+                value={draft[key] ?? ''}
+                onChange={event => props.onChange({ ...draft, [key]: event.target.value })}
+                onKeyDown={event => {
+                  const act = { Enter: props.onSubmit, Escape: props.onCancel }[event.key]
+                  if (!act) return
+                  event.preventDefault()
+                  event.stopPropagation()
+                  act()
+                }}
+              />
+            </label>
+          )
+        })}
+      </div>
+      <div className="count-go">
+        <div>
+          <p className={counted.ok ? 'count-sum' : 'help count-hint'} aria-live="polite">
+            {counted.ok
+              ? t('counting.total', { quantity: counted.total, baseUnit: countedUnit(baseUnit, counted.total) })
+              : t('counting.entryHint')}
+          </p>
+          {problem !== undefined && <ErrorLine>{problem}</ErrorLine>}
+        </div>
+        {props.children}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,47 @@
+/** What the pharmacy's counts are called and said to be. */
+import { calendarDateAt } from '@corvessa/domain-core/rules'
+import { t } from '../../../../shared/texts/index.ts'
+import type { PcList } from '../../../../shared/writer-requests.ts'
+import type { AnswerOf, RowOf } from '../../../kit/clients/writer-client.ts'
+import { TIME_ZONE } from '../../../kit/formats/country.ts'
+import { formatCount, formatDay, formatTime } from '../../../kit/formats/days.ts'
+import { hasSeveralPcs } from '../../../kit/reads/pcs-list.ts'
+import { pcDisplayName, pcLookup } from '../../../words/pcs.ts'
+
+export type StockCount = AnswerOf<'stockCount'>
+export type CountLine = RowOf<'stockCountLines'>
+
+export const countLinesText = (count: number): string =>
+  count === 1 ? t('counts.linesOne') : t('counts.lines', { count: formatCount(count) })
+
+export const dateAndTimeOf = (instant: number): { date: string; time: string } => ({
+  date: formatDay(calendarDateAt(instant, TIME_ZONE)),
+  time: formatTime(instant, TIME_ZONE),
+})
+
+export const someone = (name: string | null): string => name ?? t('exceptions.nobody')
+
+const STATUS_LOOK = { counting: '', finished: 'tag-warn', approved: 'tag-good', discarded: 'tag-line' }
+
+export const CountStatusTag = ({ status }: Pick<StockCount, 'status'>) => (
+  <span className={`tag ${STATUS_LOOK[status]}`}>{t(`counts.status.${status}`)}</span>
+)
+
+/** `leftOut` are the lines that its approval did not look at. */
+export const adjustedCountText = (adjusted: number, leftOut = 0): string => {
+  if (adjusted === 0) return t(leftOut > 0 ? 'counts.adjustedNoneLeftOut' : 'counts.adjustedNone')
+  return adjusted === 1 ? t('counts.adjustedOne') : t('counts.adjusted', { count: formatCount(adjusted) })
+}
+
+/** Why a line has to be counted again, and from when on that can be done where it was counted. */
+export const countAgainText = (
+  { deviceId, after }: Pick<StockCount['countAgain'][number], 'deviceId' | 'after'>,
+  pcs: PcList,
+): string => {
+  const pc = hasSeveralPcs(pcs) ? pcDisplayName(pcLookup(pcs)(deviceId)) : null
+  if (after <= pcs.checkedAt) {
+    return pc === null ? t('counts.countAgainNowOnePc') : t('counts.countAgainNow', { pc })
+  }
+  const time = t('counts.countAgainAt', dateAndTimeOf(after))
+  return pc === null ? t('counts.countAgainOnePc', { time }) : t('counts.countAgain', { pc, time })
+}

@@ -1,0 +1,146 @@
+import { type ReactNode, useState } from 'react'
+import { t } from '../../../../../shared/texts/index.ts'
+import { writerClient } from '../../../../kit/clients/writer-client.ts'
+import { TIME_ZONE } from '../../../../kit/formats/country.ts'
+import { formatTime } from '../../../../kit/formats/days.ts'
+import { nameAndStrength } from '../../../../kit/formats/labels.ts'
+import { ConfirmDrawer } from '../../../../kit/inputs/dialogs.tsx'
+import { FindBox } from '../../../../kit/inputs/find-box.tsx'
+import { useGrowingList } from '../../../../kit/lists/growing-list.ts'
+import { useListFilter } from '../../../../kit/lists/list-filter.ts'
+import { useRead } from '../../../../kit/reads/use-read.ts'
+import { packSizesText } from '../../counted-packs.ts'
+import { countLinesText, type StockCount, someone } from '../count-words.tsx'
+import { LinkBarcode } from '../link-barcode.tsx'
+import { CountEntryCard } from './count-entry-card.tsx'
+import { CountSheet } from './count-sheet.tsx'
+import { type ItemToCount, useCounting } from './use-counting.ts'
+import './counting.css'
+
+const { query, execute } = writerClient
+
+const MATCHES = 8
+
+interface CountingScreenProps {
+  /** Leads to the screen's other views. */
+  views: ReactNode
+  count: StockCount
+  toCount: ItemToCount | null
+  mayLink: boolean
+  /** The count was finished or discarded, as the text says. */
+  onClosed: (text: string) => void
+}
+
+/** Counts what is on the shelves while the till goes on selling. What should be there is never shown. */
+export const CountingScreen = ({ views, count, toCount, mayLink, onClosed }: CountingScreenProps) => {
+  const { countId } = count
+  const filter = useListFilter(null)
+  const sheet = useGrowingList(
+    { countId, ...filter.asked },
+    question => query({ type: 'stockCountLines', ...question }),
+    line => line.stockItemId,
+  )
+  // What the whole count holds, whatever is looked for in its sheet.
+  const whole = useRead(() => query({ type: 'stockCount', countId }), countId)
+  const lines = (whole.latest ?? count).lines
+  const counting = useCounting({
+    countId,
+    toCount,
+    mayLink,
+    onCounted: () => {
+      sheet.refresh()
+      void whole.refresh()
+    },
+  })
+  /** The barcode that is being linked to a product. */
+  const [linking, link] = useState<string | null>(null)
+  const [ending, setEnding] = useState<'finish' | 'discard' | null>(null)
+
+  const linked = (text: string | null) => {
+    link(null)
+    if (text !== null && linking !== null) counting.lookUp(linking, text)
+  }
+
+  const end = (how: 'finish' | 'discard') => {
+    setEnding(null)
+    counting.ask(async () => {
+      await execute({ type: how === 'finish' ? 'finishStockCount' : 'discardStockCount', countId })
+      return () => onClosed(t(how === 'finish' ? 'counts.finishedNotice' : 'counts.discardedNotice'))
+    })
+  }
+
+  return (
+    <div className="sides wide-panel">
+      <section className="side-ground">
+        <header className="place-head counting-head">
+          <div>
+            <h1>{t('counting.title')}</h1>
+            <p className="intro">
+              {t('counting.since', {
+                time: formatTime(count.startedAt, TIME_ZONE),
+                name: someone(count.startedByName),
+              })}
+              {t('list.separator')}
+              {t('counting.intro')}
+            </p>
+          </div>
+          {views}
+        </header>
+        <FindBox<ItemToCount & { form: string | null }>
+          box={counting.findBox}
+          label={t('stock.find')}
+          placeholder={t('stock.findPlaceholder')}
+          autoFocus={toCount === null}
+          // "3 paracetamol" is how people write at the till: the number means nothing here.
+          find={async text =>
+            (await query({ type: 'countItems', text: text.replace(/^\d{1,4}\s+/, ''), limit: MATCHES })).rows
+          }
+          idOf={item => item.stockItemId}
+          onPick={counting.open}
+          onScan={counting.lookUp}
+          onType={counting.forget}
+          none={text => t('stock.notFound', { text })}
+        >
+          {item => (
+            <span className="two-lines">
+              <b>{nameAndStrength(item)}</b>
+              <span className="help">{packSizesText(item)}</span>
+            </span>
+          )}
+        </FindBox>
+        <CountEntryCard counting={counting} started={lines > 0} onLink={() => link(counting.offered)} />
+      </section>
+      <CountSheet
+        list={sheet}
+        filter={filter}
+        lines={lines}
+        onCount={counting.open}
+        onTakeOut={counting.takeOut}
+        onFinish={() => setEnding('finish')}
+        onDiscard={() => setEnding('discard')}
+      />
+      {linking !== null && <LinkBarcode gtin={linking} onLinked={linked} onCancel={() => linked(null)} />}
+      {ending === 'finish' && (
+        <ConfirmDrawer
+          tone="proceed"
+          title={t('counting.finishTitle')}
+          body={t('counting.finishBody', { lines: countLinesText(lines) })}
+          confirmLabel={t('counting.finishConfirm')}
+          cancelLabel={t('counting.keepCounting')}
+          onConfirm={() => end('finish')}
+          onCancel={() => setEnding(null)}
+        />
+      )}
+      {ending === 'discard' && (
+        <ConfirmDrawer
+          title={t('counts.discardTitle')}
+          body={t('counts.discardBody', { lines: countLinesText(lines) })}
+          confirmLabel={t('counts.discardConfirm')}
+          cancelLabel={t('counts.keep')}
+          onConfirm={() => end('discard')}
+          onCancel={() => setEnding(null)}
+        />
+      )}
+    </div>
+  )
+}

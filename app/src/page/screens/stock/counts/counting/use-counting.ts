@@ -1,0 +1,231 @@
+/**
+ * Counting one stock item after the other, as fast as somebody scans and types. How it goes:
+ *
+ * 1. A scan or a name opens the entry of its stock item, with what the count holds of it already; the next Enter records it.
+ * 2. What is typed while the records answer waits, and goes to what the answer draws: a count to the boxes of what was
+ *    scanned before it, the next scan to the search.
+ * 3. A scan into a count box, because Enter was forgotten, leaves the count there and is said not to have counted.
+ */
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { t } from '../../../../../shared/texts/index.ts'
+import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client.ts'
+import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts'
+import { modalDialogOpen } from '../../../../kit/inputs/dialogs.tsx'
+import { useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
+import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
+import { sizeClashText } from '../../../size-clash.tsx'
+import {
+  type CountDraft,
+  type CountPart,
+  countBoxesOf,
+  countDraftOf,
+  countParts,
+  type InPacks,
+  partsText,
+} from '../../counted-packs.ts'
+
+const { query, execute } = writerClient
+
+/** A stock item as every list that leads here knows it. */
+export interface ItemToCount extends InPacks {
+  stockItemId: string
+  name: string
+  strength: string | null
+}
+
+export interface CountEntry {
+  item: ItemToCount
+  /** The pack that was scanned: its box has the focus. */
+  unit: string | null
+  /** Each pick has boxes of its own. */
+  pickNo: number
+  draft: CountDraft
+  invalid: boolean
+  /** What the count holds of it already. */
+  before: readonly CountPart[] | null
+}
+
+/** What was done, what is wrong with the count that is typed, or anything else that is wrong. */
+interface CountingNotice {
+  tone: 'done' | 'wrongCount' | 'problem'
+  text: string
+}
+
+const textOf = (error: unknown): string => errorMessage(errorCodeOf(error), 'stock.failed')
+
+interface CountingOptions {
+  countId: string
+  /** Its entry is open from the start. */
+  toCount: ItemToCount | null
+  mayLink: boolean
+  /** The count holds something else by now. */
+  onCounted: () => void
+}
+
+export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOptions) => {
+  const keyHold = useKeyHold({ toHandlers: true })
+  const findBox = useRef<HTMLInputElement>(null)
+  const firstBox = useRef<HTMLInputElement>(null)
+  const asking = useRef(false)
+  const picks = useRef(0)
+  const [entry, setEntry] = useState<CountEntry | null>(null)
+  const [notice, say] = useState<CountingNotice | null>(null)
+  const [recording, setRecording] = useState(false)
+  /** A barcode that may be linked to a product. */
+  const [offered, offer] = useState<string | null>(null)
+
+  /** One thing at a time: whoever presses twice asks once. */
+  const ask = (work: () => Promise<() => void>): void => {
+    if (asking.current) return
+    asking.current = true
+    const failed = (error: unknown) => () => say({ tone: 'problem', text: textOf(error) })
+    void keyHold.whileAsking(async () => {
+      const next = await work().catch(failed)
+      asking.current = false
+      return next
+    })
+  }
+
+  const entryOf = async (item: ItemToCount, unit: string | null): Promise<CountEntry> => {
+    const { stockItemId } = item
+    const before = await query({ type: 'stockCountLine', countId, stockItemId })
+    return { item, unit, pickNo: ++picks.current, draft: countDraftOf(before ?? []), invalid: false, before }
+  }
+
+  const close = () => {
+    setEntry(null)
+    findBox.current?.focus()
+  }
+
+  const open = (item: ItemToCount): void =>
+    ask(async () => {
+      const opened = await entryOf(item, null)
+      return () => {
+        setEntry(opened)
+        say(null)
+        offer(null)
+      }
+    })
+
+  /** `linked` is what there is to say of it once it has been linked. */
+  const lookUp = (gtin: string, linked: string | null = null): void =>
+    ask(async () => {
+      const scanned = await query({ type: 'productByBarcode', gtin })
+      const refused =
+        (text: string, mayBeLinked = false) =>
+        () => {
+          offer(mayBeLinked && mayLink ? gtin : null)
+          say({ tone: 'problem', text })
+        }
+      if (!scanned) return refused(t('stock.scanUnknown'), true)
+      if ('sizesDiffer' in scanned) {
+        return refused(sizeClashText(scanned.sizesDiffer), scanned.sizesDiffer.why === 'link')
+      }
+      const done = linked === null ? null : ({ tone: 'done', text: linked } as const)
+      const { product, packLevel } = scanned
+      if (!product.stockItem) {
+        if (!done) return refused(t('stock.scanNotStocked', { name: nameAndStrength(product) }))
+        return () => {
+          offer(null)
+          say(done)
+        }
+      }
+      const { stockItemId } = product.stockItem
+      const { name, strength, baseUnit, packLevels } = product
+      const opened = await entryOf({ stockItemId, name, strength, baseUnit, packLevels }, packLevel)
+      return () => {
+        setEntry(opened)
+        offer(null)
+        say(done)
+      }
+    })
+
+  const refuseDraft = (text: string): void => {
+    setEntry(now => now && { ...now, invalid: true })
+    say({ tone: 'wrongCount', text })
+    firstBox.current?.focus()
+    firstBox.current?.select()
+  }
+
+  const record = (): void => {
+    if (!entry || asking.current) return
+    const { item, draft, before } = entry
+    const counted = countParts(countBoxesOf(item), draft)
+    if (!counted.ok) {
+      refuseDraft(t(`stock.count.${counted.problem}`))
+      return
+    }
+    const { parts } = counted
+    setRecording(true)
+    ask(async () => {
+      try {
+        await execute({ type: 'countStockItem', countId, stockItemId: item.stockItemId, parts })
+      } catch (error) {
+        return () => {
+          setRecording(false)
+          say({ tone: 'wrongCount', text: textOf(error) })
+        }
+      }
+      const said = { name: nameAndStrength(item), parts: partsText(parts, item.baseUnit) }
+      const earlier = before && partsText(before, item.baseUnit)
+      const replaces = earlier !== null && earlier !== said.parts
+      return () => {
+        setRecording(false)
+        say({
+          tone: 'done',
+          text: replaces ? t('counting.replaced', { ...said, before: earlier }) : t('counting.recorded', said),
+        })
+        close()
+        onCounted()
+      }
+    })
+  }
+
+  const takeOut = (item: ItemToCount): void =>
+    ask(async () => {
+      await execute({ type: 'uncountStockItem', countId, stockItemId: item.stockItemId })
+      return () => {
+        say({ tone: 'done', text: t('counting.removed', { name: nameAndStrength(item) }) })
+        if (entry === null || entry.item.stockItemId === item.stockItemId) close()
+        onCounted()
+      }
+    })
+
+  useRefusedScan(() => {
+    if (modalDialogOpen()) return
+    if (entry) return say({ tone: 'wrongCount', text: t('counting.scanned') })
+    say({ tone: 'problem', text: t('scan.misread') })
+    findBox.current?.focus()
+  })
+
+  const openFirst = useEffectEvent(() => {
+    if (toCount) open(toCount)
+  })
+  useEffect(() => openFirst(), [])
+
+  return {
+    findBox,
+    firstBox,
+    entry,
+    notice,
+    recording,
+    offered,
+    ask,
+    open,
+    lookUp,
+    record,
+    takeOut,
+    close,
+    /** What was said is over. */
+    forget: () => {
+      say(null)
+      offer(null)
+    },
+    type: (draft: CountDraft) => {
+      setEntry(now => now && { ...now, draft, invalid: false })
+      if (notice?.tone === 'wrongCount') say(null)
+    },
+  }
+}
+
+export type Counting = ReturnType<typeof useCounting>

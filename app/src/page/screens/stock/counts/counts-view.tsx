@@ -1,0 +1,67 @@
+import { useState } from 'react'
+import { writerClient } from '../../../kit/clients/writer-client.ts'
+import { useKeyHoldUntil } from '../../../kit/keys/use-key-hold.ts'
+import { ReadPlace } from '../../../kit/reads/read-place.tsx'
+import { useRead } from '../../../kit/reads/use-read.ts'
+import type { StockCount } from './count-words.tsx'
+import { CountingScreen } from './counting/counting-screen.tsx'
+import type { ItemToCount } from './counting/use-counting.ts'
+import type { CountsViewProps } from './counts-screen.tsx'
+import { StockCountsList } from './stock-counts-list.tsx'
+
+interface StockCountsViewProps extends CountsViewProps {
+  toCount: ItemToCount | null
+  onCountClosed: () => void
+}
+
+/** What this PC is counting by now, where that is known better than when the view was opened. */
+interface Counted {
+  count: StockCount | null
+  /** Its entry opens at once. */
+  item: ItemToCount | null
+  /** What was finished or discarded before it, and what is said of that. */
+  closed: ClosedCount | null
+}
+
+export interface ClosedCount {
+  countId: string
+  text: string
+}
+
+/** The count that is being counted on this PC; else all counts, to be looked over and approved. */
+export const CountsView = ({ toCount, onCountClosed, ...screen }: StockCountsViewProps) => {
+  const inProgress = useRead(() => writerClient.query({ type: 'stockCountInProgress' }))
+  const [known, know] = useState<Counted | null>(null)
+  useKeyHoldUntil(inProgress.state !== 'reading')
+
+  return (
+    <ReadPlace read={inProgress}>
+      {atFirst => {
+        const { count, item, closed } = known ?? { count: atFirst, item: toCount, closed: null }
+        if (!count) {
+          return (
+            <StockCountsList
+              {...screen}
+              closed={closed}
+              onCounting={(started, again) => know({ count: started, item: again, closed: null })}
+            />
+          )
+        }
+        return (
+          <CountingScreen
+            key={count.countId}
+            views={screen.views}
+            mayLink={screen.session.permissions.includes('editStockItems')}
+            count={count}
+            toCount={item}
+            onClosed={text => {
+              know({ count: null, item: null, closed: { countId: count.countId, text } })
+              onCountClosed()
+              screen.onChanged()
+            }}
+          />
+        )
+      }}
+    </ReadPlace>
+  )
+}

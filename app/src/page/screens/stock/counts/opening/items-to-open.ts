@@ -1,0 +1,19 @@
+import type { RowOf } from '../../../../kit/clients/writer-client.ts'
+
+/** A stock item, or a product that is stocked here once it has been counted. */
+export type ItemToOpen = Pick<
+  RowOf<'countItems'>,
+  'productId' | 'name' | 'strength' | 'form' | 'baseUnit' | 'packLevels' | 'counted' | 'countedAt'
+> & {
+  /** Null where it isn't stocked yet. */
+  stockItemId: string | null
+}
+
+type Product = RowOf<'searchProducts'>
+
+/** A product as the opening count shows it. Whether its stock item has been counted is known to who found it. */
+export const itemOfProduct = (product: Product, counted = false): ItemToOpen => {
+  const { productId, name, strength, form, baseUnit, packLevels, stockItem } = product
+  const stockItemId = stockItem?.stockItemId ?? null
+  return { stockItemId, productId, name, strength, form, baseUnit, packLevels, counted, countedAt: null }
+}

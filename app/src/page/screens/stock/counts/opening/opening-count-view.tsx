@@ -1,0 +1,231 @@
+import { COUNT_ITEM_FILTERS, COUNT_ITEM_SORTS, calendarDateAt } from '@corvessa/domain-core/rules'
+import { useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { t } from '../../../../../shared/texts/index.ts'
+import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client.ts'
+import { TIME_ZONE } from '../../../../kit/formats/country.ts'
+import { formatCount, formatDay } from '../../../../kit/formats/days.ts'
+import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts'
+import { useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
+import { FilterChips, FilterSort } from '../../../../kit/lists/filters.tsx'
+import { useGrowingList } from '../../../../kit/lists/growing-list.ts'
+import { List } from '../../../../kit/lists/list.tsx'
+import { useListFilter } from '../../../../kit/lists/list-filter.ts'
+import { usePicked } from '../../../../kit/lists/picked.ts'
+import { ListToolbar } from '../../../../kit/lists/toolbar.tsx'
+import { DeedNotice } from '../../../../kit/reads/deed-notice.tsx'
+import { useDeeds } from '../../../../kit/reads/use-deeds.ts'
+import { useRead, useReadRows } from '../../../../kit/reads/use-read.ts'
+import { sizeClashText } from '../../../size-clash.tsx'
+import { packSizesText } from '../../counted-packs.ts'
+import { ScanProblem } from '../../scan-problem.tsx'
+import type { CountsViewProps } from '../counts-screen.tsx'
+import { LinkBarcode } from '../link-barcode.tsx'
+import { type ItemToOpen, itemOfProduct } from './items-to-open.ts'
+import { OpeningEntry } from './opening-entry.tsx'
+import './opening.css'
+
+const { query } = writerClient
+
+const PRODUCTS_LOOKED_AT = 20
+const NOT_STOCKED_SHOWN = 5
+
+const idOfItem = ({ stockItemId, productId }: ItemToOpen): string => stockItemId ?? productId
+
+/** Each stock item is counted once, and begins with that. What isn't stocked yet begins with its count and a price. */
+export const OpeningCountView = ({ session, views, onChanged }: CountsViewProps) => {
+  const mayLink = session.permissions.includes('editStockItems')
+  const keyHold = useKeyHold({ toHandlers: true })
+  const firstBox = useRef<HTMLInputElement>(null)
+  const filter = useListFilter('stock.opening', {
+    narrows: { filter: COUNT_ITEM_FILTERS },
+    keeps: { sort: COUNT_ITEM_SORTS },
+    starts: { filter: 'notYetCounted' },
+  })
+  const { text } = filter.asked
+  const stocked = useGrowingList<typeof filter.asked, ItemToOpen>(
+    filter.asked,
+    question => query({ type: 'countItems', ...question }),
+    idOfItem,
+  )
+  const products = useRead(async () => {
+    if (text === '') return []
+    const found = await query({ type: 'searchProducts', text, limit: PRODUCTS_LOOKED_AT })
+    return found.filter(({ stockItem }) => !stockItem).slice(0, NOT_STOCKED_SHOWN)
+  }, text)
+  const notStocked = useReadRows(products, product => product.productId)
+  const progress = useRead(() => query({ type: 'countProgress' }))
+  const rows = [...stocked.rows, ...(products.latest ?? []).map(product => itemOfProduct(product))]
+  const list = {
+    ...stocked,
+    rows,
+    total: stocked.total + (products.latest?.length ?? 0),
+    settled: stocked.settled && notStocked.settled,
+    refresh: () => {
+      stocked.refresh()
+      notStocked.refresh()
+      void progress.refresh()
+    },
+  }
+  const { shown, picked, pick, show } = usePicked<ItemToOpen>(list)
+  const deeds = useDeeds(list, { onChanged })
+  const [problem, setProblem] = useState<string | null>(null)
+  /** A barcode that may be linked to a product, and the one that is being linked. */
+  const [offered, offer] = useState<string | null>(null)
+  const [linking, link] = useState<string | null>(null)
+
+  const forget = () => {
+    deeds.forget()
+    setProblem(null)
+    offer(null)
+  }
+  const enter = () => {
+    firstBox.current?.focus()
+    firstBox.current?.select()
+  }
+
+  const lookUp = (gtin: string | null): void => {
+    forget()
+    if (gtin === null) {
+      setProblem(t('scan.misread'))
+      return
+    }
+    const refused =
+      (said: string, mayBeLinked = false) =>
+      () => {
+        setProblem(said)
+        offer(mayBeLinked && mayLink ? gtin : null)
+      }
+    const find = async () => {
+      const scanned = await query({ type: 'productByBarcode', gtin })
+      if (!scanned) return refused(t('stock.scanUnknown'), true)
+      if ('sizesDiffer' in scanned) {
+        return refused(sizeClashText(scanned.sizesDiffer), scanned.sizesDiffer.why === 'link')
+      }
+      const { product } = scanned
+      const { stockItemId } = product.stockItem ?? {}
+      const counted = stockItemId !== undefined && (await query({ type: 'stockItemBatches', stockItemId })).counted
+      return () => {
+        flushSync(() => show(itemOfProduct(product, counted)))
+        enter()
+      }
+    }
+    void keyHold.whileAsking(() =>
+      find().catch((error: unknown) => refused(errorMessage(errorCodeOf(error), 'stock.failed'))),
+    )
+  }
+
+  return (
+    <div className="sides wide-panel" ref={deeds.placeRef}>
+      <section className="side-ground">
+        <header className="place-head">
+          <div>
+            <h1>{t('opening.title')}</h1>
+            <p className="intro">{t('opening.intro')}</p>
+          </div>
+        </header>
+        {progress.latest && <Progress {...progress.latest} />}
+        <ListToolbar
+          label={t('opening.title')}
+          filter={{
+            ...filter,
+            setText: typed => {
+              forget()
+              filter.setText(typed)
+            },
+          }}
+          searchLabel={t('opening.search')}
+          searchPlaceholder={t('opening.searchPlaceholder')}
+          autoFocus
+          onScan={lookUp}
+          before={views}
+          order={<FilterSort filter={filter} of="sort" words="stock.sort" />}
+        >
+          <FilterChips filter={filter} of="filter" label="opening.filter" />
+        </ListToolbar>
+        {problem !== null && (
+          <ScanProblem onLink={offered === null ? undefined : () => link(offered)}>{problem}</ScanProblem>
+        )}
+        <List
+          label={t('opening.title')}
+          className="opening-items"
+          list={list}
+          filter={filter}
+          empty={{ icon: 'check', text: t('opening.allCounted') }}
+          picked={picked}
+          onPick={pick}
+          onOpen={id => {
+            flushSync(() => pick(id))
+            enter()
+          }}
+        >
+          {item => (
+            <>
+              <b>{nameAndStrength(item)}</b>
+              <span className="tag">{stateText(item)}</span>
+              <span className="help cut">{packSizesText(item)}</span>
+            </>
+          )}
+        </List>
+        <DeedNotice deeds={deeds} />
+      </section>
+      <aside className="side-paper" inert={list.loading}>
+        {!shown && <p className="empty-place">{rows.length > 0 && t('opening.pick')}</p>}
+        {shown?.counted && (
+          <div className="part">
+            <h1>{nameAndStrength(shown)}</h1>
+            <p>
+              {shown.countedAt === null
+                ? t('opening.countedAlreadyNoDate')
+                : t('opening.countedAlready', { date: dayOf(shown.countedAt) })}
+            </p>
+          </div>
+        )}
+        {shown && !shown.counted && (
+          <OpeningEntry
+            key={idOfItem(shown)}
+            item={shown}
+            firstBox={firstBox}
+            // Whatever the list shows by then, it stays this one that is counted.
+            onFocus={() => show(shown)}
+            onRecorded={said => {
+              pick('')
+              filter.setText('')
+              deeds.done(said)
+            }}
+          />
+        )}
+      </aside>
+      {linking !== null && (
+        <LinkBarcode
+          gtin={linking}
+          onLinked={() => {
+            link(null)
+            lookUp(linking)
+          }}
+          onCancel={() => link(null)}
+        />
+      )}
+    </div>
+  )
+}
+
+const dayOf = (instant: number): string => formatDay(calendarDateAt(instant, TIME_ZONE))
+
+const stateText = ({ stockItemId, counted, countedAt }: ItemToOpen): string => {
+  if (stockItemId === null) return t('opening.notStockedTag')
+  if (!counted) return t('stock.notYetCounted')
+  return countedAt === null ? t('opening.filter.counted') : t('stock.countedOn', { date: dayOf(countedAt) })
+}
+
+const Progress = ({ counted, stockItems }: { counted: number; stockItems: number }) => {
+  const share = stockItems === 0 ? 0 : Math.round((counted * 100) / stockItems)
+  return (
+    <div className="opening-progress">
+      <p>{t('opening.progress', { counted: formatCount(counted), total: formatCount(stockItems) })}</p>
+      <meter aria-label={t('opening.progressLabel')} min={0} max={Math.max(1, stockItems)} value={counted}>
+        {`${share}%`}
+      </meter>
+    </div>
+  )
+}

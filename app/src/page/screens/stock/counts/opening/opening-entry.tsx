@@ -1,0 +1,196 @@
+import { BATCH_NUMBER_MAX, countedUnit } from '@corvessa/domain-core/rules'
+import { type Ref, useState } from 'react'
+import { t } from '../../../../../shared/texts/index.ts'
+import { writerClient } from '../../../../kit/clients/writer-client.ts'
+import { CURRENCY } from '../../../../kit/formats/country.ts'
+import { nameAndStrength } from '../../../../kit/formats/labels.ts'
+import { AmountField, Field, MonthField, SelectField } from '../../../../kit/inputs/field.tsx'
+import { Icon } from '../../../../kit/inputs/icon.tsx'
+import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
+import { ErrorLine } from '../../../../kit/inputs/notice.tsx'
+import { refuseForm, useSending } from '../../../../kit/inputs/sending.ts'
+import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
+import { CountBoxes } from '../../count-boxes.tsx'
+import { baseUnitsText, countBoxesOf } from '../../counted-packs.ts'
+import type { ItemToOpen } from './items-to-open.ts'
+import {
+  buildOpeningCount,
+  newOpeningBatch,
+  newOpeningForm,
+  type OpeningBatch,
+  openingProblemText,
+  openingTotal,
+} from './opening-form.ts'
+
+interface OpeningEntryProps {
+  item: ItemToOpen
+  firstBox: Ref<HTMLInputElement>
+  /** Somebody types here by now. */
+  onFocus: () => void
+  onRecorded: (text: string) => void
+}
+
+const PRICE = 'price'
+
+/** What a stock item begins with: how many are on the shelf, in as many batches as there are. */
+export const OpeningEntry = ({ item, firstBox, onFocus, onRecorded }: OpeningEntryProps) => {
+  const [form, setForm] = useState(() => newOpeningForm(item, item.stockItemId !== null))
+  const { busy, problem, wrongBox, say, send, formRef } = useSending({ otherProblem: 'stock.failed' })
+  useRefusedScan(() => say(t('counting.scanned')))
+  const { price, batches } = form
+  const name = nameAndStrength(item)
+  const total = openingTotal(item, form)
+  const levels = item.packLevels.map(level => ({ value: level.name, label: level.name }))
+
+  const change = (changed: Partial<typeof form>) => {
+    setForm({ ...form, ...changed })
+    say(null)
+  }
+  const changeBatch = (batch: OpeningBatch, changed: Partial<OpeningBatch>) =>
+    change({ batches: batches.map(one => (one === batch ? { ...one, ...changed } : one)) })
+
+  const record = () =>
+    send(
+      async () => {
+        const built = buildOpeningCount(item, form)
+        if (!built.ok) {
+          const text = openingProblemText(built.problem, built.batch, batches.length)
+          return refuseForm(text, built.batch === null ? PRICE : `${built.problem} ${built.batch}`)
+        }
+        const { prices, batches: counted } = built
+        const what =
+          item.stockItemId === null ? { productId: item.productId, prices } : { stockItemId: item.stockItemId }
+        return writerClient.execute({ type: 'recordOpeningCount', ...what, batches: counted })
+      },
+      ({ counted }) => onRecorded(t('opening.recorded', { name, quantity: baseUnitsText(counted, item.baseUnit) })),
+    )
+  const recordAtEnter = {
+    onKeyDown: (event: { key: string; preventDefault: () => void }) => {
+      if (event.key !== 'Enter') return
+      event.preventDefault()
+      record()
+    },
+  }
+
+  return (
+    <>
+      <header className="side-head">
+        <div>
+          <p className="help">{t('counting.entryTitle')}</p>
+          <h1>{name}</h1>
+        </div>
+      </header>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: its boxes are what has the focus */}
+      <div className="side-body opening-entry" ref={formRef} onFocus={onFocus}>
+        {price && (
+          <section className="opening-price">
+            <p className="help">{t('opening.priceHelp')}</p>
+            <div className="side-by-side">
+              <SelectField
+                label={t('opening.pricePack')}
+                options={levels}
+                value={price.packLevel}
+                onChange={packLevel => change({ price: { ...price, packLevel } })}
+              />
+              <AmountField
+                label={t('opening.price', { packLevel: price.packLevel, currency: CURRENCY.code })}
+                value={price.text}
+                invalid={wrongBox === PRICE}
+                onChange={text => change({ price: { ...price, text } })}
+                {...recordAtEnter}
+              />
+            </div>
+          </section>
+        )}
+        {batches.map((batch, place) => {
+          const number = place + 1
+          return (
+            <fieldset key={batch.key} className="opening-batch">
+              {batches.length > 1 && (
+                <legend>
+                  {t('opening.batch', { number })}
+                  <button
+                    type="button"
+                    className="clear"
+                    aria-label={t('opening.removeBatch', { number })}
+                    onClick={() => change({ batches: batches.filter(one => one !== batch) })}
+                  >
+                    <Icon name="close" size={16} />
+                  </button>
+                </legend>
+              )}
+              <CountBoxes
+                name={name}
+                units={countBoxesOf(item)}
+                baseUnit={item.baseUnit}
+                draft={batch.draft}
+                invalid={wrongBox === `notWhole ${number}` || wrongBox === `empty ${number}`}
+                firstBox={place === 0 ? firstBox : undefined}
+                onChange={draft => changeBatch(batch, { draft })}
+                onSubmit={record}
+              />
+              <details>
+                <summary>
+                  {t('opening.details')} <span className="help">{t('opening.detailsOptional')}</span>
+                </summary>
+                <div className="opening-details">
+                  <Field
+                    label={t('opening.batchNumber')}
+                    maxLength={BATCH_NUMBER_MAX}
+                    value={batch.batchNumber}
+                    onChange={batchNumber => changeBatch(batch, { batchNumber })}
+                    {...recordAtEnter}
+                  />
+                  <MonthField
+                    label={t('opening.expiry')}
+                    value={batch.expiry}
+                    invalid={wrongBox === `expiry ${number}`}
+                    onChange={expiry => changeBatch(batch, { expiry })}
+                    {...recordAtEnter}
+                  />
+                  <AmountField
+                    label={t('opening.cost', { packLevel: batch.costPackLevel, currency: CURRENCY.code })}
+                    value={batch.cost}
+                    invalid={wrongBox === `cost ${number}`}
+                    onChange={cost => changeBatch(batch, { cost })}
+                    {...recordAtEnter}
+                  />
+                  <SelectField
+                    label={t('opening.costPack')}
+                    options={levels}
+                    value={batch.costPackLevel}
+                    onChange={costPackLevel => changeBatch(batch, { costPackLevel })}
+                  />
+                </div>
+              </details>
+            </fieldset>
+          )
+        })}
+        <button
+          type="button"
+          className="button button-quiet"
+          onClick={() =>
+            change({
+              batches: [...batches, newOpeningBatch(item, Math.max(0, ...batches.map(({ key }) => key)) + 1)],
+            })
+          }
+        >
+          <Icon name="plus" />
+          {t('opening.anotherBatch')}
+        </button>
+      </div>
+      <footer className="side-foot">
+        <ErrorLine>{problem}</ErrorLine>
+        {batches.length > 1 && (
+          <p className="opening-total">
+            {t('counting.total', { quantity: total, baseUnit: countedUnit(item.baseUnit, total) })}
+          </p>
+        )}
+        <button type="button" className="button button-go" aria-busy={busy} disabled={busy} onClick={record}>
+          {t('opening.record')}
+          <KeyCap>{t('counting.recordKey')}</KeyCap>
+        </button>
+      </footer>
+    </>
+  )
+}

@@ -1,0 +1,118 @@
+/** Counting the shelves by scanner and keyboard, while the records take their time. */
+import { gtinOf, openStaffedPcs, openTill, type StaffedPc, sell, stockShelves } from '@corvessa/testing'
+import type { Browser, Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expectUsableInEveryWindow, press, scan } from './counter.ts'
+import { openBrowser, openCounterPage } from './plain-page.ts'
+
+const GOODS = Array.from({ length: 60 }, (_, at) => `Soap ${at + 1}`)
+
+let browser: Browser
+let page: Page
+let pc: StaffedPc
+/** How long each answer of the records takes, in milliseconds. */
+let takes = 0
+
+beforeAll(async () => {
+  browser = await openBrowser()
+  ;[pc] = await openStaffedPcs('ka')
+  const { core } = pc
+  await stockShelves(pc, ['Zinc', ...GOODS])
+  for (const [at, name] of GOODS.entries()) {
+    const { rows } = await core.query({ type: 'products', text: name })
+    const productId = rows.find(product => product.name === name)?.productId ?? ''
+    await core.execute({ type: 'linkBarcode', gtin: gtinOf(at), productId, packLevel: 'strip' })
+  }
+  await openTill(pc)
+  page = await openCounterPage(browser, {
+    status: { kind: 'ready', registered: true, ownerToSetUp: null },
+    answer: async request => {
+      if (takes > 0) await new Promise(resolve => setTimeout(resolve, takes))
+      if (request.kind === 'execute') return core.execute(request.command as never)
+      if (request.kind === 'query') return core.query(request.query as never)
+      return request.kind === 'hardware' ? { drawer: null, receipt: null } : undefined
+    },
+  })
+  page.setDefaultTimeout(60_000)
+})
+afterAll(async () => {
+  await browser?.close()
+  await pc?.close()
+})
+
+const openCounts = async () => {
+  await page.getByRole('button', { name: /^Stock/ }).waitFor()
+  await press(page, 'Control+4')
+  await page.getByRole('tab', { name: 'Counts' }).click()
+}
+
+const lines = async (countId: string) => {
+  const { rows } = await pc.core.query({ type: 'stockCountLines', countId, sort: 'name', limit: 200 })
+  return new Map(rows.map(({ name, parts }) => [name, parts.map(({ packLevel, quantity }) => [packLevel, quantity])]))
+}
+
+test('sixty stock items are counted ahead of the records, and each count is its own', {
+  timeout: 180_000,
+}, async () => {
+  await openCounts()
+  await page.getByText('No Stock Counts yet').waitFor()
+  await expectUsableInEveryWindow(page)
+  takes = 300
+  await page.getByRole('button', { name: 'Start a Stock Count' }).click()
+  for (const at of GOODS.keys()) {
+    await scan(page, gtinOf(at))
+    await press(page, String(at), 'Enter')
+  }
+  await page.getByText('60 counted').waitFor({ timeout: 120_000 })
+  takes = 0
+  const count = await pc.core.query({ type: 'stockCountInProgress' })
+  const counted = await lines(count?.countId ?? '')
+  expect(counted).toEqual(new Map(GOODS.map((name, at) => [name, [['strip', at]]])))
+  await page.getByText('Counted Soap 60: 59 strips.').waitFor()
+  await expectUsableInEveryWindow(page)
+})
+
+test('no count is replaced unnoticed, and a scan into a count leaves it as it was typed', async () => {
+  await scan(page, gtinOf(4)) // long since out of the lines that are shown
+  await page.getByText('Counted already: 4 strips.').waitFor()
+  await press(page, 'Tab', '7')
+  await scan(page, gtinOf(5))
+  await page.getByRole('alert').filter({ hasText: 'That scan didn’t count.' }).waitFor()
+  await press(page, 'Enter')
+  await page.getByText('Counted Soap 5: 4 strips, 7 tablets. Before, it was 4 strips.').waitFor()
+
+  await scan(page, gtinOf(5))
+  await press(page, '1.5', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'Counts are whole numbers.' }).waitFor()
+  await expectUsableInEveryWindow(page)
+  await press(page, 'Escape')
+
+  // What is looked for in the sheet changes nothing about the count.
+  await page.getByRole('searchbox').fill('soap 33')
+  await page.getByText('1 of 1').waitFor()
+  await page.getByRole('button', { name: 'Take Soap 33 out of the count' }).click({ delay: 600 })
+  await page.getByText('Took Soap 33 out of the count.').waitFor()
+  await page.getByRole('button', { name: 'Finish counting' }).click()
+  await page.getByText('59 Stock Items counted.').waitFor()
+  await press(page, 'Enter')
+  await page.getByText('Counting finished: the count waits for approval.').waitFor()
+  expect(await pc.core.query({ type: 'stockCountInProgress' })).toBeNull()
+})
+
+test('the count is approved, and is the stock on record from then on', async () => {
+  await page.getByText('−953 tablets').waitFor()
+  await expectUsableInEveryWindow(page)
+  await page.getByRole('button', { name: 'Approve the count' }).click()
+  await press(page, '1', 'Enter', 'Enter', '4071', 'Enter')
+  await page.getByText('Stock Count approved. 59 Stock Items adjusted to their counts.').waitFor()
+  const [soap] = await pc.core.query({ type: 'searchStockItems', text: 'soap 5' })
+  expect(await pc.core.query({ type: 'stockItemQuantity', stockItemId: soap?.stockItemId ?? '' })).toBe(47)
+
+  await sell(pc, [{ stockItemId: soap?.stockItemId ?? '', packLevel: 'strip', quantity: 5 }])
+  await page.getByRole('button', { name: 'Missing Stock' }).click()
+  await page.getByText('−3 tablets').waitFor()
+  await expectUsableInEveryWindow(page)
+  await page.getByTitle('Count Soap 5 in a Stock Count').click()
+  await press(page, '2', 'Enter')
+  await page.getByText('Counted Soap 5: 2 strips.').waitFor()
+})
