@@ -1,22 +1,25 @@
 /** The owner runs the pharmacy: who works here, what they may do, and how it works. */
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import path from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Counter, expectUsableInEveryWindow, press, scan, startCounter } from './counter.ts'
-import { pageCore, setUpOwner } from './page-core.ts'
+import type { Browser } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { PcList } from '../src/shared/writer-requests.ts'
+import { expectUsableInEveryWindow, press, scan } from './counter.ts'
+import { openBrowser } from './plain-page.ts'
+import { openToldPage } from './told-page.ts'
 
-let userData: string
-let counter: Counter
+let browser: Browser
+let counter: Awaited<ReturnType<typeof openToldPage>>
 
 beforeAll(async () => {
-  userData = await mkdtemp(path.join(tmpdir(), 'counter-'))
-  counter = await startCounter(userData)
-  await setUpOwner(counter.page)
+  browser = await openBrowser()
 })
-afterAll(async () => {
-  await counter?.program.stop()
-  await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+afterAll(() => browser?.close())
+
+beforeEach(async () => {
+  counter = await openToldPage(browser)
+  await counter.page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
+  counter.page.setDefaultTimeout(12_000)
+  counter.takes = 300
+  return () => counter.close()
 })
 
 const says = (text: string | RegExp) => counter.page.getByText(text).first().waitFor()
@@ -34,14 +37,14 @@ const tick = async (name: string | RegExp) => {
 
 test('somebody is added by keyboard, given another Role and a PIN, and removed', async () => {
   const { page } = counter
-  const { core } = pageCore(page)
+  const { core } = counter.pc
   const rolesOf = async (name: string) => (await core.query({ type: 'staff' })).find(one => one.name === name)?.roleIds
   await press(page, 'Control+6')
   await page.getByRole('searchbox').waitFor()
   await pressButton('Add a staff member')
   await press(page, 'Enter')
   await says('Type their name.')
-  await press(page, 'Esi Owusu', 'Enter')
+  await press(page, 'Adwoa Sarpong', 'Enter')
   await says('Pick at least one Role.')
   await tick('Counter Staff')
   await box('One-time PIN').focus()
@@ -51,47 +54,48 @@ test('somebody is added by keyboard, given another Role and a PIN, and removed',
   await says('That PIN is too easy to guess.')
   await expectUsableInEveryWindow(page)
   await press(page, '5839', 'Enter')
-  await says('Esi Owusu was added. Tell them the one-time PIN')
-  await heading('Esi Owusu')
+  await says('Adwoa Sarpong was added. Tell them the one-time PIN')
+  await heading('Adwoa Sarpong')
   await expectUsableInEveryWindow(page)
 
   // What was ticked here comes to what another owner gave meanwhile.
   const { roleId } = await core.execute({ type: 'defineRole', name: 'Stock keeper', permissions: ['receiveStock'] })
-  const { staffMemberId } = (await core.query({ type: 'staff' })).find(({ name }) => name === 'Esi Owusu')!
+  const { staffMemberId } = (await core.query({ type: 'staff' })).find(({ name }) => name === 'Adwoa Sarpong')!
   await core.execute({ type: 'setStaffRoles', staffMemberId, roleIds: ['counterStaff', roleId] })
   await tick('Manager')
   await pressButton('Save Roles')
   await says('Saved.')
-  expect(await rolesOf('Esi Owusu')).toEqual(['counterStaff', roleId, 'manager'])
+  expect(await rolesOf('Adwoa Sarpong')).toEqual(['counterStaff', roleId, 'manager'])
   expect(await page.getByRole('checkbox', { name: 'Stock keeper' }).isChecked()).toBe(true)
 
   await box('One-time PIN').focus()
   await press(page, '739', 'Enter')
   await says('A PIN is 4 to 6 digits.')
   await press(page, '7395', 'Enter')
-  await says('PIN reset. Tell Esi Owusu the one-time PIN.')
+  await says('PIN reset. Tell Adwoa Sarpong the one-time PIN.')
 
   await box('Registration number').focus()
   await press(page, 'PC 7', 'Tab', '3112', 'Enter')
   await says('That date doesn’t exist')
   await press(page, '31122020', 'Enter')
-  await says('Esi Owusu’s Pharmacist Registration was saved.')
-  await says(/Esi Owusu’s Pharmacist Registration expired on 31 Dec 2020/)
+  await says('Adwoa Sarpong’s Pharmacist Registration was saved.')
+  await says(/Adwoa Sarpong’s Pharmacist Registration expired on 31 Dec 2020/)
 
   await pressButton('Remove from this pharmacy')
   await press(page, 'Enter')
   await pressButton('Remove from this pharmacy')
   await press(page, 'Shift+Tab', 'Enter')
   await says('Pick someone to see their Roles and PIN.')
-  expect(await rolesOf('Esi Owusu')).toBeUndefined()
+  expect(await rolesOf('Adwoa Sarpong')).toBeUndefined()
 })
 
 test('a Role is added and changed, and a Permission that another owner took away stays away', async () => {
   const { page } = counter
-  const { core } = pageCore(page)
+  const { core } = counter.pc
   const role = async (name: string) => (await core.query({ type: 'roles' })).find(one => one.name === name)
+  await press(page, 'Control+6')
   await pressButton('Roles')
-  await says('Nobody here holds it yet')
+  await says(/Held here by Esi Owusu/)
   await pressButton('Add a Role')
   await press(page, 'counter staff', 'Enter')
   await says('Tick at least one Permission.')
@@ -112,4 +116,55 @@ test('a Role is added and changed, and a Permission that another owner took away
   expect((await role('Trainees'))?.permissions).toEqual(['sell'])
   expect(await page.getByRole('checkbox', { name: /^View costs/ }).isChecked()).toBe(false)
   await expect.poll(() => button('Save Role').isDisabled()).toBe(true)
+})
+
+test('settings are saved one by one, only what was typed is sent, and the sale follows at once', async () => {
+  const { page, unread, says: told } = counter
+  const { core } = counter.pc
+  const pc = { prefix: null, on: true, lastSeenAt: null }
+  told.pcs = {
+    registered: true,
+    pcs: [
+      { ...pc, deviceId: 'front', name: 'Front counter', thisPc: true },
+      { ...pc, deviceId: 'back', name: 'Back office', thisPc: false, on: false },
+    ],
+    retired: [],
+    checkedAt: Date.now(),
+  } satisfies PcList
+  unread.add('pharmacySettings')
+  await press(page, 'Control+6')
+  await page.getByRole('tab', { name: 'Settings' }).click()
+  await button('Try again').waitFor()
+  expect(await page.getByRole('checkbox').count()).toBe(0)
+  unread.clear()
+  await pressButton('Try again')
+
+  await page.getByRole('radio', { name: /In a drawer/ }).focus()
+  await press(page, 'ArrowDown')
+  await page.getByText('Saved', { exact: true }).waitFor()
+  await core.execute({ type: 'setPharmacySettings', pharmacyName: 'Osu Chemists', coverTargetDays: 21 })
+  await box('Phone').focus()
+  await press(page, '030 1', 'Enter')
+  await expect.poll(() => box('Pharmacy name').inputValue()).toBe('Osu Chemists')
+  await box('Cover Target').fill('91')
+  await press(page, 'Enter')
+  await says('Type a whole number from 1 to 90.')
+  await expectUsableInEveryWindow(page)
+  await page.getByRole('radio', { name: /Back office/ }).focus()
+  await press(page, 'Space')
+  await expect
+    .poll(() => core.query({ type: 'pharmacySettings' }))
+    .toMatchObject({ pharmacyName: 'Osu Chemists', pharmacyPhone: '030 1', coverTargetDays: 21, mainPc: 'back' })
+
+  await page.getByRole('radio', { name: /Yes, VAT/ }).focus()
+  await press(page, 'Space')
+  expect(await button('Save Tax Registration').isDisabled()).toBe(true)
+  await box('TIN').focus()
+  await press(page, '-1')
+  await says('Check the Tax Registration')
+  await press(page, 'Control+a', 'p001 23', 'Enter')
+  await says(/^VAT-registered from .*, TIN P00123$/)
+
+  await press(page, 'Control+1', 'para', 'Enter')
+  await button(/100.00/).waitFor()
 })

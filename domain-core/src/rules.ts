@@ -21,6 +21,7 @@ export { PC_NAME_MAX, pcNameOf, unsafeInName } from './oversight/pc-name.ts'
 export { isLockedOut } from './people/lockout.ts'
 export { CREDIT_LIMIT_PERMISSION, PERMISSIONS, type Permission } from './people/permissions.ts'
 export { isWeakPin } from './people/pins.ts'
+export { PHARMACY_ADDRESS_MAX, PHARMACY_NAME_MAX, PHARMACY_PHONE_MAX } from './people/setting-values.ts'
 export type { ProtectedAction } from './selling/approvals/approval.ts'
 export {
   isProtectedActionKind,

@@ -34,4 +34,9 @@ export const setting = {
   'setting.product.taxCategory': 'Tax Category',
   'setting.batch.batchNumber': 'Batch number',
   'setting.batch.expiry': 'Batch expiry',
+  'setting.value.none': 'none',
+  'setting.value.yes': 'On',
+  'setting.value.no': 'Off',
+  'setting.value.days': '{count} days',
+  'setting.value.text': '“{value}”',
 } as const satisfies Family<'setting'>

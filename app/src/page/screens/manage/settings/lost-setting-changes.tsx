@@ -1,0 +1,56 @@
+import { calendarDateAt } from '@corvessa/domain-core/rules'
+import { t } from '../../../../shared/texts/index.ts'
+import type { PcList } from '../../../../shared/writer-requests.ts'
+import type { RowOf } from '../../../kit/clients/writer-client.ts'
+import { TIME_ZONE } from '../../../kit/formats/country.ts'
+import { formatDay, formatTime } from '../../../kit/formats/days.ts'
+import { Icon } from '../../../kit/inputs/icon.tsx'
+import { pcDisplayName } from '../../../words/pcs.ts'
+import { settingName } from '../../../words/settings.ts'
+import { settingValueText } from './setting-value.ts'
+
+type LostChange = RowOf<'lostChanges'>
+
+interface LostSettingChangesProps {
+  changes: readonly LostChange[]
+  pcs: PcList | null
+  pharmacists: readonly RowOf<'pharmacists'>[]
+}
+
+/** What was set on two PCs while they were apart: an owner looks whether the right one holds. */
+export const LostSettingChanges = ({ changes, pcs, pharmacists }: LostSettingChangesProps) => {
+  if (changes.length === 0) return null
+  const valueText = (setting: string, value: unknown) =>
+    settingValueText(setting, value, { pcs: pcs?.pcs ?? [], pharmacists })
+  return (
+    <section className="to-decide settings-lost" aria-labelledby="settings-lost">
+      <p>
+        <Icon name="alert" />
+        <b id="settings-lost">{t('settings.lost.title')}</b>
+      </p>
+      <p>{t('settings.lost.lead')}</p>
+      {changes.map(({ setting, kept, lost }) => (
+        <p key={setting}>
+          {t('settings.lost.row', {
+            setting: settingName(setting),
+            kept: valueText(setting, kept.value),
+            keptBy: byText(kept),
+            keptWhen: whenText(kept),
+            lost: valueText(setting, lost.value),
+            lostBy: byText(lost),
+            lostWhen: whenText(lost),
+          })}
+        </p>
+      ))}
+    </section>
+  )
+}
+
+const byText = ({ byName, deviceId, deviceLabel, deviceName }: LostChange['kept']): string =>
+  t('settings.lost.on', {
+    name: byName ?? t('settings.lost.someone'),
+    device: pcDisplayName({ deviceId, prefix: deviceLabel, name: deviceName }),
+  })
+
+const whenText = ({ at }: LostChange['kept']): string =>
+  `${formatDay(calendarDateAt(at, TIME_ZONE))} ${formatTime(at, TIME_ZONE)}`

@@ -1,0 +1,62 @@
+import { PHARMACY_ADDRESS_MAX, PHARMACY_NAME_MAX, PHARMACY_PHONE_MAX } from '@corvessa/domain-core/rules'
+import { t } from '../../../../shared/texts/index.ts'
+import { Field } from '../../../kit/inputs/field.tsx'
+import { ErrorLine } from '../../../kit/inputs/notice.tsx'
+import { useForm } from '../../../kit/inputs/use-form.ts'
+import type { PharmacySettings } from './choice-texts.ts'
+
+interface ReceiptDetailsProps {
+  settings: PharmacySettings
+  /** Something is being saved. */
+  busy: boolean
+  /** Answers whether it was saved. */
+  onSave: (details: Partial<PharmacySettings>) => Promise<boolean>
+}
+
+/** What stands at the head of every receipt. Only what was typed anew is sent. */
+export const ReceiptDetails = ({ settings, busy, onSave }: ReceiptDetailsProps) => {
+  const form = useForm({
+    pharmacyName: settings.pharmacyName ?? '',
+    pharmacyAddress: settings.pharmacyAddress ?? '',
+    pharmacyPhone: settings.pharmacyPhone ?? '',
+  })
+  const typed = Object.entries(form.changed)
+  const save = async () => {
+    if (busy || typed.length === 0) return
+    if (await onSave(Object.fromEntries(typed.map(([name, text]) => [name, text || null])))) form.forget()
+  }
+  const box = { readOnly: busy }
+  return (
+    <form
+      className="settings-details"
+      ref={form.formRef}
+      onSubmit={event => {
+        event.preventDefault()
+        void save()
+      }}
+    >
+      <p className="help">{t('settings.detailsHelp')}</p>
+      <Field label={t('settings.pharmacyName')} maxLength={PHARMACY_NAME_MAX} {...form.box('pharmacyName')} {...box} />
+      <div className="side-by-side">
+        <Field
+          label={t('settings.pharmacyAddress')}
+          maxLength={PHARMACY_ADDRESS_MAX}
+          {...form.box('pharmacyAddress')}
+          {...box}
+        />
+        <Field
+          label={t('settings.pharmacyPhone')}
+          maxLength={PHARMACY_PHONE_MAX}
+          {...form.box('pharmacyPhone')}
+          {...box}
+        />
+      </div>
+      <div className="buttons">
+        <button type="submit" className="button" aria-disabled={busy || typed.length === 0}>
+          {t('settings.saveDetails')}
+        </button>
+        {form.problem && <ErrorLine>{form.problem}</ErrorLine>}
+      </div>
+    </form>
+  )
+}
