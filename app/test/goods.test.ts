@@ -1,7 +1,7 @@
 /** Goods come in, are ordered and paid for, by who never waits while each answer takes its time. */
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { expectUsableInEveryWindow, press, scan } from './counter.ts'
+import { expectUsableInEveryWindow, press } from './counter.ts'
 import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
 
@@ -44,9 +44,10 @@ test('a delivery of ten lines is typed in on credit', async () => {
   await press(page, 'Control+4')
   await page.getByRole('tab', { name: 'Deliveries' }).click()
   await press(page, 'INV-7', 'Enter')
-  await scan(page, '4006381333931')
-  await refused('That was a barcode.')
-  await press(page, 'osu', 'Enter')
+  // A scan is no supplier, not even from a scanner that types as slowly as a person.
+  await press(page, '4006381333931', 'Enter', 'Enter')
+  await refused('Type the Supplier’s name.')
+  await press(page, 'Escape', 'Escape', 'osu', 'Enter')
   await page.getByRole('heading', { name: 'Add a Supplier' }).waitFor()
   await press(page, 'Enter')
   const lines = [...GOODS, 'Amoxicillin', 'Bitters']
@@ -76,4 +77,42 @@ test('a delivery of ten lines is typed in on credit', async () => {
   expect(await pc.db.selectFrom('batches').select('id').where('batch_number', 'like', 'NEW%').execute()).toHaveLength(
     10,
   )
+})
+
+test('a supplier is paid partly from the till, and never more than they are owed', async () => {
+  const { page, pc } = counter
+  const { supplierId } = await pc.core.execute({ type: 'addSupplier', name: 'Osu Wholesale', phone: '030 222' })
+  const line = { ...counter.goods, quantity: 2, batchNumber: 'NEW', expiry: '2031-01-31', costPerPack: 5000 }
+  const delivery = { supplierInvoiceNumber: 'INV-7', supplierId, onCredit: true, lines: [line] }
+  await pc.core.execute({ type: 'recordDelivery', ...delivery })
+  const balance = async () => (await pc.core.query({ type: 'supplier', supplierId })).balance
+
+  await press(page, 'Control+4')
+  await page.getByRole('tab', { name: 'Suppliers' }).click()
+  await said('Delivery INV-7 on credit')
+  await expectUsableInEveryWindow(page)
+  await pressOn('Pay Supplier')
+  await press(page, '100.01', 'Enter')
+  await refused('Osu Wholesale is owed GHS 100.00: pay that or less.')
+  await expectUsableInEveryWindow(page)
+  // Another PC pays some of it first: that is said before anybody is called over.
+  await pc.core.execute({ type: 'recordSupplierPayment', supplierId, amount: 4000, method: 'cash' })
+  await press(page, '100', 'Enter')
+  await refused('Osu Wholesale is owed GHS 60.00: pay that or less.')
+  await press(page, '25', 'Enter', 'Enter', 'Enter', '4071', 'Enter', 'Enter')
+  await said('Paid Osu Wholesale GHS 25.00 from the till. Now owed GHS 35.00.')
+  expect(await balance()).toBe(3500)
+
+  await pressOn('Adjust balance')
+  await press(page, '35.01', 'Enter')
+  await refused('Osu Wholesale is owed only GHS 35.00.')
+  await press(page, 'Escape')
+
+  // What another PC changed meanwhile is not put back.
+  await pressOn('Change details')
+  await pc.core.execute({ type: 'changeSupplier', supplierId, phone: '024 555 0100' })
+  await press(page, ' Ltd', 'Enter')
+  await said('Saved.')
+  const { rows } = await pc.core.query({ type: 'suppliers' })
+  expect(rows).toMatchObject([{ name: 'Osu Wholesale Ltd', phone: '024 555 0100' }])
 })

@@ -1,3 +1,5 @@
-import { ComingPlace } from '../../coming-place.tsx'
+import type { ScreenProps } from '../../screen-props.ts'
+import { SuppliersList } from './suppliers-list.tsx'
+import './suppliers.css'
 
-export const SuppliersScreen = () => <ComingPlace screen="suppliers" />
+export const SuppliersScreen = (props: ScreenProps) => <SuppliersList {...props} />

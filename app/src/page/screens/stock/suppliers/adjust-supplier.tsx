@@ -1,0 +1,67 @@
+import { PROTECTED_ACTIONS } from '@corvessa/domain-core/rules'
+import { useState } from 'react'
+import { t } from '../../../../shared/texts/index.ts'
+import { ApprovalDrawer } from '../../../dialogs/approval/approval-drawer.tsx'
+import { BalanceAdjustDrawer } from '../../../dialogs/balance/balance-adjust-drawer.tsx'
+import { writerClient } from '../../../kit/clients/writer-client.ts'
+import { LocalMoney, SignedMoney } from '../../../kit/formats/local-money.tsx'
+import { formatLocalMoney } from '../../../kit/formats/money.ts'
+import type { Session } from '../../session.ts'
+import type { Supplier } from '../supplier-reads.ts'
+import { type SupplierDone, supplierDone } from './supplier-done.ts'
+
+/** What was owed before this system can only add to a balance. */
+const supplierAdjustmentReasons = (amount: number): readonly string[] =>
+  PROTECTED_ACTIONS.supplierAdjustment.reasons.filter(reason => amount > 0 || reason !== 'openingBalance')
+
+interface AdjustSupplierProps {
+  supplier: Supplier
+  session: Session
+  onAdjusted: (done: SupplierDone) => void
+  onCancel: () => void
+}
+
+/** What the pharmacy owes is put right: first by how much, then who approves it. */
+export const AdjustSupplier = ({ supplier, session, onAdjusted, onCancel }: AdjustSupplierProps) => {
+  const { supplierId, name, balance } = supplier
+  const [amount, setAmount] = useState<number | null>(null)
+  if (amount === null) {
+    return (
+      <BalanceAdjustDrawer
+        account={supplier}
+        owedToPharmacy={false}
+        intro={
+          balance > 0
+            ? t('supplierAdjust.intro', { name, balance: formatLocalMoney(balance) })
+            : t('supplierAdjust.introNone', { name })
+        }
+        initialDirection={balance > 0 ? 'down' : 'up'}
+        onNext={setAmount}
+        onCancel={onCancel}
+      />
+    )
+  }
+
+  const adjust = async (approvalId: string): Promise<SupplierDone> => {
+    const adjusted = await writerClient.execute({ type: 'adjustSupplierBalance', supplierId, amount, approvalId })
+    return supplierDone(supplierId, t('supplierAdjust.done', { name, balance: formatLocalMoney(adjusted.balance) }))
+  }
+
+  return (
+    <ApprovalDrawer
+      action={{ kind: 'supplierAdjustment', supplierId, amount }}
+      title={t('supplierAdjust.title', { name })}
+      summary={[
+        { label: t('adjust.summaryAmount'), value: <SignedMoney>{amount}</SignedMoney>, lead: true },
+        { label: t('supplierPay.summaryOwed'), value: <LocalMoney>{balance}</LocalMoney> },
+        { label: t('supplierPay.summaryAfter'), value: <LocalMoney>{balance + amount}</LocalMoney> },
+      ]}
+      confirmLabel={t('adjust.confirm')}
+      requester={session}
+      reasons={supplierAdjustmentReasons(amount)}
+      onApproved={adjust}
+      onDone={onAdjusted}
+      onCancel={onCancel}
+    />
+  )
+}

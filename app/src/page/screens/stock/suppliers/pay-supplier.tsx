@@ -1,0 +1,159 @@
+import { SUPPLIER_PAYMENT_METHODS, SUPPLIER_REFERENCE_MAX } from '@corvessa/domain-core/rules'
+import { useState } from 'react'
+import { t } from '../../../../shared/texts/index.ts'
+import { ApprovalDrawer } from '../../../dialogs/approval/approval-drawer.tsx'
+import { repaymentAmount } from '../../../dialogs/balance/owed-amounts.ts'
+import { writerClient } from '../../../kit/clients/writer-client.ts'
+import { LocalMoney } from '../../../kit/formats/local-money.tsx'
+import { formatLocalMoney } from '../../../kit/formats/money.ts'
+import { openDrawerForCash } from '../../../kit/hardware/cash-drawer.tsx'
+import { AmountEntry } from '../../../kit/inputs/amount-entry.tsx'
+import { Field } from '../../../kit/inputs/field.tsx'
+import { FormDrawer } from '../../../kit/inputs/form-drawer.tsx'
+import { Icon } from '../../../kit/inputs/icon.tsx'
+import { refuseForm } from '../../../kit/inputs/sending.ts'
+import { useForm } from '../../../kit/inputs/use-form.ts'
+import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
+import type { Session } from '../../session.ts'
+import { readSupplier, type Supplier } from '../supplier-reads.ts'
+import { type SupplierDone, supplierDone } from './supplier-done.ts'
+
+const { query, execute } = writerClient
+
+interface PaySupplierProps {
+  supplier: Supplier
+  session: Session
+  onPaid: (done: SupplierDone) => void
+  onCancel: () => void
+}
+
+/** Some of what a supplier is owed, or all of it. Cash from the till is a payout too, which somebody approves. */
+export const PaySupplier = ({ supplier, session, onPaid, onCancel }: PaySupplierProps) => {
+  /** What is to come out of the till, of how much that is owed by then. */
+  const [fromTill, takeFromTill] = useState<{ amount: number; balance: number } | null>(null)
+  if (!fromTill) {
+    return <PaymentForm {...{ supplier, session, onPaid, onCancel }} onFromTill={takeFromTill} />
+  }
+
+  const { supplierId, name } = supplier
+  const { amount, balance } = fromTill
+  const pay = async (approvalId: string): Promise<SupplierDone> => {
+    const payment = { supplierId, amount, method: 'till', approvalId } as const
+    const { payoutId, balance: left } = await execute({ type: 'recordSupplierPayment', ...payment })
+    const values = { name, amount: formatLocalMoney(amount), balance: formatLocalMoney(left) }
+    const drawer = payoutId === null ? null : openDrawerForCash({ kind: 'payout', payoutId })
+    return supplierDone(supplierId, t('suppliers.paidTill', values), drawer)
+  }
+
+  return (
+    <ApprovalDrawer
+      action={{ kind: 'cashPayout', amount }}
+      title={t('supplierPay.approveTitle', { name })}
+      summary={[
+        { label: t('supplierPay.summaryAmount'), value: <LocalMoney>{amount}</LocalMoney>, lead: true },
+        { label: t('supplierPay.summaryOwed'), value: <LocalMoney>{balance}</LocalMoney> },
+        { label: t('supplierPay.summaryAfter'), value: <LocalMoney>{balance - amount}</LocalMoney> },
+      ]}
+      confirmLabel={t('supplierPay.approveConfirm')}
+      requester={session}
+      reasons={['supplierPayment']}
+      onApproved={pay}
+      onDone={onPaid}
+      onCancel={onCancel}
+    />
+  )
+}
+
+interface PaymentFormProps extends PaySupplierProps {
+  onFromTill: (payment: { amount: number; balance: number }) => void
+}
+
+const PaymentForm = ({ supplier, session, onPaid, onCancel, onFromTill }: PaymentFormProps) => {
+  const { supplierId, name, balance } = supplier
+  const maySell = session.permissions.includes('sell')
+  const methods = SUPPLIER_PAYMENT_METHODS.filter(method => method !== 'till' || maySell)
+  const form = useForm(
+    { amount: '', method: (maySell ? 'till' : 'cash') as (typeof methods)[number], reference: '' },
+    {
+      boxOf: code => (code === 'invalidAmount' || code === 'supplierPaymentTooLarge' ? 'amount' : ''),
+      scanned: box => t(box === 'reference' ? 'rx.scanned' : 'supplierPay.amountNeeded'),
+    },
+  )
+  const { method, reference } = form.typed
+  const hasReference = method === 'momo' || method === 'bank'
+  const paid = repaymentAmount(form.typed.amount, balance)
+
+  const readAmount = (owed: number): number => {
+    const typed = repaymentAmount(form.typed.amount, owed)
+    if (typed.ok) return typed.amount
+    const tooMuch = t('supplierPay.tooMuch', { name, balance: formatLocalMoney(owed) })
+    return refuseForm(typed.problem === 'tooMuch' ? tooMuch : t('supplierPay.amountNeeded'), 'amount')
+  }
+
+  /** Nobody is called over to approve what is refused after that. */
+  const takeFromTill = async () => {
+    const amount = readAmount(balance)
+    const till = await query({ type: 'tillSession' })
+    if (!till) return refuseForm(t('error.noOpenTillSession'))
+    if (till.handoverDue) return refuseForm(t('error.tillHandoverDue'))
+    const now = (await readSupplier(supplierId))?.balance ?? balance
+    if (amount > now) readAmount(now)
+    return { amount, balance: now }
+  }
+
+  const pay = async (): Promise<SupplierDone> => {
+    const amount = readAmount(balance)
+    const said = hasReference && reference.trim()
+    const payment = { supplierId, amount, method, ...(said && { reference: said }) }
+    const { balance: left } = await execute({ type: 'recordSupplierPayment', ...payment })
+    const values = { name, amount: formatLocalMoney(amount), balance: formatLocalMoney(left) }
+    return supplierDone(supplierId, t('suppliers.paid', values))
+  }
+
+  return (
+    <FormDrawer
+      className="supplier-pay"
+      form={form}
+      title={t('supplierPay.title', { name })}
+      intro={t('supplierPay.intro', { name, balance: formatLocalMoney(balance) })}
+      confirmLabel={
+        method === 'till'
+          ? t('supplierPay.next')
+          : t('supplierPay.confirm', { amount: paid.ok ? formatLocalMoney(paid.amount) : '' })
+      }
+      cancelLabel={t('supplierPay.cancel')}
+      onConfirm={() => (method === 'till' ? form.send(takeFromTill, onFromTill) : form.send(pay, onPaid))}
+      onCancel={onCancel}
+    >
+      <ViewSwitch
+        label={t('supplierPay.method')}
+        views={methods}
+        shown={method}
+        labelOf={one => t(`supplierPay.method.${one}`)}
+        onShow={chosen => {
+          form.change({ method: chosen })
+          form.focus('amount')
+        }}
+      />
+      <AmountEntry
+        label={t('supplierPay.amount')}
+        placeholder={t('supplierPay.amountPlaceholder', { amount: formatLocalMoney(balance) })}
+        {...form.box('amount')}
+      >
+        <p className="key-hint">
+          {method === 'till' && <Icon name="lock" size={14} />}
+          {t(method === 'till' ? 'supplierPay.tillHelp' : 'supplierPay.otherHelp')}
+        </p>
+        {hasReference && (
+          <Field
+            label={t('supplierPay.reference')}
+            note={t('supplierForm.optional')}
+            placeholder={t('supplierPay.referencePlaceholder')}
+            maxLength={SUPPLIER_REFERENCE_MAX}
+            {...form.box('reference')}
+          />
+        )}
+      </AmountEntry>
+    </FormDrawer>
+  )
+}
