@@ -29,6 +29,7 @@ beforeEach(async () => {
   await counter.page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
   counter.page.setDefaultTimeout(12_000)
   counter.takes = 300
+  counter.says.hardware = { ok: true, paper: '80mm' }
   return () => counter.close()
 })
 
@@ -115,4 +116,30 @@ test('a supplier is paid partly from the till, and never more than they are owed
   await said('Saved.')
   const { rows } = await pc.core.query({ type: 'suppliers' })
   expect(rows).toMatchObject([{ name: 'Osu Wholesale Ltd', phone: '024 555 0100' }])
+})
+
+test('an order is typed in, made once, printed and copied', async () => {
+  const { page, pc } = counter
+  await pc.core.execute({ type: 'addSupplier', name: 'Osu Wholesale' })
+  await press(page, 'Control+4')
+  await page.getByRole('tab', { name: 'Suppliers' }).click()
+  await said('No Deliveries or payments yet.')
+  await pressOn('New Purchase Order')
+  await press(page, 'gauz', 'Enter', '12', 'Enter', 'hone', 'Enter', '0', 'Enter', 'gauz', 'Enter')
+  await page.getByLabel('Quantity, line 2').waitFor()
+  await expectUsableInEveryWindow(page)
+  await pressOn('Make Purchase Order')
+  await refused('Line 2: type how many, a whole number above zero.')
+  await press(page, '3')
+  await pressOn('Make Purchase Order')
+  await press(page, 'Enter', 'Enter')
+  await said(/^Purchase Order \S+-P000001 made for Osu Wholesale\.$/)
+  await said('1. Gauze: 12')
+  expect(await pc.core.query({ type: 'purchaseOrders' })).toMatchObject({ total: 1, rows: [{ lineCount: 2 }] })
+  await expectUsableInEveryWindow(page)
+
+  await pressOn('Copy for WhatsApp')
+  await said('Copied. Paste it into the Supplier’s WhatsApp chat.')
+  await pressOn('Print')
+  await said('Purchase Order printed.')
 })

@@ -39,7 +39,7 @@ export const openToldPage = async (
     if (told.takes > 0) await new Promise(resolve => setTimeout(resolve, told.takes))
     if (request.kind === 'execute') return pc.core.execute(request.command as never)
     if (request.kind === 'query') return pc.core.query(request.query as never)
-    if (request.kind === 'hardware') return { drawer: null, receipt: null }
+    if (request.kind === 'hardware') return told.says.hardware ?? { drawer: null, receipt: null }
     return told.says[request.kind]
   }
   const page = await openCounterPage(browser, {

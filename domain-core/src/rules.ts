@@ -39,6 +39,7 @@ export type { RecordSale } from './selling/sales/sale-recording.ts'
 export { buyerNameOf, isBlank, MOMO_REFERENCE_MAX, TIN_MAX, tinOf } from './selling/sales/sale-texts.ts'
 export type { LineEntered } from './selling/sales/sales.ts'
 export type { NewDelivery } from './stock/deliveries.ts'
+export type { NewPurchaseOrder } from './stock/orders/purchase-orders.ts'
 export {
   PURCHASE_ORDER_NOTE_MAX,
   SUPPLIER_NAME_MAX,

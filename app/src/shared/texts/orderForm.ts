@@ -12,7 +12,6 @@ export const orderForm = {
   'orderForm.col.pack': 'Pack Level',
   'orderForm.col.quantity': 'Quantity',
   'orderForm.label.pack': 'Pack Level, line {line}',
-  'orderForm.packOption': '{packLevel} ({baseUnits} {baseUnit})',
   'orderForm.label.quantity': 'Quantity, line {line}',
   'orderForm.remove': 'Remove line {line}, {name}',
   'orderForm.note': 'Note to the Supplier',

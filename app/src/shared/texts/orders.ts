@@ -26,4 +26,5 @@ export const orders = {
   'orders.whatsapp': 'WhatsApp message',
   'orders.preview': 'Printed',
   'orders.previewLabel': 'Purchase Order {number} as it prints',
+  'orders.copyInstead': 'WhatsApp didn’t open. Copy the message instead, and paste it into the Supplier’s chat.',
 } as const satisfies Family<'orders'>

@@ -85,6 +85,14 @@ export interface NewPurchaseOrderLine {
   quantity: number
 }
 
+export interface NewPurchaseOrder {
+  /** Of the form that it was typed into: sent again, it is made once. */
+  purchaseOrderId?: string
+  supplierId: string
+  lines: NewPurchaseOrderLine[]
+  note?: string | null
+}
+
 export interface PurchaseOrderRow {
   purchaseOrderId: string
   number: string
@@ -124,13 +132,7 @@ export const openPurchaseOrders = ({ db, scope, device, ids, writeAs, requireAct
 
   return {
     commands: {
-      createPurchaseOrder: async (asked: {
-        /** Of the form that it was typed into: sent again, it is made once. */
-        purchaseOrderId?: string
-        supplierId: string
-        lines: NewPurchaseOrderLine[]
-        note?: string | null
-      }) => {
+      createPurchaseOrder: async (asked: NewPurchaseOrder) => {
         const { lines: wanted } = asked
         if (!Array.isArray(wanted) || wanted.length === 0 || wanted.length > PURCHASE_ORDER_LINES_MAX) {
           refuse('invalidPurchaseOrder', `A Purchase Order lists 1 to ${PURCHASE_ORDER_LINES_MAX} Products.`)

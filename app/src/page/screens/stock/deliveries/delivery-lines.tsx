@@ -1,10 +1,10 @@
-import { BATCH_NUMBER_MAX, countedUnit } from '@corvessa/domain-core/rules'
+import { BATCH_NUMBER_MAX } from '@corvessa/domain-core/rules'
 import type { KeyboardEvent } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { useToday } from '../../../kit/formats/clock.ts'
 import { CURRENCY, TIME_ZONE } from '../../../kit/formats/country.ts'
 import { DateField } from '../../../kit/inputs/date-field.tsx'
-import { Icon } from '../../../kit/inputs/icon.tsx'
+import { PackLevelCell, RemoveCell } from '../typed-line.tsx'
 import { boxOfLine, type DeliveryDraftLine, type LineField } from './delivery-form.ts'
 
 interface DeliveryLinesProps {
@@ -72,7 +72,7 @@ interface DeliveryLineProps extends Pick<DeliveryLinesProps, 'wrongBox' | 'onLea
 
 const DeliveryLine = ({ line, number, isNew, wrongBox, onChange, onRemove, onLeave }: DeliveryLineProps) => {
   const today = useToday(TIME_ZONE)
-  const { name, baseUnit, packLevels, packLevel, expiry } = line
+  const { name, expiry } = line
   const hasPassed = expiry !== '' && expiry < today
 
   /** Enter leads from box to box, and from the last one to the next line. */
@@ -97,24 +97,11 @@ const DeliveryLine = ({ line, number, isNew, wrongBox, onChange, onRemove, onLea
       <tr onKeyDown={onKeyDown}>
         <td>{number}</td>
         <th scope="row">{name}</th>
-        <td className="box">
-          <select
-            aria-label={t('delivery.label.pack', { line: number })}
-            value={packLevel}
-            onChange={event => onChange({ packLevel: event.target.value })}
-          >
-            {packLevels.map(level => (
-              <option key={level.name} value={level.name}>
-                {t('delivery.packOption', {
-                  packLevel: level.name,
-                  baseUnits: level.baseUnits,
-                  baseUnit: countedUnit(baseUnit, level.baseUnits),
-                })}
-              </option>
-            ))}
-          </select>
-          <Icon name="chevronDown" size={16} />
-        </td>
+        <PackLevelCell
+          label={t('delivery.label.pack', { line: number })}
+          line={line}
+          onChange={packLevel => onChange({ packLevel })}
+        />
         <td className="box end">
           <input
             aria-label={t('delivery.label.quantity', { line: number })}
@@ -149,16 +136,7 @@ const DeliveryLine = ({ line, number, isNew, wrongBox, onChange, onRemove, onLea
             onChange={event => onChange({ costText: event.target.value })}
           />
         </td>
-        <td className="remove">
-          <button
-            type="button"
-            className="clear"
-            aria-label={t('delivery.removeLine', { line: number, name })}
-            onClick={onRemove}
-          >
-            <Icon name="close" size={16} />
-          </button>
-        </td>
+        <RemoveCell label={t('delivery.removeLine', { line: number, name })} onRemove={onRemove} />
       </tr>
       {hasPassed && (
         <tr className="line-note">

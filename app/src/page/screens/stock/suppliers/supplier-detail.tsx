@@ -9,6 +9,7 @@ import type { Supplier } from '../supplier-reads.ts'
 interface SupplierDetailProps {
   supplier: Supplier
   onPay: () => void
+  onOrder: () => void
   onEdit: () => void
   onAdjust: () => void
   /** Their history. */
@@ -16,7 +17,7 @@ interface SupplierDetailProps {
 }
 
 /** What a supplier is owed, how they are reached, and what can be done about it. */
-export const SupplierDetail = ({ supplier, onPay, onEdit, onAdjust, children }: SupplierDetailProps) => {
+export const SupplierDetail = ({ supplier, onPay, onOrder, onEdit, onAdjust, children }: SupplierDetailProps) => {
   const { name, balance, lastDeliveryAt, phone, notes } = supplier
   return (
     <>
@@ -55,6 +56,9 @@ export const SupplierDetail = ({ supplier, onPay, onEdit, onAdjust, children }: 
             )}
           </dl>
           <div className="buttons">
+            <button type="button" className="button" onClick={onOrder}>
+              {t('suppliers.order')}
+            </button>
             <button type="button" className="button" onClick={onEdit}>
               {t('suppliers.edit')}
             </button>

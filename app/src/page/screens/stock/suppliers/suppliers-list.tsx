@@ -14,7 +14,7 @@ import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import { useDeeds } from '../../../kit/reads/use-deeds.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import { SupplierForm } from '../supplier-form.tsx'
-import { readSupplier, type Supplier } from '../supplier-reads.ts'
+import { type PickedSupplier, pickedSupplier, readSupplier, type Supplier } from '../supplier-reads.ts'
 import { AdjustSupplier } from './adjust-supplier.tsx'
 import { PaySupplier } from './pay-supplier.tsx'
 import { dayOf, SupplierDetail } from './supplier-detail.tsx'
@@ -26,11 +26,13 @@ type Doing = { what: 'add' } | { what: 'edit' | 'pay' | 'adjust'; supplier: Supp
 
 interface SuppliersListProps extends Pick<ScreenProps, 'session' | 'onChanged'> {
   /** The way to the screen's other list. */
-  views?: ReactNode
+  views: ReactNode
+  /** Starts a purchase order for them. */
+  onOrder: (supplier: PickedSupplier) => void
 }
 
 /** Who the pharmacy buys from, what it owes each, and what is paid of it. */
-export const SuppliersList = ({ session, onChanged, views }: SuppliersListProps) => {
+export const SuppliersList = ({ session, onChanged, views, onOrder }: SuppliersListProps) => {
   const filter = useListFilter('suppliers.list', {
     narrows: { filter: SUPPLIER_FILTERS },
     keeps: { sort: SUPPLIER_SORTS },
@@ -124,6 +126,7 @@ export const SuppliersList = ({ session, onChanged, views }: SuppliersListProps)
             key={supplier.supplierId}
             supplier={supplier}
             onPay={() => open({ what: 'pay', supplier })}
+            onOrder={() => onOrder(pickedSupplier(supplier))}
             onEdit={() => open({ what: 'edit', supplier })}
             onAdjust={() => open({ what: 'adjust', supplier })}
           >

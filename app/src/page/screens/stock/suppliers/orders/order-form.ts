@@ -1,0 +1,116 @@
+/** What of a purchase order is typed, as it is kept while somebody types it, and what of it is sent. */
+import type { NewPurchaseOrder } from '@corvessa/domain-core/rules'
+import { type AnswerOf, errorCodeOf, type RowOf, writerClient } from '../../../../kit/clients/writer-client.ts'
+import { nameAndStrength } from '../../../../kit/formats/labels.ts'
+import { isPlainObject } from '../../../../kit/reads/drafts.ts'
+import {
+  isPackLevelList,
+  largestPackLevel,
+  type PackLevel,
+  type PickedSupplier,
+  refreshStoredSupplier,
+  storedSupplier,
+  wholeQuantityOf,
+} from '../../supplier-reads.ts'
+
+export interface PurchaseOrderDraftLine {
+  productId: string
+  name: string
+  baseUnit: string
+  packLevels: readonly PackLevel[]
+  packLevel: string
+  quantityText: string
+}
+
+export interface PurchaseOrderDraft {
+  /** Becomes the order's: however often the form is sent, there is one order. */
+  purchaseOrderId: string
+  supplier: PickedSupplier | null
+  /** A product stands there once. */
+  lines: readonly PurchaseOrderDraftLine[]
+  note: string
+}
+
+export const newOrderForm = (supplier: PickedSupplier | null): PurchaseOrderDraft => ({
+  purchaseOrderId: crypto.randomUUID(),
+  supplier,
+  lines: [],
+  note: '',
+})
+
+/** A supplier alone is soon picked again. */
+export const orderFormIsEmpty = ({ lines, note }: PurchaseOrderDraft): boolean => lines.length === 0 && note === ''
+
+const addLine = (form: PurchaseOrderDraft, line: PurchaseOrderDraftLine): PurchaseOrderDraft =>
+  form.lines.some(({ productId }) => productId === line.productId) ? form : { ...form, lines: [...form.lines, line] }
+
+type Product = Pick<RowOf<'searchProducts'>, 'productId' | 'name' | 'strength' | 'baseUnit' | 'packLevels'>
+
+const lineOf = (product: Product, packLevel: string, quantity: number): PurchaseOrderDraftLine => ({
+  productId: product.productId,
+  name: nameAndStrength(product),
+  baseUnit: product.baseUnit,
+  packLevels: product.packLevels.map(({ name, baseUnits }) => ({ name, baseUnits })),
+  packLevel,
+  quantityText: String(quantity),
+})
+
+export const addOrderLine = (form: PurchaseOrderDraft, product: Product): PurchaseOrderDraft =>
+  addLine(form, lineOf(product, largestPackLevel(product.packLevels), 1))
+
+export interface OrderProblem {
+  problem: 'supplier' | 'noLines' | 'quantity'
+  /** From 1, as people count. */
+  line: number
+  /** Which box is marked; a line's is that of its product. */
+  box: string
+}
+
+/** What of it is ordered, or the first thing that is wrong. */
+export const purchaseOrderCommand = (form: PurchaseOrderDraft): { order: NewPurchaseOrder } | OrderProblem => {
+  const { purchaseOrderId, supplier } = form
+  const note = form.note.trim()
+  if (!supplier) return { problem: 'supplier', line: 0, box: 'supplier' }
+  if (form.lines.length === 0) return { problem: 'noLines', line: 0, box: 'find' }
+  const lines: NewPurchaseOrder['lines'] = []
+  for (const [place, { productId, packLevel, quantityText }] of form.lines.entries()) {
+    const quantity = wholeQuantityOf(quantityText)
+    if (quantity === null) return { problem: 'quantity', line: place + 1, box: productId }
+    lines.push({ productId, packLevel, quantity })
+  }
+  return { order: { purchaseOrderId, supplierId: supplier.supplierId, lines, ...(note && { note }) } }
+}
+
+const LINE_TEXTS = ['productId', 'name', 'baseUnit', 'packLevel', 'quantityText'] as const
+
+const isOrderLine = (value: unknown): value is PurchaseOrderDraftLine =>
+  isPlainObject(value) && isPackLevelList(value.packLevels) && LINE_TEXTS.every(text => typeof value[text] === 'string')
+
+/** What a draft gives back; null for what is no order's form. */
+export const checkOrderDraft = (body: unknown): PurchaseOrderDraft | null => {
+  if (!isPlainObject(body)) return null
+  const { purchaseOrderId, lines, note } = body
+  const supplier = storedSupplier(body.supplier)
+  if (typeof purchaseOrderId !== 'string' || typeof note !== 'string' || supplier === undefined) return null
+  return Array.isArray(lines) && lines.every(isOrderLine) ? { purchaseOrderId, supplier, lines, note } : null
+}
+
+export interface KeptOrder {
+  form: PurchaseOrderDraft | null
+  /** What became of the form that was kept, where nobody had heard that. */
+  made: AnswerOf<'purchaseOrder'> | null
+}
+
+/** The form as it was left. One whose order is made by now is done with. */
+export const readOrderDraft = async (): Promise<KeptOrder> => {
+  const form = checkOrderDraft(await writerClient.draft({ type: 'read', draft: 'purchaseOrder' }))
+  if (!form) return { form: null, made: null }
+  const { purchaseOrderId } = form
+  const made = await writerClient.query({ type: 'purchaseOrder', purchaseOrderId }).catch((error: unknown) => {
+    if (errorCodeOf(error) !== 'unknownPurchaseOrder') throw error
+    return null
+  })
+  if (!made) return { form: { ...form, supplier: await refreshStoredSupplier(form.supplier) }, made }
+  await writerClient.draft({ type: 'clear', draft: 'purchaseOrder' })
+  return { form: null, made }
+}

@@ -1,0 +1,50 @@
+import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
+import type { Walk } from '@corvessa/testing/walk'
+import { press } from '../../../../../../test/counter.ts'
+import { pageCore, setUpOwner } from '../../../../../../test/page-core.ts'
+
+export const walk: Walk = {
+  args: [],
+  inNewPharmacy: true,
+  go: async (page, picture) => {
+    const { core } = pageCore(page)
+    await setUpOwner(page)
+    for (const name of ['Accra Medical Stores', 'Volta Pharma Wholesale']) {
+      await core.execute({ type: 'addSupplier', name, phone: name.startsWith('V') ? '024 555 0100' : null })
+    }
+    for (const product of ghanaCatalogueFixture.products.slice(0, 8)) {
+      const { name, strength, baseUnit, packLevels } = product
+      await core.execute({ type: 'addLocalProduct', name, strength, baseUnit, packLevels: [...packLevels] })
+    }
+    const names = ghanaCatalogueFixture.products.slice(0, 8).map(({ name }) => name)
+
+    await press(page, 'Control+4')
+    await page.getByRole('tab', { name: 'Suppliers' }).click()
+    await page.getByRole('button', { name: 'Purchase Orders' }).click()
+    await page.getByText('No Purchase Orders yet.').waitFor()
+    await picture('orders-none')
+    await page.getByRole('button', { name: 'New Purchase Order' }).click()
+    await press(page, 'volta', 'Enter')
+    await picture('order-empty')
+    for (const [place, name] of names.entries()) await press(page, name.slice(0, 12), 'Enter', `${place + 2}`, 'Enter')
+    await page.getByLabel('Note to the Supplier').fill('Deliver before Friday')
+    await page.getByLabel('Quantity, line 2').fill('0')
+    await page.getByRole('button', { name: 'Make Purchase Order' }).click()
+    await page.getByText('Line 2: type how many').waitFor()
+    await picture('order-problem')
+    await press(page, '4')
+    await page.getByRole('button', { name: 'Back to Purchase Orders' }).click()
+    await page.getByRole('button', { name: 'New Purchase Order' }).click()
+    await page.getByText('Picked up where you left off').waitFor()
+    await picture('order-picked-up')
+    await page.getByRole('button', { name: 'Make Purchase Order' }).click()
+    await page.getByText('made for Volta Pharma Wholesale').waitFor()
+    await page.getByText('WhatsApp message').waitFor()
+    await page.getByRole('button', { name: 'Print', exact: true }).click()
+    await page.getByText(/No printer/).waitFor()
+    await picture('orders')
+    await page.getByText('WhatsApp message').scrollIntoViewIfNeeded()
+    await page.locator('.preview').scrollIntoViewIfNeeded()
+    await picture('orders-message')
+  },
+}
