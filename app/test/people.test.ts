@@ -168,3 +168,27 @@ test('settings are saved one by one, only what was typed is sent, and the sale f
   await press(page, 'Control+1', 'para', 'Enter')
   await button(/100.00/).waitFor()
 })
+
+test('what is left to set up leads to where it is done, and the badge follows', async () => {
+  const { page, unread } = counter
+  unread.add('setupProgress')
+  await press(page, 'Control+6')
+  const tab = page.getByRole('tab', { name: /Finish setup/ })
+  await tab.click()
+  await says('Couldn’t read where setup stands just now.')
+  unread.clear()
+  await pressButton('Try again')
+  await says('4 of 6 done')
+  await expectUsableInEveryWindow(page)
+  await pressButton('Open Receipt details')
+  await box('Pharmacy name').focus()
+  await press(page, 'Osu', 'Enter')
+  await page.getByRole('tab', { name: /Finish setup.*1 setup step left/ }).waitFor()
+
+  await tab.click()
+  await pressButton('Open Opening Count')
+  await expect.poll(() => button('Opening Count').getAttribute('aria-pressed')).toBe('true')
+  await press(page, 'Control+6')
+  await pressButton('Open Stock with unknown expiry')
+  await page.getByRole('tab', { name: /Expiring/, selected: true }).waitFor()
+})

@@ -2,7 +2,9 @@
 import type { Core } from '@corvessa/domain-core'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { hasSeveralPcs } from '../../../kit/reads/pcs-list.ts'
+import { type Left, leave } from '../../../kit/reads/screen-memory.ts'
 import type { ScreenId } from '../../navigation.ts'
+import { COUNTS_VIEW, EXPIRY_VIEW } from '../../views.ts'
 
 export interface SetupFacts {
   staffCount: number
@@ -35,22 +37,33 @@ export const readSetupFacts = async (query: Core['query'] = writerClient.query):
   }
 }
 
-interface SetupItem {
+export interface SetupItem {
   id: 'staff' | 'receipts' | 'hardware' | 'mainPc' | 'openingCount' | 'unknownExpiry' | 'prices'
   done: boolean
-  /** Where it is done. */
+  /** Where it is done, and at which of its views. */
   screen: ScreenId
+  view?: Left
 }
 
 /** In the order in which they are listed. */
-const setupChecklist = (facts: SetupFacts): SetupItem[] => {
+export const setupChecklist = (facts: SetupFacts): SetupItem[] => {
   const items: SetupItem[] = [
     { id: 'staff', done: facts.staffCount > 1, screen: 'staff' },
     { id: 'receipts', done: facts.pharmacyName !== null, screen: 'settings' },
     { id: 'hardware', done: facts.printerChosen, screen: 'hardware' },
-    { id: 'mainPc', done: facts.mainPc !== null, screen: 'pcs' },
-    { id: 'openingCount', done: facts.counted >= facts.stockItems, screen: 'counts' },
-    { id: 'unknownExpiry', done: facts.unknownExpiryBatches === 0, screen: 'expired' },
+    { id: 'mainPc', done: facts.mainPc !== null, screen: 'settings' },
+    {
+      id: 'openingCount',
+      done: facts.counted >= facts.stockItems,
+      screen: 'counts',
+      view: leave(COUNTS_VIEW, 'opening'),
+    },
+    {
+      id: 'unknownExpiry',
+      done: facts.unknownExpiryBatches === 0,
+      screen: 'expired',
+      view: leave(EXPIRY_VIEW, 'unknown'),
+    },
     { id: 'prices', done: facts.pricesToReview === 0, screen: 'prices' },
   ]
   return items.filter(({ id }) => id !== 'mainPc' || facts.severalPcs)
