@@ -8,6 +8,7 @@ import path from 'node:path'
 import { openRecords, program } from '@corvessa/app/testing'
 import { chanceOf, gtinOf, makeCatalogue, openTill } from '@corvessa/testing'
 import { startProgram } from '@corvessa/testing/program'
+import { drawnAfter } from './drawn.ts'
 import { measure, median } from './measure.ts'
 
 const userData = await mkdtemp(path.join(tmpdir(), 'sale-screen-bench-'))
@@ -34,48 +35,26 @@ await page.keyboard.type('4071')
 await page.keyboard.press('Enter')
 await page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
 
-/** From the key's own time until the first frame that shows what it brings. */
-const drawnAfter = async (key: string, brings: string): Promise<number> => {
-  await page.evaluate(`{
-    window.drawn = new Promise(resolve => {
-      addEventListener('keydown', ({ timeStamp }) => {
-        const look = () => {
-          if (!(${brings})) return
-          watch.disconnect()
-          requestAnimationFrame(() => {
-            const painted = new MessageChannel()
-            painted.port1.onmessage = () => resolve(performance.now() - timeStamp)
-            painted.port2.postMessage(null)
-          })
-        }
-        const watch = new MutationObserver(look)
-        watch.observe(document.body, { subtree: true, childList: true, characterData: true, attributes: true })
-      }, { capture: true, once: true })
-    })
-    undefined
-  }`)
-  await page.keyboard.press(key)
-  return Number(await page.evaluate('drawn'))
-}
-
 const RUNS = 25
 const times: Record<'word' | 'scan' | 'search' | 'sale', number[]> = { word: [], scan: [], search: [], sale: [] }
 await page.evaluate(`addEventListener('keydown', ({ key }) => {
   if (key === 'F12') document.body.dataset.word = Number(document.body.dataset.word ?? 0) + 1
 })`)
 for (const [run, { gtin }] of stocked.slice(0, RUNS).entries()) {
-  times.word.push(await drawnAfter('F12', `document.body.dataset.word === '${run + 1}'`))
+  times.word.push(await drawnAfter(page, 'F12', `document.body.dataset.word === '${run + 1}'`))
   await page.keyboard.type(gtin)
-  times.scan.push(await drawnAfter('Enter', `document.querySelector('.lines > li')`))
+  times.scan.push(await drawnAfter(page, 'Enter', `document.querySelector('.lines > li')`))
 
   await page.keyboard.type(run % 2 === 0 ? 'par' : 'amo')
   await page.locator('.matches[aria-busy=false] > .match').first().waitFor()
-  times.search.push(await drawnAfter(run % 2 === 0 ? 'a' : 'x', `document.querySelector('.matches[aria-busy=false]')`))
+  times.search.push(
+    await drawnAfter(page, run % 2 === 0 ? 'a' : 'x', `document.querySelector('.matches[aria-busy=false]')`),
+  )
 
   await page.keyboard.press('Escape')
   await page.keyboard.press('Enter')
   await page.getByRole('dialog').waitFor()
-  times.sale.push(await drawnAfter('Enter', `document.querySelector('.done-panel')`))
+  times.sale.push(await drawnAfter(page, 'Enter', `document.querySelector('.done-panel')`))
   await page.waitForTimeout(500) // until then a key leaves the change where it is
   await page.keyboard.press('Enter')
   await page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
