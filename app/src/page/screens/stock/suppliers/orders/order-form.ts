@@ -12,6 +12,7 @@ import {
   storedSupplier,
   wholeQuantityOf,
 } from '../../supplier-reads.ts'
+import { type Suggestion, suggestedPacks } from './running-low.ts'
 
 export interface PurchaseOrderDraftLine {
   productId: string
@@ -57,6 +58,13 @@ const lineOf = (product: Product, packLevel: string, quantity: number): Purchase
 
 export const addOrderLine = (form: PurchaseOrderDraft, product: Product): PurchaseOrderDraft =>
   addLine(form, lineOf(product, largestPackLevel(product.packLevels), 1))
+
+/** What runs low, in the packs that are suggested. */
+export const addSuggestedLines = (form: PurchaseOrderDraft, suggestions: readonly Suggestion[]): PurchaseOrderDraft =>
+  suggestions.reduce((now, suggestion) => {
+    const { packLevel, packs } = suggestedPacks(suggestion)
+    return addLine(now, lineOf(suggestion, packLevel, packs))
+  }, form)
 
 export interface OrderProblem {
   problem: 'supplier' | 'noLines' | 'quantity'

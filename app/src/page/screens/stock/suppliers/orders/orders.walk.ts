@@ -1,4 +1,5 @@
 import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
+import { stockShelves } from '@corvessa/testing'
 import type { Walk } from '@corvessa/testing/walk'
 import { press } from '../../../../../../test/counter.ts'
 import { pageCore, setUpOwner } from '../../../../../../test/page-core.ts'
@@ -18,6 +19,20 @@ export const walk: Walk = {
     }
     const names = ghanaCatalogueFixture.products.slice(0, 8).map(({ name }) => name)
 
+    const shelved = await stockShelves(pageCore(page), [
+      'Adhesive plasters',
+      'Cetirizine 10mg',
+      'Gauze swabs',
+      'Zinc 20mg',
+    ])
+    const { rows: suppliers } = await core.query({ type: 'suppliers', text: 'volta' })
+    for (const [place, goods] of shelved.entries()) {
+      await core.execute({ type: 'setReorderLevel', stockItemId: goods.stockItemId, reorderLevel: 20_000 })
+      if (place > 1) continue
+      const line = { ...goods, quantity: 3, batchNumber: 'NEW', expiry: '2031-01-31', costPerPack: 900 }
+      const delivery = { supplierInvoiceNumber: 'INV-1', supplierId: suppliers[0]?.supplierId, lines: [line] }
+      await core.execute({ type: 'recordDelivery', ...delivery })
+    }
     await press(page, 'Control+4')
     await page.getByRole('tab', { name: 'Suppliers' }).click()
     await page.getByRole('button', { name: 'Purchase Orders' }).click()
@@ -25,7 +40,11 @@ export const walk: Walk = {
     await picture('orders-none')
     await page.getByRole('button', { name: 'New Purchase Order' }).click()
     await press(page, 'volta', 'Enter')
+    await page.getByText('Last delivered by Volta').waitFor()
     await picture('order-empty')
+    await page.getByRole('button', { name: 'Add all from this Supplier' }).click()
+    await page.getByRole('button', { name: 'Cetirizine 10mg is on the order' }).waitFor()
+    await page.getByRole('combobox', { name: 'Find a Product' }).focus()
     for (const [place, name] of names.entries()) await press(page, name.slice(0, 12), 'Enter', `${place + 2}`, 'Enter')
     await page.getByLabel('Note to the Supplier').fill('Deliver before Friday')
     await page.getByLabel('Quantity, line 2').fill('0')

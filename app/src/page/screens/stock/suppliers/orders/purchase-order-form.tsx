@@ -12,6 +12,7 @@ import { ErrorLine } from '../../../../kit/inputs/notice.tsx'
 import { refuseForm, useSending } from '../../../../kit/inputs/sending.ts'
 import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
 import { useDraftAutosave } from '../../../../kit/reads/drafts.ts'
+import type { Session } from '../../../session.ts'
 import { DraftStrip } from '../../draft-strip.tsx'
 import { scannedProduct } from '../../scanned-product.ts'
 import { SupplierPicker } from '../../supplier-picker.tsx'
@@ -19,6 +20,7 @@ import type { PickedSupplier } from '../../supplier-reads.ts'
 import { PackLevelCell, RemoveCell } from '../../typed-line.tsx'
 import {
   addOrderLine,
+  addSuggestedLines,
   newOrderForm,
   type OrderProblem,
   orderFormIsEmpty,
@@ -26,6 +28,7 @@ import {
   type PurchaseOrderDraftLine,
   purchaseOrderCommand,
 } from './order-form.ts'
+import { RunningLowPanel, startsOpen } from './running-low-panel.tsx'
 
 const FIND = 'order-find'
 const PRODUCTS_SHOWN = 8
@@ -40,7 +43,7 @@ export interface OpenOrder {
 
 interface PurchaseOrderFormProps {
   open: OpenOrder
-  mayAddSupplier: boolean
+  session: Session
   onMade: (purchaseOrderId: string, text: string) => void
   /** With what is kept of it; null when there is nothing. */
   onLeave: (form: PurchaseOrderDraft | null) => void
@@ -50,9 +53,10 @@ const problemText = ({ problem, line }: OrderProblem): string =>
   problem === 'quantity' ? t('orderForm.problem.quantity', { line }) : t(`orderForm.problem.${problem}`)
 
 /** What is to be ordered, line by line. */
-export const PurchaseOrderForm = ({ open, mayAddSupplier, onMade, onLeave }: PurchaseOrderFormProps) => {
+export const PurchaseOrderForm = ({ open, session, onMade, onLeave }: PurchaseOrderFormProps) => {
   const [form, setForm] = useState(open.form)
   const [pickedUp, setPickedUp] = useState(open.pickedUp)
+  const [runningLow, showRunningLow] = useState(startsOpen)
   const find = useRef<HTMLInputElement>(null)
   const { busy, problem, wrongBox, formRef, say, send } = useSending()
   const looking = useSending({ otherProblem: 'read.failed' })
@@ -107,9 +111,9 @@ export const PurchaseOrderForm = ({ open, mayAddSupplier, onMade, onLeave }: Pur
       },
     )
 
-  return (
+  const shown = (
     <div className="one-side" ref={formRef}>
-      <section className="side-ground one-side">
+      <section className="side-ground one-side order-form">
         <header className="order-head">
           <div>
             <h1>{t('orderForm.title')}</h1>
@@ -133,7 +137,7 @@ export const PurchaseOrderForm = ({ open, mayAddSupplier, onMade, onLeave }: Pur
             picked={form.supplier}
             onChange={supplier => edit(now => ({ ...now, supplier }))}
             nextField={FIND}
-            mayAdd={mayAddSupplier}
+            mayAdd={session.permissions.includes('editStockItems')}
             invalid={wrongBox === 'supplier'}
             autoFocus={open.form.supplier === null}
           />
@@ -179,6 +183,20 @@ export const PurchaseOrderForm = ({ open, mayAddSupplier, onMade, onLeave }: Pur
           {t(busy ? 'orderForm.creating' : 'orderForm.create')}
         </button>
       </footer>
+    </div>
+  )
+
+  if (!session.permissions.includes('viewStockAnalytics')) return shown
+  return (
+    <div className={runningLow ? 'sides' : 'sides order-alone'}>
+      {shown}
+      <RunningLowPanel
+        open={runningLow}
+        onOpen={showRunningLow}
+        supplier={form.supplier}
+        ordered={new Set(form.lines.map(({ productId }) => productId))}
+        onAdd={suggestions => edit(now => addSuggestedLines(now, suggestions))}
+      />
     </div>
   )
 }

@@ -77,7 +77,7 @@ const PurchaseOrders = ({ session, orderFor, views, kept }: PurchaseOrdersViewPr
     return (
       <PurchaseOrderForm
         open={open}
-        mayAddSupplier={session.permissions.includes('editStockItems')}
+        session={session}
         onMade={(purchaseOrderId, text) => {
           setOpen(null)
           leave(null)
