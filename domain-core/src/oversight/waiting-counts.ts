@@ -69,12 +69,7 @@ export const openWaitingCounts = ({ db, scope, today, requireActor, requireStock
     return packLevels(db, { tables, copy: await loadedCopy(db) }, () => countRows(waitingLevels(db, pharmacyId)))
   }
 
-  const merges = keptAnswer<number>()
-  const readMerges = async (db: Db) => {
-    const decided = ['product_merges', 'product_merge_declines'] as const
-    const tables = ['stock_items', 'products', 'linked_barcodes', ...decided] as const
-    return merges(db, { tables, copy: await loadedCopy(db) }, async () => (await waitingTwins(db, scope)).length)
-  }
+  const readMerges = async (db: Db) => (await waitingTwins(db, scope)).length
 
   const unknownExpiry = keptAnswer<number>()
   const readUnknownExpiry = (db: Db) =>

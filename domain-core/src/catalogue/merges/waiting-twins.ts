@@ -7,12 +7,15 @@
  * costs the same however many products the business has added.
  */
 
+import type { DialectAdapter } from 'kysely'
 import { textsIn } from '../../database/dialect.ts'
+import { keptAnswer } from '../../database/noted-changes.ts'
 import { prepared } from '../../database/prepared.ts'
 import type { Db } from '../../database/tables.ts'
 import { byCodeUnits } from '../../log/position.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
 import { catalogueNames } from '../master-catalogue/catalogue-names.ts'
+import { loadedCopy } from '../master-catalogue/master-catalogue.ts'
 import type { ProductRecord } from '../products.ts'
 import { comparableText, searchWords } from '../words.ts'
 
@@ -172,12 +175,33 @@ export const waitingTwinsOf = async (db: Db, scope: Scope, productIds: readonly 
   return undecided(db, scope.pharmacyId, twinsBetween(locals, listed, barcodes))
 }
 
-/** Every twin that waits for a choice here. */
-export const waitingTwins = async (db: Db, scope: Scope): Promise<Twin[]> => {
+const allWaitingTwins = async (db: Db, scope: Scope): Promise<readonly Twin[]> => {
   const names = await catalogueNames(db)
   const sameName = (await allStockedLocals(db, scope)).flatMap(local => names.named(local))
   const sameBarcode = (await listedWithLink(db, {})).map(row => row.product_id)
   return waitingTwinsOf(db, scope, [...new Set([...sameName, ...sameBarcode])])
+}
+
+type KeptTwins = ReturnType<typeof keptAnswer<readonly Twin[]>>
+
+/** By pharmacy. */
+const kept = new WeakMap<DialectAdapter, Map<string, KeptTwins>>()
+
+const keptFor = (db: Db, { pharmacyId }: Scope): KeptTwins => {
+  const { adapter } = db.getExecutor()
+  const pharmacies = kept.get(adapter) ?? new Map<string, KeptTwins>()
+  const twins = pharmacies.get(pharmacyId) ?? keptAnswer()
+  kept.set(adapter, pharmacies.set(pharmacyId, twins))
+  return twins
+}
+
+/**
+ * Every twin that waits for a choice here: for lists and badges, which ask often and while few of them change. Who writes asks
+ * `waitingTwinsOf`.
+ */
+export const waitingTwins = async (db: Db, scope: Scope): Promise<readonly Twin[]> => {
+  const tables = ['stock_items', 'products', 'linked_barcodes', 'product_merges', 'product_merge_declines'] as const
+  return keptFor(db, scope)(db, { tables, copy: await loadedCopy(db) }, () => allWaitingTwins(db, scope))
 }
 
 const localByListed = (twins: readonly Twin[]): Map<string, string> => {
