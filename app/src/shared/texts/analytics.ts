@@ -14,4 +14,5 @@ export const analytics = {
   'analytics.freshness.pcPrefixSince': '{pc} ({prefix}, last synced {when})',
   'analytics.freshness.behindOne': '{pcs} is behind, so its latest sales may be missing from these figures.',
   'analytics.freshness.behindMany': '{pcs} are behind, so their latest sales may be missing from these figures.',
+  'analytics.expiringLink': 'See what is expected to expire unsold',
 } as const satisfies Family<'analytics'>

@@ -42,6 +42,7 @@ import { error } from './error.ts'
 import { exceptions } from './exceptions.ts'
 import { expired } from './expired.ts'
 import { expiring } from './expiring.ts'
+import { expiry } from './expiry.ts'
 import { groups } from './groups.ts'
 import { hardware } from './hardware.ts'
 import { heldEntries } from './heldEntries.ts'
@@ -166,6 +167,7 @@ export const messages = {
   ...exceptions,
   ...expired,
   ...expiring,
+  ...expiry,
   ...groups,
   ...hardware,
   ...heldEntries,

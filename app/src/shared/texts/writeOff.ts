@@ -1,3 +1,31 @@
 import type { Family } from './family.ts'
 
-export const writeOff = {} as const satisfies Family<'writeOff'>
+export const writeOff = {
+  'writeOff.howMany': 'How many to take off?',
+  'writeOff.howManyIntro': 'Batch {batchNumber} of {name} holds {quantity} {baseUnit} on record.',
+  'writeOff.back': 'Back',
+  'writeOff.next': 'Next: approval',
+  'writeOff.tooMany': 'That is more than the batch holds on record.',
+  'writeOff.approveTitle': 'Write off {name}',
+  'writeOff.summary.quantity': 'Taking off',
+  'writeOff.summary.item': 'Stock Item',
+  'writeOff.summary.batch': 'Batch',
+  'writeOff.confirm': 'Write off',
+  'writeOff.done': 'Wrote off {quantity} {baseUnit} of {name}.',
+  'writeOff.title': 'Write off stock',
+  'writeOff.intro': 'Take damaged, expired or lost stock off a batch. A manager approves each write-off with a reason.',
+  'writeOff.search': 'Find a Stock Item',
+  'writeOff.searchPlaceholder': 'Scan, or type a name',
+  'writeOff.empty': 'No Stock Items yet.',
+  'writeOff.batches': 'Batches on record',
+  'writeOff.noBatches': 'No batch of it holds stock on record.',
+  'writeOff.batch': 'Batch {batchNumber}',
+  'writeOff.noNumber': 'No batch number',
+  'writeOff.unknownExpiry': 'Expiry unknown',
+  'writeOff.expired': 'Expired {date}',
+  'writeOff.expires': 'Expires {date}',
+  'writeOff.onRecord': '{quantity} {baseUnit} on record',
+  'writeOff.button': 'Write off',
+  'writeOff.buttonFor': 'Write off from batch {batchNumber}',
+  'writeOff.scanned': 'That was a barcode. Type how many to take off.',
+} as const satisfies Family<'writeOff'>

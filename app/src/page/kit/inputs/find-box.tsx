@@ -57,7 +57,10 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
   const [hasFocus, setHasFocus] = useState(false)
   const { of, rows, landed, failed, refresh } = useMatches(text, find)
   const marked = mark.of === of ? mark.place : 0
-  const waitsForMatches = useHoldUntilReady(useKeyHold({ toHandlers: true, escapeGoesThrough: true }), landed)
+  const waitsForMatches = useHoldUntilReady(
+    useKeyHold({ toHandlers: true, holdsTab: true, escapeGoesThrough: true }),
+    landed,
+  )
   const wanted = text.trim()
   const open = hasFocus && wanted !== ''
 

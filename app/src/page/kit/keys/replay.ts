@@ -2,6 +2,7 @@
 import { flushSync } from 'react-dom'
 import type { HeldKey, KeyHoldBuffer } from './key-hold-buffer.ts'
 import { refuseScan } from './scans.ts'
+import { focusNext } from './tab-order.ts'
 import { applyKeyEdit, isTextField, takesTyping } from './text-fields.ts'
 
 /** Of each event that gives a key back: which buffer it comes from, and when the key was typed. */
@@ -9,12 +10,16 @@ const replays = new WeakMap<Event, { buffer: KeyHoldBuffer | null; at: number }>
 
 export const typedAt = (event: KeyboardEvent): number => replays.get(event)?.at ?? event.timeStamp
 
-/** What types, corrects, picks, confirms or steps back. Other keys move about, and always pass. */
+/** What types, corrects, picks, confirms or steps back. Other keys move about, and pass; Tab only where nothing holds it. */
 const HELD = /^(.|Backspace|Enter|Escape|ArrowUp|ArrowDown|F\d)$/u
 
 /** A key that another buffer gives back is a new one. */
-export const isHeldKey = (event: KeyboardEvent, buffer: KeyHoldBuffer): boolean =>
-  replays.get(event)?.buffer !== buffer && !event.ctrlKey && !event.altKey && !event.metaKey && HELD.test(event.key)
+export const isHeldKey = (event: KeyboardEvent, buffer: KeyHoldBuffer, holdsTab: boolean): boolean =>
+  replays.get(event)?.buffer !== buffer &&
+  !event.ctrlKey &&
+  !event.altKey &&
+  !event.metaKey &&
+  (HELD.test(event.key) || (holdsTab && event.key === 'Tab' && !event.shiftKey))
 
 /**
  * With `toHandlers` the screen's key handlers see the key first, and it is written only when none of them took it: a
@@ -32,7 +37,8 @@ const replayHeldKey = (
     const goesOn = (target ?? document.body).dispatchEvent(event)
     if (!goesOn) return
     const field = document.activeElement
-    if (takesTyping(field)) applyKeyEdit(field, key)
+    if (key === 'Tab') focusNext()
+    else if (takesTyping(field)) applyKeyEdit(field, key)
     // Browsers press a button for a key that a person types, not for one given back.
     else if (key === 'Enter' && target instanceof HTMLButtonElement && target === field) target.click()
   } else if (isTextField(target)) {

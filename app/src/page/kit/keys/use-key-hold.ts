@@ -11,6 +11,8 @@ const QUIET_MS = 60
 interface KeyHoldOptions {
   /** The screen's key handlers get the keys back, not only the field that has the focus. */
   toHandlers?: boolean
+  /** Tab is held too: what is drawn next has several boxes to type into. Only with `toHandlers`. */
+  holdsTab?: boolean
   /** Escape is never held, so that it can always close or step back. */
   escapeGoesThrough?: boolean
   /** Hears of a key that could not be given back. */
@@ -41,14 +43,14 @@ export interface KeyHold {
 }
 
 const openKeyHold = (options: KeyHoldOptions) => {
-  const { toHandlers = false, escapeGoesThrough = false, holdUntilListed = false, onLost } = options
+  const { toHandlers = false, escapeGoesThrough = false, holdUntilListed = false, holdsTab = false, onLost } = options
   const buffer = new KeyHoldBuffer()
   const openingHold = holdUntilListed ? buffer.hold() : () => {}
   let shown = false
 
   const holds = (event: KeyboardEvent): boolean =>
     !(escapeGoesThrough && event.key === 'Escape') &&
-    isHeldKey(event, buffer) &&
+    isHeldKey(event, buffer, holdsTab) &&
     buffer.offer({ key: event.key, at: typedAt(event) })
 
   const replay = (release: Release): void => {

@@ -1,19 +1,40 @@
+import { formatCount } from '../formats/days.ts'
+
 interface ViewSwitchProps<View extends string> {
   label: string
   views: readonly View[]
   shown: View
   labelOf: (view: View) => string
   onShow: (view: View) => void
+  /** What waits there, and what the view is then called by who hears it. */
+  waiting?: Partial<Record<View, { count: number; label: string }>>
 }
 
 /** Leads from one of a screen's lists to another. */
-export const ViewSwitch = <View extends string>({ label, views, shown, labelOf, onShow }: ViewSwitchProps<View>) => (
+export const ViewSwitch = <View extends string>({
+  label,
+  views,
+  shown,
+  labelOf,
+  onShow,
+  waiting = {},
+}: ViewSwitchProps<View>) => (
   // biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see
   <div className="switch" role="group" aria-label={label}>
-    {views.map(view => (
-      <button key={view} type="button" className="button" aria-pressed={view === shown} onClick={() => onShow(view)}>
-        {labelOf(view)}
-      </button>
-    ))}
+    {views.map(view => {
+      const waits = waiting[view]?.count ? waiting[view] : undefined
+      return (
+        <button
+          key={view}
+          type="button"
+          className="button"
+          aria-label={waits?.label}
+          aria-pressed={view === shown}
+          onClick={() => onShow(view)}
+        >
+          {labelOf(view)} {waits && <span className="tag tag-warn figures">{formatCount(waits.count)}</span>}
+        </button>
+      )
+    })}
   </div>
 )

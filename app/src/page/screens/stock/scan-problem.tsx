@@ -2,18 +2,22 @@ import { t } from '../../../shared/texts/index.ts'
 import { KeyCap } from '../../kit/inputs/key-cap.tsx'
 import { ErrorLine } from '../../kit/inputs/notice.tsx'
 import { useWindowKeys } from '../../kit/keys/use-window-keys.ts'
+import type { ScreenProps } from '../screen-props.ts'
+import { type SizeClash, SizeClashAction } from '../size-clash.tsx'
 import './scan-problem.css'
 
-interface ScanProblemProps {
+interface ScanProblemProps extends Pick<ScreenProps, 'session' | 'onGoTo'> {
   children: string | null
+  clash?: SizeClash | undefined
   /** Left out where the barcode can't be linked, or not by this person. */
-  onLink?: () => void
+  onLink?: (() => void) | undefined
 }
 
 /** What came of a scan that found nothing, and what can be done about it. Its room is kept. */
-export const ScanProblem = ({ children, onLink }: ScanProblemProps) => (
+export const ScanProblem = ({ children, clash, session, onGoTo, onLink }: ScanProblemProps) => (
   <div className="scan-problem">
     <ErrorLine>{children}</ErrorLine>
+    {clash && <SizeClashAction clash={clash} session={session} onGoTo={onGoTo} />}
     {onLink && <LinkOffer onLink={onLink} />}
   </div>
 )

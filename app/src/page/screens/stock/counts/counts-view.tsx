@@ -50,8 +50,7 @@ export const CountsView = ({ toCount, onCountClosed, ...screen }: StockCountsVie
         return (
           <CountingScreen
             key={count.countId}
-            views={screen.views}
-            mayLink={screen.session.permissions.includes('editStockItems')}
+            {...screen}
             count={count}
             toCount={item}
             onClosed={text => {

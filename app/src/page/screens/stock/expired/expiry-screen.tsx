@@ -1,3 +1,58 @@
-import { ComingPlace } from '../../coming-place.tsx'
+import type { ReactNode } from 'react'
+import { t } from '../../../../shared/texts/index.ts'
+import { formatCount } from '../../../kit/formats/days.ts'
+import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
+import { useScreenMemory } from '../../../kit/reads/screen-memory.ts'
+import type { ScreenProps } from '../../screen-props.ts'
+import { EXPIRY_VIEW, EXPIRY_VIEWS } from '../../views.ts'
+import { ExpiredStockView } from './expired-stock-view.tsx'
+import { ExpiringSoonView } from './expiring/expiring-soon-view.tsx'
+import { UnknownExpiryView } from './unknown-expiry-view.tsx'
+import { WriteOffView } from './write-off-view.tsx'
+import './expiry.css'
 
-export const ExpiryScreen = () => <ComingPlace screen="expired" />
+const VIEW_LISTS = {
+  expiring: ExpiringSoonView,
+  unknown: UnknownExpiryView,
+  expired: ExpiredStockView,
+  writeOff: WriteOffView,
+}
+
+export interface ExpiryViewProps extends ScreenProps {
+  /** Leads to the screen's other views. */
+  views: ReactNode
+}
+
+/** Stock by its expiry: counted before it, and taken off the shelf after it. */
+export const ExpiryScreen = (props: ScreenProps) => {
+  const { session, counts } = props
+  const [remembered, show] = useScreenMemory(EXPIRY_VIEW)
+  // Who only approves may read the lists, but not what there is to write off from.
+  const offered = EXPIRY_VIEWS.filter(view => view !== 'writeOff' || session.permissions.includes('receiveStock'))
+  const view = offered.includes(remembered) ? remembered : 'expiring'
+  const View = VIEW_LISTS[view]
+  return (
+    <View
+      {...props}
+      views={
+        <ViewSwitch
+          label={t('expiry.views')}
+          views={offered}
+          shown={view}
+          labelOf={one => t(`expiry.view.${one}`)}
+          waiting={{
+            expiring: {
+              count: counts.expiryChecks,
+              label: t('expiry.view.expiring.counted', { count: formatCount(counts.expiryChecks) }),
+            },
+            expired: {
+              count: counts.expired,
+              label: t('expiry.view.expired.counted', { count: formatCount(counts.expired) }),
+            },
+          }}
+          onShow={show}
+        />
+      }
+    />
+  )
+}

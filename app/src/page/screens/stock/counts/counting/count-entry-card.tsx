@@ -2,12 +2,13 @@ import { t } from '../../../../../shared/texts/index.ts'
 import { nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
+import type { ScreenProps } from '../../../screen-props.ts'
 import { CountBoxes } from '../../count-boxes.tsx'
 import { countBoxesOf, partsText } from '../../counted-packs.ts'
 import { ScanProblem } from '../../scan-problem.tsx'
 import type { Counting } from './use-counting.ts'
 
-interface CountEntryCardProps {
+interface CountEntryCardProps extends Pick<ScreenProps, 'session' | 'onGoTo'> {
   counting: Counting
   /** Something has been counted already. */
   started: boolean
@@ -15,7 +16,7 @@ interface CountEntryCardProps {
 }
 
 /** How many there are of what was scanned or found; else what was just counted, and what comes next. */
-export const CountEntryCard = ({ counting, started, onLink }: CountEntryCardProps) => {
+export const CountEntryCard = ({ counting, started, onLink, ...screen }: CountEntryCardProps) => {
   const { entry, notice, recording, offered } = counting
   const said =
     notice?.tone === 'done' ? (
@@ -24,7 +25,11 @@ export const CountEntryCard = ({ counting, started, onLink }: CountEntryCardProp
         {notice.text}
       </p>
     ) : (
-      notice?.tone === 'problem' && <ScanProblem onLink={offered ? onLink : undefined}>{notice.text}</ScanProblem>
+      notice?.tone === 'problem' && (
+        <ScanProblem {...screen} clash={notice.clash} onLink={offered ? onLink : undefined}>
+          {notice.text}
+        </ScanProblem>
+      )
     )
 
   if (!entry) {

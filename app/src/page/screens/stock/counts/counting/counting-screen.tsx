@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { writerClient } from '../../../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../../../kit/formats/country.ts'
@@ -11,6 +11,7 @@ import { useListFilter } from '../../../../kit/lists/list-filter.ts'
 import { useRead } from '../../../../kit/reads/use-read.ts'
 import { packSizesText } from '../../counted-packs.ts'
 import { countLinesText, type StockCount, someone } from '../count-words.tsx'
+import type { CountsViewProps } from '../counts-screen.tsx'
 import { LinkBarcode } from '../link-barcode.tsx'
 import { CountEntryCard } from './count-entry-card.tsx'
 import { CountSheet } from './count-sheet.tsx'
@@ -21,18 +22,15 @@ const { query, execute } = writerClient
 
 const MATCHES = 8
 
-interface CountingScreenProps {
-  /** Leads to the screen's other views. */
-  views: ReactNode
+interface CountingScreenProps extends CountsViewProps {
   count: StockCount
   toCount: ItemToCount | null
-  mayLink: boolean
   /** The count was finished or discarded, as the text says. */
   onClosed: (text: string) => void
 }
 
 /** Counts what is on the shelves while the till goes on selling. What should be there is never shown. */
-export const CountingScreen = ({ views, count, toCount, mayLink, onClosed }: CountingScreenProps) => {
+export const CountingScreen = ({ session, views, count, toCount, onClosed, onGoTo }: CountingScreenProps) => {
   const { countId } = count
   const filter = useListFilter(null)
   const sheet = useGrowingList(
@@ -46,7 +44,7 @@ export const CountingScreen = ({ views, count, toCount, mayLink, onClosed }: Cou
   const counting = useCounting({
     countId,
     toCount,
-    mayLink,
+    mayLink: session.permissions.includes('editStockItems'),
     onCounted: () => {
       sheet.refresh()
       void whole.refresh()
@@ -108,7 +106,13 @@ export const CountingScreen = ({ views, count, toCount, mayLink, onClosed }: Cou
             </span>
           )}
         </FindBox>
-        <CountEntryCard counting={counting} started={lines > 0} onLink={() => link(counting.offered)} />
+        <CountEntryCard
+          session={session}
+          onGoTo={onGoTo}
+          counting={counting}
+          started={lines > 0}
+          onLink={() => link(counting.offered)}
+        />
       </section>
       <CountSheet
         list={sheet}

@@ -13,7 +13,7 @@ import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts
 import { modalDialogOpen } from '../../../../kit/inputs/dialogs.tsx'
 import { useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
 import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
-import { sizeClashText } from '../../../size-clash.tsx'
+import type { SizeClash } from '../../../size-clash.tsx'
 import {
   type CountDraft,
   type CountPart,
@@ -23,6 +23,7 @@ import {
   type InPacks,
   partsText,
 } from '../../counted-packs.ts'
+import { findScanned, type ScanRefused } from '../../scanned-item.ts'
 
 const { query, execute } = writerClient
 
@@ -49,6 +50,7 @@ export interface CountEntry {
 interface CountingNotice {
   tone: 'done' | 'wrongCount' | 'problem'
   text: string
+  clash?: SizeClash | undefined
 }
 
 const textOf = (error: unknown): string => errorMessage(errorCodeOf(error), 'stock.failed')
@@ -63,7 +65,7 @@ interface CountingOptions {
 }
 
 export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOptions) => {
-  const keyHold = useKeyHold({ toHandlers: true })
+  const keyHold = useKeyHold({ toHandlers: true, holdsTab: true })
   const findBox = useRef<HTMLInputElement>(null)
   const firstBox = useRef<HTMLInputElement>(null)
   const asking = useRef(false)
@@ -110,21 +112,20 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
   /** `linked` is what there is to say of it once it has been linked. */
   const lookUp = (gtin: string, linked: string | null = null): void =>
     ask(async () => {
-      const scanned = await query({ type: 'productByBarcode', gtin })
+      const scanned = await findScanned(gtin)
       const refused =
-        (text: string, mayBeLinked = false) =>
+        ({ problem, linkable, clash }: ScanRefused) =>
         () => {
-          offer(mayBeLinked && mayLink ? gtin : null)
-          say({ tone: 'problem', text })
+          offer(linkable && mayLink ? gtin : null)
+          say({ tone: 'problem', text: problem, clash })
         }
-      if (!scanned) return refused(t('stock.scanUnknown'), true)
-      if ('sizesDiffer' in scanned) {
-        return refused(sizeClashText(scanned.sizesDiffer), scanned.sizesDiffer.why === 'link')
-      }
+      if ('problem' in scanned) return refused(scanned)
       const done = linked === null ? null : ({ tone: 'done', text: linked } as const)
       const { product, packLevel } = scanned
       if (!product.stockItem) {
-        if (!done) return refused(t('stock.scanNotStocked', { name: nameAndStrength(product) }))
+        if (!done) {
+          return refused({ problem: t('stock.scanNotStocked', { name: nameAndStrength(product) }), linkable: false })
+        }
         return () => {
           offer(null)
           say(done)

@@ -2,10 +2,10 @@ import { COUNT_ITEM_FILTERS, COUNT_ITEM_SORTS, calendarDateAt } from '@corvessa/
 import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../../../../shared/texts/index.ts'
-import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client.ts'
+import { type RowOf, writerClient } from '../../../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../../../kit/formats/country.ts'
 import { formatCount, formatDay } from '../../../../kit/formats/days.ts'
-import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts'
+import { nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
 import { FilterChips, FilterSort } from '../../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../../kit/lists/growing-list.ts'
@@ -16,9 +16,9 @@ import { ListToolbar } from '../../../../kit/lists/toolbar.tsx'
 import { DeedNotice } from '../../../../kit/reads/deed-notice.tsx'
 import { useDeeds } from '../../../../kit/reads/use-deeds.ts'
 import { useRead, useReadRows } from '../../../../kit/reads/use-read.ts'
-import { sizeClashText } from '../../../size-clash.tsx'
 import { packSizesText } from '../../counted-packs.ts'
 import { ScanProblem } from '../../scan-problem.tsx'
+import { findScanned, type ScanRefused } from '../../scanned-item.ts'
 import type { CountsViewProps } from '../counts-screen.tsx'
 import { LinkBarcode } from '../link-barcode.tsx'
 import { type ItemToOpen, itemOfProduct } from './items-to-open.ts'
@@ -33,9 +33,9 @@ const NOT_STOCKED_SHOWN = 5
 const idOfItem = ({ stockItemId, productId }: ItemToOpen): string => stockItemId ?? productId
 
 /** Each stock item is counted once, and begins with that. What isn't stocked yet begins with its count and a price. */
-export const OpeningCountView = ({ session, views, onChanged }: CountsViewProps) => {
+export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsViewProps) => {
   const mayLink = session.permissions.includes('editStockItems')
-  const keyHold = useKeyHold({ toHandlers: true })
+  const keyHold = useKeyHold({ toHandlers: true, holdsTab: true })
   const firstBox = useRef<HTMLInputElement>(null)
   const filter = useListFilter('stock.opening', {
     narrows: { filter: COUNT_ITEM_FILTERS },
@@ -69,15 +69,14 @@ export const OpeningCountView = ({ session, views, onChanged }: CountsViewProps)
   }
   const { shown, picked, pick, show } = usePicked<ItemToOpen>(list)
   const deeds = useDeeds(list, { onChanged })
-  const [problem, setProblem] = useState<string | null>(null)
-  /** A barcode that may be linked to a product, and the one that is being linked. */
-  const [offered, offer] = useState<string | null>(null)
+  const [refused, refuse] = useState<ScanRefused | null>(null)
+  /** The latest barcode that was refused, and the one that is being linked to a product. */
+  const [scanned, setScanned] = useState('')
   const [linking, link] = useState<string | null>(null)
 
   const forget = () => {
     deeds.forget()
-    setProblem(null)
-    offer(null)
+    refuse(null)
   }
   const enter = () => {
     firstBox.current?.focus()
@@ -87,32 +86,23 @@ export const OpeningCountView = ({ session, views, onChanged }: CountsViewProps)
   const lookUp = (gtin: string | null): void => {
     forget()
     if (gtin === null) {
-      setProblem(t('scan.misread'))
+      refuse({ problem: t('scan.misread'), linkable: false })
       return
     }
-    const refused =
-      (said: string, mayBeLinked = false) =>
-      () => {
-        setProblem(said)
-        offer(mayBeLinked && mayLink ? gtin : null)
+    void keyHold.whileAsking(async () => {
+      const found = await findScanned(gtin)
+      if ('problem' in found) {
+        return () => {
+          refuse(found)
+          setScanned(gtin)
+        }
       }
-    const find = async () => {
-      const scanned = await query({ type: 'productByBarcode', gtin })
-      if (!scanned) return refused(t('stock.scanUnknown'), true)
-      if ('sizesDiffer' in scanned) {
-        return refused(sizeClashText(scanned.sizesDiffer), scanned.sizesDiffer.why === 'link')
-      }
-      const { product } = scanned
-      const { stockItemId } = product.stockItem ?? {}
-      const counted = stockItemId !== undefined && (await query({ type: 'stockItemBatches', stockItemId })).counted
+      const item = await itemToOpen(found.product)
       return () => {
-        flushSync(() => show(itemOfProduct(product, counted)))
+        flushSync(() => show(item))
         enter()
       }
-    }
-    void keyHold.whileAsking(() =>
-      find().catch((error: unknown) => refused(errorMessage(errorCodeOf(error), 'stock.failed'))),
-    )
+    })
   }
 
   return (
@@ -143,8 +133,15 @@ export const OpeningCountView = ({ session, views, onChanged }: CountsViewProps)
         >
           <FilterChips filter={filter} of="filter" label="opening.filter" />
         </ListToolbar>
-        {problem !== null && (
-          <ScanProblem onLink={offered === null ? undefined : () => link(offered)}>{problem}</ScanProblem>
+        {refused && (
+          <ScanProblem
+            session={session}
+            onGoTo={onGoTo}
+            clash={refused.clash}
+            onLink={refused.linkable && mayLink ? () => link(scanned) : undefined}
+          >
+            {refused.problem}
+          </ScanProblem>
         )}
         <List
           label={t('opening.title')}
@@ -208,6 +205,14 @@ export const OpeningCountView = ({ session, views, onChanged }: CountsViewProps)
       )}
     </div>
   )
+}
+
+/** Nobody says yet when it was counted. What can't be told is refused when it is counted a second time. */
+const itemToOpen = async (product: RowOf<'searchProducts'>): Promise<ItemToOpen> => {
+  const { stockItemId } = product.stockItem ?? {}
+  if (stockItemId === undefined) return itemOfProduct(product)
+  const batches = await query({ type: 'stockItemBatches', stockItemId }).catch(() => null)
+  return itemOfProduct(product, batches?.counted)
 }
 
 const dayOf = (instant: number): string => formatDay(calendarDateAt(instant, TIME_ZONE))

@@ -1,0 +1,36 @@
+/** A batch number or an expiry that was entered wrongly, as it is typed anew. */
+import type { ProtectedAction } from '@corvessa/domain-core/rules'
+import { monthFromTyped, typedFromMonth } from '../../../../kit/formats/typed-months.ts'
+
+interface BatchDetails {
+  batchId: string
+  batchNumber: string | null
+  expiry: string | null
+}
+
+type Typed = Record<'batchNumber' | 'expiry', string>
+
+/** Of an expiry, "2027-03-15", the part that is printed on packs. */
+const monthOf = (day: string): string => day.slice(0, 7)
+
+export const batchCorrectionForm = ({ batchNumber, expiry }: BatchDetails): Typed => ({
+  batchNumber: batchNumber ?? '',
+  expiry: expiry === null ? '' : typedFromMonth(monthOf(expiry)),
+})
+
+type Correction = Extract<ProtectedAction, { kind: 'batchCorrection' }>
+
+type Corrected =
+  { ok: true; action: Correction } | { ok: false; problem: 'noNumber' | 'noExpiry' | 'badExpiry' | 'unchanged' }
+
+/** An expiry whose month stays as it was keeps its day. */
+export const batchCorrectionAction = (batch: BatchDetails, typed: Typed): Corrected => {
+  const batchNumber = typed.batchNumber.trim() || null
+  const month = typed.expiry.trim() === '' ? null : monthFromTyped(typed.expiry)
+  if (batchNumber === null && batch.batchNumber !== null) return { ok: false, problem: 'noNumber' }
+  if (typed.expiry.trim() === '' && batch.expiry !== null) return { ok: false, problem: 'noExpiry' }
+  if (typed.expiry.trim() !== '' && month === null) return { ok: false, problem: 'badExpiry' }
+  const expiry = batch.expiry !== null && month === monthOf(batch.expiry) ? batch.expiry : month
+  if (batchNumber === batch.batchNumber && expiry === batch.expiry) return { ok: false, problem: 'unchanged' }
+  return { ok: true, action: { kind: 'batchCorrection', batchId: batch.batchId, batchNumber, expiry } }
+}

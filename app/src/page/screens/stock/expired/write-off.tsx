@@ -1,0 +1,99 @@
+import { countedUnit } from '@corvessa/domain-core/rules'
+import { useState } from 'react'
+import { t } from '../../../../shared/texts/index.ts'
+import { ApprovalDrawer } from '../../../dialogs/approval/approval-drawer.tsx'
+import { writerClient } from '../../../kit/clients/writer-client.ts'
+import { formatCount } from '../../../kit/formats/days.ts'
+import { nameAndStrength } from '../../../kit/formats/labels.ts'
+import { FormDrawer } from '../../../kit/inputs/form-drawer.tsx'
+import { refuseForm, useSending } from '../../../kit/inputs/sending.ts'
+import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
+import type { Session } from '../../session.ts'
+import { CountBoxes } from '../count-boxes.tsx'
+import { baseUnitsText, type CountDraft, countBoxesOf, countParts, type InPacks, packKeyOf } from '../counted-packs.ts'
+import { batchLabel } from './batch-words.ts'
+
+interface WriteOffProps {
+  item: InPacks & { stockItemId: string; name: string; strength: string | null }
+  batch: { batchId: string; batchNumber: string | null; quantity: number }
+  session: Session
+  onDone: (text: string) => void
+  onCancel: () => void
+}
+
+/** Takes damaged, expired or lost stock off a batch: how many, and then who approves it. */
+export const WriteOff = ({ item, batch, session, onDone, onCancel }: WriteOffProps) => {
+  const { stockItemId, baseUnit } = item
+  const { batchId, quantity: held } = batch
+  const units = countBoxesOf(item)
+  const name = nameAndStrength(item)
+  const batchNumber = batchLabel(batch)
+  // All of it comes off, unless somebody says otherwise.
+  const [draft, type] = useState<CountDraft>({ [packKeyOf(units.at(-1)?.packLevel ?? null)]: String(held) })
+  const [quantity, approve] = useState<number | null>(null)
+  const form = useSending()
+  useRefusedScan(() => form.say(t('writeOff.scanned')))
+
+  const next = () =>
+    form.send(async () => {
+      const counted = countParts(units, draft)
+      if (!counted.ok || counted.total === 0) return refuseForm(t('stock.count.empty'), 'count')
+      return counted.total > held ? refuseForm(t('writeOff.tooMany'), 'count') : counted.total
+    }, approve)
+
+  if (quantity !== null) {
+    return (
+      <ApprovalDrawer
+        action={{ kind: 'stockAdjustment', stockItemId, batchId, quantity }}
+        title={t('writeOff.approveTitle', { name })}
+        summary={[
+          { label: t('writeOff.summary.quantity'), value: baseUnitsText(quantity, baseUnit), lead: true },
+          { label: t('writeOff.summary.item'), value: name },
+          { label: t('writeOff.summary.batch'), value: batchNumber },
+        ]}
+        confirmLabel={t('writeOff.confirm')}
+        requester={session}
+        onApproved={async approvalId => {
+          await writerClient.execute({ type: 'adjustStock', stockItemId, batchId, quantity, approvalId })
+          return t('writeOff.done', {
+            quantity: formatCount(quantity),
+            baseUnit: countedUnit(baseUnit, quantity),
+            name,
+          })
+        }}
+        onDone={onDone}
+        onCancel={() => approve(null)}
+      />
+    )
+  }
+
+  return (
+    <FormDrawer
+      form={form}
+      title={t('writeOff.howMany')}
+      intro={t('writeOff.howManyIntro', {
+        batchNumber,
+        name,
+        quantity: formatCount(held),
+        baseUnit: countedUnit(baseUnit, held),
+      })}
+      confirmLabel={t('writeOff.next')}
+      cancelLabel={t('writeOff.back')}
+      onConfirm={next}
+      onCancel={onCancel}
+    >
+      <CountBoxes
+        name={name}
+        units={units}
+        baseUnit={baseUnit}
+        draft={draft}
+        invalid={form.wrongBox === 'count'}
+        onChange={typed => {
+          type(typed)
+          form.say(null)
+        }}
+        onSubmit={next}
+      />
+    </FormDrawer>
+  )
+}
