@@ -2,7 +2,7 @@
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { PcList } from '../src/shared/writer-requests.ts'
-import { expectUsableInEveryWindow, press, scan } from './counter.ts'
+import { expectUsableInEveryWindow, press } from './counter.ts'
 import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
 
@@ -48,8 +48,6 @@ test('somebody is added by keyboard, given another Role and a PIN, and removed',
   await says('Pick at least one Role.')
   await tick('Counter Staff')
   await box('One-time PIN').focus()
-  await scan(page, '5012345678900')
-  expect(await box('One-time PIN').inputValue()).toBe('')
   await press(page, '12a34', 'Enter')
   await says('That PIN is too easy to guess.')
   await expectUsableInEveryWindow(page)

@@ -80,7 +80,7 @@ const RegistrationForm = ({ person, busy, saidAt, onSaved }: StaffPartProps) => 
       busy={busy}
       ready={changed}
       saveLabel={t('registration.save')}
-      onSave={() => form.send(save, () => void finish())}
+      onSave={() => (changed || !registration) && form.send(save, () => void finish())}
       beside={
         registration && (
           <button

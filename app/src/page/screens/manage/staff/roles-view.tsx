@@ -4,6 +4,7 @@ import { Icon } from '../../../kit/inputs/icon.tsx'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { List } from '../../../kit/lists/list.tsx'
 import { usePicked } from '../../../kit/lists/picked.ts'
+import { DeedNotice } from '../../../kit/reads/deed-notice.tsx'
 import { loadStaffAndRoles } from '../../../kit/reads/staff-and-roles.ts'
 import { useDeeds } from '../../../kit/reads/use-deeds.ts'
 import { permissionCountText } from '../../../words/people.ts'
@@ -129,6 +130,8 @@ export const RolesView = ({ session, onChanged, views }: StaffViewProps) => {
               <Icon name="key" size={24} />
             </span>
             <p>{t('roles.pick')}</p>
+            {/* Of a role that was saved, and then couldn't be read. */}
+            <DeedNotice deeds={deeds} at="role" />
           </div>
         )}
       </aside>

@@ -145,6 +145,8 @@ const PinPart = ({ person: { staffMemberId, name }, busy, saidAt, onSaved }: Sta
       icon="key"
       saveLabel={t('staff.resetPin')}
       onSave={() =>
+        // Pressed twice, Enter finds the box empty again.
+        pin !== '' &&
         form.send(reset, () => {
           form.forget()
           void onSaved('pin', t('staff.resetDone', { name }))

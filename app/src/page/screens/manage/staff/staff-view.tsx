@@ -59,15 +59,17 @@ export const StaffView = ({ session, onChanged, views }: StaffViewProps) => {
     pick(staffMemberId)
   }
 
+  /** Somebody whom the list may lack. */
   const showFound = async (staffMemberId: string) => {
     open(staffMemberId)
     const person = await readPerson(staffMemberId).catch(() => null)
     if (person) show(person)
   }
 
-  const showAdded = async (staffMemberId: string, name: string) => {
-    await showFound(staffMemberId)
+  const showAdded = (staffMemberId: string, name: string) => {
+    void showFound(staffMemberId)
     deeds.done(t('staff.added', { name }))
+    // What was typed meanwhile goes there.
     deeds.toSearch()
   }
 
