@@ -1,7 +1,12 @@
 /** Goods come in, are ordered and paid for, by who never waits while each answer takes its time. */
-import type { Browser } from 'playwright-core'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { stockShelves } from '@corvessa/testing'
+import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { expectUsableInEveryWindow, press } from './counter.ts'
+import { expectUsableInEveryWindow, press, startCounter } from './counter.ts'
+import { pageCore, setUpOwner } from './page-core.ts'
 import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
 
@@ -142,4 +147,54 @@ test('an order is typed in, made once, printed and copied', async () => {
   await said('Copied. Paste it into the Supplier’s WhatsApp chat.')
   await pressOn('Print')
   await said('Purchase Order printed.')
+})
+
+test('the program is killed before anybody hears that a delivery is recorded: there is one, and the form says so', async () => {
+  const userData = await mkdtemp(path.join(tmpdir(), 'goods-'))
+  const first = await startCounter(userData)
+  await setUpOwner(first.page)
+  await stockShelves(pageCore(first.page), ['Gauze'])
+  const openDeliveries = async (page: Page) => {
+    await press(page, 'Control+4')
+    await page.getByRole('tab', { name: 'Deliveries' }).click()
+    await page.getByLabel('Supplier invoice number').waitFor()
+  }
+  await openDeliveries(first.page)
+  await press(
+    first.page,
+    'INV-7',
+    'Tab',
+    'Tab',
+    'gauz',
+    'Enter',
+    '3',
+    'Enter',
+    'NEW',
+    'Enter',
+    '31122030',
+    'Enter',
+    '2',
+  )
+  await first.page.waitForTimeout(600) // the form is kept by then
+  // The page sends it, and is too busy to hear anything after that.
+  const deaf = first.page.getByRole('button', { name: 'Record Delivery' }).evaluate((button: HTMLElement) => {
+    button.click()
+    for (const until = Date.now() + 30_000; Date.now() < until; );
+  })
+  await Promise.race([deaf, new Promise(resolve => setTimeout(resolve, 3000))])
+  first.program.process.kill('SIGKILL')
+  await Promise.allSettled([deaf, first.program.stop()])
+
+  const { program, page } = await startCounter(userData)
+  await page.getByRole('button', { name: 'Ama Mensah' }).waitFor()
+  await press(page, 'ama', 'Enter', '4071', 'Enter')
+  await page.getByRole('heading', { name: 'Open the till' }).waitFor()
+  await openDeliveries(page)
+  await page.getByText('Delivery recorded: 1 batch from invoice INV-7.').waitFor()
+  expect(await page.getByLabel('Supplier invoice number').inputValue()).toBe('')
+  const [item] = await pageCore(page).core.query({ type: 'searchStockItems', text: 'gauze' })
+  const stocked = { type: 'stockItemQuantity', stockItemId: item?.stockItemId ?? '' } as const
+  expect(await pageCore(page).core.query(stocked)).toBe(1030)
+  await program.stop()
+  await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 })
