@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import SqliteFile from 'better-sqlite3-multiple-ciphers'
 
 /**
@@ -27,8 +28,10 @@ export const openEncryptedDatabase = (path: string, hexKey: string): SqliteFile.
   }
 }
 
-/** Another PC's records, for reading. Nothing that a stranger may have put into them runs. */
+/** A copy of another PC's records, for reading. Nothing that a stranger may have put into them runs. */
 export const openStrangeDatabase = (path: string, hexKey: string): SqliteFile.Database => {
+  // A change that the power cut short is taken back by the next who opens them, and only if they may write.
+  if (existsSync(`${path}-journal`)) openWithKey(path, hexKey).close()
   const database = openWithKey(path, hexKey, { readonly: true, fileMustExist: true })
   database.pragma('trusted_schema = OFF')
   return database

@@ -5,6 +5,7 @@
 import { existsSync, renameSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import type { Database } from 'better-sqlite3-multiple-ciphers'
+import { BESIDE_DATABASE } from '../shared/database-files.ts'
 import { FOUND_RECORDS } from '../shared/found-records.ts'
 import { openEncryptedDatabase } from './encrypted-database.ts'
 
@@ -32,6 +33,6 @@ const putAside = (file: string): void => {
   let number = 1
   const aside = () => path.join(dir, `${name}-unopened-${number}${ext}`)
   while (existsSync(aside())) number++
-  for (const end of ['-wal', '-shm', '']) if (existsSync(file + end)) renameSync(file + end, aside() + end)
+  for (const end of [...BESIDE_DATABASE, '']) if (existsSync(file + end)) renameSync(file + end, aside() + end)
   console.log(`writer: put aside records that this PC's key doesn't open, as ${path.basename(aside())}`)
 }

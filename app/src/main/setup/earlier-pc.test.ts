@@ -54,7 +54,12 @@ const killedAfter = (steps: number, ...pcs: Parameters<typeof setUpAfresh>) => {
   stepsLeft = Number.POSITIVE_INFINITY
 }
 
-const records = { 'pharmacy.db': 'p1', 'pharmacy.db-wal': 'p1, newest', 'drafts.json': 'p1, typed' }
+const records = {
+  'pharmacy.db': 'p1',
+  'pharmacy.db-wal': 'p1, newest',
+  'pharmacy.db-journal': 'p1, before',
+  'drafts.json': 'p1, typed',
+}
 
 test('a PC set up afresh finds its pharmacy’s records or makes room for another’s, whenever the program is killed', () => {
   const ofComputer = { 'hardware.json': 'printer' }
@@ -78,6 +83,7 @@ test('a PC set up afresh finds its pharmacy’s records or makes room for anothe
       'device-AA-2.sealed': 'second',
       'pharmacy-AA-2.db': 'p1',
       'pharmacy-AA-2.db-wal': 'p1, newest',
+      'pharmacy-AA-2.db-journal': 'p1, before',
       'drafts-AA-2.json': 'p1, typed',
     })
     rmSync(folder, { recursive: true })
@@ -91,7 +97,7 @@ test('records that were half put away for another pharmacy are never met in part
     killedAfter(steps, 'first', 'p1', 'second', 'p2')
     setUpAfresh('first', 'p1', 'second', 'p1')
     const here = Object.keys(stands()).filter(name => name in records)
-    expect([0, 3]).toContain(here.length)
+    expect([0, 4]).toContain(here.length)
     rmSync(folder, { recursive: true })
     mkdirSync(folder)
   }

@@ -10,6 +10,7 @@
 import { existsSync, renameSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { fields, isText, orNone } from '@corvessa/domain-core/signed'
+import { BESIDE_DATABASE } from '../../shared/database-files.ts'
 import type { DeviceSecrets } from '../../shared/device-secrets.ts'
 import { FOUND_RECORDS } from '../../shared/found-records.ts'
 import type { MayLeave } from '../../shared/retirements.ts'
@@ -31,7 +32,7 @@ const isLeftRecords = fields<LeftRecords>({
 const RECORDS = 'pharmacy.db'
 /** What means something in one pharmacy only, the records first. */
 const OF_ONE_PHARMACY = [
-  ...[RECORDS, `${RECORDS}-wal`, `${RECORDS}-shm`],
+  ...['', ...BESIDE_DATABASE].map(end => RECORDS + end),
   ...['drafts.json', 'backup-checked.json', 'lan-proven.sealed'],
 ]
 

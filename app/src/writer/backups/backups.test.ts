@@ -2,6 +2,7 @@
 import { generateKeyPairSync } from 'node:crypto'
 import {
   copyFileSync,
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -144,6 +145,23 @@ test("another PC's disk gives what it recorded last, and stays as it was", async
   expect(await b.core.log.read('aa', 0, 1000)).toEqual(await a.core.log.read('aa', 0, 1000))
   expect(readdirSync(disk).map(name => readFileSync(path.join(disk, name)))).toEqual(before)
   expect(existsSync(path.join(folder, 'bb/recovering'))).toBe(false)
+})
+
+test('the disk of a PC whose power failed while everything was worked out anew gives all that it recorded', async () => {
+  const { a, b, entries } = await tradeApart(20)
+  const recorded = await a.core.log.read('aa', 0, 1000)
+  await a.close()
+  writers.splice(writers.indexOf(a), 1)
+  const database = openEncryptedDatabase(fileOf('aa'), KEY)
+  database.pragma('journal_mode = truncate')
+  database.pragma('cache_size = 10')
+  database.exec("begin; update entries set payload = ''")
+  const disk = path.join(folder, 'disk')
+  cpSync(path.dirname(fileOf('aa')), disk, { recursive: true })
+  database.close()
+
+  expect(await bringBack(b, 'disk', path.join(disk, 'pharmacy.db'))).toMatchObject({ partly: false, read: entries })
+  expect(await b.core.log.read('aa', 0, 1000)).toEqual(recorded)
 })
 
 test('a damaged disk gives all that stands before the damage', async () => {

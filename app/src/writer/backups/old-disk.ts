@@ -13,6 +13,12 @@ import { keepRoomForSelling } from './room-for-selling.ts'
 
 const RECOVER_EVERY = 200
 
+/**
+ * What it recorded last may stand only in its log. Where the power failed while everything was worked out anew, the journal
+ * holds what the database is to be put back to.
+ */
+const BESIDE = ['-wal', '-journal']
+
 export const openDisk = async (
   file: string,
   { pharmacyKey, scratch }: Pick<Pharmacy, 'pharmacyKey'> & { scratch: string },
@@ -26,10 +32,16 @@ export const openDisk = async (
   try {
     await removeScratch(scratch)
     await mkdir(scratch, { recursive: true })
-    const written = await stat(`${file}-wal`).catch(unlessMissing) // what it recorded last may stand only there
-    await keepRoomForSelling(scratch, (await stat(file)).size + (written?.size ?? 0))
-    await copyFile(file, copy)
-    if (written) await copyFile(`${file}-wal`, `${copy}-wal`)
+    const parts = [{ end: '', size: (await stat(file)).size }]
+    for (const end of BESIDE) {
+      const part = await stat(file + end).catch(unlessMissing)
+      if (part) parts.push({ end, size: part.size })
+    }
+    await keepRoomForSelling(
+      scratch,
+      parts.reduce((sum, { size }) => sum + size, 0),
+    )
+    for (const { end } of parts) await copyFile(file + end, copy + end)
     try {
       database = openStrangeDatabase(copy, pharmacyKey)
     } catch {
