@@ -116,3 +116,31 @@ test('the count is approved, and is the stock on record from then on', async () 
   await press(page, '2', 'Enter')
   await page.getByText('Counted Soap 5: 2 strips.').waitFor()
 })
+
+test('a barcode that nobody knows is linked to its pack, and counted at once', async () => {
+  await scan(page, gtinOf(999))
+  await page.getByText('That barcode isn’t on record.').waitFor()
+  await press(page, 'Alt+l')
+  await page.getByRole('heading', { name: 'Link this barcode' }).waitFor()
+  await expectUsableInEveryWindow(page)
+  await press(page, 'zinc', 'Enter', 'Enter')
+  await page.getByText('Linked: a scan of it is one strip of Zinc.').waitFor()
+  await press(page, '5', 'Enter')
+  await page.getByText('Counted Zinc: 5 strips.').waitFor()
+
+  // What hasn't been counted yet begins with what is on the shelf, in as many batches as there are.
+  await pc.core.execute({
+    type: 'addLocalProduct',
+    name: 'Gauze',
+    baseUnit: 'roll',
+    packLevels: [{ name: 'roll', baseUnits: 1 }],
+  })
+  await page.getByRole('button', { name: 'Opening Count' }).click()
+  takes = 300
+  await press(page, 'gauze', 'Enter', '12', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'Type the price it sells for.' }).waitFor()
+  await press(page, '4.50', 'Enter')
+  await page.getByText('Counted Gauze: 12 rolls on the shelf.').waitFor()
+  await expectUsableInEveryWindow(page)
+  takes = 0
+})

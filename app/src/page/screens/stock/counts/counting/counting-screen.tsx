@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { flushSync } from 'react-dom'
 import { t } from '../../../../../shared/texts/index.ts'
 import { writerClient } from '../../../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../../../kit/formats/country.ts'
@@ -55,7 +56,8 @@ export const CountingScreen = ({ session, views, count, toCount, onClosed, onGoT
   const [ending, setEnding] = useState<'finish' | 'discard' | null>(null)
 
   const linked = (text: string | null) => {
-    link(null)
+    flushSync(() => link(null))
+    counting.findBox.current?.focus()
     if (text !== null && linking !== null) counting.lookUp(linking, text)
   }
 

@@ -6,6 +6,7 @@ import { type RowOf, writerClient } from '../../../../kit/clients/writer-client.
 import { TIME_ZONE } from '../../../../kit/formats/country.ts'
 import { formatCount, formatDay } from '../../../../kit/formats/days.ts'
 import { nameAndStrength } from '../../../../kit/formats/labels.ts'
+import { DoneNotice } from '../../../../kit/inputs/notice.tsx'
 import { useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
 import { FilterChips, FilterSort } from '../../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../../kit/lists/growing-list.ts'
@@ -74,13 +75,22 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
   const [scanned, setScanned] = useState('')
   const [linking, link] = useState<string | null>(null)
 
+  /** What a barcode that was just linked is from now on. */
+  const [linked, sayLinked] = useState<string | null>(null)
+
   const forget = () => {
     deeds.forget()
+    sayLinked(null)
     refuse(null)
   }
   const enter = () => {
     firstBox.current?.focus()
     firstBox.current?.select()
+  }
+
+  const closeLinking = () => {
+    flushSync(() => link(null))
+    deeds.toSearch()
   }
 
   const lookUp = (gtin: string | null): void => {
@@ -165,6 +175,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
           )}
         </List>
         <DeedNotice deeds={deeds} />
+        {linked !== null && <DoneNotice text={linked} />}
       </section>
       <aside className="side-paper" inert={list.loading}>
         {!shown && <p className="empty-place">{rows.length > 0 && t('opening.pick')}</p>}
@@ -196,11 +207,12 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
       {linking !== null && (
         <LinkBarcode
           gtin={linking}
-          onLinked={() => {
-            link(null)
+          onLinked={said => {
+            closeLinking()
             lookUp(linking)
+            sayLinked(said)
           }}
-          onCancel={() => link(null)}
+          onCancel={closeLinking}
         />
       )}
     </div>
