@@ -26,7 +26,6 @@ const { execute, query } = writerClient
 /** Who works here. */
 export const StaffView = ({ session, onChanged, views }: StaffViewProps) => {
   const roles = useRead(() => query({ type: 'roles' }))
-  const pharmacists = useRead(async () => (session.owner ? query({ type: 'pharmacists' }) : []))
   const filter = useListFilter('staff.list', {
     narrows: {
       filter: STAFF_FILTERS,
@@ -39,6 +38,8 @@ export const StaffView = ({ session, onChanged, views }: StaffViewProps) => {
     question => query({ type: 'staffMembers', ...question }),
     person => person.staffMemberId,
   )
+  // After the rows, which people came for.
+  const pharmacists = useRead(async () => (session.owner ? query({ type: 'pharmacists' }) : []))
   const { shown, picked, pick, show, renew, leave } = usePicked(list, { readOne: readPerson, noneAtFirst: true })
   const [adding, add] = useState(false)
 
