@@ -90,6 +90,12 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<EveryQuesti
   const { rows: orders } = await core.query({ type: 'purchaseOrders' })
   const batches = await db.selectFrom('batches').select('id').orderBy('id').execute()
   const { rows: counts } = await core.query({ type: 'stockCounts', order: 'oldest' })
+  const countLines = await db
+    .selectFrom('stock_count_lines')
+    .select(['count_id', 'stock_item_id'])
+    .where('counted', 'is not', null)
+    .orderBy('position')
+    .execute()
   // The first is late enough for a history.
   const stockDays = { day: ['2026-10-10', '2026-09-02'], text: ['', 'para 500'] }
   return {
@@ -154,8 +160,8 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<EveryQuesti
     stockCount: { countId: counts.map(({ countId }) => countId) },
     stockCountInProgress: {},
     stockCountLine: {
-      countId: counts.map(({ countId }) => countId),
-      stockItemId: items.map(({ stockItemId }) => stockItemId),
+      countId: countLines.map(line => line.count_id),
+      stockItemId: [countLines[0]!.stock_item_id, ...items.map(({ stockItemId }) => stockItemId)],
     },
     stockCountLines: {
       countId: counts.filter(({ status }) => status !== 'counting').map(({ countId }) => countId),
