@@ -58,19 +58,8 @@ test('a delivery of ten lines is typed in on credit', async () => {
   await press(page, 'Enter')
   const lines = [...GOODS, 'Amoxicillin', 'Bitters']
   for (const [at, name] of lines.entries()) {
-    await press(
-      page,
-      name.slice(0, 4),
-      'Enter',
-      `${at + 1}`,
-      'Enter',
-      `NEW${at}`,
-      'Enter',
-      '31122030',
-      'Enter',
-      '2.5',
-      'Enter',
-    )
+    const next = at % 2 === 0 ? 'Enter' : 'Tab'
+    await press(page, name.slice(0, 4), 'Enter', `${at + 1}`, next, `NEW${at}`, next, '31122030', next, '2.5', 'Enter')
   }
   await said('GHS 137.50')
   await expectUsableInEveryWindow(page)

@@ -62,7 +62,7 @@ for (const [run, { stockItemId, packLevel }] of sellable.entries()) {
     const panel = when === 'beside' ? core.query({ type: 'reorderSuggestions', day, limit: 8 }) : null
     await new Promise(resolve => setImmediate(resolve))
     const began = performance.now()
-    await sell({ core }, [{ stockItemId, packLevel, quantity: 1, price: 500 }])
+    await sell({ core }, [{ stockItemId, packLevel, quantity: 1 }])
     sales[when].push(performance.now() - began)
     await panel
   }

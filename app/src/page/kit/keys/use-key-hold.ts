@@ -120,8 +120,8 @@ export const useKeyHold = (options: KeyHoldOptions = {}): KeyHold => {
 }
 
 /** For a part that has nothing to work with at first: what is typed until then is for what it shows next. */
-export const useKeyHoldUntil = (ready: boolean): void => {
-  const keyHold = useKeyHold({ toHandlers: true, holdUntilListed: true })
+export const useKeyHoldUntil = (ready: boolean, { holdsTab = false }: Pick<KeyHoldOptions, 'holdsTab'> = {}): void => {
+  const keyHold = useKeyHold({ toHandlers: true, holdUntilListed: true, holdsTab })
   useEffect(() => {
     if (ready) queueMicrotask(keyHold.listed)
   }, [ready, keyHold])

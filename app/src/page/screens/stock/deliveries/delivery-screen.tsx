@@ -48,7 +48,7 @@ const problemText = ({ problem, line }: DeliveryProblem): string => {
 /** Goods come in: their invoice is typed in line by line. */
 export const DeliveryScreen = (props: ScreenProps) => {
   const kept = useRead(readDeliveryDraft)
-  useKeyHoldUntil(kept.state !== 'reading')
+  useKeyHoldUntil(kept.state !== 'reading', { holdsTab: true })
   if (kept.state === 'read') return <DeliveryForm {...props} kept={kept.value} />
   return (
     <div className="one-side" aria-busy={kept.state === 'reading'}>

@@ -33,7 +33,7 @@ interface PurchaseOrdersViewProps {
 /** What was asked of suppliers, and what is to be asked of them. */
 export const PurchaseOrdersView = (props: PurchaseOrdersViewProps) => {
   const kept = useRead(readOrderDraft)
-  useKeyHoldUntil(kept.state !== 'reading')
+  useKeyHoldUntil(kept.state !== 'reading', { holdsTab: true })
   if (kept.state === 'read') return <PurchaseOrders {...props} kept={kept.value} />
   return (
     <section className="side-ground one-side" aria-busy={kept.state === 'reading'}>
