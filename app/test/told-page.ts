@@ -3,6 +3,7 @@ import { DomainError } from '@corvessa/domain-core'
 import { openStaffedPcs, openTill, stockShelves } from '@corvessa/testing'
 import type { Browser } from 'playwright-core'
 import type { DeviceAnswer, DeviceCall } from '../src/shared/device-setup.ts'
+import type { HardwareRequest } from '../src/shared/hardware.ts'
 import type { RequestKind, WriterRequest, WriterResult } from '../src/shared/writer-requests.ts'
 import { nameOf, openCounterPage } from './plain-page.ts'
 
@@ -26,6 +27,8 @@ export const openToldPage = async (
     /** The queries that can't be answered now. */
     unread: new Set<string>(),
     notReaching: false,
+    /** The printer and the drawer. There are none, unless the test plugs some in. */
+    hardware: async (_: HardwareRequest): Promise<unknown> => ({ drawer: null, receipt: null }),
     /** How long each answer of the records takes, in milliseconds. */
     takes: 0,
     setUp: (_: DeviceCall): DeviceAnswer => ({ ok: false, failure: { code: 'refused' } }),
@@ -39,7 +42,7 @@ export const openToldPage = async (
     if (told.takes > 0) await new Promise(resolve => setTimeout(resolve, told.takes))
     if (request.kind === 'execute') return pc.core.execute(request.command as never)
     if (request.kind === 'query') return pc.core.query(request.query as never)
-    if (request.kind === 'hardware') return told.says.hardware ?? { drawer: null, receipt: null }
+    if (request.kind === 'hardware') return told.says.hardware ?? told.hardware(request.request)
     return told.says[request.kind]
   }
   const page = await openCounterPage(browser, {

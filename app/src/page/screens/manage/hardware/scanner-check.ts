@@ -1,0 +1,47 @@
+/** Whether a scanner ends what it reads with Enter, as the counter needs it. */
+import { isBarcode } from '../../../kit/formats/barcode.ts'
+
+/** After so long without a key, whatever was being scanned or typed has come to its end. */
+export const SCAN_ENDS_MS = 400
+const BURST_KEYS = 8
+const BURST_GAP_MS = 50
+
+export interface ScannerCheck {
+  /** What was read so far. */
+  text: string
+  /** When each key of it came, in milliseconds. */
+  times: readonly number[]
+  /** `text` is what the scanner read. */
+  verdict: { kind: 'waiting' } | { kind: 'ok' | 'notPack' | 'noEnter' | 'tab'; text: string }
+}
+
+export const SCANNER_CHECK_START: ScannerCheck = { text: '', times: [], verdict: { kind: 'waiting' } }
+
+const judged = (kind: 'ok' | 'notPack' | 'noEnter' | 'tab', text: string): ScannerCheck => ({
+  text: '',
+  times: [],
+  verdict: { kind, text },
+})
+
+/** Nobody types so many keys so quickly. */
+const looksLikeScanner = (times: readonly number[]): boolean =>
+  times.length >= BURST_KEYS && times.every((time, at) => at === 0 || time - (times[at - 1] ?? 0) <= BURST_GAP_MS)
+
+/** The same check again when the key means nothing to it. */
+export const scannerCheckStep = (check: ScannerCheck, key: string, at: number): ScannerCheck => {
+  const { text, times } = check
+  if (key === 'Enter') {
+    const read = text.trim()
+    return read === '' ? check : judged(isBarcode(read) ? 'ok' : 'notPack', read)
+  }
+  if (key === 'Tab') return looksLikeScanner(times) ? judged('tab', text) : check
+  if ([...key].length > 1) return check
+  const last = times.at(-1)
+  return last === undefined || at - last > SCAN_ENDS_MS
+    ? { text: key, times: [at], verdict: { kind: 'waiting' } }
+    : { ...check, text: text + key, times: [...times, at] }
+}
+
+/** No key has come for `SCAN_ENDS_MS`. */
+export const scannerCheckIdle = (check: ScannerCheck): ScannerCheck =>
+  looksLikeScanner(check.times) ? judged('noEnter', check.text) : check

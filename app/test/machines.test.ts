@@ -1,0 +1,84 @@
+/** The owner sets up this counter's printer, drawer and scanner, and looks after the pharmacy's PCs. */
+import type { Browser } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { expectUsableInEveryWindow, press, scan } from './counter.ts'
+import { openBrowser } from './plain-page.ts'
+import { plugIn } from './plugged-in.ts'
+import { openToldPage } from './told-page.ts'
+
+let browser: Browser
+let counter: Awaited<ReturnType<typeof openToldPage>>
+
+beforeAll(async () => {
+  browser = await openBrowser()
+})
+afterAll(() => browser?.close())
+
+beforeEach(async () => {
+  counter = await openToldPage(browser)
+  await counter.page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
+  counter.page.setDefaultTimeout(12_000)
+  counter.takes = 300
+  return () => counter.close()
+})
+
+const says = (text: string | RegExp) => counter.page.getByText(text).first().waitFor()
+const button = (name: string | RegExp) => counter.page.getByRole('button', { name, exact: true })
+const pressButton = async (name: string | RegExp) => {
+  await button(name).focus()
+  await press(counter.page, 'Enter')
+}
+const openScreen = async (name: string) => {
+  await press(counter.page, 'Control+6')
+  await counter.page.getByRole('tab', { name }).focus()
+  await press(counter.page, 'Enter')
+}
+
+test('a network printer, its paper and the drawer are set up by keyboard, quicker than each is saved', async () => {
+  const { page } = counter
+  const plugged = plugIn(counter.pc.core)
+  counter.hardware = plugged.handle
+  await openScreen('Hardware')
+  await says('XP-80C')
+  await expectUsableInEveryWindow(page)
+  await pressButton('On the network')
+  await page.getByRole('textbox', { name: 'Printer’s address' }).focus()
+  await press(page, ' 10.0.0.5 ', 'Tab', '0', 'Enter')
+  await says('Type a whole number from 1 to 65535.')
+  expect(plugged.store.read().printer).toBeNull()
+  await press(page, 'Control+A', '9100', 'Enter')
+  await pressButton('58mm')
+  await pressButton('Pin 5')
+  await says('Pin 5, not tested')
+  await expect.poll(() => plugged.store.read().drawerPin).toBe(5)
+  const printer = { kind: 'network', host: '10.0.0.5', port: 9100 } as const
+  expect(plugged.store.read()).toEqual({ printer, paper: '58mm', drawerPin: 5 })
+
+  await pressButton('Print a test receipt')
+  await says('Sent. Check the numbered line')
+  plugged.on = false
+  await pressButton('Open the drawer')
+  await says('The printer didn’t answer.')
+  plugged.on = true
+  await pressButton('Pin 2')
+  await pressButton('Open the drawer')
+  await says('Did the drawer open?')
+  await expectUsableInEveryWindow(page)
+  await press(page, 'Tab', 'Enter', 'Enter')
+  await says('Did the drawer open?')
+  expect(plugged.store.read().drawerPin).toBe(5)
+  await press(page, 'Enter')
+  await says('The drawer opens on pin 5. Every cash Sale opens it.')
+  expect(plugged.did).toEqual(['10.0.0.5:9100 paper', '10.0.0.5:9100 drawer', '10.0.0.5:9100 drawer'])
+
+  await pressButton('Check the scanner')
+  await scan(page, '5012345678900', [])
+  await says('but didn’t press Enter after it')
+  await scan(page, '5012345678900')
+  await says('The scanner works: it read 5012345678900')
+  await expectUsableInEveryWindow(page)
+  await press(page, '12', 'Shift+Tab')
+  expect(await page.getByRole('textbox', { name: 'Scan any pack now' }).evaluate(box => box.matches(':focus'))).toBe(
+    false,
+  )
+})
