@@ -145,7 +145,7 @@ export const openEntryLog = (deps: EntryLogDeps): EntryLog => {
         const last = added.at(-1)
         if (last) await engine.recomputeDeferred(trx, deferred, last)
       })
-      await engine.workInLeft(db)
+      await engine.tryWorkingInLeft(db)
     },
 
     ...openSignedReports({ db, now }),

@@ -61,7 +61,7 @@ export const openWriteEntries = (deps: WriteEntriesDeps) => {
     )
     if (written > 0) {
       ownEntries?.written?.(written)
-      await engine.workInLeft(db)
+      await engine.tryWorkingInLeft(db)
     }
     return done
   }

@@ -83,8 +83,13 @@ export interface ProjectionEngine {
   applyEntry(trx: Transaction, entry: Entry, deferred?: Deferred): Promise<void>
   /** Does what was put off while entries were projected, given with the last of them, and leaves nothing put off. */
   recomputeDeferred(trx: Transaction, deferred: Deferred, last: Entry): Promise<void>
-  /** Works in what entries with thousands of lines have left. Whoever projected entries calls it after their transaction. */
+  /** Works in what entries with thousands of lines have left. */
   workInLeft(db: Db): Promise<void>
+  /**
+   * The same for whoever projected entries, after their transaction. These are on record, and whoever made a sale must not
+   * hear that it failed: what can't be worked in now is tried again after the next entry, or at the next start.
+   */
+  tryWorkingInLeft(db: Db): Promise<void>
   knownVersion(type: string): number | null
 }
 
@@ -242,21 +247,24 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     return upTo < count ? upTo : null
   }
 
+  const workInAllLeft = async (db: Db): Promise<void> => {
+    if (!mayHaveLeft) return
+    mayHaveLeft = false
+    try {
+      await workInLeft(db, workInLines, rebuildAtNextStart)
+    } catch (error) {
+      mayHaveLeft = true
+      throw error
+    }
+  }
+
   return {
     projectLogged,
     noteLogged,
     applyEntry,
     recomputeDeferred,
-    workInLeft: async db => {
-      if (!mayHaveLeft) return
-      mayHaveLeft = false
-      try {
-        await workInLeft(db, workInLines, rebuildAtNextStart)
-      } catch (error) {
-        mayHaveLeft = true
-        throw error
-      }
-    },
+    workInLeft: workInAllLeft,
+    tryWorkingInLeft: db => workInAllLeft(db).catch(() => {}),
     knownVersion,
   }
 }

@@ -13,6 +13,7 @@ import {
   sell,
   stockShelves,
 } from '@corvessa/testing'
+import { sql } from 'kysely'
 import { beforeEach, expect, test } from 'vitest'
 import { canonicalJson } from '../../log/canonical-json.ts'
 import { approvalBytes } from './stock-counts.ts'
@@ -364,6 +365,12 @@ test('an approval is never larger than was reckoned while counting', async () =>
   expect(length).toBeGreaterThan(reckoned / 2)
 })
 
+/** Whether something of an approved count is still to be worked in. */
+const isLeft = async () => {
+  const left = pc.db.selectFrom('core_meta').select('value').where('key', '=', 'linesLeft')
+  return (await left.execute()).length > 0
+}
+
 test('people sell while an approved count of hundreds is worked in, and a start in the middle goes on from there', async () => {
   const names = Array.from({ length: 350 }, (_, at) => `Item ${at}`)
   const goods = await stockShelves(pc, names)
@@ -373,10 +380,6 @@ test('people sell while an approved count of hundreds is worked in, and a start 
     goods.map((item, at) => [item, 900 + at]),
   )
   later()
-  const isLeft = async () => {
-    const left = pc.db.selectFrom('core_meta').select('value').where('key', '=', 'linesLeft')
-    return (await left.execute()).length > 0
-  }
   const approving = approve(pc, countId, true)
   while (!(await isLeft())) await new Promise(resolve => setImmediate(resolve))
   const last = { ...goods.at(-1)!, quantity: 1 }
@@ -392,4 +395,28 @@ test('people sell while an approved count of hundreds is worked in, and a start 
   compareRows('The PC that heard of it, and the one that approved it', await projectedRows(other), rows)
   await pc.core.rebuildProjections()
   compareRows('Worked out anew, and by parts', await projectedRows(pc), rows)
+})
+
+test('a count that is approved is so where the disk is full before all of it is worked in, which is done with the next sale', async () => {
+  const names = Array.from({ length: 200 }, (_, at) => `Item ${at}`)
+  const goods = await stockShelves(pc, names)
+  const countId = await count(
+    pc,
+    goods.map((item, at) => [item, 900 + at]),
+  )
+  const pragma = async (text: string) =>
+    (await sql.raw<Record<string, number>>(`pragma ${text}`).execute(pc.db)).rows[0]!
+  const approving = approve(pc, countId, true)
+  while (!(await isLeft())) await new Promise(resolve => setImmediate(resolve))
+  const { page_count: full } = await pragma('page_count')
+  const { max_page_count: most } = await pragma('max_page_count')
+  await pragma(`max_page_count = ${full}`)
+  expect(await approving).toMatchObject({ adjusted: 199 })
+  expect(await isLeft()).toBe(true)
+
+  await pragma(`max_page_count = ${most}`)
+  const last = { ...goods.at(-1)!, quantity: 1 }
+  await sell(pc, [last])
+  expect(await isLeft()).toBe(false)
+  expect(await held(pc, last)).toBe(900 + 199 - 10)
 })
