@@ -35,6 +35,8 @@ export const retiredDevices = table(
     by: orNull(text),
     position: text,
     entry_id: text,
+    /** The earliest time that any signed retirement of it tells, also one that doesn't stand. */
+    earliest_at: bigint,
   },
   ['device_id'],
   { indexes: [index('retired_devices_replaced_by', ['replaced_by'])] },
@@ -148,7 +150,14 @@ const checkOf = prepared((db, p: { entry: string }) =>
 )
 
 const retirementHeld = prepared((db, p: { device: string }) =>
-  db.selectFrom('retired_devices').select(['retired_at', 'replaced_by', 'position']).where('device_id', '=', p.device),
+  db
+    .selectFrom('retired_devices')
+    .select(['retired_at', 'replaced_by', 'position', 'earliest_at'])
+    .where('device_id', '=', p.device),
+)
+
+const setEarliest = prepared((db, p: { device: string; at: number }) =>
+  db.updateTable('retired_devices').set({ earliest_at: p.at }).where('device_id', '=', p.device),
 )
 
 const putRetirement = prepared((db, row: Row<typeof retiredDevices>) =>
@@ -175,7 +184,11 @@ export const retirementEntries = {
         throw new Error("A retirement the cloud didn't sign.")
       const { deviceId, retiredAt, reason, replacedBy, held, dataLoss, by } = retirement
       const standing = await retirementHeld.first(trx, { device: deviceId })
-      if (standing && standing.position <= position) return
+      const earliestAt = Math.min(retiredAt, standing?.earliest_at ?? retiredAt)
+      if (standing && standing.position <= position) {
+        await setEarliest(trx, { device: deviceId, at: earliestAt })
+        return
+      }
       await putRetirement(trx, {
         device_id: deviceId,
         retired_at: retiredAt,
@@ -187,6 +200,7 @@ export const retirementEntries = {
         by,
         position,
         entry_id: id,
+        earliest_at: earliestAt,
       })
       await unflagDerived(trx, `dataLoss:${deviceId}`)
       if (dataLoss) {

@@ -307,15 +307,22 @@ const closedElsewhere = prepared((db, p: { device: string }) =>
     .where('close.device_id', '!=', p.device),
 )
 
-/** Those of the till's own PC, and those that others made once it was retired; in the order in which they stand. */
+/**
+ * Those of the till's own PC, and those that others made once it was retired; in the order in which they stand. The order of
+ * a retirement that a PC with a fast clock recorded lies ahead of closes made after it: these are known by their time.
+ */
 const closesOf = prepared((db, p: Till) =>
   db
     .selectFrom('till_closes')
     .selectAll()
     .where('till_session_id', '=', p.session)
     .where(({ eb, or, selectFrom }) => {
-      const retirement = selectFrom('retired_devices').select('position').where('device_id', '=', p.device)
-      return or([eb('device_id', '=', p.device), eb('position', '>', retirement)])
+      const retirement = selectFrom('retired_devices').where('device_id', '=', p.device)
+      return or([
+        eb('device_id', '=', p.device),
+        eb('position', '>', retirement.select('position')),
+        eb('closed_at', '>=', retirement.select('earliest_at')),
+      ])
     })
     .orderBy('position'),
 )
