@@ -34,6 +34,9 @@ const writeLeft = (trx: Transaction, left: readonly Left[]): Promise<void> =>
 export const leaveLines = async (trx: Transaction, entryId: string): Promise<void> =>
   writeLeft(trx, [...(await readLeft(trx)), { entryId, from: 0 }])
 
+/** The entries of which lines are still to be worked in. What is missing of these isn't known to be missing. */
+export const entriesWithLinesLeft = async (db: Db): Promise<string[]> => (await readLeft(db)).map(left => left.entryId)
+
 export const leaveNothing = (trx: Transaction): Promise<void> => writeLeft(trx, [])
 
 /** Works some lines in, from one on, and answers the next; null when none is left. */

@@ -12,6 +12,7 @@ import type { Db } from '../../database/tables.ts'
 import { CLOCK_TOLERANCE_MS, MAX_REPORT_CARRY_MS, reportedUpToOf } from '../../log/append.ts'
 import { deviceAt, orderAt, replayPosition, sequenceAt } from '../../log/position.ts'
 import { topOf } from '../../log/reads.ts'
+import { entriesWithLinesLeft } from '../../projections/lines-later.ts'
 import { countedLines, isStandingApproval, isStandingOpening } from './count-records.ts'
 
 export interface LineToCountAgain {
@@ -196,8 +197,18 @@ const movedBetween = prepared((db, p: { stockItemId: string; from: string; befor
     .where('position', '<', p.before),
 )
 
-/** The lines of an approved count that were not compared, in the order of their counting. */
-export const leftOutLines = prepared((db, p: { countId: string }) =>
+/** The lines of an approved count that its approval left out, in the order of their counting; none until it is worked in. */
+export const leftOutLines = async (db: Db, count: { countId: string }): Promise<PlacedLine[]> => {
+  const left = await entriesWithLinesLeft(db)
+  const isLeft = left.length > 0 && (await approvalsOf(db, count)).some(({ entry_id }) => left.includes(entry_id))
+  return isLeft ? [] : notCompared(db, count)
+}
+
+const approvalsOf = prepared((db, p: { countId: string }) =>
+  db.selectFrom('stock_count_approvals').select('entry_id').where('count_id', '=', p.countId),
+)
+
+const notCompared = prepared((db, p: { countId: string }) =>
   db
     .selectFrom('stock_count_lines as line')
     .select(['line.stock_item_id as stockItemId', 'line.position'])

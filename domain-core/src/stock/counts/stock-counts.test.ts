@@ -413,6 +413,8 @@ test('a count that is approved is so where the disk is full before all of it is 
   await pragma(`max_page_count = ${full}`)
   expect(await approving).toMatchObject({ adjusted: 199 })
   expect(await isLeft()).toBe(true)
+  // Nobody is to count again what is only still to be worked in.
+  expect(await pc.core.query({ type: 'stockCount', countId })).toMatchObject({ countAgain: [], leftOut: 0 })
 
   await pragma(`max_page_count = ${most}`)
   const last = { ...goods.at(-1)!, quantity: 1 }
