@@ -64,6 +64,33 @@ test('what is saved beside an unsaved class leaves it as it was chosen, and is s
   expect(await page.getByText('Saved.', { exact: true }).count()).toBe(0)
 })
 
+test('who only receives stock sees all of a product, and can change nothing', async () => {
+  const { page, pc } = counter
+  const { core } = pc
+  const { roleId } = await core.execute({ type: 'defineRole', name: 'Receiver', permissions: ['sell', 'receiveStock'] })
+  const { staffMemberId } = await core.execute({
+    type: 'addStaffMember',
+    name: 'Yaa Boadu',
+    roleIds: [roleId],
+    oneTimePin: '8305',
+  })
+  await core.execute({ type: 'signIn', staffMemberId, pin: '8305' })
+  await core.execute({ type: 'changePin', newPin: '7264' })
+  await page.reload()
+  await page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
+  await press(page, 'Control+4')
+  await page
+    .getByRole('button', { name: /^Bitters/ })
+    .first()
+    .click()
+  await said('Changing Local Products needs the “Edit Stock Item prices and settings” Permission.')
+  await page.getByRole('checkbox', { name: 'Malaria', disabled: true }).waitFor()
+  await press(page, 'Alt+n')
+  expect(await page.getByRole('dialog').count()).toBe(0)
+  expect(await page.locator('aside').locator('input, select, button').and(page.locator(':enabled')).count()).toBe(0)
+  await expectUsableInEveryWindow(page)
+})
+
 test('an own product is added, unless the catalogue has one that looks like it', async () => {
   const { page, pc } = counter
   const local = async (text: string) => (await pc.core.query({ type: 'products', filter: 'local', text })).rows
@@ -143,6 +170,14 @@ test('a group is moved to the top, filled and named by keyboard', async () => {
   await page.getByRole('button', { name: 'Take Bitters out of Baby care', pressed: true }).waitFor()
   await page.getByRole('button', { name: /Baby care.*1 Product$/ }).waitFor()
   await expectUsableInEveryWindow(page)
+  await page.getByRole('button', { name: /Stomach Starter/ }).click()
+  await heading('Stomach')
+  await pc.core.execute({ type: 'deleteProductGroup', groupId: 'starter:stomach' })
+  await focus('Rename Stomach')
+  await press(page, 'Enter', 'Tummy', 'Enter')
+  await refused('That group isn’t here any more: it may have been deleted on another PC.')
+  expect(await shown()).not.toContain('Stomach')
+  await page.getByRole('button', { name: /Baby care 1 Product/ }).click()
   await focus('Delete Baby care')
   await press(page, 'Enter')
   await page.getByRole('alertdialog', { name: 'Delete Baby care?' }).waitFor()

@@ -26,7 +26,7 @@ export const StockProduct = ({ product, cancelLabel, onDone, onCancel }: StockPr
   const [packLevel, setPackLevel] = useState(packLevels[0]?.name ?? '')
   const form = useForm(
     { price: '' },
-    { otherProblem: 'stock.failed', boxOf: () => 'price', scanned: () => t('start.priceNeeded') },
+    { otherProblem: 'stock.failed', boxOf: () => 'price', scanned: () => t('start.scannedIntoPrice') },
   )
 
   const stock = async () => {

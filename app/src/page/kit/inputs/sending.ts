@@ -29,6 +29,10 @@ export const refuseForm = (text: string, box: string | null = null): never => {
   throw new FormRefusal(text, box)
 }
 
+/** The sentence for whatever ended the work. */
+export const problemText = (error: unknown, otherProblem: PlainMessageKey): string =>
+  error instanceof FormRefusal ? error.message : errorMessage(errorCodeOf(error), otherProblem)
+
 export interface SendingOptions {
   /** What is said of a failure that has no sentence of its own; else that it couldn't be saved. */
   otherProblem?: PlainMessageKey
@@ -56,9 +60,8 @@ export const useSending = ({
   const [problem, setProblem] = useState<FormProblem | null>(null)
 
   const problemOf = (error: unknown): FormProblem => {
-    if (error instanceof FormRefusal) return { text: error.message, box: error.box }
-    const code = errorCodeOf(error)
-    return { text: errorMessage(code, otherProblem), box: boxOf?.(code) ?? null }
+    const box = error instanceof FormRefusal ? error.box : boxOf?.(errorCodeOf(error))
+    return { text: problemText(error, otherProblem), box: box ?? null }
   }
 
   const run = async <Answer>(work: () => Promise<Answer>, done: (answer: Answer) => void): Promise<void> => {

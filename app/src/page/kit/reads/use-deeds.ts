@@ -1,8 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import type { PlainMessageKey } from '../../../shared/texts/index.ts'
-import { errorCodeOf } from '../clients/writer-client.ts'
-import { errorMessage } from '../formats/labels.ts'
 import { focusSearch } from '../inputs/focus.ts'
+import { problemText } from '../inputs/sending.ts'
 import { useKeyHold } from '../keys/use-key-hold.ts'
 
 /** Nobody has read sooner which row stands under the pointer, or has the focus, now. */
@@ -143,7 +142,7 @@ export const useDeeds = <Done = string>(
     const release = keyHold.hold()
     const next = await work().then(
       (what): Said<Done> => ({ at, done: what, problem: null }),
-      (error): Said<Done> => ({ at, done: null, problem: errorMessage(errorCodeOf(error), otherProblem) }),
+      (error): Said<Done> => ({ at, done: null, problem: problemText(error, otherProblem) }),
     )
     const landed = new Promise<void>(resolve => {
       over.current = resolve

@@ -14,18 +14,19 @@ import type { Groups, ProductGroup } from './use-groups.ts'
 interface GroupDetailProps {
   group: ProductGroup
   groups: Groups
+  problem: string | null
+  onProblem: (problem: string | null) => void
   onDeleted: () => void
 }
 
 /** What a group is called, and the products that are in it or could be. */
-export const GroupDetail = ({ group, groups, onDeleted }: GroupDetailProps) => {
+export const GroupDetail = ({ group, groups, problem, onProblem, onDeleted }: GroupDetailProps) => {
   const { groupId, name, products, starter } = group
   const [doing, start] = useState<'rename' | 'delete' | null>(null)
-  const [problem, say] = useState<string | null>(null)
-  const refused = (error: unknown) => say(errorMessage(errorCodeOf(error), 'groups.saveFailed'))
+  const refused = (error: unknown) => onProblem(errorMessage(errorCodeOf(error), 'groups.saveFailed'))
 
   const open = (what: typeof doing) => {
-    say(null)
+    onProblem(null)
     start(what)
   }
 
@@ -38,7 +39,7 @@ export const GroupDetail = ({ group, groups, onDeleted }: GroupDetailProps) => {
     <>
       <header className="side-head">
         {doing === 'rename' ? (
-          <RenameGroup group={group} groups={groups} onClose={() => start(null)} />
+          <RenameGroup group={group} groups={groups} onGone={refused} onClose={() => start(null)} />
         ) : (
           <>
             <h1 className="whole-line">{name}</h1>
@@ -69,7 +70,7 @@ export const GroupDetail = ({ group, groups, onDeleted }: GroupDetailProps) => {
           </>
         )}
       </header>
-      <GroupProducts group={group} groups={groups} problem={problem} onProblem={say} onRefused={refused} />
+      <GroupProducts group={group} groups={groups} problem={problem} onProblem={onProblem} onRefused={refused} />
       {doing === 'delete' && (
         <ConfirmDrawer
           title={t('groups.deleteTitle', { name })}
@@ -84,15 +85,24 @@ export const GroupDetail = ({ group, groups, onDeleted }: GroupDetailProps) => {
   )
 }
 
-const RenameGroup = ({
-  group,
-  groups,
-  onClose,
-}: Pick<GroupDetailProps, 'group' | 'groups'> & { onClose: () => void }) => {
+interface RenameGroupProps extends Pick<GroupDetailProps, 'group' | 'groups'> {
+  /** The group was deleted meanwhile, and this form goes with it. */
+  onGone: (error: unknown) => void
+  onClose: () => void
+}
+
+const RenameGroup = ({ group, groups, onGone, onClose }: RenameGroupProps) => {
   const { groupId, name } = group
   const form = useForm({ name }, { otherProblem: 'groups.saveFailed', boxOf: () => 'name' })
   const { value, readOnly, invalid, onChange } = form.box('name')
-  const rename = () => writerClient.execute({ type: 'renameProductGroup', groupId, name: value })
+  const rename = async () => {
+    try {
+      await groups.write(() => writerClient.execute({ type: 'renameProductGroup', groupId, name: value }))
+    } catch (error) {
+      if (errorCodeOf(error) === 'unknownProductGroup') onGone(error)
+      throw error
+    }
+  }
   return (
     <form
       ref={form.formRef}
@@ -105,7 +115,7 @@ const RenameGroup = ({
       }}
       onSubmit={event => {
         event.preventDefault()
-        if (value.trim() !== '') form.send(() => groups.write(rename), onClose)
+        if (value.trim() !== '') form.send(rename, onClose)
       }}
     >
       <input

@@ -21,6 +21,8 @@ export const ProductGroupsScreen = () => {
   const groups = useGroups()
   const [selected, select] = useScreenMemory(SELECTED)
   const [problem, say] = useState<string | null>(null)
+  /** It outlives the group that it is about, where another PC has deleted that. */
+  const [detailProblem, sayOfDetail] = useState<string | null>(null)
   const shown = groups.read.value?.find(({ groupId }) => groupId === selected) ?? groups.read.value?.[0]
 
   const move = (groupId: string, step: -1 | 1) => {
@@ -51,7 +53,10 @@ export const ProductGroupsScreen = () => {
                     place={place}
                     last={place === all.length - 1}
                     shown={group === shown}
-                    onShow={() => select(group.groupId)}
+                    onShow={() => {
+                      sayOfDetail(null)
+                      select(group.groupId)
+                    }}
                     onMove={step => move(group.groupId, step)}
                   />
                 ))}
@@ -62,7 +67,14 @@ export const ProductGroupsScreen = () => {
       </section>
       <aside className="side-paper">
         {shown ? (
-          <GroupDetail key={shown.groupId} group={shown} groups={groups} onDeleted={() => select(null)} />
+          <GroupDetail
+            key={shown.groupId}
+            group={shown}
+            groups={groups}
+            problem={detailProblem}
+            onProblem={sayOfDetail}
+            onDeleted={() => select(null)}
+          />
         ) : (
           <p className="empty-place">{t('groups.pick')}</p>
         )}

@@ -5,6 +5,7 @@ import { TIME_ZONE } from '../../../kit/formats/country.ts'
 import { formatCount, formatDay, formatTime } from '../../../kit/formats/days.ts'
 import { nameAndStrength } from '../../../kit/formats/labels.ts'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
+import { refuseForm } from '../../../kit/inputs/sending.ts'
 import { FilterSort } from '../../../kit/lists/filters.tsx'
 import { useListFilter } from '../../../kit/lists/list-filter.ts'
 import { usePagedList } from '../../../kit/lists/paged-list.ts'
@@ -28,15 +29,13 @@ export const PricesToReviewScreen = ({ onChanged }: ScreenProps) => {
   )
   const deeds = useDecisions(list, onChanged)
 
-  const markReviewed = async (prices: readonly PriceToReview[]) => {
-    const seen = prices.map(({ stockItemId, packLevel, state }) => ({ stockItemId, packLevel, state }))
-    let reviewed = 0
-    const done = await deeds.save(async () => {
-      ;({ reviewed } = await writerClient.execute({ type: 'markPricesReviewed', seen }))
+  const markReviewed = (prices: readonly PriceToReview[]) =>
+    deeds.run(async () => {
+      const seen = prices.map(({ stockItemId, packLevel, state }) => ({ stockItemId, packLevel, state }))
+      const { reviewed } = await writerClient.execute({ type: 'markPricesReviewed', seen })
+      if (reviewed === 0) refuseForm(t('prices.changedSince'))
       return reviewed === 1 ? t('prices.reviewed') : t('prices.reviewedMany', { count: formatCount(reviewed) })
     })
-    if (done && reviewed === 0) deeds.refuse(t('prices.changedSince'))
-  }
 
   return (
     <DecisionsPlace deeds={deeds} title={t('prices.title')} intro={t('prices.intro')}>
@@ -75,7 +74,7 @@ export const PricesToReviewScreen = ({ onChanged }: ScreenProps) => {
                 text={t('prices.okay')}
                 says={t('prices.okayFor', { name: nameAndStrength(price), packLevel: price.packLevel })}
                 deeds={deeds}
-                onPress={() => void markReviewed([price])}
+                onPress={() => markReviewed([price])}
               />
             ),
           },
@@ -83,12 +82,7 @@ export const PricesToReviewScreen = ({ onChanged }: ScreenProps) => {
       />
       {list.rows.length > 1 && (
         <p data-decides-rows>
-          <button
-            type="button"
-            className="button"
-            aria-disabled={deeds.busy}
-            onClick={() => void markReviewed(list.rows)}
-          >
+          <button type="button" className="button" aria-disabled={deeds.busy} onClick={() => markReviewed(list.rows)}>
             {t('prices.okayAll')}
           </button>
         </p>

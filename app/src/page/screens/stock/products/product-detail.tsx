@@ -27,13 +27,14 @@ export const ProductDetail = ({ tiles, ...part }: ProductDetailProps) => {
       <header className="side-head">
         <h1 className="whole-line">{nameAndStrength(product)}</h1>
       </header>
-      <div className="side-body">
+      {/* Where nothing in it can be changed, it scrolls by keyboard all the same. */}
+      <section className="side-body" tabIndex={part.canEdit ? undefined : 0} aria-label={nameAndStrength(product)}>
         <ProductFacts product={product} />
         <TilePart {...part} tiles={tiles} />
         <ProductGroupsPart productId={product.productId} canEdit={part.canEdit} />
         {product.stockItem && <ReorderPart {...part} stockItemId={product.stockItem.stockItemId} />}
         <RegulatoryPart {...part} />
-      </div>
+      </section>
     </>
   )
 }

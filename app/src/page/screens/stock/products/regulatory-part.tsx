@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { MEDICINE_CLASSES, productTakesClass, TAX_CATEGORIES } from '../../../kit/formats/country.ts'
@@ -22,8 +23,9 @@ export const RegulatoryPart = ({ product, canEdit, busy, onChange, saidAt }: Pro
     precursor,
     taxCategory: product.taxCategory ?? '',
   })
+  const [saving, setSaving] = useState(false)
   const locked = product.source === 'catalogue'
-  const fixed = { disabled: locked || !canEdit, readOnly: busy }
+  const fixed = { disabled: locked || !canEdit, readOnly: saving }
   const { medicineClass, taxCategory, ...marks } = form.changed
 
   const save = async () => {
@@ -33,7 +35,9 @@ export const RegulatoryPart = ({ product, canEdit, busy, onChange, saidAt }: Pro
       ...(taxCategory !== undefined && { taxCategory: taxCategory || null }),
     }
     const set = () => writerClient.execute({ type: 'setRegulatoryAttributes', productId, ...attributes })
+    setSaving(true)
     if (await onChange('details', set, t('products.saved'))) form.forget()
+    setSaving(false)
   }
 
   return (
@@ -74,7 +78,7 @@ export const RegulatoryPart = ({ product, canEdit, busy, onChange, saidAt }: Pro
             disabled={busy || Object.keys(form.changed).length === 0}
             onClick={() => void save()}
           >
-            {t('products.save')}
+            {t(saving ? 'products.saving' : 'products.save')}
           </button>
           <DeedNotice {...saidAt('details')} />
         </div>
