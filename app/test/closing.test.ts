@@ -38,13 +38,17 @@ test('a till is closed by keyboard: it is counted blind, and then says what is m
   const heading = (name: string) => page.getByRole('heading', { name }).waitFor()
   const alert = (text: string) => page.getByRole('alert').filter({ hasText: text }).waitFor()
   const says = (text: string) => page.getByText(text).waitFor()
+  const leaveSale = async () => {
+    await heading('There is an ongoing sale')
+    await page.waitForTimeout(500) // sooner, an Enter belongs to the press that asked
+    await press(page, 'Enter')
+  }
 
   await press(page, 'soap', 'Enter')
   await says('1 line')
   await page.getByRole('button', { name: /^Till Session: Till open/ }).focus()
   await press(page, 'Enter')
-  await heading('There is an ongoing sale')
-  await press(page, 'Enter')
+  await leaveSale()
 
   await heading('MoMo payments with no MoMo Reference')
   await expectUsableInEveryWindow(page)
@@ -54,7 +58,9 @@ test('a till is closed by keyboard: it is counted blind, and then says what is m
   await press(page, '73492155081', 'Enter', '7349', 'Escape')
   await says('1 line')
   await page.getByRole('button', { name: /^Till Session: Till open/ }).focus()
+  // A double Enter asks, and doesn't answer.
   await press(page, 'Enter', 'Enter')
+  await leaveSale()
   await heading('MoMo payments with no MoMo Reference')
   await says('1 MoMo payment still without one')
   await press(page, 'Enter', 'Enter')
@@ -70,7 +76,9 @@ test('a till is closed by keyboard: it is counted blind, and then says what is m
   // A customer comes in between.
   await press(page, 'Escape', 'Escape')
   await page.getByRole('button', { name: /^Till Session: Till open/ }).focus()
-  await press(page, 'Enter', 'Enter', 'Enter', 'Enter')
+  await press(page, 'Enter')
+  await leaveSale()
+  await press(page, 'Enter', 'Enter')
   await openDrawer()
   await says('The drawer was opened already.')
   expect(printer.jobs).toHaveLength(1)

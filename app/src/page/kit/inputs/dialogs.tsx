@@ -1,4 +1,5 @@
-import { type ReactNode, type RefObject, useId, useLayoutEffect, useRef } from 'react'
+import { type ReactNode, type RefObject, useId, useLayoutEffect, useRef, useState } from 'react'
+import { isSecondPress } from '../keys/double-presses.ts'
 import { isTextField } from '../keys/text-fields.ts'
 import { DialogAround, useWindowKeys } from '../keys/use-window-keys.ts'
 import { keepFocusOnMouseDown } from './focus.ts'
@@ -114,7 +115,7 @@ interface ConfirmDrawerProps {
   tone?: 'danger' | 'proceed'
 }
 
-/** A question with two answers. */
+/** A question with two answers. The press that asked it is none of them, however often it comes. */
 export const ConfirmDrawer = ({
   title,
   body,
@@ -126,11 +127,13 @@ export const ConfirmDrawer = ({
 }: ConfirmDrawerProps) => {
   const id = useId()
   const confirm = useRef<HTMLButtonElement>(null)
+  const [shownAt] = useState(() => performance.now())
 
   const onKey = (event: KeyboardEvent) => {
     if (event.key === 'Escape') onCancel()
     if (event.key !== 'Enter') return
     event.preventDefault()
+    if (isSecondPress(event, shownAt)) return
     const button = event.target instanceof HTMLButtonElement ? event.target : confirm.current
     if (button === confirm.current) onConfirm()
     else button?.click()

@@ -3,7 +3,8 @@
  * what was refused is said beside the button, and the box that it is about has the focus. They open with the focus in
  * their first box. Enter confirms and Escape leaves; a press beside them does neither, for what was typed would be gone.
  */
-import { type ReactNode, useId, useLayoutEffect, useRef } from 'react'
+import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
+import { isSecondPress } from '../keys/double-presses.ts'
 import { ModalDialog } from './dialogs.tsx'
 import { Icon, type IconName } from './icon.tsx'
 import { KeyCap } from './key-cap.tsx'
@@ -20,13 +21,16 @@ interface FormDrawerProps {
   cancelLabel: string
   onConfirm: () => void
   onCancel: () => void
+  /** It can be confirmed as it opens, and not be taken back: an Enter pressed twice to open it doesn't. */
+  ownPress?: boolean
   children: ReactNode
 }
 
 const FIRST_BOX = ':is(input:not([type="checkbox"], [type="radio"]), select, textarea):not(:disabled)'
 
-const useFormDrawer = ({ form, onConfirm, onCancel }: Pick<FormDrawerProps, 'form' | 'onConfirm' | 'onCancel'>) => {
+const useFormDrawer = ({ form, onConfirm, onCancel, ownPress = false }: FormDrawerProps) => {
   const id = useId()
+  const [shownAt] = useState(() => performance.now())
   const boxes = useRef<HTMLElement>(null)
   useLayoutEffect(() => boxes.current?.querySelector<HTMLElement>(FIRST_BOX)?.focus(), [])
   return {
@@ -39,7 +43,7 @@ const useFormDrawer = ({ form, onConfirm, onCancel }: Pick<FormDrawerProps, 'for
       if (event.key === 'Escape' && !form.busy) onCancel()
       if (event.key !== 'Enter' || event.target instanceof HTMLButtonElement) return
       event.preventDefault()
-      onConfirm()
+      if (!ownPress || !isSecondPress(event, shownAt)) onConfirm()
     },
   }
 }

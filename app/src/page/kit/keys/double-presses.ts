@@ -10,6 +10,26 @@ const READ_MS = 400
 /** Whether the key belongs to the press that brought up what is shown since then. */
 export const isSecondPress = (event: KeyboardEvent, shownAt: number): boolean => typedAt(event) <= shownAt + READ_MS
 
+interface Pressed {
+  key: string
+  at: number
+}
+
+let last: Pressed = { key: '', at: 0 }
+let before = last
+
+/** Every key comes by here, and once more when it is given back. */
+export const noteKey = (event: KeyboardEvent): void => {
+  before = last
+  last = { key: event.key, at: typedAt(event) }
+}
+
+/** Whether the key is the second half of one that was pressed twice. Who types ahead presses one key after another. */
+export const isPressedTwice = (event: KeyboardEvent): boolean => {
+  const apart = typedAt(event) - before.at
+  return event.key === before.key && apart > 0 && apart <= READ_MS
+}
+
 /** What a click there is for. A button may stay and yet come to mean something else. */
 const meaningAt = (x: number, y: number) => {
   const pressed = document.elementFromPoint(x, y)?.closest('button, dialog')

@@ -4,6 +4,7 @@
  * 2. A part that is not ready yet holds what is typed. It comes by here again once it is given back.
  * 3. What a scanner types goes nowhere but into a box that takes scans.
  */
+import { noteKey } from './double-presses.ts'
 import { typedAt } from './replay.ts'
 import { refuseScan } from './scans.ts'
 import { isWritten, takesTyping } from './text-fields.ts'
@@ -22,6 +23,7 @@ const repeats = (event: KeyboardEvent): boolean =>
   /^(Arrow\w+|Page\w+|Tab|Backspace|Delete)$/.test(event.key) || (isWritten(event) && takesTyping(event.target))
 
 const admit = (event: KeyboardEvent): void => {
+  if (!event.repeat) noteKey(event)
   const stopped =
     (event.repeat && !repeats(event)) ||
     [...holders].some(holds => holds(event)) ||

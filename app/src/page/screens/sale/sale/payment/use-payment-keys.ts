@@ -1,4 +1,6 @@
+import { useLayoutEffect, useRef } from 'react'
 import { cycleIndex } from '../../../../kit/keys/cycle-index.ts'
+import { isPressedTwice, isSecondPress } from '../../../../kit/keys/double-presses.ts'
 import { isWritten } from '../../../../kit/keys/text-fields.ts'
 import { useHoldUntilReady, useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
 import { useWindowKeys } from '../../../../kit/keys/use-window-keys.ts'
@@ -42,6 +44,21 @@ export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOp
     return true
   }
 
+  const { method, parts } = draft
+  const shownAt = useRef(0)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each way to pay, and each part, is there to be read first
+  useLayoutEffect(() => {
+    shownAt.current = performance.now()
+  }, [active, method, draft.split, parts.length])
+
+  /** Exact cash is paid at once. Whatever else there is to look at, the press that brought it up doesn't confirm it. */
+  const comesTooSoon = (event: KeyboardEvent): boolean =>
+    (method !== 'cash' || draft.split) &&
+    /^(Enter|F\d)$/.test(event.key) &&
+    draft.momoAmountText + draft.referenceText + draft.accountText + draft.cashText === '' &&
+    isPressedTwice(event) &&
+    isSecondPress(event, shownAt.current)
+
   /** With MoMo as a part of the payment there are two boxes, one under the other. */
   const boxes = (): HTMLInputElement[] => [...(box.current?.closest('section')?.querySelectorAll('input') ?? [])]
   const toBox = (place: number) => boxes()[place]?.focus()
@@ -66,7 +83,8 @@ export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOp
       if (event.ctrlKey || event.altKey || event.metaKey) return
       // Whoever has reached a button with Tab presses it.
       if (target instanceof HTMLButtonElement && (key === 'Enter' || key === ' ')) return
-      if (draft.method === 'credit' && accountKey(key)) event.preventDefault()
+      if (comesTooSoon(event)) event.preventDefault()
+      else if (method === 'credit' && accountKey(key)) event.preventDefault()
       else if (actions[key] || /^F\d+$/.test(key)) {
         event.preventDefault()
         actions[key]?.()
