@@ -92,6 +92,7 @@ export const SaleScreen = (props: SaleScreenProps) => {
 
   /** A press leaves the focus in the box that takes typing; a quantity that was being typed is taken then. */
   const pressed = (event: MouseEvent) => {
+    if (event.target === search.current) sale.toBasket()
     if (event.target instanceof HTMLInputElement) return
     event.preventDefault()
     takeQuantity()
@@ -189,6 +190,7 @@ export const SaleScreen = (props: SaleScreenProps) => {
           {...{ sale, edit, choosing }}
           typing={edit !== null || finder.input.kind !== 'blank'}
           onEdit={next => {
+            sale.toBasket()
             choose(null)
             setEdit(next)
           }}

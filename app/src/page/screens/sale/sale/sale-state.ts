@@ -53,9 +53,18 @@ export interface SaleState {
   stage: SaleStage
   /** Kept while people go back to the basket. */
   rx: PrescriptionDraft | null
+  /** So are the parts of its payment that were taken already. */
+  taken: PaymentDraft['parts']
 }
 
-const NEW_SALE: SaleState = { saleNumber: 1, basket: [], stock: new Map(), stage: { kind: 'selling' }, rx: null }
+const NEW_SALE: SaleState = {
+  saleNumber: 1,
+  basket: [],
+  stock: new Map(),
+  stage: { kind: 'selling' },
+  rx: null,
+  taken: [],
+}
 
 export type ChangeSale = (change: (now: SaleState) => Partial<SaleState>) => void
 
@@ -71,7 +80,7 @@ const openKeptSale = () => {
     state = { ...state, ...changed(state) }
     // Whoever comes next has nothing to do with a prescription or a payment for what was put back.
     if (had && state.basket.length === 0 && state.stage.kind !== 'done')
-      state = { ...state, rx: null, stage: { kind: 'selling' } }
+      state = { ...state, rx: null, taken: [], stage: { kind: 'selling' } }
     for (const hear of hearers) hear()
   }
   return {
@@ -132,6 +141,8 @@ export interface Sale extends SaleState {
   /** Begins with the prescription, when that is still to be done. Nothing with an empty basket. */
   startPaying: (draft?: PaymentDraft) => void
   backToSelling: () => void
+  /** In the foot of the basket, where its lines can be pressed while people pay: they go on paying from where they were. */
+  toBasket: () => void
   /** Records the sale, once however often it is called. On a refusal the step stays, with its error. */
   complete: (payments: SalePayments) => void
   /** Of the sale that is done: prints, prints a copy, or tries again. */

@@ -9,7 +9,7 @@ import { PRINT_STARTED, printAgain, startReceiptAndDrawer } from '../../../kit/h
 import type { KeyHold } from '../../../kit/keys/use-key-hold.ts'
 import type { Session } from '../../session.ts'
 import { addBasketLine, type Basket, basketTotal, priceOf, soldItemOf } from './basket/basket.ts'
-import { newPaymentDraft } from './payment/payment-draft.ts'
+import { draftWithParts, newPaymentDraft } from './payment/payment-draft.ts'
 import {
   basketDispensingNeeds,
   buildDispensing,
@@ -66,8 +66,10 @@ export const useSale = (
     change(now => {
       if (now.basket.length === 0) return {}
       const ready = rxReady(now.rx, needsOf(now.basket))
+      const goingOn = draft.parts.length > 0 ? draft : draftWithParts(draft, now.taken)
       return {
-        stage: { kind: 'paying', phase: ready ? 'pay' : 'rx', draft, error: null, completing: false },
+        taken: [],
+        stage: { kind: 'paying', phase: ready ? 'pay' : 'rx', draft: goingOn, error: null, completing: false },
         ...(!ready && { rx: openedAgain(now.rx ?? RX_DRAFT_EMPTY) }),
       }
     })
@@ -121,6 +123,10 @@ export const useSale = (
     keysWait: keyHold.whileAsking,
     startPaying,
     backToSelling: () => change(() => ({ stage: { kind: 'selling' } })),
+    toBasket: () =>
+      change(({ stage }) =>
+        stage.kind === 'paying' && !stage.completing ? { stage: { kind: 'selling' }, taken: stage.draft.parts } : {},
+      ),
     complete,
     printReceipt: () => printReceipt(kept),
   }
@@ -218,6 +224,7 @@ const soldState = (
   basket: [],
   stock: new Map(),
   rx: null,
+  taken: [],
   stage: {
     kind: 'done',
     ...sold,

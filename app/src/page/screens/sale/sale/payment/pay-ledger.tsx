@@ -6,24 +6,26 @@ import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
 import type { Sale } from '../sale-state.ts'
 import type { PaymentPreview } from './payment-decision.ts'
-import type { SplitPart } from './payment-draft.ts'
+import type { PaymentDraft, SplitPart } from './payment-draft.ts'
 import type { Payment } from './use-payment.ts'
 
 interface PayLedgerProps {
   sale: Sale
+  /** In the foot of the basket. */
+  inline: boolean
   payment: Payment
   onBuyer: () => void
 }
 
 /** What there is to pay, what has come of it, and the step that ends it. */
-export const PayLedger = ({ sale, payment, onBuyer }: PayLedgerProps) => {
+export const PayLedger = ({ sale, inline, payment, onBuyer }: PayLedgerProps) => {
   const { active, busy, free, draft, preview, accounts, submit, takeBack } = payment
   const { parts, method } = draft
-  // In the foot of the basket the sum is what people look for, until somebody pays.
-  const line = active ? changeLineOf(preview) : { label: t('cash.totalDue'), amount: sale.total }
+  const begun = active || parts.length > 0
+  const line = inline ? footLineOf(draft, preview, begun) : changeLineOf(preview)
   return (
     <section className="side-paper">
-      <div className="side-body" hidden={!active}>
+      <div className="side-body" hidden={!begun}>
         <dl className="facts">
           <div className="pay-total">
             <dt>{t('cash.totalDue')}</dt>
@@ -50,7 +52,7 @@ export const PayLedger = ({ sale, payment, onBuyer }: PayLedgerProps) => {
             <dd>{handedOverOf(preview)}</dd>
           </div>
         </dl>
-        <BuyerLine sale={sale} disabled={busy || free} onBuyer={onBuyer} />
+        <BuyerLine sale={sale} disabled={!active || busy || free} onBuyer={onBuyer} />
       </div>
       <footer className="side-foot">
         <div className={`sum ${line.look ?? ''}`}>
@@ -119,6 +121,14 @@ const changeLineOf = (preview: PaymentPreview): { label: string; amount: number 
         ? { label: t('credit.overByLabel'), amount: preview.overBy, look: 'sum-over' }
         : { label: t('credit.oweAfterLabel'), amount: preview.owesAfter }
   }
+}
+
+/** In the foot of the basket what is to be collected has no other place in sight. */
+const footLineOf = (draft: PaymentDraft, preview: PaymentPreview, begun: boolean): ReturnType<typeof changeLineOf> => {
+  if (!begun) return { label: t('cash.totalDue'), amount: preview.due }
+  return draft.split && preview.kind === 'exact'
+    ? { label: t('pay.stillToPay'), amount: preview.due }
+    : changeLineOf(preview)
 }
 
 const completeLabel = (preview: PaymentPreview, method: Payment['draft']['method'], busy: boolean): string => {

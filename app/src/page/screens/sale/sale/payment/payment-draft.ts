@@ -28,6 +28,10 @@ export const newPaymentDraft = (method: PaymentMethod, { split = false } = {}): 
   accountId: null,
 })
 
+/** Where some of it was paid before. */
+export const draftWithParts = (draft: PaymentDraft, parts: PaymentDraft['parts']): PaymentDraft =>
+  parts.length > 0 ? { ...draft, split: true, parts } : draft
+
 /** Once a part was taken, the payment is a split one for good. */
 export const toggleSplit = (draft: PaymentDraft): PaymentDraft =>
   draft.parts.length > 0 ? draft : { ...draft, split: !draft.split, momoAmountText: '' }

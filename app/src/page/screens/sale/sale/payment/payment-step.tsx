@@ -55,7 +55,7 @@ export const PaymentStep = ({ sale, inline, box }: StepProps) => {
             <Entry payment={payment} box={box} />
             <ErrorLine>{error}</ErrorLine>
           </section>
-          <PayLedger sale={sale} payment={payment} onBuyer={toBuyer} />
+          <PayLedger sale={sale} inline={inline} payment={payment} onBuyer={toBuyer} />
         </div>
       </div>
       {overLimit && (

@@ -12,7 +12,7 @@ import {
   type PaymentProblem,
   previewPayment,
 } from './payment-decision.ts'
-import { newPaymentDraft, type PaymentDraft, removeSplitPart, toggleSplit } from './payment-draft.ts'
+import { draftWithParts, newPaymentDraft, type PaymentDraft, removeSplitPart, toggleSplit } from './payment-draft.ts'
 import { useCreditAccounts } from './use-credit-accounts.ts'
 
 const problemText = (problem: PaymentProblem, due: number): string => {
@@ -40,9 +40,9 @@ const problemText = (problem: PaymentProblem, due: number): string => {
 const NOT_BEGUN = newPaymentDraft('cash')
 
 export const usePayment = (sale: Sale) => {
-  const { stage, total, needs, changePaying } = sale
+  const { stage, total, needs, taken, changePaying } = sale
   const paying = stage.kind === 'paying' ? stage : null
-  const draft = paying?.draft ?? NOT_BEGUN
+  const draft = paying?.draft ?? draftWithParts(NOT_BEGUN, taken)
   const accounts = useCreditAccounts(sale, draft)
   const account = accounts.picked
   const [overLimit, askOverLimit] = useState<OverLimit | null>(null)
@@ -74,7 +74,8 @@ export const usePayment = (sale: Sale) => {
   const payByNote = (amount: number) => {
     if (paying) return submit({ amount })
     if (!rxReady(sale.rx, needs)) return sale.startPaying()
-    const decision = decidePayment(NOT_BEGUN, { total, amount, account: null })
+    const decision = decidePayment(draft, { total, amount, account: null })
+    if (decision.kind === 'part') sale.startPaying(decision.draft)
     if (decision.kind !== 'complete') return
     sale.startPaying()
     sale.complete(decision.payments)
@@ -117,7 +118,11 @@ export const usePayment = (sale: Sale) => {
     payBy,
     split,
     back,
-    takeBack: (place: number) => edit(removeSplitPart(draft, place)),
+    takeBack: (place: number) => {
+      const left = removeSplitPart(draft, place)
+      if (paying) edit(left)
+      else sale.change(() => ({ taken: left.parts }))
+    },
     /** What a manager is asked for now. */
     overLimit,
     askOverLimit,
