@@ -21,6 +21,7 @@ export const creditScreen = {
   'creditScreen.blockedNote':
     'Credit Sales on PCs that were apart took this account over its limit. No more credit, even with a manager’s approval, until a Repayment brings it within the limit.',
   'creditScreen.balance': 'Owes',
+  'creditScreen.inFavour': 'In the customer’s favour',
   'creditScreen.limit': 'Credit limit',
   'creditScreen.available': 'Left before the limit',
   'creditScreen.phone': 'Phone',

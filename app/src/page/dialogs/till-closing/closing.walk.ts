@@ -14,7 +14,7 @@ export const walk: Walk = {
     }
     await setUpOwner(page)
     const goods = await stockShelves(pc, ['Soap', 'Gauze'])
-    await openTill(pc)
+    await openTill(pc, 1_200_000)
     await sell(pc, [{ ...goods[0], quantity: 7 }])
     for (let sale = 1; sale <= 3; sale++) {
       await sell(pc, [{ ...goods[1], quantity: sale }], { payments: [{ method: 'momo' }] })

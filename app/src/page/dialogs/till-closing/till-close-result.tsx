@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useRef, useState } from 'react'
+import { type CSSProperties, type ReactNode, useId, useRef, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { TIME_ZONE } from '../../kit/formats/country.ts'
 import { formatCount, formatTime } from '../../kit/formats/days.ts'
@@ -47,7 +47,10 @@ export const TillCloseResult = ({ close, onDone }: { close: TillClose; onDone: (
               <Icon name={kind === 'balanced' ? 'check' : 'alert'} size={22} />
               {t(`till.${kind}Label`)}
             </span>{' '}
-            <span className="close-variance">
+            <span
+              className="close-variance"
+              style={{ '--letters': formatLocalMoney(variance).length } as CSSProperties}
+            >
               {kind === 'balanced' ? t('till.balanced') : <LocalMoney>{Math.abs(variance)}</LocalMoney>}
             </span>
           </h1>

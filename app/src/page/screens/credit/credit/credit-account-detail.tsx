@@ -21,9 +21,9 @@ export const CreditAccountDetail = ({ account, history, onRepay, onEdit, onAdjus
         <h1 className="whole-line">{name}</h1>
         <div className={overLimit ? 'credit-owes over-limit' : 'credit-owes'}>
           <p className="buttons">
-            {t('creditScreen.balance')} <AccountTag account={account} />
+            {t(balance < 0 ? 'creditScreen.inFavour' : 'creditScreen.balance')} <AccountTag account={account} />
           </p>
-          <LocalMoney>{balance}</LocalMoney>
+          <LocalMoney>{Math.abs(balance)}</LocalMoney>
         </div>
         <button type="button" className="button button-go" disabled={balance <= 0} onClick={onRepay}>
           {t('creditScreen.repay')}

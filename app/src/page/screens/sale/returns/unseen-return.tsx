@@ -8,6 +8,7 @@ import { LocalMoney } from '../../../kit/formats/local-money.tsx'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
 import { Field } from '../../../kit/inputs/field.tsx'
 import { FindBox } from '../../../kit/inputs/find-box.tsx'
+import { KeyCap } from '../../../kit/inputs/key-cap.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
 import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
 import type { Session } from '../../session.ts'
@@ -143,6 +144,7 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
           </p>
           <button type="button" className="button button-go" disabled={!tillOpen} onClick={confirm}>
             {t('unseenReturn.confirm')}
+            <KeyCap>Enter</KeyCap>
           </button>
         </footer>
       </div>

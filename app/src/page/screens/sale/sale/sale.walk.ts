@@ -44,7 +44,7 @@ export const walk: Walk = {
     await page.getByText('1 line').waitFor()
     await picture('sale-one-line')
 
-    await type(page, 'xylophone')
+    await type(page, 'xylophone polish for the school band')
     await page.getByText('Nothing found').waitFor()
     await picture('sale-nothing-found')
     await type(page, 'F9')
@@ -57,7 +57,7 @@ export const walk: Walk = {
       'Enter',
       'vitamin',
       'Enter',
-      '30 vitamin',
+      '9999 vitamin',
       'Enter',
       'amox',
       'Enter',

@@ -128,7 +128,9 @@ const FinderStatus = ({ finder, tiles, searching, session, onGoTo }: FinderStatu
     <div className="finder-status">
       {matches.length > 0 && <p className="help">{hint}</p>}
       {landed && matches.length === 0 && (
-        <p role="status">{failed ? t('read.failed') : t('search.noMatches', { text })}</p>
+        <p className="cut" role="status">
+          {failed ? t('read.failed') : t('search.noMatches', { text })}
+        </p>
       )}
       {asked && (
         <button type="button" className="button button-quiet note-asked" onClick={finder.noteAsked}>

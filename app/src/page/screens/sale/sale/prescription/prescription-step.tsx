@@ -3,7 +3,6 @@ import { t } from '../../../../../shared/texts/index.ts'
 import { keepFocusInBox } from '../../../../kit/inputs/focus.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
-import { ErrorLine } from '../../../../kit/inputs/notice.tsx'
 import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
 import { type StepProps, stepClass } from '../step-props.ts'
 import { RxFields } from './rx-fields.tsx'
@@ -48,13 +47,10 @@ export const PrescriptionStep = ({ sale, inline, box }: StepProps) => {
           {rx.box === 'pin' ? (
             <RxPharmacistPin prescription={prescription} box={box} error={error} />
           ) : (
-            <>
-              <RxFields prescription={prescription} box={box} />
-              <ErrorLine>{error}</ErrorLine>
-            </>
+            <RxFields prescription={prescription} box={box} />
           )}
         </section>
-        <RxLedger sale={sale} prescription={prescription} />
+        <RxLedger sale={sale} prescription={prescription} error={error} />
       </div>
     </div>
   )

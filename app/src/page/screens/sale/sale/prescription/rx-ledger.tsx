@@ -2,6 +2,7 @@ import { countedUnit } from '@corvessa/domain-core/rules'
 import { t } from '../../../../../shared/texts/index.ts'
 import { formatCount } from '../../../../kit/formats/days.ts'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
+import { ErrorLine } from '../../../../kit/inputs/notice.tsx'
 import { type BasketItem, lineKey } from '../basket/basket.ts'
 import type { Sale } from '../sale-state.ts'
 import { basketDispensingNeeds } from './prescription-draft.ts'
@@ -10,10 +11,12 @@ import type { Prescription } from './use-prescription.ts'
 interface RxLedgerProps {
   sale: Sale
   prescription: Prescription
+  /** What is missing. It is said beside the button: under the boxes their lists lie over it. */
+  error: string | null
 }
 
 /** Which medicines it is about, what they ask for, and the way on. */
-export const RxLedger = ({ sale: { basket, needs }, prescription }: RxLedgerProps) => {
+export const RxLedger = ({ sale: { basket, needs }, prescription, error }: RxLedgerProps) => {
   const { rx, busy, next, withoutPrescription } = prescription
   const lines = basket.filter(line => basketDispensingNeeds([line], false).dispensing)
   return (
@@ -29,6 +32,7 @@ export const RxLedger = ({ sale: { basket, needs }, prescription }: RxLedgerProp
       </div>
       {rx.box !== 'pin' && (
         <footer className="side-foot">
+          <ErrorLine>{error}</ErrorLine>
           {!needs.pharmacist && (
             <button type="button" className="button" disabled={busy} onClick={withoutPrescription}>
               {t('rx.noPrescription')}
