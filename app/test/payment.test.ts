@@ -150,7 +150,10 @@ test('a prescription medicine needs its patient, its prescriber, and a pharmacis
   await press(page, 'amox', 'Enter', 'F2', 'Enter')
   await hears('Who is this medicine for? Pick a Patient, or add one.')
   await expectUsableHere()
-  await press(page, 'Kwesi Boakye, 024 555 0190', 'Enter', 'Dr Owusu', 'Enter', 'Enter', 'Enter')
+  await press(page, 'Kwesi Boakye, 024 555 0190', 'Enter', 'Dr Owusu', 'Enter', 'Enter')
+  await page.getByRole('button', { name: 'Payment received' }).waitFor()
+  await page.waitForTimeout(500) // sooner, an Enter belongs to the one before: nobody has seen the SMS yet
+  await press(page, 'Enter')
   await done().getByText('Dispensed for Kwesi Boakye, No pharmacist').waitFor()
   await done().getByText('No MoMo Reference yet').waitFor()
 
@@ -239,7 +242,7 @@ test('whoever goes back to the basket’s lines from its foot types no cash, and
   await expectUsableHere()
   await page.getByRole('button', { name: 'Take back the Cash part of GHS 20.00' }).waitFor()
   await press(page, 'F2')
-  await page.getByLabel('Find a product').click()
+  await page.getByRole('textbox', { name: 'Find a product' }).click()
   await press(page, 'amox', 'Enter')
   await basket.getByText('2 lines').waitFor()
   await press(page, 'F1')

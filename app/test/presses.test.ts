@@ -85,7 +85,7 @@ const OPENS: [keys: string[], button: string | RegExp, opened: string | RegExp, 
   [['Control+2', 'ArrowDown'], 'Void this Sale', 'Why?'],
   [['Control+3', 'ArrowDown'], 'Take a Repayment', 'Repayment from Asante family'],
   [['Control+3', 'ArrowDown'], 'Adjust balance', 'Adjust Asante family’s balance'],
-  [['Control+3', 'ArrowDown'], 'Change details', 'Save'],
+  [['Control+3', 'ArrowDown'], 'Change details', 'Change Asante family’s details'],
   [['Control+3'], 'Add Credit Account', 'Add'],
 ]
 
@@ -108,6 +108,7 @@ test.skipIf(!canHaveScreen()).each(OPENS)(
 
 test.skipIf(!canHaveScreen())('a payout whose PIN is confirmed twice is one, and begins no other', async () => {
   await page.reload()
+  await page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
   await press(page, 'Control+2')
   await page.getByRole('button', { name: /^Cash payouts/ }).click()
   await buttonNamed('Cash payout').focus()

@@ -21,7 +21,7 @@ interface FormDrawerProps {
   cancelLabel: string
   onConfirm: () => void
   onCancel: () => void
-  /** It can be confirmed as it opens, and not be taken back: an Enter pressed twice to open it doesn't. */
+  /** It could be confirmed just as it opens. An Enter that was pressed twice to open it doesn't. */
   ownPress?: boolean
   children: ReactNode
 }
