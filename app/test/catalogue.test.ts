@@ -181,6 +181,7 @@ test('a group is moved to the top, filled and named by keyboard', async () => {
   await focus('Delete Baby care')
   await press(page, 'Enter')
   await page.getByRole('alertdialog', { name: 'Delete Baby care?' }).waitFor()
+  await page.waitForTimeout(500) // sooner, an Enter belongs to the press that asked
   await press(page, 'Enter')
   await heading(before[0]!)
   expect(await names()).not.toContain('Baby care')

@@ -111,7 +111,7 @@ test.skipIf(!canHaveScreen())('a payout whose PIN is confirmed twice is one, and
   await page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
   await press(page, 'Control+2')
   await page.getByRole('button', { name: /^Cash payouts/ }).click()
-  await buttonNamed('Cash payout').focus()
+  await buttonNamed(/^Cash payout$/).focus()
   await press(page, 'Enter', '5', 'Enter', '1', 'Enter', 'Enter', '4071')
   screen?.do('key', '--delay', '100', 'Return', 'Return')
   await page.getByText('Paid out GHS 5.00.').waitFor()

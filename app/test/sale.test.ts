@@ -6,7 +6,7 @@ import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
 import { openTill, stockShelves } from '@corvessa/testing'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { type Counter, expectUsableInEveryWindow, holdDown, press, scan, startCounter } from './counter.ts'
+import { type Counter, expectUsableInEveryWindow, holdDown, press, scan, startCounter, WINDOWS } from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
 
 let userData: string
@@ -227,4 +227,35 @@ test('a sale comes out of the batch that somebody picked, and a double press sel
     ['LATER', 40],
   ])
   expect(await sales()).toHaveLength(before + 1)
+})
+
+test('whatever a line offers is 40 by 40 for a finger', async () => {
+  await pc.core.execute({
+    type: 'recordOpeningCount',
+    productId: listed('Paracetamol', '500mg').productId,
+    batches: [{ batchNumber: 'PC2291', expiry: '2031-02-28', parts: [{ quantity: 40 }] }],
+  })
+  await scan(page, paracetamol)
+  await scan(page, cetirizine)
+  await lines().getByText('Batch PC2291').waitFor()
+  for (const size of WINDOWS) {
+    await page.setViewportSize(size)
+    const reached = await lines()
+      .first()
+      .getByRole('button')
+      .evaluateAll(buttons =>
+        buttons.map(button => {
+          button.scrollIntoView({ block: 'center' })
+          const { left, right, top, bottom } = button.getBoundingClientRect()
+          const [x, y] = [(left + right) / 2, (top + bottom) / 2]
+          const far = (across: number, down: number) => {
+            let steps = 0
+            while (button.contains(document.elementFromPoint(x + across * steps, y + down * steps))) steps++
+            return steps
+          }
+          return Math.min(far(-1, 0) + far(1, 0), far(0, -1) + far(0, 1)) - 1
+        }),
+      )
+    expect(Math.min(...reached), `${size.width}: ${reached}`).toBeGreaterThanOrEqual(40)
+  }
 })

@@ -3,6 +3,7 @@ import type { Family } from './family.ts'
 export const adjust = {
   'adjust.title': 'Adjust {name}’s balance',
   'adjust.intro': '{name} owes {balance}. A manager approves the change, with a reason.',
+  'adjust.introInFavour': '{name} has {balance} in their favour. A manager approves the change, with a reason.',
   'adjust.direction': 'Change',
   'adjust.down': 'Owes less',
   'adjust.up': 'Owes more',

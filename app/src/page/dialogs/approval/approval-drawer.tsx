@@ -211,6 +211,7 @@ export const ApprovalDrawer = <Done,>({
               onSubmit={submit}
               onCancel={back}
               submitLabel={busy ? t('approval.working') : confirmLabel}
+              wideSubmit
               busy={busy}
               error={problem}
               hint={t('approval.pinHint')}

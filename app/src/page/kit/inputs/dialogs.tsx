@@ -1,5 +1,5 @@
 import { type ReactNode, type RefObject, useId, useLayoutEffect, useRef, useState } from 'react'
-import { isSecondPress } from '../keys/double-presses.ts'
+import { isPressedTwice } from '../keys/double-presses.ts'
 import { isTextField } from '../keys/text-fields.ts'
 import { DialogAround, useWindowKeys } from '../keys/use-window-keys.ts'
 import { keepFocusOnMouseDown } from './focus.ts'
@@ -133,7 +133,7 @@ export const ConfirmDrawer = ({
     if (event.key === 'Escape') onCancel()
     if (event.key !== 'Enter') return
     event.preventDefault()
-    if (isSecondPress(event, shownAt)) return
+    if (isPressedTwice(event, shownAt)) return
     const button = event.target instanceof HTMLButtonElement ? event.target : confirm.current
     if (button === confirm.current) onConfirm()
     else button?.click()

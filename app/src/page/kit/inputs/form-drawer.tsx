@@ -4,7 +4,7 @@
  * their first box. Enter confirms and Escape leaves; a press beside them does neither, for what was typed would be gone.
  */
 import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
-import { isSecondPress } from '../keys/double-presses.ts'
+import { isPressedTwice } from '../keys/double-presses.ts'
 import { ModalDialog } from './dialogs.tsx'
 import { Icon, type IconName } from './icon.tsx'
 import { KeyCap } from './key-cap.tsx'
@@ -43,7 +43,7 @@ const useFormDrawer = ({ form, onConfirm, onCancel, ownPress = false }: FormDraw
       if (event.key === 'Escape' && !form.busy) onCancel()
       if (event.key !== 'Enter' || event.target instanceof HTMLButtonElement) return
       event.preventDefault()
-      if (!ownPress || !isSecondPress(event, shownAt)) onConfirm()
+      if (!ownPress || !isPressedTwice(event, shownAt)) onConfirm()
     },
   }
 }

@@ -22,6 +22,8 @@ interface PinPadProps {
   onSubmit: () => void
   onCancel: () => void
   submitLabel: string
+  /** It says what the PIN is for, in more words than a key has room for. */
+  wideSubmit?: boolean
   busy?: boolean
   error: string | null
   hint: string
@@ -38,6 +40,7 @@ export const PinPad = ({
   onSubmit,
   onCancel,
   submitLabel,
+  wideSubmit = false,
   busy = false,
   error,
   hint,
@@ -120,7 +123,7 @@ export const PinPad = ({
           <Icon name="deleteLeft" size={24} />
         </KeypadKey>
         <KeypadKey label="0" disabled={busy} onPress={() => press('0')} />
-        <KeypadKey label={submitLabel} submit disabled={!ready} onPress={submit}>
+        <KeypadKey label={submitLabel} submit wide={wideSubmit} disabled={!ready} onPress={submit}>
           <Icon name="check" size={22} />
           {/* A receipt number stays in one piece. */}
           <span>{submitLabel.replaceAll('-', '\u2011')}</span>

@@ -10,24 +10,25 @@ const READ_MS = 400
 /** Whether the key belongs to the press that brought up what is shown since then. */
 export const isSecondPress = (event: KeyboardEvent, shownAt: number): boolean => typedAt(event) <= shownAt + READ_MS
 
-interface Pressed {
-  key: string
-  at: number
-}
+/** The keys pressed last, in their order. */
+const pressed: { key: string; at: number }[] = []
 
-let last: Pressed = { key: '', at: 0 }
-let before = last
-
-/** Every key comes by here, and once more when it is given back. */
+/** Every key comes by here; one that is given back has done so before. */
 export const noteKey = (event: KeyboardEvent): void => {
-  before = last
-  last = { key: event.key, at: typedAt(event) }
+  const at = typedAt(event)
+  if (at <= (pressed.at(-1)?.at ?? 0)) return
+  pressed.push({ key: event.key, at })
+  if (pressed.length > 50) pressed.shift()
 }
 
-/** Whether the key is the second half of one that was pressed twice. Who types ahead presses one key after another. */
-export const isPressedTwice = (event: KeyboardEvent): boolean => {
-  const apart = typedAt(event) - before.at
-  return event.key === before.key && apart > 0 && apart <= READ_MS
+/**
+ * Whether the key was pressed twice at once, and the first time brought up what is shown since then. Who types ahead presses
+ * one key after another.
+ */
+export const isPressedTwice = (event: KeyboardEvent, shownAt: number): boolean => {
+  const at = typedAt(event)
+  const before = pressed.findLast(one => one.at < at)
+  return before?.key === event.key && before.at <= shownAt && at <= before.at + READ_MS
 }
 
 /** What a click there is for. A button may stay and yet come to mean something else. */

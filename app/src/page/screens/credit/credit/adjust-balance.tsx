@@ -20,7 +20,18 @@ interface AdjustBalanceProps {
 export const AdjustBalance = ({ account, session, onAdjusted, onCancel }: AdjustBalanceProps) => {
   const { creditAccountId, name, balance } = account
   const [amount, setAmount] = useState<number | null>(null)
-  if (amount === null) return <BalanceAdjustDrawer account={account} onNext={setAmount} onCancel={onCancel} />
+  const inFavour = balance < 0
+  const owed = formatLocalMoney(Math.abs(balance))
+  if (amount === null) {
+    return (
+      <BalanceAdjustDrawer
+        account={account}
+        intro={t(inFavour ? 'adjust.introInFavour' : 'adjust.intro', { name, balance: owed })}
+        onNext={setAmount}
+        onCancel={onCancel}
+      />
+    )
+  }
 
   const adjust = async (approvalId: string): Promise<AccountDone> => {
     const adjusted = await writerClient.execute({ type: 'adjustCreditBalance', creditAccountId, amount, approvalId })
@@ -36,7 +47,7 @@ export const AdjustBalance = ({ account, session, onAdjusted, onCancel }: Adjust
       title={t('adjust.title', { name })}
       summary={[
         { label: t('adjust.summaryAmount'), value: <SignedMoney>{amount}</SignedMoney>, lead: true },
-        { label: t('creditScreen.balance'), value: <LocalMoney>{balance}</LocalMoney> },
+        { label: t(inFavour ? 'creditScreen.inFavour' : 'creditScreen.balance'), value: owed },
         { label: t('adjust.summaryAfter'), value: <LocalMoney>{balance + amount}</LocalMoney> },
       ]}
       confirmLabel={t('adjust.confirm')}

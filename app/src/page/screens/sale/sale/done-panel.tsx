@@ -71,7 +71,8 @@ export const DonePanel = ({ done, servedBy, onPrint, onLeave }: DonePanelProps) 
   const { receiptNumber, total, payments, creditAccount, oversold } = done
   const hero = heroOf(done)
   const record = [
-    creditAccount && t('done.creditTo', { name: creditAccount.name, balance: formatLocalMoney(creditAccount.balance) }),
+    creditAccount &&
+      t('done.creditTo', { name: creditAccount.name, balance: formatLocalMoney(Math.max(0, creditAccount.balance)) }),
     buyerText(done),
     ...momoTexts(done),
     dispensingText(done),

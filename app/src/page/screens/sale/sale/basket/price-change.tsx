@@ -166,7 +166,7 @@ export const PriceChangeDrawer = ({ basket, startOn, session, onChange, onCancel
         <footer className="side-foot">
           <div className="sum">
             <span>{t('price.summaryNew')}</span>
-            {price === null ? <span className="money no-price">–</span> : <LocalMoney>{price}</LocalMoney>}
+            {price !== null && <LocalMoney>{price}</LocalMoney>}
           </div>
           <p className="help price-preview">{preview ?? t('price.unreadable')}</p>
           <button type="button" className="button button-go" onClick={next}>

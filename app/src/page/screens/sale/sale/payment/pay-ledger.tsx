@@ -119,7 +119,7 @@ const changeLineOf = (preview: PaymentPreview): { label: string; amount: number 
     case 'credit':
       return preview.overBy > 0
         ? { label: t('credit.overByLabel'), amount: preview.overBy, look: 'sum-over' }
-        : { label: t('credit.oweAfterLabel'), amount: preview.owesAfter }
+        : { label: t('credit.oweAfterLabel'), amount: Math.max(0, preview.owesAfter) }
   }
 }
 

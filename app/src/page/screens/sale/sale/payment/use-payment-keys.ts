@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'react'
 import { cycleIndex } from '../../../../kit/keys/cycle-index.ts'
-import { isPressedTwice, isSecondPress } from '../../../../kit/keys/double-presses.ts'
+import { isPressedTwice } from '../../../../kit/keys/double-presses.ts'
 import { isWritten } from '../../../../kit/keys/text-fields.ts'
 import { useHoldUntilReady, useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
 import { useWindowKeys } from '../../../../kit/keys/use-window-keys.ts'
@@ -53,11 +53,7 @@ export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOp
 
   /** Exact cash is paid at once. Whatever else there is to look at, the press that brought it up doesn't confirm it. */
   const comesTooSoon = (event: KeyboardEvent): boolean =>
-    (method !== 'cash' || draft.split) &&
-    /^(Enter|F\d)$/.test(event.key) &&
-    draft.momoAmountText + draft.referenceText + draft.accountText + draft.cashText === '' &&
-    isPressedTwice(event) &&
-    isSecondPress(event, shownAt.current)
+    (method !== 'cash' || draft.split) && /^(Enter|F\d)$/.test(event.key) && isPressedTwice(event, shownAt.current)
 
   /** With MoMo as a part of the payment there are two boxes, one under the other. */
   const boxes = (): HTMLInputElement[] => [...(box.current?.closest('section')?.querySelectorAll('input') ?? [])]
