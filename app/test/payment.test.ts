@@ -215,7 +215,11 @@ test('a till is open though the printer hangs, and whoever opened it carries on'
 })
 
 test('in the foot of the basket a note that is tapped pays at once', async () => {
-  await pc.core.execute({ type: 'setPharmacySettings', paymentLayout: 'inline' })
+  await pc.core.execute({
+    type: 'setPharmacySettings',
+    paymentLayout: 'inline',
+    requirePharmacistForClassA: false,
+  })
   await page.reload()
   await page.getByText('Tap a tile, type or scan').waitFor()
   await scan(page, strip)
