@@ -77,8 +77,15 @@ export const useForm = <Values extends Typed>(
     /** For a command that leaves alone what it isn't given. */
     changed: changesOf(start, typed),
     change,
-    /** For a form that stays once it is saved: `start` says by then what was typed. */
-    forget: (): void => setEdits({}),
+    /**
+     * For a form that stays once it is saved: `start` says by then what was typed. What has been typed since the saving began
+     * stays.
+     */
+    forget: (): void =>
+      setEdits(now => {
+        const since = Object.entries(now).filter(([name, value]) => !isSame(value, edits[name]))
+        return Object.fromEntries(since) as Partial<Values>
+      }),
     focus: (name: keyof Values & string): void => form.current?.querySelector<HTMLElement>(`[name="${name}"]`)?.focus(),
     /** All that a field of this kit needs to know: `<Field label={…} {...form.box('name')} />`. */
     box: <Name extends keyof Values & string>(name: Name) => ({

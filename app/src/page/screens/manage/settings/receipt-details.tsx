@@ -13,7 +13,7 @@ interface ReceiptDetailsProps {
   onSave: (details: Partial<PharmacySettings>) => Promise<boolean>
 }
 
-/** What stands at the head of every receipt. Only what was typed anew is sent. */
+/** What stands at the head of every receipt. Only what was typed anew is sent, and who goes on typing meanwhile loses nothing. */
 export const ReceiptDetails = ({ settings, busy, onSave }: ReceiptDetailsProps) => {
   const form = useForm({
     pharmacyName: settings.pharmacyName ?? '',
@@ -25,7 +25,6 @@ export const ReceiptDetails = ({ settings, busy, onSave }: ReceiptDetailsProps) 
     if (busy || typed.length === 0) return
     if (await onSave(Object.fromEntries(typed.map(([name, text]) => [name, text || null])))) form.forget()
   }
-  const box = { readOnly: busy }
   return (
     <form
       className="settings-details"
@@ -36,20 +35,14 @@ export const ReceiptDetails = ({ settings, busy, onSave }: ReceiptDetailsProps) 
       }}
     >
       <p className="help">{t('settings.detailsHelp')}</p>
-      <Field label={t('settings.pharmacyName')} maxLength={PHARMACY_NAME_MAX} {...form.box('pharmacyName')} {...box} />
+      <Field label={t('settings.pharmacyName')} maxLength={PHARMACY_NAME_MAX} {...form.box('pharmacyName')} />
       <div className="side-by-side">
         <Field
           label={t('settings.pharmacyAddress')}
           maxLength={PHARMACY_ADDRESS_MAX}
           {...form.box('pharmacyAddress')}
-          {...box}
         />
-        <Field
-          label={t('settings.pharmacyPhone')}
-          maxLength={PHARMACY_PHONE_MAX}
-          {...form.box('pharmacyPhone')}
-          {...box}
-        />
+        <Field label={t('settings.pharmacyPhone')} maxLength={PHARMACY_PHONE_MAX} {...form.box('pharmacyPhone')} />
       </div>
       <div className="buttons">
         <button type="submit" className="button" aria-disabled={busy || typed.length === 0}>

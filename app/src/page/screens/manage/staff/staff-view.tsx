@@ -40,7 +40,7 @@ export const StaffView = ({ session, onChanged, views }: StaffViewProps) => {
   )
   // After the rows, which people came for.
   const pharmacists = useRead(async () => (session.owner ? query({ type: 'pharmacists' }) : []))
-  const { shown, picked, pick, show, renew, leave } = usePicked(list, { readOne: readPerson, noneAtFirst: true })
+  const { shown, picked, pick, renew, leave } = usePicked(list, { readOne: readPerson, noneAtFirst: true })
   const [adding, add] = useState(false)
 
   const readAgain = () => {
@@ -64,7 +64,7 @@ export const StaffView = ({ session, onChanged, views }: StaffViewProps) => {
   const showFound = async (staffMemberId: string) => {
     open(staffMemberId)
     const person = await readPerson(staffMemberId).catch(() => null)
-    if (person) show(person)
+    if (person) renew(person)
   }
 
   const showAdded = (staffMemberId: string, name: string) => {
