@@ -13,7 +13,10 @@ interface ReceiptDetailsProps {
   onSave: (details: Partial<PharmacySettings>) => Promise<boolean>
 }
 
-/** What stands at the head of every receipt. Only what was typed anew is sent, and who goes on typing meanwhile loses nothing. */
+/**
+ * What stands at the head of every receipt. Only what was typed anew is sent, and who goes on typing meanwhile loses
+ * nothing.
+ */
 export const ReceiptDetails = ({ settings, busy, onSave }: ReceiptDetailsProps) => {
   const form = useForm({
     pharmacyName: settings.pharmacyName ?? '',
