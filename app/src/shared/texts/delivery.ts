@@ -3,7 +3,6 @@ import type { Family } from './family.ts'
 export const delivery = {
   'delivery.supplierPlaceholder': 'Type to find the Supplier',
   'delivery.supplierPick': 'Supplier {name}',
-  'delivery.firstMatchKey': 'Enter',
   'delivery.supplierOwed': 'owed {amount}',
   'delivery.supplierClear': 'Clear the Supplier',
   'delivery.supplierAdd': 'Add “{name}” as a new Supplier',

@@ -4,7 +4,6 @@ export const runningLow = {
   'runningLow.title': 'Running low',
   'runningLow.search': 'Find a Stock Item running low',
   'runningLow.searchPlaceholder': 'Name or strength',
-  'runningLow.reading': 'Reading what is running low…',
   'runningLow.empty': 'Nothing is running low just now.',
   'runningLow.noneFromSupplier': 'Nothing running low was last delivered by {supplier}.',
   'runningLow.fromSupplier': 'Last delivered by {supplier}',

@@ -40,7 +40,7 @@ export const PurchaseOrderDetail = ({ purchaseOrderId }: { purchaseOrderId: stri
   return <ReadPlace read={read}>{shown => <ShownOrder key={purchaseOrderId} {...shown} />}</ReadPlace>
 }
 
-type Said = { done: string } | { problem: string } | 'printing' | null
+type Said = { done: string } | { problem: string } | 'printing' | 'sharing' | null
 
 const printed = (result: PrintResult): Said =>
   result.ok ? { done: t('orders.printed') } : { problem: printProblemText(result) }
@@ -56,7 +56,8 @@ const ShownOrder = ({ order, pharmacy, paper }: ReadOrder) => {
   const by = staffName === null ? '' : `${t('list.separator')}${t('orders.by', { name: staffName })}`
 
   const share = async (via: 'copy' | 'whatsapp') => {
-    say(null)
+    if (said === 'sharing') return
+    say('sharing')
     say(
       await hardware<'sharePurchaseOrder'>({ type: 'sharePurchaseOrder', purchaseOrderId, via }).then(
         () => ({ done: t(via === 'copy' ? 'orders.copied' : 'orders.opened') }),
@@ -164,7 +165,7 @@ const Action = ({ icon, onPress, children }: ActionProps) => (
 
 /** Its room is kept while there is nothing to say. */
 const Outcome = ({ said }: { said: Said }) => {
-  if (said === null) return <ErrorLine>{null}</ErrorLine>
+  if (said === null || said === 'sharing') return <ErrorLine>{null}</ErrorLine>
   if (said === 'printing') return <p role="status">{t('orders.printing')}</p>
   if ('problem' in said) return <ErrorLine>{said.problem}</ErrorLine>
   return (

@@ -30,11 +30,22 @@ interface PurchaseOrdersViewProps {
   views: ReactNode
 }
 
+const useOrders = () => {
+  const filter = useListFilter('orders.list', { keeps: { order: HISTORY_ORDERS } })
+  const list = useGrowingList(
+    filter.asked,
+    question => writerClient.query({ type: 'purchaseOrders', ...question }),
+    order => order.purchaseOrderId,
+  )
+  return { filter, list }
+}
+
 /** What was asked of suppliers, and what is to be asked of them. */
 export const PurchaseOrdersView = (props: PurchaseOrdersViewProps) => {
   const kept = useRead(readOrderDraft)
+  const orders = useOrders()
   useKeyHoldUntil(kept.state !== 'reading', { holdsTab: true })
-  if (kept.state === 'read') return <PurchaseOrders {...props} kept={kept.value} />
+  if (kept.state === 'read') return <PurchaseOrders {...props} kept={kept.value} orders={orders} />
   return (
     <section className="side-ground one-side" aria-busy={kept.state === 'reading'}>
       <h1>{t('orders.title')}</h1>
@@ -53,13 +64,13 @@ const firstOpen = ({ form }: KeptOrder, supplier: PickedSupplier | null): OpenOr
 const madeText = ({ number, supplierName }: NonNullable<KeptOrder['made']>): string =>
   t('orders.created', { number, supplier: supplierName })
 
-const PurchaseOrders = ({ session, orderFor, views, kept }: PurchaseOrdersViewProps & { kept: KeptOrder }) => {
-  const filter = useListFilter('orders.list', { keeps: { order: HISTORY_ORDERS } })
-  const list = useGrowingList(
-    filter.asked,
-    question => writerClient.query({ type: 'purchaseOrders', ...question }),
-    order => order.purchaseOrderId,
-  )
+interface PurchaseOrdersProps extends PurchaseOrdersViewProps {
+  kept: KeptOrder
+  orders: ReturnType<typeof useOrders>
+}
+
+const PurchaseOrders = ({ session, orderFor, views, kept, orders }: PurchaseOrdersProps) => {
+  const { filter, list } = orders
   const { shown, picked, pick } = usePicked(list)
   const deeds = useDeeds(list)
   const [open, setOpen] = useState(() => firstOpen(kept, orderFor))
