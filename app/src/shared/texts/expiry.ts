@@ -7,5 +7,4 @@ export const expiry = {
   'expiry.view.unknown': 'Unknown expiry',
   'expiry.view.expired': 'Expired stock',
   'expiry.view.expired.counted': 'Expired stock, {count} expired',
-  'expiry.view.writeOff': 'Write off',
 } as const satisfies Family<'expiry'>

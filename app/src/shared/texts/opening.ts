@@ -36,4 +36,5 @@ export const opening = {
   'opening.record': 'Record Opening Count',
   'opening.filter.all': 'All',
   'opening.filter.notYetCounted': 'Not yet counted',
+  'opening.notStocked': 'Not stocked here yet',
 } as const satisfies Family<'opening'>

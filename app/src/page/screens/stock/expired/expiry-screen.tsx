@@ -39,7 +39,7 @@ export const ExpiryScreen = (props: ScreenProps) => {
           label={t('expiry.views')}
           views={offered}
           shown={view}
-          labelOf={one => t(`expiry.view.${one}`)}
+          labelOf={one => (one === 'writeOff' ? t('stock.view.writeOff') : t(`expiry.view.${one}`))}
           waiting={{
             expiring: {
               count: counts.expiryChecks,

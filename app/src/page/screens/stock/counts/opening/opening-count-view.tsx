@@ -57,6 +57,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
   const notStocked = useReadRows(products, product => product.productId)
   const progress = useRead(() => query({ type: 'countProgress' }))
   const rows = [...stocked.rows, ...(products.latest ?? []).map(product => itemOfProduct(product))]
+  const firstNew = rows.find(({ stockItemId }) => stockItemId === null)
   const list = {
     ...stocked,
     rows,
@@ -168,6 +169,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
         >
           {item => (
             <>
+              {item === firstNew && <span className="opening-new">{t('opening.notStocked')}</span>}
               <b>{nameAndStrength(item)}</b>
               <span className="tag">{stateText(item)}</span>
               <span className="help cut">{packSizesText(item)}</span>
