@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { expectUsableInEveryWindow, press, scan } from './counter.ts'
 import { openBrowser } from './plain-page.ts'
 import { plugIn } from './plugged-in.ts'
+import { THREE_PCS } from './three-pcs.ts'
 import { openToldPage } from './told-page.ts'
 
 let browser: Browser
@@ -72,7 +73,10 @@ test('a network printer, its paper and the drawer are set up by keyboard, quicke
   expect(plugged.did).toEqual(['10.0.0.5:9100 paper', '10.0.0.5:9100 drawer', '10.0.0.5:9100 drawer'])
 
   await pressButton('Check the scanner')
+  await page.clock.pauseAt(Date.now() + 5000) // however long this machine takes for the keys of one scan
   await scan(page, '5012345678900', [])
+  await counter.later(500)
+  await page.clock.resume()
   await says('but didn’t press Enter after it')
   await scan(page, '5012345678900')
   await says('The scanner works: it read 5012345678900')
@@ -81,4 +85,71 @@ test('a network printer, its paper and the drawer are set up by keyboard, quicke
   expect(await page.getByRole('textbox', { name: 'Scan any pack now' }).evaluate(box => box.matches(':focus'))).toBe(
     false,
   )
+})
+
+test('a PC is named, and another retired with the Owner’s password, while both answers take their time', async () => {
+  const { page, says: told } = counter
+  told.pcs = THREE_PCS
+  await openScreen('PCs')
+  await says('Not seen for 3 days')
+  await says('Replaced by Front till (PC AB) on')
+  await expectUsableInEveryWindow(page)
+  await pressButton('Rename PC AC')
+  await press(page, 'Enter')
+  await says('Give it a name of 1 to 40 characters, on one line.')
+  await expectUsableInEveryWindow(page)
+  await press(page, ' Dispensary ', 'Enter', 'Enter')
+  await says('PC AC is now called Dispensary, on every PC.')
+  expect((await counter.pc.core.pcNames(['device-ac'])).get('device-ac')).toBe('Dispensary')
+
+  await button('Retire…').first().focus()
+  await press(page, 'Enter')
+  await says('Retire Old till?')
+  await expectUsableInEveryWindow(page)
+  await press(page, 'Space', 'Tab', 'ama@example.com', 'Enter')
+  await says('Type your email and password.')
+  const password = page.getByLabel('Password')
+  counter.refuses = 'wrongPassword'
+  // A password manager types as quickly as a scanner.
+  await scan(page, 'secret-4071')
+  await says('That email and password don’t match.')
+  expect(await password.inputValue()).toBe('secret-4071')
+  counter.refuses = null
+  told.reportPc = 'draining'
+  await press(page, 'Enter', 'Enter')
+  await says('Old till is sending its last sales')
+  await expectUsableInEveryWindow(page)
+  told.reportPc = 'retired'
+  await press(page, 'Shift+Tab', 'Enter')
+  await says('Old till is retired as no longer used.')
+})
+
+test('Windows is asked to let this PC reach the others, and looked at again less and less often', async () => {
+  const { page, says: told } = counter
+  const looks = () => counter.asked.filter(kind => kind === 'lanFirewall').length
+  counter.takes = 0
+  told.pcs = THREE_PCS
+  counter.firewall = 'notAllowed'
+  counter.allows = 'declined'
+  await openScreen('PCs')
+  await says('This PC can’t reach your other PCs yet')
+  await expectUsableInEveryWindow(page)
+  const first = looks()
+  for (const [seconds, more] of [
+    [31, 1],
+    [40, 1],
+    [25, 2],
+    [100, 2],
+    [25, 3],
+  ] as const) {
+    await counter.later(seconds * 1000)
+    await expect.poll(looks).toBe(first + more)
+  }
+  await pressButton('Allow on this network')
+  await says('Windows wasn’t given permission, so nothing changed.')
+  counter.allows = 'added'
+  await pressButton('Allow on this network')
+  await says('This PC can now reach your other PCs on this network.')
+  await counter.later(3_600_000)
+  expect(looks()).toBe(first + 3)
 })

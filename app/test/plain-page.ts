@@ -9,7 +9,7 @@ import { PERMISSIONS } from '@corvessa/domain-core/rules'
 import { findBrowser } from '@corvessa/shell'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { NOT_REGISTERED } from '../src/shared/backups.ts'
-import type { DeviceAnswer, DeviceCall, DeviceStatus } from '../src/shared/device-setup.ts'
+import type { DeviceAnswer, DeviceCall, DeviceStatus, LanAnswer, LanCall } from '../src/shared/device-setup.ts'
 import type { RequestKind, WriterRequest, WriterResult } from '../src/shared/writer-requests.ts'
 
 const ADDRESS = 'https://corvessa.invalid'
@@ -52,11 +52,15 @@ export interface StandIns {
   setUp?: (call: DeviceCall) => DeviceAnswer | Promise<DeviceAnswer>
   /** Whether the firewall keeps this PC from the others. */
   notReaching?: () => boolean
+  /** What Windows' firewall says, and does when it is asked to let the program in. */
+  firewall?: (asked: 'lanFirewall' | 'allowLanFirewall') => LanAnswer | Promise<LanAnswer>
 }
+
+const firewallQuiet = (): LanAnswer => ({ ok: true, status: { kind: 'lanFirewall' }, firewall: 'allowed' })
 
 export const openCounterPage = async (
   browser: Browser,
-  { status, answer, setUp, notReaching = () => false }: StandIns,
+  { status, answer, setUp, notReaching = () => false, firewall = firewallQuiet }: StandIns,
 ): Promise<Page> => {
   const built = path.join(import.meta.dirname, '../dist/page')
   const page = await showPage(browser, file => readFile(path.join(built, file)))
@@ -69,8 +73,9 @@ export const openCounterPage = async (
       return { ok: false, error: { code, message: String(error) } }
     }
   })
-  await page.exposeFunction('askMain', async (call: DeviceCall | { kind: 'lanListening' }) => {
+  await page.exposeFunction('askMain', async (call: DeviceCall | LanCall) => {
     if (call.kind === 'lanListening') return { ok: true, status: call, notReaching: notReaching() }
+    if (call.kind === 'lanFirewall' || call.kind === 'allowLanFirewall') return firewall(call.kind)
     return call.kind !== 'status' && setUp ? setUp(call) : { ok: true, status: await status }
   })
   await page.addInitScript(`

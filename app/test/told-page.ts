@@ -2,7 +2,7 @@
 import { DomainError } from '@corvessa/domain-core'
 import { openStaffedPcs, openTill, stockShelves } from '@corvessa/testing'
 import type { Browser } from 'playwright-core'
-import type { DeviceAnswer, DeviceCall } from '../src/shared/device-setup.ts'
+import type { DeviceAnswer, DeviceCall, FirewallAsked, LanFirewall } from '../src/shared/device-setup.ts'
 import type { HardwareRequest } from '../src/shared/hardware.ts'
 import type { RequestKind, WriterRequest, WriterResult } from '../src/shared/writer-requests.ts'
 import { nameOf, openCounterPage } from './plain-page.ts'
@@ -27,6 +27,9 @@ export const openToldPage = async (
     /** The queries that can't be answered now. */
     unread: new Set<string>(),
     notReaching: false,
+    firewall: 'allowed' as LanFirewall,
+    /** What comes of asking Windows to let the program in. */
+    allows: 'added' as FirewallAsked,
     /** The printer and the drawer. There are none, unless the test plugs some in. */
     hardware: async (_: HardwareRequest): Promise<unknown> => ({ drawer: null, receipt: null }),
     /** How long each answer of the records takes, in milliseconds. */
@@ -55,6 +58,13 @@ export const openToldPage = async (
     notReaching: () => {
       told.asked.push('lanListening')
       return told.notReaching
+    },
+    firewall: asked => {
+      told.asked.push(asked)
+      const says = { ok: true, status: { kind: 'lanFirewall' } } as const
+      if (asked === 'lanFirewall') return { ...says, firewall: told.firewall }
+      if (told.allows === 'added') told.firewall = 'allowed'
+      return { ...says, firewall: told.firewall, asked: told.allows }
     },
   })
   /** Time passes, so that everything is asked for again. */

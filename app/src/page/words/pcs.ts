@@ -3,7 +3,7 @@
 import { t } from '../../shared/texts/index.ts'
 import type { NamedPc, PcList } from '../../shared/writer-requests.ts'
 
-const pcFallbackName = ({ prefix, deviceId }: NamedPc): string =>
+export const pcFallbackName = ({ prefix, deviceId }: NamedPc): string =>
   t('settings.mainPc.pc', { name: prefix ?? deviceId.slice(0, 8) })
 
 export const pcDisplayName = (pc: NamedPc): string => pc.name ?? pcFallbackName(pc)

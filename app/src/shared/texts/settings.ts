@@ -81,6 +81,7 @@ export const settings = {
   'settings.mainPc.question': 'Which PC is the Main PC?',
   'settings.mainPc.none': 'None',
   'settings.mainPc.noneHelp': 'The PCs that are on choose one among themselves.',
+  'settings.mainPc.notRegistered': "This PC isn't registered to a Pharmacy, so there are no other PCs to choose from.",
   'settings.mainPc.thisPc': 'This PC',
   'settings.mainPc.gone': 'A PC no longer in use',
   'settings.mainPc.goneHelp': 'The PC chosen was replaced or reported lost. Choose another, or none.',

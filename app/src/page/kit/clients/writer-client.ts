@@ -80,6 +80,8 @@ export const writerClient = {
     callWriter({ kind: 'analyticsExport', request }),
   saleStart: plain('saleStart'),
   pcs: plain('pcs'),
+  reportPc: (report: RequestOf<'reportPc'>['report']): Promise<WriterResult<'reportPc'>> =>
+    callWriter({ kind: 'reportPc', report }),
   ownChain: plain('ownChain'),
   ownChainConnect: plain('ownChainConnect'),
   ownRetirement: plain('ownRetirement'),
