@@ -112,6 +112,7 @@ test('a repayment is what somebody paid: some of what is owed, and then the rest
   await press(page, 'Enter')
   await page.getByRole('button', { name: 'Take GHS 70.00' }).waitFor()
   await pc.core.execute({ type: 'recordRepayment', creditAccountId, amount: 7000, method: 'momo' })
+  await page.waitForTimeout(500) // sooner, an Enter belongs to the press that opened it
   await press(page, 'Enter')
   await refused('That’s more than the account owes.')
   await press(page, 'Escape')
