@@ -14,6 +14,7 @@ import { newestOf } from '../../log/reads.ts'
 import type { WriteEntriesWithIds } from '../../log/write-entries.ts'
 import type { DispensingRequest, ForSale, openDispensing } from '../../medicines/dispensing-at-sale.ts'
 import type { Actor, RequireActor } from '../../people/actor.ts'
+import { entriesWithLinesLeft } from '../../projections/lines-later.ts'
 import { isCounted } from '../../stock/counts/counted-stock-items.ts'
 import { isSum } from '../../vocabulary/ceilings.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
@@ -118,8 +119,11 @@ export const openSaleRecording = (deps: SaleRecordingDeps) => {
         buyer,
       })
       const dispensing = await medicines.write(add, { saleId, receiptNumber })
-      for (const { stockItemId, quantity } of picking.belowZero()) {
-        if (counted.has(stockItemId)) await add('missingStock', { stockItemId, quantity, saleId, receiptNumber, by })
+      const missing = picking.belowZero().filter(({ stockItemId }) => counted.has(stockItemId))
+      // A count that is still being worked in may have found it: what is missing even so is flagged by what follows from it.
+      const isKnown = missing.length > 0 && (await entriesWithLinesLeft(trx)).length === 0
+      for (const { stockItemId, quantity } of isKnown ? missing : []) {
+        await add('missingStock', { stockItemId, quantity, saleId, receiptNumber, by })
       }
       let charged: CreditCharge | null = null
       let onAccount = 0

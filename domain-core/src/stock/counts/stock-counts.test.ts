@@ -400,6 +400,8 @@ test('people sell while an approved count of hundreds is worked in, and a start 
 test('a count that is approved is so where the disk is full before all of it is worked in, which is done with the next sale', async () => {
   const names = Array.from({ length: 200 }, (_, at) => `Item ${at}`)
   const goods = await stockShelves(pc, names)
+  const last = { ...goods.at(-1)!, quantity: 1 }
+  await approve(pc, await count(pc, [[last, 0]]), true)
   const countId = await count(
     pc,
     goods.map((item, at) => [item, 900 + at]),
@@ -417,8 +419,8 @@ test('a count that is approved is so where the disk is full before all of it is 
   expect(await pc.core.query({ type: 'stockCount', countId })).toMatchObject({ countAgain: [], leftOut: 0 })
 
   await pragma(`max_page_count = ${most}`)
-  const last = { ...goods.at(-1)!, quantity: 1 }
   await sell(pc, [last])
   expect(await isLeft()).toBe(false)
+  expect((await flags(pc)).filter(flag => flag.startsWith('missingStock'))).toEqual([])
   expect(await held(pc, last)).toBe(900 + 199 - 10)
 })
