@@ -222,7 +222,7 @@ describe('opening a database again', () => {
   })
 })
 
-test('proofs of the time that become checkable attest their entries and replay the log', async () => {
+test('proofs of the time that become checkable attest their entries, and nobody waits until the log is replayed', async () => {
   const proven = new Map<string, number>()
   const { core, write, clock, db } = await open('a', {
     timeProofs: { provenTime: proof => proven.get(proof) ?? null },
@@ -232,7 +232,9 @@ test('proofs of the time that become checkable attest their entries and replay t
   await write((_, add) => add('packLevelAdded', level))
   expect(await core.reattest()).toBe(0)
   proven.set('proof', 1_000_000)
+  await db.updateTable('device_clocks').set({ max_time: 7 }).execute()
   expect(await core.reattest()).toBe(1)
+  expect(await db.selectFrom('device_clocks').select('max_time').execute()).toEqual([{ max_time: 7 }])
   expect(await core.reattest()).toBe(0)
   expect(await db.selectFrom('entries').select('attested_time').execute()).toEqual([{ attested_time: 1_600_000 }])
 })

@@ -324,7 +324,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     wholeStockList: stockAnalytics.wholeStockList,
     taxDocumentPages: taxDocuments.taxDocumentPages,
     contributionPages: openContributionPages({ db, businessId: scope.businessId }),
-    ...openReattest({ db, timeProofs: timeProofs ?? null, engine }),
+    ...openReattest({ db, pharmacyId: scope.pharmacyId, timeProofs: timeProofs ?? null, engine }),
     ...openUnsent({ db, deviceId: device.id, writeEntries }),
     ...openClockChanges({ writeEntries }),
     ...openRetirements({ db, pharmacyId: scope.pharmacyId, writeEntries }),

@@ -26,6 +26,9 @@ export const openCloudKey = (kid = 'cloud-1') => {
   }
 }
 
+/** Takes every proof of a time at its word. */
+export const SAID_TIMES = { provenTime: (proof: string) => Number(proof.split('.')[1]) }
+
 export type CloudKey = ReturnType<typeof openCloudKey>
 
 /** Checks statements with the keys held at the moment. The time of no entry is proven. */

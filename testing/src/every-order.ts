@@ -16,9 +16,6 @@ export interface Happening {
   does: { type: string; version: number; payload: Record<string, unknown> }
 }
 
-/** Takes every proof of a time at its word. */
-export const SAID_TIMES = { provenTime: (proof: string) => Number(proof.split('.')[1]) }
-
 /**
  * Lets a PC hear of what happened, given in the order in which it truly did, in every order in which the PCs' chains can
  * arrive. Each time its rows are looked at, and must be the same; and the same again after a rebuild.

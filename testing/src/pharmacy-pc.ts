@@ -9,8 +9,8 @@ import { openSqlite } from './sqlite.ts'
 export interface PharmacyPc {
   core: Core
   db: Db
-  /** Its clock stands still until a test moves it. */
-  clock: { now: number }
+  /** Its clock stands still until a test moves it. What it records from then on carries the proof, if there is one. */
+  clock: { now: number; proof: string | null }
   /** What it signs with. */
   key: PcKey
   /** Records entries straight into the log, for what no command does yet. */
@@ -46,12 +46,12 @@ export const openPc = async (
   name = 'a',
   { db = openSqlite(), ...deps }: Partial<CoreDeps> = {},
 ): Promise<PharmacyPc> => {
-  const clock = { now: OPENING_TIME }
+  const clock: PharmacyPc['clock'] = { now: OPENING_TIME, proof: null }
   const chance = chanceOf([...name].reduce((seed, letter) => seed * 31 + letter.charCodeAt(0), 7))
   const key = makePcKey()
   const core = await openDomainCore({
     db,
-    clock: { correctedNow: () => clock.now, rawNow: () => clock.now },
+    clock: { correctedNow: () => clock.now, rawNow: () => clock.now, timeProof: () => clock.proof },
     ids: { next: chance.id },
     hasher: sha256,
     signer: key,

@@ -1,9 +1,9 @@
 import { projectionTables } from '@corvessa/domain-core/testing'
 import { changed, openBrokenPc } from './broken-pc.ts'
 import { type Chance, chanceOf } from './chance.ts'
-import { type CloudKey, checkedWith, openCloudKey } from './cloud-key.ts'
+import { type CloudKey, checkedWith, openCloudKey, SAID_TIMES } from './cloud-key.ts'
 import type { Deed } from './deed.ts'
-import { openPc, type PharmacyPc } from './pharmacy-pc.ts'
+import { ANY_SIGNATURE, openPc, type PharmacyPc } from './pharmacy-pc.ts'
 import { stockListsOf } from './stock-lists.ts'
 import { keysOf, openSync, type SyncingPc, syncThroughPipe } from './sync-pipe.ts'
 
@@ -56,6 +56,9 @@ export const runRandomPharmacy = async (run: RandomPharmacy): Promise<void> => {
     await start?.(pcs)
     for (let step = 0; step < steps; step++) {
       const pc = chance.pick(pcs)
+      // What waits for a week to pass is over before it has come, or later.
+      if (chance.below(60) === 0) for (const { clock } of pcs) clock.now += chance.below(5 * DAY)
+      if (chance.below(3) === 0) pc.clock.proof = `cloud-1.${pc.clock.now}.${ANY_SIGNATURE}`
       // Mostly forward; sometimes put back or far off, as clocks at counters are.
       pc.clock.now += chance.below(50) === 0 ? chance.below(2_400_000) - 1_200_000 : chance.below(60_000)
       await (happenings[chance.below(100)] ?? deed)(pc)
@@ -84,6 +87,8 @@ export const runRandomPharmacy = async (run: RandomPharmacy): Promise<void> => {
   }
 }
 
+const DAY = 86_400_000
+
 interface RandomPc extends PharmacyPc {
   /** Whether it hears only of others who are cut off too. */
   isCutOff(): boolean
@@ -97,7 +102,10 @@ interface RandomPc extends PharmacyPc {
 const openRandomPc = async (name: string): Promise<RandomPc> => {
   let cutOff = false
   const keys = new Set<CloudKey>()
-  const timeProofs = checkedWith(keys)
+  const timeProofs = {
+    ...checkedWith(keys),
+    provenTime: (proof: string) => (keys.size > 0 ? SAID_TIMES.provenTime(proof) || null : null),
+  }
   const pc = await openPc(name, { timeProofs })
   return {
     ...pc,

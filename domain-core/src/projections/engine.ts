@@ -4,7 +4,7 @@ import { underSavepoint } from '../database/savepoint.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
 import { byCodeUnits, replayPosition } from '../log/position.ts'
-import { flagDerived } from '../oversight/exceptions.ts'
+import { flagDerived, unflagDerived } from '../oversight/exceptions.ts'
 import { type Deferred, deferReceipt, deferStock, inOrder } from './deferred.ts'
 import type { EntryType, Lines, TakenOver } from './entry-type.ts'
 import { LINES_AT_ONCE, leaveLines, type WorkIn, workInLeft } from './lines-later.ts'
@@ -81,6 +81,10 @@ export interface ProjectionEngine {
   projectLogged(trx: Transaction, entries: readonly Entry[], deferred: Deferred): Promise<void>
   noteLogged(trx: Transaction, entry: Entry): Promise<void>
   applyEntry(trx: Transaction, entry: Entry, deferred?: Deferred): Promise<void>
+  /** For an entry of the log that could not be projected until now, as if it were heard of only now. */
+  projectAgain(trx: Transaction, entry: Entry): Promise<void>
+  /** For when more entries prove their time: nothing but what waits for a time to pass rests on that. */
+  matchWaitingReceipts(trx: Transaction, pharmacyId: string): Promise<void>
   /** Does what was put off while entries were projected, given with the last of them, and leaves nothing put off. */
   recomputeDeferred(trx: Transaction, deferred: Deferred, last: Entry): Promise<void>
   /** Works in what entries with thousands of lines have left. */
@@ -188,7 +192,7 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
       await underSavepoint(trx, 'project_entry', () => applyEntry(trx, entry, deferred))
     } catch (error) {
       if (isDatabaseFailure(error)) throw error
-      await flagDerived(trx, `unprojectable:${entry.deviceId}:${entry.sequence}`, entry, replayPosition(entry), {
+      await flagDerived(trx, unprojectableId(entry), entry, replayPosition(entry), {
         kind: 'unprojectable',
         subject: entry.id,
         detail: `${entry.type}@${entry.version}`,
@@ -236,6 +240,18 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     deferred.stock.clear()
   }
 
+  const projectAgain = async (trx: Transaction, entry: Entry): Promise<void> => {
+    const known = knownVersion(entry.type)
+    if (known === null || entry.version > known) return
+    await unflagDerived(trx, unprojectableId(entry))
+    await applyEntry(trx, entry)
+  }
+
+  const matchWaitingReceipts = async (trx: Transaction, pharmacyId: string): Promise<void> => {
+    const all = { pharmacyId, attestedTime: null, position: '', clockPutBack: true }
+    for (const receipt of (await receipts?.due(trx, all)) ?? []) await receipts?.match(trx, receipt, null)
+  }
+
   const workInLines: WorkIn = async (trx, entry, from) => {
     const lines = types.get(entry.type)?.lines
     if (!lines) return null
@@ -262,12 +278,16 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     projectLogged,
     noteLogged,
     applyEntry,
+    projectAgain,
+    matchWaitingReceipts,
     recomputeDeferred,
     workInLeft: workInAllLeft,
     tryWorkingInLeft: db => workInAllLeft(db).catch(() => {}),
     knownVersion,
   }
 }
+
+const unprojectableId = ({ deviceId, sequence }: Entry): string => `unprojectable:${deviceId}:${sequence}`
 
 const attestedTimeOf = prepared((db, p: { id: string }) =>
   db.selectFrom('entries').select('attested_time').where('id', '=', p.id),
