@@ -1,6 +1,6 @@
 /** The counter's page on real records, which hears of the background work what the test says. */
 import { DomainError } from '@corvessa/domain-core'
-import { openStaffedPcs, openTill, stockShelves } from '@corvessa/testing'
+import { openStaffedPcs, openTill, type StaffedPc, stockShelves } from '@corvessa/testing'
 import type { Browser } from 'playwright-core'
 import type { DeviceAnswer, DeviceCall, FirewallAsked, LanFirewall } from '../src/shared/device-setup.ts'
 import type { HardwareRequest } from '../src/shared/hardware.ts'
@@ -11,9 +11,18 @@ type Said = { [Kind in RequestKind]?: WriterResult<Kind> }
 
 export const openToldPage = async (
   browser: Browser,
-  { who = 'owner', goods = ['Paracetamol 500mg'] }: { who?: 'owner' | 'seller'; goods?: [string, ...string[]] } = {},
+  {
+    who = 'owner',
+    goods = ['Paracetamol 500mg'],
+    pc: staffed,
+  }: {
+    who?: 'owner' | 'seller'
+    goods?: [string, ...string[]]
+    /** With records of the test's own, and its till closed. */
+    pc?: StaffedPc
+  } = {},
 ) => {
-  const [pc] = await openStaffedPcs('ka')
+  const pc = staffed ?? (await openStaffedPcs('ka'))[0]
   const [first] = await stockShelves(pc, goods)
   await openTill(pc)
   await pc.signIn(who)

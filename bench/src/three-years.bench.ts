@@ -104,6 +104,7 @@ const questionsOn = async ({ core, db, clock }: PharmacyPc): Promise<EveryQuesti
   const { saleId, returnId } = returns.find(returned => returned.saleId !== null)!
   const { rows: orders } = await core.query({ type: 'purchaseOrders' })
   const purchaseOrderId = [orders[0]!.purchaseOrderId]
+  const { rows: flagged } = await core.query({ type: 'exceptions', limit: 1 })
   const { rows: patients } = await core.query({ type: 'patients', sort: 'recent' })
   const { patientId } = patients[0]!
   const productId = [(await core.query({ type: 'searchProducts', text: 'para' }))[0]!.productId]
@@ -235,6 +236,7 @@ const questionsOn = async ({ core, db, clock }: PharmacyPc): Promise<EveryQuesti
       from,
       to,
     },
+    exception: { entryId: [flagged[0]!.entryId] },
     exceptionSummary: {},
   }
 }

@@ -16,7 +16,12 @@ export {
   REGISTRATION_NUMBER_MAX,
 } from './medicines/medicine-rules.ts'
 export { type Freshness, freshnessOf, type PcBehind, type PcSync } from './metrics/freshness.ts'
-export type { ExceptionCategory } from './oversight/exception-kinds.ts'
+export {
+  EXCEPTION_CATEGORIES,
+  EXCEPTION_LIST,
+  type ExceptionCategory,
+  type ExceptionKind,
+} from './oversight/exception-kinds.ts'
 export { PC_NAME_MAX, pcNameOf, unsafeInName } from './oversight/pc-name.ts'
 export { isLockedOut } from './people/lockout.ts'
 export { CREDIT_LIMIT_PERMISSION, PERMISSIONS, type Permission } from './people/permissions.ts'

@@ -88,6 +88,7 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<EveryQuesti
   const { rows: returns } = await core.query({ type: 'returns' })
   const { rows: suppliers } = await core.query({ type: 'suppliers' })
   const { rows: orders } = await core.query({ type: 'purchaseOrders' })
+  const { rows: flagged } = await core.query({ type: 'exceptions' })
   const batches = await db.selectFrom('batches').select('id').orderBy('id').execute()
   const { rows: counts } = await core.query({ type: 'stockCounts', order: 'oldest' })
   const countLines = await db
@@ -287,6 +288,7 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<EveryQuesti
       from: DAYS,
       to: DAYS,
     },
+    exception: { entryId: ['none', ...flagged.map(({ entryId }) => entryId)] },
     exceptionSummary: {},
     waitingCount: {
       of: ['expired', 'expiryChecks', 'unseen', 'pricesToReview', 'packLevelChanges', 'productMerges'],

@@ -55,6 +55,8 @@ export interface ExceptionsQuestion {
 
 export interface ExceptionView {
   entryId: string
+  /** The type of the entry that raised it; null for a flag that a rule derived. */
+  raisedBy: string | null
   kind: string
   category: string
   at: number
@@ -146,6 +148,17 @@ export const openExceptionReads = ({ db, scope, countryPack, requireActor }: Exc
         await requireActor(db, 'exportData')
         return readPage(question)
       },
+      /** One as it stands now, whatever list it is in; null once it is none any more. */
+      exception: async ({ entryId }: { entryId: string }): Promise<ExceptionView | null> => {
+        await requireActor(db, 'exportData')
+        const id = optionalText(entryId, 'An Exception') ?? ''
+        return asOfOneMoment(db, async db => {
+          const row = await oneOf.first(db, { id })
+          if (!row) return null
+          const staffNames = await readStaffNames(db, scope.businessId)
+          return (await exceptionViews(db, scope, countryPack.timeZone, [row], staffNames))(row)
+        })
+      },
       exceptionSummary: async () => {
         await requireActor(db, 'exportData')
         return exceptionSummary()
@@ -192,12 +205,16 @@ const statesOf = preparedForTexts((db, _: object, ids) =>
   db.selectFrom('exceptions').select(['entry_id', 'seen_by']).where('entry_id', 'in', ids),
 )
 
+const oneOf = prepared((db, p: { id: string }) => db.selectFrom('exceptions').selectAll().where('entry_id', '=', p.id))
+
 const besides = preparedForTexts((db, _: object, ids) =>
   db
     .selectFrom('exceptions')
     .leftJoin('exceptions_seen as mark', 'mark.entry_id', 'exceptions.entry_id')
     .leftJoin('sales', 'sales.id', 'exceptions.sale_id')
+    .leftJoin('entries as raiser', 'raiser.id', 'exceptions.entry_id')
     .select(['exceptions.entry_id', 'mark.seen_at', 'mark.owner_app_marked_at', 'sales.receipt_number as sold_as'])
+    .select('raiser.type as raised_by')
     .where('exceptions.entry_id', 'in', ids),
 )
 
@@ -227,9 +244,10 @@ const exceptionViews = async (
 
   return (row: Row<typeof exceptions>): ExceptionView => {
     const { entry_id: entryId, kind, seen_by } = row
-    const { seen_at, owner_app_marked_at: markedAt, sold_as } = others.get(entryId)!
+    const { seen_at, owner_app_marked_at: markedAt, sold_as, raised_by: raisedBy } = others.get(entryId)!
     return {
       entryId,
+      raisedBy,
       kind,
       category: row.category,
       at: row.at,

@@ -15,10 +15,6 @@ export const reasonWithNote = (kind: string, reason: string | null, note: string
   return note ? t('reason.withNote', { reason: reasonText(kind, reason), note }) : reasonText(kind, reason)
 }
 
-/** A stock adjustment that came of a count has a count's reason. */
-export const approvalKindOf = (kind: ProtectedActionKind, reason: string | null): ProtectedActionKind =>
-  kind === 'stockAdjustment' && reason === 'countDifference' ? 'stockCount' : kind
-
 /** The entries that carry an approval, and the kind whose reasons it has. */
 export const ENTRY_APPROVAL_KINDS = {
   saleVoided: 'void',

@@ -65,6 +65,7 @@ import { opening } from './opening.ts'
 import { orderForm } from './orderForm.ts'
 import { orders } from './orders.ts'
 import { overLimit } from './overLimit.ts'
+import { oversight } from './oversight.ts'
 import { ownerSignIn } from './ownerSignIn.ts'
 import { packLevels } from './packLevels.ts'
 import { pairing } from './pairing.ts'
@@ -190,6 +191,7 @@ export const messages = {
   ...orderForm,
   ...orders,
   ...overLimit,
+  ...oversight,
   ...ownerSignIn,
   ...packLevels,
   ...pairing,

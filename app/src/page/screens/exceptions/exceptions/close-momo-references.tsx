@@ -1,0 +1,163 @@
+import { MOMO_REFERENCE_MAX } from '@corvessa/domain-core/rules'
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { t } from '../../../../shared/texts/index.ts'
+import { errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
+import { formatCount } from '../../../kit/formats/days.ts'
+import { LocalMoney } from '../../../kit/formats/local-money.tsx'
+import { formatLocalMoney } from '../../../kit/formats/money.ts'
+import { Icon } from '../../../kit/inputs/icon.tsx'
+import { ErrorLine } from '../../../kit/inputs/notice.tsx'
+import { refuseForm, useSending } from '../../../kit/inputs/sending.ts'
+import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
+import { whenText } from '../oversight.ts'
+import { type Exception, lateMomoText } from './exception-words.ts'
+
+type ClosePayment = NonNullable<Exception['momoPayments']>[number]
+type AddedReference = ClosePayment['references'][number]
+
+interface CloseMomoReferencesProps {
+  payments: readonly ClosePayment[]
+  /** Null where there is one PC alone. */
+  deviceLabel: ((deviceId: string) => string) | null
+  canAdd: boolean
+  onAdded: () => void
+}
+
+const addReference = (paymentId: string, reference: string) =>
+  writerClient.execute({ type: 'addMomoReference', paymentId, reference }).catch((error: unknown) => {
+    if (errorCodeOf(error) === 'momoReferenceAlreadyGiven') refuseForm(t('exceptions.momo.alreadyGiven'))
+    throw error
+  })
+
+/** The MoMo payments that a till was closed without a reference for, and the references that have come since. */
+export const CloseMomoReferences = ({ payments, deviceLabel, canAdd, onAdded }: CloseMomoReferencesProps) => {
+  const [typed, setTyped] = useState<Readonly<Record<string, string>>>({})
+  /** The references saved here, until the list tells of them. */
+  const [saved, setSaved] = useState<ReadonlyMap<string, string>>(new Map())
+  const [saving, setSaving] = useState<string | null>(null)
+  const { busy, problem, say, send } = useSending({ otherProblem: 'exceptions.momo.problem' })
+  const block = useRef<HTMLElement>(null)
+  useRefusedScan(() => {
+    if (block.current?.contains(document.activeElement)) say(t('till.momoScanned'))
+  })
+
+  // What is said of the references above makes the list longer: the box that is typed in stays in sight.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other payments are the reason
+  useLayoutEffect(() => {
+    const box = document.activeElement
+    if (block.current?.contains(box)) box?.scrollIntoView({ block: 'nearest' })
+  }, [payments, saved])
+
+  const isMissing = ({ paymentId, references }: ClosePayment) => references.length === 0 && !saved.has(paymentId)
+  const missing = payments.filter(isMissing).length
+  const late = payments.filter(
+    ({ paymentId, references }) => saved.has(paymentId) || references.some(({ afterClose }) => afterClose),
+  ).length
+
+  const save = (payment: ClosePayment) => {
+    const { paymentId } = payment
+    const reference = typed[paymentId]?.trim()
+    if (!reference) return
+    const place = payments.indexOf(payment)
+    const next = [...payments.slice(place + 1), ...payments.slice(0, place)].find(isMissing)
+    setSaving(paymentId)
+    send(
+      () => addReference(paymentId, reference),
+      () => {
+        setSaved(all => new Map(all).set(paymentId, reference))
+        if (next) block.current?.querySelector<HTMLElement>(`[data-payment="${CSS.escape(next.paymentId)}"]`)?.focus()
+        onAdded()
+      },
+    )
+  }
+
+  const boxFor = (payment: ClosePayment) => {
+    const { paymentId, receiptNumber, amount } = payment
+    const text = typed[paymentId] ?? ''
+    return (
+      <div className="exceptions-momo-box">
+        <input
+          className="field"
+          data-payment={paymentId}
+          aria-label={t('till.momoRow', { receiptNumber, amount: formatLocalMoney(amount) })}
+          placeholder={t('till.momoPlaceholder')}
+          maxLength={MOMO_REFERENCE_MAX}
+          autoComplete="off"
+          spellCheck={false}
+          readOnly={busy}
+          value={text}
+          onChange={event => {
+            say(null)
+            setTyped({ ...typed, [paymentId]: event.target.value })
+          }}
+          onKeyDown={(event: KeyboardEvent) => {
+            if (event.key !== 'Enter') return
+            event.preventDefault()
+            save(payment)
+          }}
+        />
+        <button type="button" className="button" disabled={busy || text.trim() === ''} onClick={() => save(payment)}>
+          {busy && saving === paymentId ? t('exceptions.momo.saving') : t('exceptions.momo.add')}
+        </button>
+      </div>
+    )
+  }
+
+  const standingOf = (payment: ClosePayment) => {
+    const { paymentId, references } = payment
+    if (references.length > 0) {
+      return references.map(reference => (
+        <div key={reference.entryId}>
+          <MomoReferenceTag reference={reference.reference} afterClose={reference.afterClose} />
+          <span className="help">{addedBy(reference, deviceLabel)}</span>
+        </div>
+      ))
+    }
+    const reference = saved.get(paymentId)
+    if (reference !== undefined) return <MomoReferenceTag reference={reference} afterClose />
+    return canAdd ? boxFor(payment) : <span className="warning">{t('exceptions.momo.stillMissing')}</span>
+  }
+
+  return (
+    <section ref={block} className="part">
+      <h2>{t('exceptions.momo.title')}</h2>
+      <p role="status">
+        {[late > 0 && lateMomoText(late), missingText(missing)].filter(Boolean).join(t('list.separator'))}
+      </p>
+      {canAdd && missing > 0 && <p className="help">{t('exceptions.momo.help')}</p>}
+      <ul className="exceptions-momo">
+        {payments.map(payment => (
+          <li key={payment.paymentId}>
+            <b>{payment.receiptNumber}</b>
+            <LocalMoney>{payment.amount}</LocalMoney>
+            {standingOf(payment)}
+          </li>
+        ))}
+      </ul>
+      {canAdd && <ErrorLine>{problem}</ErrorLine>}
+    </section>
+  )
+}
+
+const missingText = (missing: number): string => {
+  if (missing === 0) return t('exceptions.momo.allIn')
+  return missing === 1 ? t('exceptions.momo.missingOne') : t('exceptions.momo.missing', { count: formatCount(missing) })
+}
+
+const addedBy = (
+  { byName, at, deviceId }: AddedReference,
+  deviceLabel: CloseMomoReferencesProps['deviceLabel'],
+): string => {
+  const added = { name: byName ?? t('exceptions.nobody'), time: whenText(at) }
+  return deviceLabel
+    ? t('exceptions.momo.addedBy', { ...added, device: deviceLabel(deviceId) })
+    : t('exceptions.momo.addedByAlone', added)
+}
+
+const MomoReferenceTag = ({ reference, afterClose }: { reference: string; afterClose: boolean }) => (
+  <span className="exceptions-reference">
+    <Icon name="check" size={16} />
+    <span>{reference}</span>
+    <span className="tag">{t(afterClose ? 'exceptions.momo.afterClose' : 'exceptions.momo.beforeClose')}</span>
+  </span>
+)

@@ -1,0 +1,68 @@
+/** What the exceptions and the activity log share: who and which PCs there are, and when something was. */
+import { calendarDateAt } from '@corvessa/domain-core/rules'
+import { t } from '../../../shared/texts/index.ts'
+import { type AnswerOf, writerClient } from '../../kit/clients/writer-client.ts'
+import { TIME_ZONE } from '../../kit/formats/country.ts'
+import { formatDay, formatTime } from '../../kit/formats/days.ts'
+import { hasSeveralPcs, usePcsList } from '../../kit/reads/pcs-list.ts'
+import { useRead } from '../../kit/reads/use-read.ts'
+import { pcLookup } from '../../words/pcs.ts'
+
+type LogDevice = Pick<AnswerOf<'activityDevices'>[number], 'deviceId' | 'thisDevice' | 'receiptPrefix' | 'name'>
+
+export type PcOf = ReturnType<typeof pcLookup>
+
+/** The last instant that a date can hold. */
+const LAST_INSTANT = 8.64e15
+
+/** A broken PC may have recorded any number as its time. */
+const dateAndTime = (instant: number): { date: string; time: string } | null =>
+  Math.abs(instant) <= LAST_INSTANT
+    ? { date: formatDay(calendarDateAt(instant, TIME_ZONE)), time: formatTime(instant, TIME_ZONE) }
+    : null
+
+export const whenText = (instant: number): string => {
+  const when = dateAndTime(instant)
+  return when ? t('exceptions.at', when) : t('exceptions.noTime')
+}
+
+const logDeviceLabel = ({ deviceId, thisDevice, receiptPrefix: prefix, name }: LogDevice): string => {
+  if (!thisDevice) return name ?? t('activity.device.named', { prefix: prefix ?? deviceId.slice(0, 6) })
+  if (name) return t('activity.thisDeviceNamed', { name })
+  return prefix ? t('activity.thisDevice', { prefix }) : t('activity.thisDeviceNoPrefix')
+}
+
+/** Who works here, and the PCs that the log tells of. What can't be read is missing from the choices; the lists still work. */
+export const useOversight = () => {
+  const staff = useRead(() => writerClient.query({ type: 'staff' })).value
+  const read = useRead(() => writerClient.query({ type: 'activityDevices' })).value
+  const devices = read ?? []
+  const list = usePcsList()
+  const pcOf = pcLookup(
+    list,
+    devices.map(({ deviceId, receiptPrefix: prefix, name }) => ({ deviceId, prefix, name })),
+  )
+
+  const deviceLabel = (deviceId: string): string => {
+    const device = devices.find(one => one.deviceId === deviceId)
+    const pc = pcOf(deviceId)
+    return logDeviceLabel({
+      deviceId,
+      thisDevice: device?.thisDevice ?? list?.pcs.some(one => one.thisPc && one.deviceId === deviceId) ?? false,
+      receiptPrefix: device?.receiptPrefix ?? pc.prefix,
+      name: pc.name,
+    })
+  }
+
+  return {
+    pcOf,
+    deviceLabel,
+    /** With one PC alone there is nothing to tell apart. */
+    showPcs: hasSeveralPcs(list) || devices.length > 1,
+    /** For the filters: null while they are being read. */
+    people: staff?.map(({ staffMemberId, name }) => ({ value: staffMemberId, label: name })) ?? null,
+    pcs: read?.map(({ deviceId }) => ({ value: deviceId, label: deviceLabel(deviceId) })) ?? null,
+  }
+}
+
+export type Oversight = ReturnType<typeof useOversight>

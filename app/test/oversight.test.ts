@@ -1,0 +1,97 @@
+/** What happened, as its owner looks it through. */
+import type { Browser } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expectUsableInEveryWindow, holdDown, press, scan } from './counter.ts'
+import { openEventfulPharmacy } from './eventful-pharmacy.ts'
+import { openBrowser } from './plain-page.ts'
+import { openToldPage } from './told-page.ts'
+
+let browser: Browser
+beforeAll(async () => {
+  browser = await openBrowser()
+})
+afterAll(() => browser?.close())
+
+const openOversight = async () => {
+  const { pc, pcs, close } = await openEventfulPharmacy()
+  const counter = await openToldPage(browser, { pc })
+  counter.says.pcs = pcs
+  const { page } = counter
+  await page.getByRole('textbox', { name: 'Find a product' }).waitFor()
+  await press(page, 'Control+5')
+  await page.getByText('10 of 10').waitFor()
+  return { ...counter, page, close: () => counter.close().then(close) }
+}
+
+test('missing MoMo References are typed in a row, and the exceptions seen one by one to the last', async () => {
+  const { page, pc, close, ...counter } = await openOversight()
+  counter.takes = 50
+  const picked = page.locator('.exceptions-list [aria-pressed="true"]')
+  await press(page, 'ArrowDown', 'ArrowDown')
+  await page.getByRole('heading', { name: '5 MoMo payments' }).waitFor()
+  await expectUsableInEveryWindow(page)
+  const boxes = page.getByRole('textbox', { name: /^MoMo Reference for/ })
+  await boxes.nth(2).focus()
+  await scan(page, '4006381333931')
+  await page.getByRole('alert').filter({ hasText: 'That was a barcode' }).waitFor()
+  // Typed by a person it may well be an ID.
+  await press(
+    page,
+    'Control+A',
+    '4006381333931',
+    'Enter',
+    'MP 4',
+    'Enter',
+    'MP 5',
+    'Enter',
+    'MP 1',
+    'Enter',
+    'MP 2',
+    'Enter',
+  )
+  await page.getByText('5 added after close, Every one has its MoMo Reference now').waitFor()
+  const [row] = (await pc.core.query({ type: 'exceptions', kind: 'momoReferencesMissing' })).rows
+  expect(row?.momoPayments?.map(({ references }) => references.map(({ reference }) => reference))).toEqual([
+    ...[['MP 1'], ['MP 2'], ['4006381333931'], ['MP 4'], ['MP 5']],
+  ])
+
+  for (let left = 10; left > 0; left--) {
+    await page.getByText(`${left} of ${left}`).waitFor()
+    await page.waitForTimeout(550) // to see which one it is now
+    await page.getByRole('button', { name: 'Mark seen' }).focus()
+    await holdDown(page, 'Enter', 3)
+    if (left === 1) break
+    await page.getByText(`${left - 1} of ${left - 1}`).waitFor()
+    expect(await picked.evaluate(button => button === document.activeElement)).toBe(true)
+  }
+  await page.getByText('Nothing new to look at. New Exceptions appear here.').waitFor()
+  expect(await pc.core.query({ type: 'exceptionSummary' })).toMatchObject({ unseen: 0 })
+  await close()
+})
+
+test('the cash of a lost PC is counted from here, and what is being typed stays at its exception', async () => {
+  const { page, pc, close, unread } = await openOversight()
+  unread.add('tillSession')
+  await page.getByRole('button', { name: 'Front counter was retired' }).click()
+  await page.getByRole('alert').filter({ hasText: 'This couldn’t be read just now.' }).waitFor()
+  expect(await page.getByText('nothing to count').count()).toBe(0)
+  unread.clear()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByRole('button', { name: 'Count its cash' }).click()
+  await page
+    .getByRole('heading', { name: /Front counter/ })
+    .last()
+    .waitFor()
+  await press(page, 'Escape')
+
+  await page.getByRole('button', { name: '5 MoMo payments' }).click()
+  const box = page.getByRole('textbox', { name: /^MoMo Reference for/ }).first()
+  await box.fill('MP 77')
+  const { rows } = await pc.core.query({ type: 'exceptions', kind: 'momoReferencesMissing' })
+  await pc.core.execute({ type: 'markExceptionSeen', entryId: rows[0]!.entryId })
+  await page.getByRole('searchbox').fill('wanted')
+  await page.getByText('1 of 1').waitFor()
+  expect(await box.inputValue()).toBe('MP 77')
+  await page.getByText('Seen by Ama Mensah').waitFor()
+  await close()
+})
