@@ -288,7 +288,7 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<EveryQuesti
       from: DAYS,
       to: DAYS,
     },
-    exception: { entryId: ['none', ...flagged.map(({ entryId }) => entryId)] },
+    exception: { entryId: [...flagged.map(({ entryId }) => entryId), 'none'] },
     exceptionSummary: {},
     waitingCount: {
       of: ['expired', 'expiryChecks', 'unseen', 'pricesToReview', 'packLevelChanges', 'productMerges'],
