@@ -32,7 +32,7 @@ export const olderCopy = {
   'olderCopy.hotspot.step3': 'Press Try to connect. This PC gets its later records back.',
   'olderCopy.never.title': 'If they don’t come back',
   'olderCopy.never.body':
-    'If this PC’s later records were never sent anywhere, they can’t come back. Ask the Owner to replace this PC from the PCs screen on another PC.',
+    'If this PC’s later records were never sent anywhere, they can’t come back. Ask the Owner to retire this PC on another PC (Manage › PCs › Retire…), then to set it up afresh here.',
   'olderCopy.split.title': 'This PC’s records no longer match the other PCs’',
   'olderCopy.split.body':
     'It recorded something at a place in its records it had already used, after its data was put back to an older copy. So that the pharmacy’s records stay whole, it has stopped recording.',
@@ -41,5 +41,5 @@ export const olderCopy = {
     'Everything Corvessa online and the other PCs hold is safe. What this PC recorded since its data was put back may be only on this PC.',
   'olderCopy.split.nextTitle': 'What to do',
   'olderCopy.split.next':
-    'Ask the Owner to replace this PC from the PCs screen on another PC. Then count the stock and the cash, as after a Data Loss.',
+    'Ask the Owner to retire this PC on another PC (Manage › PCs › Retire…), then to set it up afresh here. Then count the stock and the cash, as after a Data Loss.',
 } as const satisfies Family<'olderCopy'>
