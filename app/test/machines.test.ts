@@ -153,3 +153,33 @@ test('Windows is asked to let this PC reach the others, and looked at again less
   await counter.later(3_600_000)
   expect(looks()).toBe(first + 3)
 })
+
+test('records are brought back while selling goes on, and what could not be is said', async () => {
+  const { page, says: told } = counter
+  counter.takes = 0
+  told.pcs = THREE_PCS
+  told.recover = { started: true }
+  await openScreen('PCs')
+  await says('Bring back unsent sales')
+  counter.refuses = 'notPermitted'
+  await pressButton('Read its drive…')
+  await says('Changes can’t be brought back on this PC just now.')
+  counter.refuses = null
+  told.recovery = { state: 'reading', source: 'disk', read: 1200, total: 5000 }
+  await pressButton('Read its drive…')
+  await says('1,200 of 5,000 changes')
+  await expectUsableInEveryWindow(page)
+  const asks = () => counter.asked.filter(kind => kind === 'recover').length
+  await pressButton('Load a backup…')
+  expect(asks()).toBe(2)
+
+  // An answer that doesn't come is no news.
+  counter.refuses = 'internal'
+  await counter.later(2000)
+  await says('1,200 of 5,000 changes')
+  told.recovery = { state: 'refused', source: 'disk', reason: 'diskFull' }
+  counter.refuses = null
+  await counter.later(1000)
+  await says('This PC’s disk is full.')
+  await expectUsableInEveryWindow(page)
+})

@@ -42,6 +42,7 @@ const QUIET: { [Kind in RequestKind]?: WriterResult<Kind> } = {
   replacing: null,
   update: { state: 'none' },
   heldEntries: { count: 0 },
+  recovery: { state: 'idle' },
 }
 
 export interface StandIns {

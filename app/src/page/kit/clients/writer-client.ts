@@ -93,5 +93,8 @@ export const writerClient = {
   backup: plain('backup'),
   backupConnect: plain('backupConnect'),
   backupExport: plain('backupExport'),
+  recovery: plain('recovery'),
+  recover: (source: RequestOf<'recover'>['source']): Promise<WriterResult<'recover'>> =>
+    callWriter({ kind: 'recover', source }),
   time: plain('time'),
 }

@@ -7,6 +7,7 @@ import { PcLabel, PcSeenTag } from '../../../words/pc-tags.tsx'
 import { pcDisplayName, pcFallbackName } from '../../../words/pcs.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import { LanFirewallNotice } from './lan-firewall-notice.tsx'
+import { RecoverySection, useRecovery } from './recovery-section.tsx'
 import { RenamePcForm } from './rename-pc-form.tsx'
 import { RetirePcDrawer } from './retire-pc-drawer.tsx'
 import { RetiredPcRow } from './retired-pc-row.tsx'
@@ -15,7 +16,9 @@ import './pcs.css'
 /** The pharmacy's PCs: what each is called, and which have gone. */
 export const PcsScreen = ({ onChanged }: ScreenProps) => {
   const [reads, setReads] = useState(0)
-  const list = usePcsList(String(reads))
+  const [asks, setAsks] = useState(0)
+  const recovery = useRecovery(String(asks))
+  const list = usePcsList(`${reads} ${recovery.state}`)
   const [done, setDone] = useState<string | null>(null)
   const [open, setOpen] = useState<{ drawer: 'rename' | 'retire'; pc: Pc } | null>(null)
   const several = hasSeveralPcs(list)
@@ -58,6 +61,7 @@ export const PcsScreen = ({ onChanged }: ScreenProps) => {
               </ul>
             </section>
           )}
+          <RecoverySection status={recovery} onAsked={() => setAsks(asks + 1)} />
         </>
       )}
       {pc && open.drawer === 'rename' && (
@@ -84,7 +88,7 @@ const PcsInUse = ({ list, onOpen }: PcsInUseProps) => (
     <header>
       <h2>{t('pcs.inUse')}</h2>
     </header>
-    <div className="pcs-in-use">
+    <div className="pcs-part">
       <ul className="list pcs-rows">
         {list.pcs.map(pc => (
           <li key={pc.deviceId} className="row">

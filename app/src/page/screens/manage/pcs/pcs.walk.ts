@@ -46,6 +46,15 @@ export const walk: Walk = {
     await page.getByRole('tab', { name: 'Settings' }).click()
     await page.getByRole('tab', { name: 'PCs' }).click()
     await shows('This PC can’t reach your other PCs yet', 'pcs-firewall')
+    counter.firewall = 'allowed'
+    says.recovery = { state: 'reading', source: 'backup', read: 1200, total: 5000 }
+    await page.getByRole('tab', { name: 'Settings' }).click()
+    await page.getByRole('tab', { name: 'PCs' }).click()
+    await page.getByText('Load a backup…').scrollIntoViewIfNeeded()
+    await shows('1,200 of 5,000 changes', 'pcs-recovering')
+    const tally = { read: 5000, added: 310, held: 4680, unknown: 8, refused: 2 }
+    says.recovery = { state: 'done', source: 'disk', pc: 'AA', partly: true, ...tally }
+    await shows('310 changes brought back', 'pcs-recovered')
     await browser.close()
     await counter.pc.close()
   },
