@@ -92,15 +92,16 @@ test('a supplier is paid partly from the till, and never more than they are owed
   await expectUsableInEveryWindow(page)
   // Another PC pays some of it first: that is said before anybody is called over.
   await pc.core.execute({ type: 'recordSupplierPayment', supplierId, amount: 4000, method: 'cash' })
-  await press(page, '100', 'Enter')
+  await press(page, 'Control+a', 'Backspace', 'Enter')
   await refused('Osu Wholesale is owed GHS 60.00: pay that or less.')
   await press(page, '25', 'Enter', 'Enter', 'Enter', '4071', 'Enter', 'Enter')
   await said('Paid Osu Wholesale GHS 25.00 from the till. Now owed GHS 35.00.')
   expect(await balance()).toBe(3500)
 
   await pressOn('Adjust balance')
-  await press(page, '35.01', 'Enter')
-  await refused('Osu Wholesale is owed only GHS 35.00.')
+  await pc.core.execute({ type: 'recordSupplierPayment', supplierId, amount: 500, method: 'cash' })
+  await press(page, '35', 'Enter')
+  await refused('Osu Wholesale is owed only GHS 30.00.')
   await press(page, 'Escape')
 
   // What another PC changed meanwhile is not put back.

@@ -15,8 +15,10 @@ interface BalanceAdjustDrawerProps {
   initialDirection?: AdjustmentDirection
   /** Else the pharmacy owes it, to a supplier. */
   owedToPharmacy?: boolean
-  /** Below zero less is owed. */
-  onNext: (amount: number) => void
+  /** What is owed by the time that somebody is called over to approve it; else it is as the account says. */
+  readBalance?: () => Promise<number>
+  /** Below zero less is owed. The balance is what it was held against. */
+  onNext: (amount: number, balance: number) => void
   onCancel: () => void
 }
 
@@ -26,27 +28,30 @@ export const BalanceAdjustDrawer = ({
   intro,
   initialDirection = 'down',
   owedToPharmacy = true,
+  readBalance = async () => balance,
   onNext,
   onCancel,
 }: BalanceAdjustDrawerProps) => {
   const form = useForm({ amount: '', direction: initialDirection }, { scanned: () => t('adjust.amountNeeded') })
   const family = owedToPharmacy ? 'adjust' : 'supplierAdjust'
-  const values = { name, balance: formatLocalMoney(balance) }
+  const valuesOf = (owed: number) => ({ name, balance: formatLocalMoney(owed) })
 
   const read = async () => {
-    const typed = adjustmentAmount(form.typed.amount, form.typed.direction, balance)
-    if (typed.ok) return typed.amount
-    return refuseForm(typed.problem === 'tooMuch' ? t(`${family}.tooMuch`, values) : t('adjust.amountNeeded'), 'amount')
+    const owed = await readBalance()
+    const typed = adjustmentAmount(form.typed.amount, form.typed.direction, owed)
+    if (typed.ok) return { amount: typed.amount, owed }
+    const tooMuch = typed.problem === 'tooMuch'
+    return refuseForm(tooMuch ? t(`${family}.tooMuch`, valuesOf(owed)) : t('adjust.amountNeeded'), 'amount')
   }
 
   return (
     <FormDrawer
       form={form}
       title={t('adjust.title', { name })}
-      intro={intro ?? t('adjust.intro', values)}
+      intro={intro ?? t('adjust.intro', valuesOf(balance))}
       confirmLabel={t('adjust.next')}
       cancelLabel={t('adjust.cancel')}
-      onConfirm={() => form.send(read, onNext)}
+      onConfirm={() => form.send(read, ({ amount, owed }) => onNext(amount, owed))}
       onCancel={onCancel}
     >
       <ViewSwitch

@@ -8,6 +8,8 @@ import { type DeliveryDraft, deliveryTotal, zeroCostLineCount } from './delivery
 interface DeliveryFootProps {
   form: DeliveryDraft
   busy: boolean
+  /** What was scanned is yet to become a line. */
+  looking: boolean
   done: string | null
   problem: string | null
   onCredit: (onCredit: boolean) => void
@@ -15,7 +17,7 @@ interface DeliveryFootProps {
 }
 
 /** How it was bought, what it comes to, and what became of it. */
-export const DeliveryFoot = ({ form, busy, done, problem, onCredit, onRecord }: DeliveryFootProps) => {
+export const DeliveryFoot = ({ form, busy, looking, done, problem, onCredit, onRecord }: DeliveryFootProps) => {
   const total = deliveryTotal(form)
   const free = zeroCostLineCount(form)
   return (
@@ -55,7 +57,7 @@ export const DeliveryFoot = ({ form, busy, done, problem, onCredit, onRecord }: 
         <span>{t('delivery.total')}</span>
         <LocalMoney>{total}</LocalMoney>
       </p>
-      <button type="button" className="button button-go" disabled={busy} onClick={onRecord}>
+      <button type="button" className="button button-go" disabled={busy || looking} onClick={onRecord}>
         {t(busy ? 'delivery.recording' : 'delivery.record')}
       </button>
     </footer>

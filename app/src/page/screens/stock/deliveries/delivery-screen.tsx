@@ -87,8 +87,10 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
     looking.say(null)
   }
 
+  /** Also a line that was scanned before another was added has a key of its own. */
+  const nextKey = useRef(nextLineKey(form))
   const addLine = (item: Parameters<typeof newDeliveryLine>[0]) => {
-    const key = nextLineKey(form)
+    const key = nextKey.current++
     edit(now => ({ ...now, lines: [...now.lines, newDeliveryLine(item, key)] }))
     setNewest(key)
   }
@@ -208,6 +210,7 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
       <DeliveryFoot
         form={form}
         busy={busy}
+        looking={looking.busy}
         done={done}
         problem={problem ?? looking.problem}
         onCredit={onCredit => edit(now => ({ ...now, onCredit }))}

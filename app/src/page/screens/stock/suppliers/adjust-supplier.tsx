@@ -7,7 +7,7 @@ import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { LocalMoney, SignedMoney } from '../../../kit/formats/local-money.tsx'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
 import type { Session } from '../../session.ts'
-import type { Supplier } from '../supplier-reads.ts'
+import { readSupplier, type Supplier } from '../supplier-reads.ts'
 import { type SupplierDone, supplierDone } from './supplier-done.ts'
 
 /** What was owed before this system can only add to a balance. */
@@ -24,8 +24,9 @@ interface AdjustSupplierProps {
 /** What the pharmacy owes is put right: first by how much, then who approves it. */
 export const AdjustSupplier = ({ supplier, session, onAdjusted, onCancel }: AdjustSupplierProps) => {
   const { supplierId, name, balance } = supplier
-  const [amount, setAmount] = useState<number | null>(null)
-  if (amount === null) {
+  /** By how much, and what is owed by then. */
+  const [change, setChange] = useState<{ amount: number; owed: number } | null>(null)
+  if (!change) {
     return (
       <BalanceAdjustDrawer
         account={supplier}
@@ -36,12 +37,14 @@ export const AdjustSupplier = ({ supplier, session, onAdjusted, onCancel }: Adju
             : t('supplierAdjust.introNone', { name })
         }
         initialDirection={balance > 0 ? 'down' : 'up'}
-        onNext={setAmount}
+        readBalance={async () => (await readSupplier(supplierId))?.balance ?? balance}
+        onNext={(amount, owed) => setChange({ amount, owed })}
         onCancel={onCancel}
       />
     )
   }
 
+  const { amount, owed } = change
   const adjust = async (approvalId: string): Promise<SupplierDone> => {
     const adjusted = await writerClient.execute({ type: 'adjustSupplierBalance', supplierId, amount, approvalId })
     return supplierDone(supplierId, t('supplierAdjust.done', { name, balance: formatLocalMoney(adjusted.balance) }))
@@ -53,8 +56,8 @@ export const AdjustSupplier = ({ supplier, session, onAdjusted, onCancel }: Adju
       title={t('supplierAdjust.title', { name })}
       summary={[
         { label: t('adjust.summaryAmount'), value: <SignedMoney>{amount}</SignedMoney>, lead: true },
-        { label: t('supplierPay.summaryOwed'), value: <LocalMoney>{balance}</LocalMoney> },
-        { label: t('supplierPay.summaryAfter'), value: <LocalMoney>{balance + amount}</LocalMoney> },
+        { label: t('supplierPay.summaryOwed'), value: <LocalMoney>{owed}</LocalMoney> },
+        { label: t('supplierPay.summaryAfter'), value: <LocalMoney>{owed + amount}</LocalMoney> },
       ]}
       confirmLabel={t('adjust.confirm')}
       requester={session}

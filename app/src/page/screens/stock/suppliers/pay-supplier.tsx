@@ -83,26 +83,27 @@ const PaymentForm = ({ supplier, session, onPaid, onCancel, onFromTill }: Paymen
   const hasReference = method === 'momo' || method === 'bank'
   const paid = repaymentAmount(form.typed.amount, balance)
 
-  const readAmount = (owed: number): number => {
-    const typed = repaymentAmount(form.typed.amount, owed)
-    if (typed.ok) return typed.amount
-    const tooMuch = t('supplierPay.tooMuch', { name, balance: formatLocalMoney(owed) })
-    return refuseForm(typed.problem === 'tooMuch' ? tooMuch : t('supplierPay.amountNeeded'), 'amount')
+  const refuseMoreThan = (owed: number): never =>
+    refuseForm(t('supplierPay.tooMuch', { name, balance: formatLocalMoney(owed) }), 'amount')
+
+  /** As it was read on the button: with nothing typed it is what was owed when the form opened. */
+  const readAmount = (): number => {
+    if (paid.ok) return paid.amount
+    return paid.problem === 'tooMuch' ? refuseMoreThan(balance) : refuseForm(t('supplierPay.amountNeeded'), 'amount')
   }
 
   /** Nobody is called over to approve what is refused after that. */
   const takeFromTill = async () => {
-    const amount = readAmount(balance)
+    const amount = readAmount()
     const till = await query({ type: 'tillSession' })
     if (!till) return refuseForm(t('error.noOpenTillSession'))
     if (till.handoverDue) return refuseForm(t('error.tillHandoverDue'))
     const now = (await readSupplier(supplierId))?.balance ?? balance
-    if (amount > now) readAmount(now)
-    return { amount, balance: now }
+    return amount > now ? refuseMoreThan(now) : { amount, balance: now }
   }
 
   const pay = async (): Promise<SupplierDone> => {
-    const amount = readAmount(balance)
+    const amount = readAmount()
     const said = hasReference && reference.trim()
     const payment = { supplierId, amount, method, ...(said && { reference: said }) }
     const { balance: left } = await execute({ type: 'recordSupplierPayment', ...payment })
@@ -122,6 +123,7 @@ const PaymentForm = ({ supplier, session, onPaid, onCancel, onFromTill }: Paymen
           : t('supplierPay.confirm', { amount: paid.ok ? formatLocalMoney(paid.amount) : '' })
       }
       cancelLabel={t('supplierPay.cancel')}
+      ownPress={form.typed.amount === ''}
       onConfirm={() => (method === 'till' ? form.send(takeFromTill, onFromTill) : form.send(pay, onPaid))}
       onCancel={onCancel}
     >

@@ -179,7 +179,7 @@ export const PurchaseOrderForm = ({ open, session, onMade, onLeave }: PurchaseOr
         <div className="says">
           <ErrorLine>{problem ?? looking.problem}</ErrorLine>
         </div>
-        <button type="button" className="button button-go" disabled={busy} onClick={make}>
+        <button type="button" className="button button-go" disabled={busy || looking.busy} onClick={make}>
           {t(busy ? 'orderForm.creating' : 'orderForm.create')}
         </button>
       </footer>
