@@ -261,6 +261,22 @@ test('a PC in use keeps its till, whatever another PC says of one with the same 
   await pc.close()
 })
 
+test('what another PC says that it paid out of this till, or took into it, changes nothing about its cash', async () => {
+  const [pc, other] = await openStaffedPcs('a', 'b')
+  const { tillSessionId } = await pc.core.execute({ type: 'openTillSession', openingFloat: 700 })
+  const account = await pc.core.execute({ type: 'addCreditAccount', name: 'Hill Top Clinic' })
+  const by = pc.people.owner.staffMemberId
+  const approval = { approvalId: 'x', requestedBy: by, approvedBy: by, approvedAt: 1, reason: 'other', note: 'Lunch' }
+  await other.write(async (_, add) => {
+    await add('cashPayout', { payoutId: 'p', tillSessionId, amount: 50, approval })
+    const paid = { amount: 30, method: 'cash', reference: null, by } as const
+    await add('repayment', { repaymentId: 'r', ...account, tillSessionId, ...paid })
+  })
+  await exchange(pc, other)
+  expect(await pc.core.execute({ type: 'closeTillSession', countedCash: 700 })).toMatchObject({ variance: 0 })
+  for (const { close } of [pc, other]) await close()
+})
+
 test('where tills are split at handovers, whoever opened one sells on', async () => {
   const [pc] = await openStaffedPcs('a')
   const [soap] = await stockShelves(pc, ['Soap'])

@@ -105,7 +105,7 @@ export const openTillSessions = (deps: TillSessionsDeps) => {
           const till = await readOpenTillSession(trx, pc)
           if (!till) return refuse('noOpenTillSession', "The till isn't open.")
           const { tillSessionId, openingFloat, openedBy } = till
-          const takings = await readTillTakings(trx, tillSessionId)
+          const takings = await readTillTakings(trx, { tillSessionId, deviceId: pc })
           const { cashSales, cashRepayments, cashPayouts, cashRefunds } = takings
           const expectedCash = openingFloat + cashSales + cashRepayments - cashPayouts - cashRefunds
           const sums = { openingFloat, ...takings, expectedCash, countedCash, variance: countedCash - expectedCash }
@@ -138,7 +138,8 @@ export const openTillSessions = (deps: TillSessionsDeps) => {
     queries: {
       tillSession: async ({ retiredDeviceId: retired }: { retiredDeviceId?: string | null }) => {
         if (!notNamed(retired)) await requireActor(db, 'receiveAlerts')
-        const till = await readOpenTillSession(db, await pcOfTill(db, retired))
+        const deviceId = await pcOfTill(db, retired)
+        const till = await readOpenTillSession(db, deviceId)
         if (!till) return null
         const { tillSessionId, openedAt, openedBy, openingFloat } = till
         const viewer = await signedIn(db)
@@ -148,7 +149,7 @@ export const openTillSessions = (deps: TillSessionsDeps) => {
           openedBy,
           openedByName: await readName(db, openedBy),
           openingFloat,
-          saleCount: await countTillSales(db, tillSessionId),
+          saleCount: await countTillSales(db, { tillSessionId, deviceId }),
           handoverDue: viewer !== null && (await handoverDue(db, scope.pharmacyId, till, viewer)),
         }
       },

@@ -1,3 +1,5 @@
+import { sql } from 'kysely'
+import { holdsText } from '../../database/dialect.ts'
 import { prepared } from '../../database/prepared.ts'
 import type { Db } from '../../database/tables.ts'
 
@@ -10,8 +12,14 @@ export interface TillTakings {
   cashRefunds: number
 }
 
-export const readTillTakings = async (db: Db, tillSessionId: string): Promise<TillTakings> => {
-  const sumOf = async (sum: typeof sales) => Number((await sum.first(db, { till: tillSessionId }))?.sum ?? 0)
+/** What another PC says that it moved in a till with the same id is in no drawer here. */
+interface Till {
+  tillSessionId: string
+  deviceId: string
+}
+
+export const readTillTakings = async (db: Db, till: Till): Promise<TillTakings> => {
+  const sumOf = async (sum: typeof sales) => Number((await sum.first(db, till))?.sum ?? 0)
   return {
     cashSales: await sumOf(sales),
     cashRepayments: -(await sumOf(repayments)) || 0,
@@ -21,47 +29,52 @@ export const readTillTakings = async (db: Db, tillSessionId: string): Promise<Ti
 }
 
 /** Voided ones too: it tells how busy the till was. */
-export const countTillSales = async (db: Db, tillSessionId: string): Promise<number> =>
-  Number((await salesIn.first(db, { till: tillSessionId }))?.count ?? 0)
+export const countTillSales = async (db: Db, till: Till): Promise<number> =>
+  Number((await salesIn.first(db, till))?.count ?? 0)
 
-const salesIn = prepared((db, p: { till: string }) =>
+const salesIn = prepared((db, p: Till) =>
   db
     .selectFrom('sales')
     .select(({ fn }) => fn.countAll<number>().as('count'))
-    .where('till_session_id', '=', p.till),
+    .where('till_session_id', '=', p.tillSessionId)
+    .where('device_id', '=', p.deviceId),
 )
 
-const sales = prepared((db, p: { till: string }) =>
+const sales = prepared((db, p: Till) =>
   db
     .selectFrom('sales')
     .innerJoin('sale_payments', 'sale_payments.sale_id', 'sales.id')
     .leftJoin('sale_voids', 'sale_voids.sale_id', 'sales.id')
     .select(({ fn }) => fn.sum<number | null>('amount').as('sum'))
-    .where('till_session_id', '=', p.till)
+    .where('till_session_id', '=', p.tillSessionId)
+    .where('device_id', '=', p.deviceId)
     .where('method', '=', 'cash')
     .where('void_id', 'is', null),
 )
 
 /** They lower what is owed, and so stand below zero. */
-const repayments = prepared((db, p: { till: string }) =>
+const repayments = prepared((db, p: Till) =>
   db
     .selectFrom('credit_movements')
     .select(({ fn }) => fn.sum<number | null>('amount').as('sum'))
-    .where('till_session_id', '=', p.till)
+    .where('till_session_id', '=', p.tillSessionId)
+    .where(holdsText(db, sql.ref('position'), p.deviceId))
     .where('kind', '=', 'repayment')
     .where('method', '=', 'cash'),
 )
 
-const payouts = prepared((db, p: { till: string }) =>
+const payouts = prepared((db, p: Till) =>
   db
     .selectFrom('cash_payouts')
     .select(({ fn }) => fn.sum<number | null>('amount').as('sum'))
-    .where('till_session_id', '=', p.till),
+    .where('till_session_id', '=', p.tillSessionId)
+    .where('device_id', '=', p.deviceId),
 )
 
-const refunds = prepared((db, p: { till: string }) =>
+const refunds = prepared((db, p: Till) =>
   db
     .selectFrom('sale_returns')
     .select(({ fn }) => fn.sum<number | null>('cash_refund').as('sum'))
-    .where('till_session_id', '=', p.till),
+    .where('till_session_id', '=', p.tillSessionId)
+    .where('device_id', '=', p.deviceId),
 )
