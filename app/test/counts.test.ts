@@ -76,6 +76,9 @@ test('no count is replaced unnoticed, and a scan into a count leaves it as it wa
   await scan(page, gtinOf(4)) // long since out of the lines that are shown
   await page.getByText('Counted already: 4 strips.').waitFor()
   await press(page, 'Tab', '7')
+  await page.getByRole('button', { name: 'Finish counting' }).click()
+  await page.getByRole('alert').filter({ hasText: 'This count isn’t recorded yet.' }).waitFor()
+  await page.getByLabel('How many tablet of Soap 5').focus()
   await scan(page, gtinOf(5))
   await page.getByRole('alert').filter({ hasText: 'That scan didn’t count.' }).waitFor()
   await press(page, 'Enter')
@@ -87,11 +90,21 @@ test('no count is replaced unnoticed, and a scan into a count leaves it as it wa
   await expectUsableInEveryWindow(page)
   await press(page, 'Escape')
 
+  // A count stands for the minute it was taken in: what is only looked at isn't counted anew.
+  await press(page, 'soap 7')
+  await page.getByRole('option', { name: /^Soap 7/ }).waitFor()
+  await press(page, 'Enter', 'Enter')
+  await page.getByText('Counted already: 6 strips.').waitFor()
+  await press(page, 'Escape')
+
   // What is looked for in the sheet changes nothing about the count.
   await page.getByRole('searchbox').fill('soap 33')
   await page.getByText('1 of 1').waitFor()
   await page.getByRole('button', { name: 'Take Soap 33 out of the count' }).click({ delay: 600 })
   await page.getByText('Took Soap 33 out of the count.').waitFor()
+  const counting = await pc.core.query({ type: 'stockCountInProgress' })
+  const latest = await pc.core.query({ type: 'stockCountLines', countId: counting?.countId ?? '', limit: 1 })
+  expect(latest.rows[0]?.name).toBe('Soap 5')
   await page.getByRole('button', { name: 'Finish counting' }).click()
   await page.getByText('59 Stock Items counted.').waitFor()
   await press(page, 'Enter')

@@ -122,7 +122,7 @@ export const CountingScreen = ({ session, views, count, toCount, onClosed, onGoT
         lines={lines}
         onCount={counting.open}
         onTakeOut={counting.takeOut}
-        onFinish={() => setEnding('finish')}
+        onFinish={() => counting.finish(() => setEnding('finish'))}
         onDiscard={() => setEnding('discard')}
       />
       {linking !== null && <LinkBarcode gtin={linking} onLinked={linked} onCancel={() => linked(null)} />}

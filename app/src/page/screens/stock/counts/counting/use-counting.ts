@@ -182,6 +182,16 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
     })
   }
 
+  /** A count that was typed and not recorded would be missing once the counting is finished. */
+  const finish = (ready: () => void): void => {
+    const earlier = countDraftOf(entry?.before ?? [])
+    const isTyped = Object.entries(entry?.draft ?? {}).some(([box, typed]) => typed.trim() !== (earlier[box] ?? ''))
+    if (isTyped) {
+      say({ tone: 'wrongCount', text: t('counting.notRecorded') })
+      firstBox.current?.focus()
+    } else ready()
+  }
+
   const takeOut = (item: ItemToCount): void =>
     ask(async () => {
       await execute({ type: 'uncountStockItem', countId, stockItemId: item.stockItemId })
@@ -215,6 +225,7 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
     open,
     lookUp,
     record,
+    finish,
     takeOut,
     close,
     /** What was said is over. */
