@@ -122,7 +122,11 @@ export const StockCountDetail = ({
             decide(null)
             deeds.done(text)
           }}
-          onCancel={() => decide(null)}
+          onCancel={() => {
+            decide(null)
+            // It may have been refused because another PC decided it meanwhile.
+            void read.refresh()
+          }}
         />
       )}
       {deciding === 'discard' && (
