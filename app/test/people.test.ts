@@ -163,6 +163,11 @@ test('settings are saved one by one, only what was typed is sent, and the sale f
   await says('Check the Tax Registration')
   await press(page, 'Control+a', 'p001 23', 'Enter')
   await says(/^VAT-registered from .*, TIN P00123$/)
+  // Another owner puts its day right meanwhile.
+  await core.execute({ type: 'setTaxRegistration', vatRegistered: true, tin: 'P00123', from: '2026-01-01' })
+  await box('TIN').focus()
+  await press(page, 'Control+a', 'P00124', 'Enter')
+  await says('VAT-registered from 1 Jan 2026, TIN P00124')
 
   await press(page, 'Control+1', 'para', 'Enter')
   await button(/100.00/).waitFor()

@@ -16,24 +16,27 @@ import { useForm } from '../../../kit/inputs/use-form.ts'
 import { ReadPlace } from '../../../kit/reads/read-place.tsx'
 import { useRead } from '../../../kit/reads/use-read.ts'
 
+const { query, execute } = writerClient
+
 type Registration = AnswerOf<'taxRegistration'>
 
 const TIN_TYPED_MAX = 30
 
-/** Whether the pharmacy charges tax. It is set anew as a whole, whatever held before. */
+const formOf = (standing: Registration, today: string) => ({
+  vatRegistered: standing?.vatRegistered ?? false,
+  tin: standing?.tin ?? '',
+  from: standing?.from ?? today,
+})
+
+/** Whether the pharmacy charges tax. What nobody changed here stays as it is by now, whoever set it. */
 export const TaxRegistrationSettings = () => {
-  const read = useRead(async () => ({ standing: await writerClient.query({ type: 'taxRegistration' }) }))
+  const read = useRead(async () => ({ standing: await query({ type: 'taxRegistration' }) }))
   const today = useToday(TIME_ZONE)
-  const standing = read.value?.standing ?? null
-  const registration = {
-    vatRegistered: standing?.vatRegistered ?? false,
-    tin: standing?.tin ?? '',
-    from: standing?.from ?? today,
-  }
-  const settings = useSettings(registration, {
-    save: changes => {
-      const { vatRegistered, tin, from } = { ...registration, ...changes }
-      return writerClient.execute({ type: 'setTaxRegistration', vatRegistered, tin: tin.trim() || null, from })
+  const settings = useSettings(formOf(read.value?.standing ?? null, today), {
+    save: async changes => {
+      const now = formOf(await query({ type: 'taxRegistration' }), today)
+      const { vatRegistered, tin, from } = { ...now, ...changes }
+      return execute({ type: 'setTaxRegistration', vatRegistered, tin: tin.trim() || null, from })
     },
     refresh: read.refresh,
   })
