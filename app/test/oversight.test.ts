@@ -1,6 +1,7 @@
 /** What happened, as its owner looks it through. */
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { NOT_REGISTERED } from '../src/shared/backups.ts'
 import { expectUsableInEveryWindow, holdDown, press, scan } from './counter.ts'
 import { openEventfulPharmacy } from './eventful-pharmacy.ts'
 import { openBrowser } from './plain-page.ts'
@@ -93,5 +94,26 @@ test('the cash of a lost PC is counted from here, and what is being typed stays 
   await page.getByText('1 of 1').waitFor()
   expect(await box.inputValue()).toBe('MP 77')
   await page.getByText('Seen by Ama Mensah').waitFor()
+  await close()
+})
+
+test('the log is narrowed and turned by keyboard, and shows what came since the last backup', async () => {
+  const { page, says, close, later } = await openOversight()
+  await page.getByRole('tab', { name: 'Activity log' }).click()
+  await page.getByText(/^1–50 of/).waitFor()
+  await expectUsableInEveryWindow(page)
+  await press(page, 'PageDown')
+  await page.getByText(/^51–/).waitFor()
+  await page.getByRole('searchbox').focus()
+  await press(page, 'wanted')
+  await page.getByText('Voided Sale KA-000006, GHS 20.00, Wrong Product: Wanted the soap').waitFor()
+
+  says.backup = { ...NOT_REGISTERED, registered: true, backedUpAt: Date.UTC(2026, 8, 1, 7), checkedAt: Date.now() }
+  await later(600_000)
+  await page.getByRole('button', { name: /back/i }).first().click()
+  await page.getByRole('button', { name: /recorded since/ }).click()
+  await page.getByText(/^1–50 of/).waitFor()
+  expect(await page.getByRole('searchbox').inputValue()).toBe('')
+  expect(await page.getByLabel('From', { exact: true }).inputValue()).toBe('01/09/2026')
   await close()
 })

@@ -7,6 +7,8 @@ export const list = {
   'list.clearSearch': 'Clear the search',
   'list.clearFilter': 'Clear {name}',
   'list.sort': 'Order',
+  'list.order.newest': 'Newest first',
+  'list.order.oldest': 'Oldest first',
   'list.date': 'When',
   'list.date.any': 'Any time',
   'list.date.today': 'Today',

@@ -1,4 +1,3 @@
-import { allDeeds, chanceOf, exchange, openForTrade, openPc, passRefusal } from '@corvessa/testing'
 import { expect, test } from 'vitest'
 import { pcLookup } from '../../../words/pcs.ts'
 import { type Exception, exceptionApprovalLine, exceptionText } from './exception-words.ts'
@@ -110,29 +109,4 @@ test('who asked and who approved is told, or that there were several', () => {
     'see the Activity log',
   )
   expect(exceptionApprovalLine({ ...nothing, ...asked, kind: 'pinReset' })).toBe('By Ama')
-})
-
-test('whatever people do, its exceptions are whole sentences', { timeout: 120_000 }, async () => {
-  const chance = chanceOf(5)
-  const pcs = [await openPc('ka'), await openPc('kb')]
-  await openForTrade(pcs)
-  for (let step = 0; step < 1500; step++) {
-    const pc = chance.pick(pcs)
-    pc.clock.now += chance.below(120_000)
-    if (chance.below(30) === 0) await exchange(...pcs)
-    await chance.pick(allDeeds)(pc, chance).catch(passRefusal)
-  }
-  await exchange(...pcs)
-  const kinds = new Set<string>()
-  for (let after: string | null | undefined; after !== null; ) {
-    const { rows, next } = await pcs[0]!.core.ownerReads.exceptions({ limit: 100, after })
-    for (const row of rows) {
-      kinds.add(row.kind)
-      const said = `${exceptionText(row, pcOf)} / ${exceptionApprovalLine(row)}`
-      expect(said, row.kind).not.toMatch(/unknown|undefined|null|NaN|[{}]| {2}| ,|: ?,|^,| ’s|: \/|of [,:/]/i)
-    }
-    after = next
-  }
-  expect(kinds.size).toBeGreaterThan(20)
-  for (const pc of pcs) await pc.close()
 })

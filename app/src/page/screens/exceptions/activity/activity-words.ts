@@ -1,0 +1,45 @@
+/** Each line of the log in a sentence. */
+import { isProtectedActionKind } from '@corvessa/domain-core/rules'
+import { hasMessage, t } from '../../../../shared/texts/index.ts'
+import type { RowOf } from '../../../kit/clients/writer-client.ts'
+import { labelOf } from '../../../kit/formats/labels.ts'
+import { formatLocalMoney } from '../../../kit/formats/money.ts'
+import { ENTRY_APPROVAL_KINDS, reasonWithNote } from '../../../words/approvals.ts'
+
+export type ActivityLine = RowOf<'activity'>
+
+/** Where one type of entry has several sentences. */
+const variantOf = ({ entryType, subject, note, amount }: ActivityLine): string => {
+  if (entryType === 'salePayment') {
+    if (subject === 'momo') return 'salePaymentMomo'
+    return subject === 'credit' ? 'salePaymentCredit' : 'salePayment'
+  }
+  if (entryType === 'delivery' && note) return amount === null ? 'deliveryFrom' : 'deliveryCredit'
+  if (entryType === 'dispensing' && !subject) return 'dispensingUnnamed'
+  if (entryType === 'dutyEnded' && hasMessage(`activity.entry.dutyEnded.${note}`)) return `dutyEnded.${note}`
+  if (entryType !== 'tilePlacementSet') return entryType
+  return hasMessage(`activity.entry.tilePlacementSet.${note}`) ? `tilePlacementSet.${note}` : 'unknown'
+}
+
+const approvalKindOf = ({ entryType, subject }: ActivityLine): string | null => {
+  if (entryType === 'protectedActionApproved') return subject
+  const kinds: Readonly<Record<string, string>> = ENTRY_APPROVAL_KINDS
+  return Object.hasOwn(kinds, entryType) ? (kinds[entryType] ?? null) : null
+}
+
+export const activityEntryText = (line: ActivityLine): string => {
+  const { entryType, subject, receiptNumber, amount, aboutName, creditAccountName, reason, note, batchNumber } = line
+  const key = `activity.entry.${variantOf(line)}`
+  if (!hasMessage(key)) return t('entry.unknownKind', { kind: entryType })
+  const approvalKind = approvalKindOf(line)
+  return t(key, {
+    subject: entryType === 'protectedActionApproved' && subject ? labelOf('protected', subject) : (subject ?? ''),
+    receiptNumber: receiptNumber ?? '',
+    amount: amount === null ? '' : formatLocalMoney(amount),
+    about: aboutName ?? t('exceptions.nobody'),
+    account: creditAccountName ?? '',
+    reason: isProtectedActionKind(approvalKind) ? reasonWithNote(approvalKind, reason, note) : '',
+    note: note ?? '',
+    batch: batchNumber ?? t('batch.noNumber'),
+  } as never)
+}

@@ -1,0 +1,46 @@
+import { allDeeds, chanceOf, exchange, openForTrade, openPc, passRefusal } from '@corvessa/testing'
+import { expect, test } from 'vitest'
+import { pcLookup } from '../../words/pcs.ts'
+import { activityEntryText } from './activity/activity-words.ts'
+import { exceptionApprovalLine, exceptionText } from './exceptions/exception-words.ts'
+
+/** Something is missing where a name or an amount belongs, or there is no sentence at all. */
+const HOLE =
+  /unknown|describe|undefined|null|NaN|[{}]| {2}| ,|,$|: ?,|^,|(^| )’s|: \/|(of|to|from|for|at) ?[,:/)]|\(\)|(of|to|from|for|at) $/i
+
+test('whatever people do, the log and the exceptions tell of it in whole sentences', { timeout: 120_000 }, async () => {
+  const chance = chanceOf(5)
+  const pcs = [await openPc('ka'), await openPc('kb')]
+  await openForTrade(pcs)
+  for (let step = 0; step < 1500; step++) {
+    const pc = chance.pick(pcs)
+    pc.clock.now += chance.below(120_000)
+    if (chance.below(30) === 0) await exchange(...pcs)
+    await chance.pick(allDeeds)(pc, chance).catch(passRefusal)
+  }
+  await exchange(...pcs)
+  const { ownerReads } = pcs[0]!.core
+  const told = new Set<string>()
+
+  for (let after: string | null | undefined; after !== null; ) {
+    const { rows, next } = await ownerReads.exceptions({ limit: 100, after })
+    for (const row of rows) {
+      told.add(row.kind)
+      expect(`${exceptionText(row, pcLookup(null))} / ${exceptionApprovalLine(row)}`, row.kind).not.toMatch(HOLE)
+    }
+    after = next
+  }
+  expect(told.size).toBeGreaterThan(20)
+
+  told.clear()
+  for (let after: string | null | undefined; after !== null; ) {
+    const { rows, next } = await ownerReads.activity({ limit: 500, after })
+    for (const row of rows) {
+      told.add(row.entryType)
+      expect(activityEntryText(row), JSON.stringify(row)).not.toMatch(HOLE)
+    }
+    after = next
+  }
+  expect(told.size).toBeGreaterThan(60)
+  for (const pc of pcs) await pc.close()
+})
