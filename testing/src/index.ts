@@ -1,4 +1,4 @@
-export { changed } from './broken-pc.ts'
+export { changed, openBrokenPc } from './broken-pc.ts'
 export * from './catalogue.ts'
 export * from './chance.ts'
 export * from './cloud-key.ts'

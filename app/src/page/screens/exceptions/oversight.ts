@@ -12,12 +12,12 @@ type LogDevice = Pick<AnswerOf<'activityDevices'>[number], 'deviceId' | 'thisDev
 
 export type PcOf = ReturnType<typeof pcLookup>
 
-/** The last instant that a date can hold. */
-const LAST_INSTANT = 8.64e15
+/** The end of the year 9999. */
+const LAST_INSTANT = Date.UTC(10_000, 0) - 1
 
-/** A broken PC may have recorded any number as its time. */
-const dateAndTime = (instant: number): { date: string; time: string } | null =>
-  Math.abs(instant) <= LAST_INSTANT
+/** A broken PC may have recorded any number as its time, and many are no date that can be written. */
+export const dateAndTime = (instant: number): { date: string; time: string } | null =>
+  instant >= 0 && instant <= LAST_INSTANT
     ? { date: formatDay(calendarDateAt(instant, TIME_ZONE)), time: formatTime(instant, TIME_ZONE) }
     : null
 

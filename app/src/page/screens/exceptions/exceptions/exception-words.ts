@@ -1,21 +1,15 @@
 /** Each exception in a sentence, and who asked for it and who approved. */
-import {
-  calendarDateAt,
-  isProtectedActionKind,
-  PERMISSIONS,
-  type ProtectedActionKind,
-} from '@corvessa/domain-core/rules'
+import { isProtectedActionKind, PERMISSIONS, type ProtectedActionKind } from '@corvessa/domain-core/rules'
 import { t } from '../../../../shared/texts/index.ts'
 import type { RowOf } from '../../../kit/clients/writer-client.ts'
-import { TIME_ZONE } from '../../../kit/formats/country.ts'
-import { formatCount, formatDay, formatTime } from '../../../kit/formats/days.ts'
+import { formatCount, formatDay } from '../../../kit/formats/days.ts'
 import { labelOf } from '../../../kit/formats/labels.ts'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
 import { reasonWithNote } from '../../../words/approvals.ts'
 import { pcDisplayName } from '../../../words/pcs.ts'
 import { permissionLabel } from '../../../words/people.ts'
 import { settingName } from '../../../words/settings.ts'
-import { type PcOf, whenText } from '../oversight.ts'
+import { dateAndTime, type PcOf, whenText } from '../oversight.ts'
 
 export type Exception = RowOf<'exceptions'>
 
@@ -38,14 +32,11 @@ const pcNameOf = ({ deviceId, retirement }: Exception, pcOf: PcOf): string =>
 const ofCount = ({ raisedBy }: Exception): boolean => raisedBy === 'stockCountApproved'
 
 const spanText = ({ from, to }: NonNullable<Exception['span']>): string => {
-  const [fromDate, toDate] = [from, to].map(instant => formatDay(calendarDateAt(instant, TIME_ZONE))) as [
-    string,
-    string,
-  ]
-  const times = { from: formatTime(from, TIME_ZONE), to: formatTime(to, TIME_ZONE) }
-  return fromDate === toDate
-    ? t('exceptions.spanSameDay', { date: fromDate, ...times })
-    : t('exceptions.spanDays', { fromDate, toDate, ...times })
+  const [first, last] = [dateAndTime(from), dateAndTime(to)]
+  if (!first || !last) return t('exceptions.noTime')
+  return first.date === last.date
+    ? t('exceptions.spanSameDay', { date: first.date, from: first.time, to: last.time })
+    : t('exceptions.spanDays', { fromDate: first.date, from: first.time, toDate: last.date, to: last.time })
 }
 
 const catalogueChangeText: Sentence = ({ count, subject, detail }) => {
