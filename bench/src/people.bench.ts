@@ -12,6 +12,8 @@ const RUNS = 15
 const SCREENS = {
   staff: { tab: /Staff & Roles/, drawn: '.staff-list[aria-busy=false] .row' },
   settings: { tab: /Settings/, drawn: '.setting' },
+  pcs: { tab: /^PCs/, drawn: '.pcs > p:not(.list-reading)' }, // this one is alone
+  hardware: { tab: /Hardware/, drawn: '.hardware .setting' },
   setup: { tab: /Finish setup/, drawn: '.setup-items' },
 }
 const words: number[] = []

@@ -10,6 +10,7 @@ import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { CheckField, Field } from '../../../kit/inputs/field.tsx'
 import { Icon } from '../../../kit/inputs/icon.tsx'
+import { ErrorLine } from '../../../kit/inputs/notice.tsx'
 import { useForm } from '../../../kit/inputs/use-form.ts'
 import { FilterChips, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
@@ -170,6 +171,7 @@ const NetworkPrinterForm = ({ saved, onUse }: NetworkPrinterFormProps) => {
         {t('hardware.useNetwork')}
       </button>
       <p className="help">{t('hardware.networkHelp')}</p>
+      {form.problem && <ErrorLine>{form.problem}</ErrorLine>}
     </form>
   )
 }
