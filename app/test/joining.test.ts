@@ -10,7 +10,6 @@ import { answerLost, cutOff, openCloud, SIGNUP, type StandInCloud, type Trouble 
 import { type RunningProgram, startProgram } from '@corvessa/testing/program'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { RecoverySource, RecoveryStatus } from '../src/shared/backups.ts'
 import { program as file } from '../src/testing.ts'
 import { press } from './counter.ts'
 import { signInAtCounter } from './owners-pc.ts'
@@ -66,6 +65,11 @@ const signInAsOwner = async (page: Page) => {
   await page.getByLabel('Email').fill(SIGNUP.email)
   await page.getByLabel('Password').fill(SIGNUP.password)
   await press(page, 'Enter')
+}
+
+const openPcs = async (pc: Pc) => {
+  await press(pages[pc], 'Control+6')
+  await pages[pc].getByRole('tab', { name: 'PCs' }).click()
 }
 
 /** Sells one strip, and gives the receipt's number. */
@@ -173,24 +177,51 @@ test('a PC’s disk is gone: the new one has every sale that had reached anybody
   expect(await askWriter(pages.third, { kind: 'replacing' })).toMatchObject({ prefix: 'AA', state: 'draining' })
   await expect.poll(() => askWriter(pages.third, { kind: 'replaceNow' })).toBeNull()
 
-  const recover = async (source: RecoverySource, from: string): Promise<RecoveryStatus> => {
+  await openPcs('third')
+  const recover = async (button: string, from: string, says: string) => {
     await writeFile(picked(), from)
-    expect(await askWriter(pages.third, { kind: 'recover', source })).toEqual({ started: true })
-    const status = () => askWriter<RecoveryStatus>(pages.third, { kind: 'recovery' })
-    await expect.poll(async () => (await status()).state).not.toBe('reading')
-    return status()
+    await pages.third.getByRole('button', { name: button }).click()
+    await pages.third.getByText(says).waitFor()
   }
   const spoilt = path.join(folder, 'spoilt.corvessa-backup')
   const bytes = await readFile(backup)
   bytes.writeUInt8(bytes.readUInt8(bytes.length >> 1) ^ 1, bytes.length >> 1)
   await writeFile(spoilt, bytes)
-  expect(await recover('backup', spoilt)).toEqual({ state: 'refused', source: 'backup', reason: 'unreadable' })
+  await recover('Load a backup…', spoilt, 'That backup has changed since it was made')
   expect(await salesOn('third')).toEqual([...onSecond].sort())
-  const whole = { state: 'done', pc: 'AA', partly: false, unknown: 0, refused: 0 }
-  expect(await recover('backup', backup)).toMatchObject(whole)
+  await recover('Load a backup…', backup, 'brought back from the backup.')
   await holds('third', inBackup)
-  expect(await recover('disk', path.join(oldDrive, 'pharmacy.db'))).toMatchObject(whole)
+  await recover('Read its drive…', path.join(oldDrive, 'pharmacy.db'), 'brought back from PC AA’s drive.')
   await holds('third', all)
   await sellOn('third')
   await expect.poll(salesInCloud).toBe(all.length + 1)
+})
+
+test('an owner names a PC from another one, and then retires it: it sends its last sales, and stops', async () => {
+  const { second, third } = pages
+  await third.getByRole('button', { name: 'Rename Back counter' }).click()
+  await press(third, 'Control+A', 'Side till', 'Enter')
+  await third.getByText('PC AB is now called Side till, on every PC.').waitFor()
+  await second.getByRole('heading', { name: 'Who’s at the counter?' }).waitFor()
+  await press(second, 'am', 'Enter', SIGNUP.pin, 'Enter')
+  await second.getByRole('button', { name: 'Switch staff' }).waitFor()
+  await openPcs('second')
+  await second.getByText('Side till').waitFor()
+
+  const sold = await sellOn('second')
+  await third.getByRole('button', { name: 'Retire…' }).click()
+  await third.getByRole('radio', { name: /No longer used/ }).check()
+  await third.getByLabel('Email').fill(SIGNUP.email)
+  await third.getByLabel('Password').fill('not this one')
+  await press(third, 'Enter')
+  await says(third, 'That email and password don’t match.')
+  await third.getByLabel('Password').fill(SIGNUP.password)
+  await press(third, 'Enter')
+  const done = third.getByRole('button', { name: 'Done' })
+  const retired = third.getByText(/^No longer used, since/)
+  await done.or(retired).first().waitFor()
+  if (await done.isVisible()) await press(third, 'Enter')
+  await retired.waitFor()
+  await expect.poll(() => askWriter(second, { kind: 'ownRetirement' })).toMatchObject({ reason: 'unused' })
+  expect(await salesOn('third')).toContain(sold)
 })
