@@ -81,7 +81,8 @@ test('no count is replaced unnoticed, and a scan into a count leaves it as it wa
   await page.getByLabel('How many tablet of Soap 5').focus()
   await scan(page, gtinOf(5))
   await page.getByRole('alert').filter({ hasText: 'That scan didn’t count.' }).waitFor()
-  await press(page, 'Enter')
+  // Nor does the count of what was scanned, typed without a look: 72 tablets were never there.
+  await press(page, '2', 'Enter', 'Enter')
   await page.getByText('Counted Soap 5: 4 strips, 7 tablets. Before, it was 4 strips.').waitFor()
 
   await scan(page, gtinOf(5))
