@@ -2,7 +2,7 @@
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { NOT_REGISTERED } from '../src/shared/backups.ts'
-import { expectUsableInEveryWindow, holdDown, press, scan } from './counter.ts'
+import { expectUsableInEveryWindow, holdDown, press } from './counter.ts'
 import { openEventfulPharmacy } from './eventful-pharmacy.ts'
 import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
@@ -33,7 +33,10 @@ test('missing MoMo References are typed in a row, and the exceptions seen one by
   await expectUsableInEveryWindow(page)
   const boxes = page.getByRole('textbox', { name: /^MoMo Reference for/ })
   await boxes.nth(2).focus()
-  await scan(page, '4006381333931')
+  // All keys at once: the clock of this page would let some come too late for a scanner's.
+  await boxes.nth(2).evaluate(box => {
+    for (const key of '4006381333931') box.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+  })
   await page.getByRole('alert').filter({ hasText: 'That was a barcode' }).waitFor()
   // Typed by a person it may well be an ID.
   await press(
