@@ -72,6 +72,10 @@ test('a delivery of ten lines is typed in on credit', async () => {
   expect(await pc.db.selectFrom('batches').select('id').where('batch_number', 'like', 'NEW%').execute()).toHaveLength(
     10,
   )
+  // What is typed ahead of a supplier's matches is for the line after them.
+  await press(page, 'INV-8', 'Enter', 'osu', 'Enter', 'gauz', 'Enter', '12', 'Enter', 'B8')
+  await expect.poll(() => page.getByLabel('Batch number, line 1').inputValue()).toBe('B8')
+  expect(await page.getByLabel('Packs, line 1').inputValue()).toBe('12')
 })
 
 test('a supplier is paid partly from the till, and never more than they are owed', async () => {

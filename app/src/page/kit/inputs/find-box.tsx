@@ -57,10 +57,8 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
   const [hasFocus, setHasFocus] = useState(false)
   const { of, rows, landed, failed, refresh } = useMatches(text, find)
   const marked = mark.of === of ? mark.place : 0
-  const waitsForMatches = useHoldUntilReady(
-    useKeyHold({ toHandlers: true, holdsTab: true, escapeGoesThrough: true }),
-    landed,
-  )
+  const keyHold = useKeyHold({ toHandlers: true, holdsTab: true, escapeGoesThrough: true })
+  const waitsForMatches = useHoldUntilReady(keyHold, landed)
   const wanted = text.trim()
   const open = hasFocus && wanted !== ''
 
@@ -71,10 +69,12 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
     onType?.()
   }
 
-  const pick = (match: Match) => {
-    type('')
-    onPick(match)
-  }
+  /** What was picked may stand in the box's place: what was typed ahead is for the next one. */
+  const pick = (match: Match) =>
+    keyHold.handOver(() => {
+      type('')
+      onPick(match)
+    })
 
   /** Answers whether it was a scan, whatever came of it. */
   const takesScan = (): boolean => {
