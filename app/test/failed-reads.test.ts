@@ -54,6 +54,7 @@ test('a controlled medicine is sold though nothing could be read at first', asyn
   await press(page, '4071', 'Enter')
   await failed()
   unread.delete('creditAccounts')
+  await page.waitForTimeout(500) // sooner, a key belongs to the press that opened the payment
   await press(page, 'Enter')
   await page.getByRole('button', { name: /Asante family/ }).waitFor()
   await press(page, 'Enter')
