@@ -1,10 +1,12 @@
 /** The counter's page on real records, which hears of the background work what the test says. */
+import { ghanaCountryPack } from '@corvessa/country-pack-ghana'
 import { DomainError } from '@corvessa/domain-core'
 import { openStaffedPcs, openTill, type StaffedPc, stockShelves } from '@corvessa/testing'
 import type { Browser } from 'playwright-core'
 import type { DeviceAnswer, DeviceCall, FirewallAsked, LanFirewall } from '../src/shared/device-setup.ts'
 import type { HardwareRequest } from '../src/shared/hardware.ts'
 import type { RequestKind, WriterRequest, WriterResult } from '../src/shared/writer-requests.ts'
+import { openExports } from '../src/writer/exports/exports.ts'
 import { nameOf, openCounterPage } from './plain-page.ts'
 
 type Said = { [Kind in RequestKind]?: WriterResult<Kind> }
@@ -41,12 +43,15 @@ export const openToldPage = async (
     allows: 'added' as FirewallAsked,
     /** The printer and the drawer. There are none, unless the test plugs some in. */
     hardware: async (_: HardwareRequest): Promise<unknown> => ({ drawer: null, receipt: null }),
+    /** Where the user saves a file; null when they choose no place. */
+    saveTo: null as string | null,
     /** How long each answer of the records takes, in milliseconds. */
     takes: 0,
     setUp: (_: DeviceCall): DeviceAnswer => ({ ok: false, failure: { code: 'refused' } }),
     /** The kinds of all requests and calls. */
     asked: [] as string[],
   }
+  const exports = openExports({ core: pc.core, countryPack: ghanaCountryPack, pickFile: async () => told.saveTo })
   const answer = async (request: WriterRequest): Promise<unknown> => {
     told.asked.push(request.kind)
     if (told.refuses) throw new DomainError(told.refuses, told.refuses)
@@ -55,6 +60,8 @@ export const openToldPage = async (
     if (request.kind === 'execute') return pc.core.execute(request.command as never)
     if (request.kind === 'query') return pc.core.query(request.query as never)
     if (request.kind === 'hardware') return told.says.hardware ?? told.hardware(request.request)
+    if (request.kind === 'taxExport') return exports.requests.taxExport(request)
+    if (request.kind === 'analyticsExport') return exports.requests.analyticsExport(request)
     return told.says[request.kind]
   }
   const page = await openCounterPage(browser, {

@@ -43,7 +43,15 @@ interface ExportButtonProps {
 export const ExportButton = ({ file: { state, save }, write, children }: ExportButtonProps) => {
   const id = useId()
   return (
-    <button type="button" className="button" disabled={state.step === 'saving'} onClick={() => void save(id, write)}>
+    // A button that is disabled loses the focus, and so its keys.
+    <button
+      type="button"
+      className="button"
+      aria-disabled={state.step === 'saving'}
+      onClick={() => {
+        if (state.step !== 'saving') void save(id, write)
+      }}
+    >
       <Icon name="download" size={16} />
       {state.step === 'saving' && state.button === id ? t('csvExport.saving') : children}
     </button>

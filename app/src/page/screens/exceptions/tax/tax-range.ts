@@ -1,0 +1,13 @@
+import { addCalendarDays } from '@corvessa/domain-core/rules'
+import { type DateFilter, dateRangeOf } from '../../../kit/lists/date-filter.ts'
+
+/** Ten years, the most that the records add up at once. */
+const MOST_DAYS = 3660
+
+/** The days that a filter covers, up to today at most. */
+export const taxRange = (filter: DateFilter, today: string): { from: string; to: string } => {
+  const picked = dateRangeOf(filter, today)
+  const to = picked.to !== undefined && picked.to < today ? picked.to : today
+  const from = picked.from ?? addCalendarDays(to, 1 - MOST_DAYS)
+  return from > to ? { from: to, to } : { from, to }
+}
