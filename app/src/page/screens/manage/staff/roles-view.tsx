@@ -40,6 +40,8 @@ export const RolesView = ({ session, onChanged, views }: StaffViewProps) => {
   )
   const { shown, picked, pick, show, renew, leave } = usePicked(list, { readOne: readRole, noneAtFirst: true })
   const [adding, add] = useState(false)
+  /** Whoever goes on to another role meanwhile isn't told there that it was saved. */
+  const [savedId, setSavedId] = useState('')
   const deeds = useDeeds(list, {
     otherProblem: 'error.staffOther',
     onChanged: () => onChanged('session'),
@@ -55,12 +57,13 @@ export const RolesView = ({ session, onChanged, views }: StaffViewProps) => {
   /** What is said of it comes with the role as it stands now. */
   const finish = async (roleId: string, done: string): Promise<boolean> => {
     let read = false
+    setSavedId(roleId)
     await deeds.save(async () => {
       const role = await readRole(roleId).catch(() => null)
       read = role !== null
       if (role && adding) show(role)
       else if (role) renew(role)
-      add(false)
+      if (adding) add(false)
       return done
     }, 'role')
     return read
@@ -117,7 +120,7 @@ export const RolesView = ({ session, onChanged, views }: StaffViewProps) => {
             role={adding ? null : shown}
             editable={session.owner}
             busy={deeds.busy}
-            said={{ deeds, at: 'role' }}
+            said={{ deeds, at: !adding && shown?.roleId === savedId ? 'role' : 'other' }}
             onSaved={finish}
             onCancel={() => {
               add(false)
