@@ -56,3 +56,46 @@ test('a month’s tax is looked at and saved', async () => {
   await press(page, 'PageDown')
   await page.getByText('32–62 of 3,660').waitFor()
 })
+
+test('each view of what sells is read, narrowed and saved', async () => {
+  const { page, pc, goods } = counter
+  await press(page, 'Control+4')
+  await page.getByRole('tab', { name: 'Analytics' }).click()
+  await page.getByText('Nothing to reorder just now.').waitFor()
+  await page.getByRole('button', { name: 'Change the Cover Target' }).click()
+  await page.getByLabel('Cover Target').fill('91')
+  await press(page, 'Enter')
+  await page.getByText('Type a whole number from 1 to 90.').waitFor()
+  await page.getByLabel('Cover Target').fill('30')
+  await press(page, 'Enter')
+  await page.getByText('Suggestions aim for 30 days of cover').waitFor()
+
+  await pc.core.execute({ type: 'setReorderLevel', stockItemId: goods.stockItemId, reorderLevel: 5000 })
+  await pc.core.execute({ type: 'recordAskedNotStocked', word: 'Zincovit' })
+  const views = page.getByRole('group', { name: 'Stock analytics' }).getByRole('button')
+  for (const [place, { says, saves }] of [
+    { says: 'Under its reorder level of 5,000 tablets', saves: true },
+    { says: '20 tablets over 90 days in stock', saves: true },
+    { says: 'No Stock Item ran out in the last 90 days.', saves: true },
+    { says: 'None of the Batches expiring soon is expected to be left unsold.', saves: true },
+    { says: '8.33', saves: true },
+    { says: 'No fast movers yet: it takes at least five Stock Items with enough history to rank.', saves: true },
+    { says: 'No dead stock: everything on hand has sold in the last 90 days.', saves: true },
+    { says: 'Zincovit', saves: false },
+  ].entries()) {
+    await views.nth(place).click()
+    await page.getByText(says).first().waitFor()
+    await expectUsableInEveryWindow(page)
+    const save = page.getByRole('button', { name: 'Save as CSV' })
+    expect(await save.count()).toBe(saves ? 1 : 0)
+    if (saves) {
+      counter.saveTo = path.join(folder, `${place}.csv`)
+      await save.focus()
+      await press(page, 'Enter')
+      await page.getByText(/^Saved \d+ rows as a CSV file\.$/).waitFor()
+    }
+    await page.getByRole('searchbox').fill('nowhere')
+    await page.getByText('Nothing matches.').waitFor()
+    await page.getByRole('searchbox').press('Escape')
+  }
+})

@@ -75,6 +75,7 @@ export interface ReorderQuestion extends StockQuestion {
 export interface ReorderRow extends StockRow {
   onHand: number
   unexpired: number
+  demand: Demand
   daysOfCover: number | null
   /** Its own reorder level, or else the pharmacy's cover target. */
   target: { kind: 'reorderLevel'; baseUnits: number } | { kind: 'coverTarget'; days: number }

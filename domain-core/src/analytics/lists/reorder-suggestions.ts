@@ -3,7 +3,7 @@ import { inTurns } from '../../database/turns.ts'
 import { readPharmacySettings } from '../../people/pharmacy-settings.ts'
 import { readReorderLevels } from '../../stock/orders/reorder-levels.ts'
 import { type ListPage, optionalText, REORDER_SORTS, readChoice } from '../../vocabulary/lists.ts'
-import { daysOfCover, type Figures, hasHistory, readFigures } from './demand-figures.ts'
+import { daysOfCover, demandOf, type Figures, hasHistory, readFigures } from './demand-figures.ts'
 import { largestSoldPack, lastDelivered, readPrices } from './packs.ts'
 import type { ReorderQuestion, ReorderRow } from './questions.ts'
 import { askedOf, itemsAsked, leastFirst, pageOf, type Reading, type ReadOptions, rowsOf } from './stock-lists.ts'
@@ -48,6 +48,7 @@ export const readReorderSuggestions = async (
       return {
         onHand,
         unexpired,
+        demand: demandOf(item),
         daysOfCover: daysOfCover(item),
         target:
           level === null

@@ -7,7 +7,7 @@ import { MonthField } from '../../../kit/inputs/field.tsx'
 import { FormDrawer } from '../../../kit/inputs/form-drawer.tsx'
 import { refuseForm } from '../../../kit/inputs/sending.ts'
 import { useForm } from '../../../kit/inputs/use-form.ts'
-import { batchLabel } from './batch-words.ts'
+import { batchLabel } from '../batch-words.ts'
 
 interface AddExpiryProps {
   batch: RowOf<'unknownExpiry'>

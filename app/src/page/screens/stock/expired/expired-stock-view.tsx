@@ -11,7 +11,7 @@ import { Table } from '../../../kit/lists/table.tsx'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import { DeedNotice } from '../../../kit/reads/deed-notice.tsx'
 import { useDeeds } from '../../../kit/reads/use-deeds.ts'
-import { batchLabel, quantityText } from './batch-words.ts'
+import { batchLabel, quantityText } from '../batch-words.ts'
 import type { ExpiryViewProps } from './expiry-screen.tsx'
 import { WriteOff } from './write-off.tsx'
 

@@ -11,9 +11,9 @@ import { Table } from '../../../kit/lists/table.tsx'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import { DeedNotice } from '../../../kit/reads/deed-notice.tsx'
 import { useDeeds } from '../../../kit/reads/use-deeds.ts'
+import { batchLabel, quantityText } from '../batch-words.ts'
 import { AddExpiry } from './add-expiry.tsx'
 import { BatchFilters, useBatchNarrows } from './batch-filters.tsx'
-import { batchLabel, quantityText } from './batch-words.ts'
 import type { ExpiryViewProps } from './expiry-screen.tsx'
 
 type Batch = RowOf<'unknownExpiry'>

@@ -9,9 +9,9 @@ import { FormDrawer } from '../../../kit/inputs/form-drawer.tsx'
 import { refuseForm, useSending } from '../../../kit/inputs/sending.ts'
 import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
 import type { Session } from '../../session.ts'
+import { batchLabel } from '../batch-words.ts'
 import { CountBoxes } from '../count-boxes.tsx'
 import { baseUnitsText, type CountDraft, countBoxesOf, countParts, type InPacks, packKeyOf } from '../counted-packs.ts'
-import { batchLabel } from './batch-words.ts'
 
 interface WriteOffProps {
   item: InPacks & { stockItemId: string; name: string; strength: string | null }

@@ -1,7 +1,7 @@
 /** What a batch and its expiry are called. */
 import { countedUnit } from '@corvessa/domain-core/rules'
-import { t } from '../../../../shared/texts/index.ts'
-import { formatCount } from '../../../kit/formats/days.ts'
+import { t } from '../../../shared/texts/index.ts'
+import { formatCount } from '../../kit/formats/days.ts'
 
 export const batchLabel = ({ batchNumber }: { batchNumber: string | null }): string =>
   batchNumber ?? t('batch.noNumber')

@@ -1,0 +1,70 @@
+import { COVER_TARGET_MAX_DAYS } from '@corvessa/domain-core/rules'
+import { useState } from 'react'
+import { t } from '../../../../shared/texts/index.ts'
+import { writerClient } from '../../../kit/clients/writer-client.ts'
+import { NumberSetting } from '../../../kit/inputs/number-setting.tsx'
+import { useRead } from '../../../kit/reads/use-read.ts'
+import './cover-target.css'
+
+interface CoverTargetProps {
+  mayChange: boolean
+  onChanged: () => void
+}
+
+/** For how many days the suggestions order. */
+export const CoverTarget = ({ mayChange, onChanged }: CoverTargetProps) => {
+  const settings = useRead(() => writerClient.query({ type: 'pharmacySettings' }))
+  const [changing, change] = useState(false)
+  if (!settings.latest) return null
+  const days = settings.latest.coverTargetDays
+
+  const save = async (coverTargetDays: number): Promise<boolean> => {
+    try {
+      await writerClient.execute({ type: 'setPharmacySettings', coverTargetDays })
+    } catch {
+      return false
+    }
+    await settings.refresh()
+    change(false)
+    onChanged()
+    return true
+  }
+
+  if (!changing) {
+    return (
+      <div className="setting-line">
+        <p>
+          {t('analytics.coverTarget.line', { days })}
+          {mayChange && (
+            <button
+              type="button"
+              className="button button-quiet"
+              aria-label={t('analytics.coverTarget.changeLabel')}
+              onClick={() => change(true)}
+            >
+              {t('expiring.change')}
+            </button>
+          )}
+        </p>
+      </div>
+    )
+  }
+  return (
+    <div className="cover-target" ref={toItsBox}>
+      <NumberSetting
+        label={t('settings.coverTarget')}
+        unit={t('settings.coverTargetUnit')}
+        help={t('settings.coverTargetHelp')}
+        value={days}
+        min={1}
+        max={COVER_TARGET_MAX_DAYS}
+        onSave={save}
+      />
+      <button type="button" className="button button-quiet" onClick={() => change(false)}>
+        {t('expiring.cancelWindow')}
+      </button>
+    </div>
+  )
+}
+
+const toItsBox = (place: HTMLElement | null): void => place?.querySelector('input')?.focus()
