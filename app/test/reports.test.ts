@@ -99,3 +99,17 @@ test('each view of what sells is read, narrowed and saved', async () => {
     await page.getByRole('searchbox').press('Escape')
   }
 })
+
+test('what was asked for in vain gets its price there, and is stocked', async () => {
+  const { page, pc } = counter
+  const packLevels = [{ name: 'strip', baseUnits: 10 }]
+  const named = { name: 'Zinc', baseUnit: 'tablet', packLevels }
+  const { productId } = await pc.core.execute({ type: 'addLocalProduct', ...named })
+  await pc.core.execute({ type: 'recordAskedNotStocked', word: 'zinc', productId })
+  await press(page, 'Control+1', 'Control+4')
+  await page.getByRole('tab', { name: 'Analytics' }).click()
+  await page.getByRole('button', { name: 'Asked for', exact: true }).click()
+  await page.getByRole('button', { name: 'Set price for Zinc' }).click()
+  await press(page, '12.50', 'Enter')
+  await page.getByText('Stocked', { exact: true }).waitFor()
+})
