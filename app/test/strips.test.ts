@@ -133,10 +133,16 @@ test('a PC that was retired records the sale under way and begins no other; its 
   await afresh.focus()
   await press(page, 'Enter', 'Escape')
   expect(counter.asked).not.toContain('setUpAfresh')
-  await press(page, 'Enter', 'Enter')
+  /** A double Enter asks, and doesn't answer. */
+  const askAndConfirm = async () => {
+    await press(page, 'Enter')
+    await page.waitForTimeout(500)
+    await press(page, 'Enter')
+  }
+  await askAndConfirm()
   await page.getByRole('alert').filter({ hasText: 'couldn’t be set up afresh' }).waitFor()
   counter.setUp = () => ({ ok: true, status: { kind: 'unregistered', codes: true } })
-  await press(page, 'Enter', 'Enter')
+  await askAndConfirm()
   await expect.poll(() => counter.asked.filter(kind => kind === 'setUpAfresh')).toHaveLength(2)
 
   await pc.signIn('seller')
