@@ -6,6 +6,7 @@ import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { hardwareFailure } from '../../../kit/hardware/cash-drawer.tsx'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
+import { isPressedTwice } from '../../../kit/keys/double-presses.ts'
 import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
 import { useNewestRead } from '../../../kit/reads/newest-read.ts'
 import type { StepProps } from './hardware-setup.ts'
@@ -33,7 +34,8 @@ export const DrawerStep = ({ setup, save, saved }: StepProps) => {
 
   const tryPin = async (pin: DrawerPin): Promise<DrawerTest | null> => {
     if (pin !== drawerPin && !(await save(now => ({ ...now, drawerPin: pin })))) return null
-    await saved()
+    // A pin that was refused isn't tried: the sales would go on opening the other one.
+    if ((await saved()).drawerPin !== pin) return null
     const outcome = await writerClient.hardware<'testDrawer'>({ type: 'testDrawer', pin }).catch(hardwareFailure)
     return outcome.ok ? { state: 'asking', pin } : { state: 'problem', outcome }
   }
@@ -87,6 +89,7 @@ interface DrawerAnswerProps {
 
 /** Only who stands before the drawer knows whether it opened. */
 const DrawerAnswer = ({ test, onAnswer, onTry }: DrawerAnswerProps) => {
+  const [shownAt] = useState(() => performance.now())
   switch (test?.state) {
     case 'problem':
       return <ErrorLine>{hardwareProblemText(test.outcome)}</ErrorLine>
@@ -99,6 +102,10 @@ const DrawerAnswer = ({ test, onAnswer, onTry }: DrawerAnswerProps) => {
             className="button button-go"
             // biome-ignore lint/a11y/noAutofocus: the question is what the press before led to
             autoFocus
+            onKeyDown={event => {
+              // Who presses Enter twice to open the drawer hasn't yet said that it did.
+              if (event.key === 'Enter' && isPressedTwice(event.nativeEvent, shownAt)) event.preventDefault()
+            }}
             onClick={() => onAnswer({ state: 'opened', pin: test.pin })}
           >
             {t('hardware.yesOpened')}

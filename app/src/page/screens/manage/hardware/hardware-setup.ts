@@ -10,8 +10,8 @@ export interface StepProps {
   setup: HardwareSetup
   /** Answers whether it was saved. */
   save: (change: Change) => Promise<boolean>
-  /** What is tried is what was chosen last: it waits until that is saved. */
-  saved: () => Promise<unknown>
+  /** What is tried is what was chosen last: it waits until that is saved. Answers what stands then, also after a refusal. */
+  saved: () => Promise<HardwareSetup>
 }
 
 /**
