@@ -119,6 +119,7 @@ export const activity = {
   'activity.entry.staffLockedOut': 'Locked out after too many wrong PINs',
   'activity.entry.pharmacistRegistrationSet': 'Set the Pharmacist Registration of {about}: {subject}',
 
+  'activity.entry.pharmacistRegistrationRemoved': 'Removed the Pharmacist Registration of {about}',
   'activity.entry.dutyStarted': '{about} went on duty ({subject})',
   'activity.entry.dutyConfirmed': '{about} said they are still on duty',
   'activity.entry.dutyEnded': '{about} went off duty',

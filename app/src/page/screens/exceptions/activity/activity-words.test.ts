@@ -42,6 +42,7 @@ test.each<[Partial<ActivityLine>, string]>([
   [{ entryType: 'tilePlacementSet', subject: 'Soap', note: 'aside' }, 'An Entry this version doesn’t describe'],
   [{ entryType: 'dutyEnded', aboutName: 'Esi', note: 'handover' }, 'Esi handed over the duty'],
   [{ entryType: 'dutyEnded', aboutName: 'Esi', note: 'other' }, 'Esi went off duty'],
+  [{ entryType: 'pharmacistRegistrationSet', aboutName: 'Esi' }, 'Removed the Pharmacist Registration of Esi'],
   [{ entryType: 'toString' }, 'Unknown entry (toString)'],
 ])('%o reads as a sentence', (facts, sentence) => {
   expect(activityEntryText({ ...nothing, ...facts })).toBe(sentence)

@@ -16,6 +16,7 @@ const variantOf = ({ entryType, subject, note, amount }: ActivityLine): string =
   }
   if (entryType === 'delivery' && note) return amount === null ? 'deliveryFrom' : 'deliveryCredit'
   if (entryType === 'dispensing' && !subject) return 'dispensingUnnamed'
+  if (entryType === 'pharmacistRegistrationSet' && !subject) return 'pharmacistRegistrationRemoved'
   if (entryType === 'dutyEnded' && hasMessage(`activity.entry.dutyEnded.${note}`)) return `dutyEnded.${note}`
   if (entryType !== 'tilePlacementSet') return entryType
   return hasMessage(`activity.entry.tilePlacementSet.${note}`) ? `tilePlacementSet.${note}` : 'unknown'
