@@ -2,7 +2,7 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { sell } from '@corvessa/testing'
+import { sell, stockShelves } from '@corvessa/testing'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { expectUsableInEveryWindow, press } from './counter.ts'
@@ -112,4 +112,18 @@ test('what was asked for in vain gets its price there, and is stocked', async ()
   await page.getByRole('button', { name: 'Set price for Zinc' }).click()
   await press(page, '12.50', 'Enter')
   await page.getByText('Stocked', { exact: true }).waitFor()
+})
+
+test('what sold at no known cost is told of, also when that is all there is', async () => {
+  const { page, pc, close } = await openToldPage(browser)
+  pc.clock.now = Date.now()
+  const [soap] = await stockShelves(pc, ['Soap'], { quantity: 0 })
+  await sell(pc, [{ ...soap, quantity: 1 }])
+  await page.getByRole('button', { name: /^Stock/ }).waitFor()
+  await press(page, 'Control+4')
+  await page.getByRole('tab', { name: 'Analytics' }).click()
+  await page.getByRole('button', { name: 'Sales ranking' }).click()
+  await page.getByRole('button', { name: 'Margin' }).click()
+  await page.getByText('Stock Items sold with a cost not known: 1, with GHS 5.00 in sales.').waitFor()
+  await close()
 })

@@ -1,4 +1,5 @@
 import { ABC_BASES, ABC_CLASSES, ABC_SORTS } from '@corvessa/domain-core/rules'
+import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { type AnswerOf, type RowOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { formatCount } from '../../../kit/formats/days.ts'
@@ -23,10 +24,12 @@ export const AbcView = (view: AnalyticsViewProps) => {
   const { basis } = filter.values
   const { abc, ...asked } = filter.asked
   const question = { type: 'abc', day: view.day, ...asked, abc: abc === 'all' ? null : abc } as const
+  const [lastUnknown, setLastUnknown] = useState<UnknownCost>(null)
   const list = usePagedList(
     question,
     async asked => {
       const { unknownCost, ...page } = await writerClient.query(asked)
+      setLastUnknown(unknownCost)
       // So that what is said of a ranking is always said of the one that is shown.
       return { ...page, rows: page.rows.map(row => ({ ...row, unknownCost })) }
     },
@@ -52,7 +55,12 @@ export const AbcView = (view: AnalyticsViewProps) => {
           </p>
         )
       }
-      empty={{ icon: 'clipboard', text: t('analytics.empty.abc') }}
+      // Things may have sold, and none of them at a known cost.
+      empty={
+        lastUnknown && lastUnknown.lines > 0
+          ? { icon: 'alert', text: unknownCostText(lastUnknown) }
+          : { icon: 'clipboard', text: t('analytics.empty.abc') }
+      }
       columns={[
         { title: t('analytics.col.rank'), cell: ({ rank }) => formatCount(rank), end: true },
         productColumn,
@@ -79,6 +87,8 @@ export const AbcView = (view: AnalyticsViewProps) => {
   )
 }
 
+type UnknownCost = AnswerOf<'abc'>['unknownCost']
+
 const money = (title: string, amountOf: (row: RowOf<'abc'>) => number | undefined): Column<RowOf<'abc'>> => ({
   title,
   cell: row => {
@@ -88,7 +98,7 @@ const money = (title: string, amountOf: (row: RowOf<'abc'>) => number | undefine
   end: true,
 })
 
-const unknownCostText = ({ stockItems, sales }: NonNullable<AnswerOf<'abc'>['unknownCost']>): string => {
+const unknownCostText = ({ stockItems, sales }: NonNullable<UnknownCost>): string => {
   const items = formatCount(stockItems)
   return sales === undefined
     ? t('analytics.abc.unknownCost.noMoney', { items })
