@@ -1,6 +1,8 @@
 import { ACTIVITY_TYPES, HISTORY_ORDERS } from '@corvessa/domain-core/rules'
 import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
+import { useToday } from '../../../kit/formats/clock.ts'
+import { TIME_ZONE } from '../../../kit/formats/country.ts'
 import { FilterDays, FilterSelect, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useListFilter } from '../../../kit/lists/list-filter.ts'
 import { usePagedList } from '../../../kit/lists/paged-list.ts'
@@ -20,9 +22,11 @@ export const ActivityScreen = () => {
     keeps: { order: HISTORY_ORDERS },
     days: 'any',
   })
+  const today = useToday(TIME_ZONE)
   const list = usePagedList(
-    filter.asked,
-    question => writerClient.query({ type: 'activity', ...question }),
+    // A new day is read anew.
+    { ...filter.asked, today },
+    ({ today: _, ...question }) => writerClient.query({ type: 'activity', ...question }),
     line => line.entryId,
     PAGE_SIZE,
   )

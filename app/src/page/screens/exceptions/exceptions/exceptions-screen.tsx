@@ -7,6 +7,8 @@ import {
 } from '@corvessa/domain-core/rules'
 import { t } from '../../../../shared/texts/index.ts'
 import { type AnswerOf, writerClient } from '../../../kit/clients/writer-client.ts'
+import { useToday } from '../../../kit/formats/clock.ts'
+import { TIME_ZONE } from '../../../kit/formats/country.ts'
 import { FilterChips, FilterDays, FilterSelect, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { List } from '../../../kit/lists/list.tsx'
@@ -46,9 +48,11 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
     keeps: { seen: SEEN, sort: EXCEPTION_SORTS },
     days: 'any',
   })
+  const today = useToday(TIME_ZONE)
   const list = useGrowingList(
-    filter.asked,
-    ({ kind = '', seen, ...question }) => {
+    // A new day is read anew.
+    { ...filter.asked, today },
+    ({ today: _, kind = '', seen, ...question }) => {
       const [by, chosen] = kind.split(':')
       return writerClient.query({
         type: 'exceptions',

@@ -17,8 +17,9 @@ type AskedWord = RowOf<'askedNotStocked'>
 export const AskedWordsView = (view: AnalyticsViewProps) => {
   const filter = useListFilter('analytics.asked', { keeps: { sort: ASKED_SORTS }, days: 'any' })
   const list = usePagedList(
-    filter.asked,
-    question => writerClient.query({ type: 'askedNotStocked', ...question }),
+    // A new day is read anew.
+    { ...filter.asked, day: view.day },
+    ({ day: _, ...question }) => writerClient.query({ type: 'askedNotStocked', ...question }),
     row => `${row.word.toLowerCase()} ${row.firstAskedAt}`,
   )
   const [pricing, price] = useState<AskedWord['product']>(null)
