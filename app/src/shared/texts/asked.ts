@@ -8,7 +8,7 @@ export const asked = {
   'asked.doneCount': 'Noted: {word}, asked for by {count} customers',
   'asked.view': 'Asked for',
   'asked.title': 'Asked for and not stocked',
-  'asked.intro': 'What customers asked for that this Pharmacy doesn’t carry.',
+  'asked.intro': "What customers asked for that this Pharmacy doesn't carry.",
   'asked.search': 'Find a word',
   'asked.searchPlaceholder': 'Word asked for',
   'asked.sort.asked': 'Most asked',
