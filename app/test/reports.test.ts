@@ -114,8 +114,9 @@ test('what was asked for in vain gets its price there, and is stocked', async ()
   await page.getByText('Stocked', { exact: true }).waitFor()
 })
 
-test('what sold at no known cost is told of, also when that is all there is', async () => {
-  const { page, pc, close } = await openToldPage(browser)
+test('what sold at no known cost is told of, also when that is all there is; and who may no longer see it reads that', async () => {
+  const told = await openToldPage(browser)
+  const { page, pc } = told
   pc.clock.now = Date.now()
   const [soap] = await stockShelves(pc, ['Soap'], { quantity: 0 })
   await sell(pc, [{ ...soap, quantity: 1 }])
@@ -125,5 +126,9 @@ test('what sold at no known cost is told of, also when that is all there is', as
   await page.getByRole('button', { name: 'Sales ranking' }).click()
   await page.getByRole('button', { name: 'Margin' }).click()
   await page.getByText('Stock Items sold with a cost not known: 1, with GHS 5.00 in sales.').waitFor()
-  await close()
+
+  told.refuses = 'notPermitted'
+  await page.getByRole('button', { name: 'Movers' }).click()
+  await page.getByText('You don’t have permission to do that.').waitFor()
+  await told.close()
 })

@@ -5,6 +5,7 @@
  */
 import type { ListPage } from '@corvessa/domain-core/rules'
 import { useEffect, useEffectEvent, useState } from 'react'
+import { errorCodeOf } from '../clients/writer-client.ts'
 import { useReadsInTurn } from '../reads/in-turn.ts'
 
 /** What every list query takes besides its own filters. */
@@ -16,7 +17,7 @@ export interface PageAsked {
 interface Held<Row> extends ListPage<Row> {
   key: string
   about: string | null
-  failed: boolean
+  failure: string | null
   /** The read that it answers. */
   read: number
 }
@@ -35,6 +36,8 @@ export interface GrowingList<Row> {
   loading: boolean
   loadingMore: boolean
   failed: boolean
+  /** The code of what went wrong. */
+  failure: string | null
   /** The rows answer the latest read, or it has failed: what waited for them can be said. */
   settled: boolean
   more: () => void
@@ -82,13 +85,13 @@ export const useGrowingList = <Asked extends object, Row>(
 
   useEffect(() => {
     let newest = true
-    const land = (landing: (before: Held<Row> | null) => ListPage<Row> & { failed: boolean }) => {
+    const land = (landing: (before: Held<Row> | null) => ListPage<Row> & { failure: string | null }) => {
       if (!newest) return
       setHeld(before => ({ ...landing(before?.key === key ? before : null), key, about, read: reading.read }))
     }
     inTurn(() => readRows(reading.key === key ? reading.rows : pageSize)).then(
-      page => land(() => ({ ...page, failed: false })),
-      () => land(before => ({ ...(before ?? NO_PAGE), failed: true })),
+      page => land(() => ({ ...page, failure: null })),
+      error => land(before => ({ ...(before ?? NO_PAGE), failure: errorCodeOf(error) })),
     )
     return () => {
       newest = false
@@ -103,9 +106,9 @@ export const useGrowingList = <Asked extends object, Row>(
     setLoadingAfter(after)
     try {
       const page = await read({ ...asked, limit: pageSize, after })
-      change(list => ({ ...list, ...page, rows: joined(list.rows, page.rows), failed: false }))
-    } catch {
-      change(list => ({ ...list, failed: true }))
+      change(list => ({ ...list, ...page, rows: joined(list.rows, page.rows), failure: null }))
+    } catch (error) {
+      change(list => ({ ...list, failure: errorCodeOf(error) }))
     }
     setLoadingAfter(now => (now === after ? null : now))
   }
@@ -121,7 +124,8 @@ export const useGrowingList = <Asked extends object, Row>(
     moreCount: Math.max(0, Math.min(pageSize, total - rows.length)),
     loading: current === null,
     loadingMore: current !== null && current.next !== null && current.next === loadingAfter,
-    failed: current?.failed ?? false,
+    failed: current !== null && current.failure !== null,
+    failure: current?.failure ?? null,
     settled: current?.read === reading.read,
     more: () => void more(),
     refresh: () => setReading({ read: reading.read + 1, key, rows: Math.max(pageSize, current?.rows.length ?? 0) }),

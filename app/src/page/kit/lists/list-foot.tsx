@@ -57,7 +57,7 @@ export const ListPager = <Row,>({ label, list }: { label: string; list: PagedLis
 }
 
 interface HowManyProps {
-  list: { failed: boolean; settled: boolean; refresh: () => void }
+  list: { failed: boolean; failure: string | null; settled: boolean; refresh: () => void }
   children: ReactNode
 }
 
@@ -71,7 +71,7 @@ const HowMany = ({ list, children }: HowManyProps) => {
   }
   return (
     <>
-      <ErrorLine>{t('list.failed')}</ErrorLine>
+      <ErrorLine>{t(list.failure === 'notPermitted' ? 'error.notPermitted' : 'list.failed')}</ErrorLine>
       <button type="button" className="button" disabled={!list.settled} onClick={list.refresh}>
         {t('list.retry')}
       </button>

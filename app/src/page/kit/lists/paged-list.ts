@@ -4,6 +4,7 @@
  */
 import type { ListPage } from '@corvessa/domain-core/rules'
 import { useEffect, useEffectEvent, useState } from 'react'
+import { errorCodeOf } from '../clients/writer-client.ts'
 import { useReadsInTurn } from '../reads/in-turn.ts'
 import { NO_PAGE, type PageAsked } from './growing-list.ts'
 
@@ -13,7 +14,7 @@ interface Answer<Row> {
   index: number
   attempt: number
   page: ListPage<Row>
-  failed: boolean
+  failure: string | null
 }
 
 export interface PagedList<Row> {
@@ -27,6 +28,8 @@ export interface PagedList<Row> {
   loading: boolean
   settled: boolean
   failed: boolean
+  /** The code of what went wrong. */
+  failure: string | null
   /** Null where there is no such page. */
   previous: (() => void) | null
   next: (() => void) | null
@@ -59,11 +62,14 @@ export const usePagedList = <Asked extends object, Row>(
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of them is a reason to read anew
   useEffect(() => {
     let newest = true
-    const land = (page: ListPage<Row> | null) => {
+    const land = (page: ListPage<Row> | null, failure: string | null) => {
       if (!newest) return
-      setAnswer(before => ({ key, index, attempt, page: page ?? before?.page ?? NO_PAGE, failed: page === null }))
+      setAnswer(before => ({ key, index, attempt, page: page ?? before?.page ?? NO_PAGE, failure }))
     }
-    inTurn(readPage).then(land, () => land(null))
+    inTurn(readPage).then(
+      page => land(page, null),
+      error => land(null, errorCodeOf(error)),
+    )
     return () => {
       newest = false
     }
@@ -71,7 +77,7 @@ export const usePagedList = <Asked extends object, Row>(
 
   const current = answer?.key === key && answer.index === index && answer.attempt === attempt ? answer : null
   const { rows, total } = answer?.page ?? NO_PAGE
-  const next = current && !current.failed ? current.page.next : null
+  const next = current && current.failure === null ? current.page.next : null
   const goTo = (to: readonly (string | null)[]) => () => setPlace({ key, tokens: to, attempt })
   return {
     rows,
@@ -81,7 +87,8 @@ export const usePagedList = <Asked extends object, Row>(
     firstRow: (answer?.index ?? 0) * pageSize + 1,
     loading: current === null,
     settled: current !== null,
-    failed: current?.failed ?? false,
+    failed: current !== null && current.failure !== null,
+    failure: current?.failure ?? null,
     previous: index > 0 ? goTo(tokens.slice(0, -1)) : null,
     next: next === null ? null : goTo([...tokens, next]),
     restart: () => setPlace({ key, tokens: [null], attempt: attempt + 1 }),
