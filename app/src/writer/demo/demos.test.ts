@@ -95,10 +95,8 @@ test.each<[Exclude<DemoMode, 'none'>, (core: Core) => Promise<void>]>([
     'fast-clock',
     async core => {
       const { rows } = await core.query({ type: 'exceptions', kind: 'clockDrift' })
-      expect(rows.map(({ count, detail }) => [count, detail])).toEqual([
-        [12, 'own'],
-        [-20, 'hub'],
-      ])
+      // Both PCs noted theirs at the same moment.
+      expect(Object.fromEntries(rows.map(({ detail, count }) => [detail, count]))).toEqual({ own: 12, hub: -20 })
       expect(await core.query({ type: 'stockCounts', filter: 'finished' })).toMatchObject({ total: 1 })
     },
   ],
