@@ -14,14 +14,23 @@ let exports: ReturnType<typeof openExports>
 let asked: string[]
 /** Where the user wants the file, in the folder; null when they close the dialog. */
 let place: string | null
+/** What happens as the records are read the next time. */
+let onRead: () => void
 
 beforeEach(async () => {
   folder = await mkdtemp(path.join(tmpdir(), 'exports-'))
   ;[pc] = await openStaffedPcs('ka')
   asked = []
   place = 'list.csv'
+  onRead = () => {}
   exports = openExports({
-    core: pc.core,
+    core: {
+      ...pc.core,
+      query: (...question) => {
+        onRead()
+        return pc.core.query(...question)
+      },
+    },
     countryPack: ghanaCountryPack,
     pickFile: async name => {
       asked.push(name)
@@ -185,11 +194,11 @@ test('whatever stops a file leaves the older one whole, and nothing beside it', 
   await mkdir(path.join(folder, 'taken', 'by others'), { recursive: true })
   await expect(taxExport(days)).rejects.toThrow()
   place = 'list.csv'
-  const saving = taxExport(days)
-  saving.catch(() => {})
-  await expect.poll(() => asked.length).toBe(3)
-  await exports.close()
-  await expect(saving).rejects.toThrow()
+  // The program closes once a part of the file is written.
+  onRead = () => {
+    if (asked.length === 3) void exports.close()
+  }
+  await expect(taxExport(days)).rejects.toThrow()
   expect((await readdir(folder)).toSorted()).toEqual(['list.csv', 'taken'])
   expect(await readFile(path.join(folder, 'list.csv'), 'utf8')).toBe('older')
 })
