@@ -6,6 +6,7 @@ import type { StockListQuestion } from '@corvessa/domain-core/rules'
 import type { DraftRequest } from '../writer/drafts.ts'
 import type { BackupExported, BackupStatus, RecoverySource, RecoveryStatus } from './backups.ts'
 import type { HardwareRequest } from './hardware.ts'
+import type { OpeningImportRequest } from './opening-import.ts'
 import type { OwnRetirement, PcReport, PcReported, ReplaceView } from './retirements.ts'
 import type { UpdateView } from './updates.ts'
 
@@ -18,6 +19,8 @@ interface WriterOperations {
   /** The receipt printer and the cash drawer. */
   hardware: { asks: { request: HardwareRequest }; gives: unknown }
   draft: { asks: { request: DraftRequest }; gives: unknown }
+  /** A workbook that becomes opening stock. */
+  import: { asks: { request: OpeningImportRequest }; gives: unknown }
   backup: { asks: object; gives: BackupStatus }
   /** Tries to reach the cloud now. */
   backupConnect: { asks: object; gives: { reached: boolean } }

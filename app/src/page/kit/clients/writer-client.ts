@@ -1,5 +1,11 @@
 import type { Core } from '@corvessa/domain-core'
 import type { HardwareAnswer, HardwareRequest, HardwareRequestOf, HardwareType } from '../../../shared/hardware.ts'
+import type {
+  OpeningImportAnswer,
+  OpeningImportRequest,
+  OpeningImportRequestOf,
+  OpeningImportType,
+} from '../../../shared/opening-import.ts'
 import type { FileSaved, RequestKind, RequestOf, WriterRequest, WriterResult } from '../../../shared/writer-requests.ts'
 import './bridges.ts'
 
@@ -67,12 +73,17 @@ export type RowOf<Name extends QueryName> =
 const hardware = <Type extends HardwareType>(request: HardwareRequestOf<Type>): Promise<HardwareAnswer<Type>> =>
   callWriter({ kind: 'hardware', request: request as HardwareRequest })
 
+const openingImport = <Type extends OpeningImportType>(
+  request: OpeningImportRequestOf<Type>,
+): Promise<OpeningImportAnswer<Type>> => callWriter({ kind: 'import', request: request as OpeningImportRequest })
+
 /** One operation for each kind of request that the writer takes; a refusal is thrown, never answered. */
 export const writerClient = {
   execute,
   query,
   queryLast,
   hardware,
+  openingImport,
   draft: (request: RequestOf<'draft'>['request']): Promise<unknown> => callWriter({ kind: 'draft', request }),
   taxExport: (request: RequestOf<'taxExport'>['request']): Promise<FileSaved> =>
     callWriter({ kind: 'taxExport', request }),

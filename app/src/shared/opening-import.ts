@@ -1,0 +1,71 @@
+/** What the page and the writer say to each other about a workbook that becomes opening stock. */
+import type { ImportOutcome, OpeningImportMatch } from '@corvessa/domain-core'
+
+export const IMPORT_BYTES_MAX = 20 * 1024 * 1024
+export const IMPORT_UNZIPPED_BYTES_MAX = 16 * 1024 * 1024
+export const IMPORT_ROWS_MAX = 20_000
+
+export const IMPORT_FILTERS = ['all', 'toConfirm', 'matched', 'new', 'problems', 'imported', 'notImported'] as const
+export type ImportFilter = (typeof IMPORT_FILTERS)[number]
+export const IMPORT_SORTS = ['row', 'name', 'leastSure'] as const
+export type ImportSort = (typeof IMPORT_SORTS)[number]
+
+export type ImportPhase = 'none' | 'reading' | 'matching' | 'review' | 'importing' | 'done' | 'failed'
+
+export type WorkbookFailure = 'tooBig' | 'notWorkbook' | 'noHeader' | 'empty' | 'tooMany'
+export type ImportFailure = WorkbookFailure | 'unreadable' | 'refused' | 'stopped'
+
+export type ImportChoice =
+  | { kind: 'product'; productId: string; packLevel?: string }
+  /** `another` adds one even where an own product of that name has the pack. */
+  | { kind: 'new'; another?: boolean }
+  | { kind: 'skip' }
+
+export interface ImportState {
+  phase: ImportPhase
+  fileName: string | null
+  /** Rows matched of those read, or sent of those that go in. */
+  done: number
+  total: number
+  counts: Record<ImportFilter, number>
+  unconfirmed: number
+  toImport: number
+  failure: ImportFailure | null
+  result: { products: number; newProducts: number } | null
+}
+
+export interface ImportRowView {
+  row: number
+  match: OpeningImportMatch
+  cells: { name: string | null; pack: string | null; quantity: string | null }
+  choice: ImportChoice | null
+  outcome: ImportOutcome | null
+}
+
+export interface ImportRowsQuestion {
+  filter?: ImportFilter | null
+  sort?: ImportSort | null
+  text?: string
+  after?: string | null
+  limit?: number
+}
+
+/** For each type of request, what it carries and what it gives. */
+export interface OpeningImportOperations {
+  /** `saved` is where; null when the user chose no place. */
+  saveTemplate: { asks: object; gives: { saved: string | null } }
+  chooseWorkbook: { asks: object; gives: ImportState }
+  importState: { asks: object; gives: ImportState }
+  importRows: { asks: ImportRowsQuestion; gives: { rows: ImportRowView[]; next: string | null; total: number } }
+  /** `alsoChosen` is how many other rows took the same choice. */
+  chooseForRow: { asks: { row: number; choice: ImportChoice }; gives: { row: ImportRowView; alsoChosen: number } }
+  runImport: { asks: object; gives: ImportState }
+  closeImport: { asks: object; gives: ImportState }
+}
+
+export type OpeningImportType = keyof OpeningImportOperations
+export type OpeningImportRequestOf<Type extends OpeningImportType> = {
+  type: Type
+} & OpeningImportOperations[Type]['asks']
+export type OpeningImportRequest = { [Type in OpeningImportType]: OpeningImportRequestOf<Type> }[OpeningImportType]
+export type OpeningImportAnswer<Type extends OpeningImportType> = OpeningImportOperations[Type]['gives']
