@@ -1,0 +1,9 @@
+import type { WorkbookCell } from './import-records.ts'
+
+/** A cell as it reads; null where it says nothing. */
+export const cellText = (cell: WorkbookCell | undefined): string | null =>
+  cell === undefined || cell === null || typeof cell === 'boolean' ? null : String(cell).trim() || null
+
+/** By it the rows and the own products of one name are found together. */
+export const rowNameKey = (name: WorkbookCell | undefined): string =>
+  (cellText(name) ?? '').toLowerCase().replace(/\s+/g, ' ')
