@@ -69,3 +69,20 @@ export type OpeningImportRequestOf<Type extends OpeningImportType> = {
 } & OpeningImportOperations[Type]['asks']
 export type OpeningImportRequest = { [Type in OpeningImportType]: OpeningImportRequestOf<Type> }[OpeningImportType]
 export type OpeningImportAnswer<Type extends OpeningImportType> = OpeningImportOperations[Type]['gives']
+
+/** What a row may be, and what somebody, or the writer for them, said it is. */
+type Matched = Pick<ImportRowView, 'match' | 'choice'>
+
+export const isImportable = ({ match: { status } }: Pick<ImportRowView, 'match'>): boolean =>
+  status === 'matched' || status === 'unsure' || status === 'new'
+
+/** The pack that the row's quantity is in; null where no product is chosen, or nobody has said it yet. */
+export const chosenPack = ({ match, choice }: Matched): string | null => {
+  if (choice?.kind !== 'product') return null
+  const candidate = match.candidates.find(({ productId }) => productId === choice.productId)
+  return choice.packLevel ?? candidate?.packLevel ?? null
+}
+
+/** Somebody has to say what it is before anything is imported. */
+export const isUnconfirmed = (row: Matched): boolean =>
+  isImportable(row) && (row.choice === null || (row.choice.kind === 'product' && chosenPack(row) === null))
