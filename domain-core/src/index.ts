@@ -14,7 +14,12 @@ export { addressOfTown, receiptActions } from './selling/receipts/receipt-action
 export type { ReceiptDocument } from './selling/receipts/receipts.ts'
 export type { TaxDay } from './selling/tax/tax-days.ts'
 export type { TaxDocument } from './selling/tax/tax-documents.ts'
-export type { ImportDecision, ImportOutcome, OpeningImportMatch, WorkbookRow } from './stock/opening-import/import-records.ts'
+export type {
+  ImportDecision,
+  ImportOutcome,
+  OpeningImportMatch,
+  WorkbookRow,
+} from './stock/opening-import/import-records.ts'
 export type { PurchaseOrderView } from './stock/orders/purchase-orders.ts'
 export type { ListPage } from './vocabulary/lists.ts'
 export { DomainError } from './vocabulary/refusal.ts'

@@ -29,8 +29,9 @@ export const buildProgramCode = async (
       rolldownOptions: {
         input: {
           ...Object.fromEntries(['main/main', 'writer/writer', 'lan/lan'].map(name => [name, `${source}/${name}.ts`])),
-          // Beside the writer's one file, which starts it.
+          // Beside the writer's one file, which starts them.
           'writer/proving-thread': `${source}/writer/backups/proving-thread.ts`,
+          'writer/reading-process': `${source}/writer/opening-import/reading-process.ts`,
         },
         output: { entryFileNames: '[name].js', chunkFileNames: 'parts/[name].js' },
       },

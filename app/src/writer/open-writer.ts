@@ -23,6 +23,8 @@ import { openFirstSetup } from './first-setup.ts'
 import { openRecordsHere } from './found-records.ts'
 import { openHardware } from './hardware/hardware.ts'
 import { type HardwarePorts, noHardware } from './hardware/hardware-ports.ts'
+import { openOpeningImport } from './opening-import/opening-import.ts'
+import { readWorkbook } from './opening-import/read-workbook.ts'
 import type { OwnChain } from './own-chain/own-chain.ts'
 import { watchOwnChain } from './own-chain/watch-own-chain.ts'
 import { openPageRequests } from './page-requests.ts'
@@ -167,6 +169,13 @@ export const openWriter = async (deps: WriterDeps) => {
       countryPack: ghanaCountryPack,
       pickFile: name => pickFile('save', name, 'csv'),
     })
+    const openingImport = openOpeningImport({
+      core,
+      ownRetirement,
+      currency: ghanaCountryPack.currency.code,
+      readWorkbook,
+      pickFile: (mode, name) => pickFile(mode, name, 'workbook'),
+    })
     const updates = openUpdates({ core, onUpdateNow })
     const drafts = openDrafts(beside('drafts.json'), () => core.query({ type: 'session' }))
     const requests = watchRequests(
@@ -181,6 +190,7 @@ export const openWriter = async (deps: WriterDeps) => {
         sync,
         backups,
         exports,
+        openingImport,
         updates,
         reachCloud: async () => {
           onCloudWanted()
@@ -239,7 +249,7 @@ export const openWriter = async (deps: WriterDeps) => {
           busy: () => ({
             writing: requests.answering(),
             recovering: backups.isRecovering(),
-            importing: false, // no workbook is read here yet
+            importing: openingImport.busy(),
             merging: sync?.isMerging() ?? false,
           }),
         }),
@@ -249,6 +259,7 @@ export const openWriter = async (deps: WriterDeps) => {
         retirements?.close()
         await ownRetirement.written()
         await exports.close()
+        await openingImport.close()
         await backups.close()
         await stopSync()
         await ownChain?.close()

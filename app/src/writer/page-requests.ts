@@ -9,6 +9,7 @@ import type { openDrafts } from './drafts.ts'
 import type { openExports } from './exports/exports.ts'
 import type { openFirstSetup } from './first-setup.ts'
 import type { openHardware } from './hardware/hardware.ts'
+import type { openOpeningImport } from './opening-import/opening-import.ts'
 import type { OwnChain } from './own-chain/own-chain.ts'
 import type { OwnRetirementKeeper } from './retirements/own-retirement.ts'
 import type { Retirements } from './retirements/retirements.ts'
@@ -31,6 +32,7 @@ export interface PageRequestsDeps {
   sync: PharmacySync | null
   backups: Backups
   exports: ReturnType<typeof openExports>
+  openingImport: ReturnType<typeof openOpeningImport>
   updates: Updates
   reachCloud(): Promise<{ reached: boolean }>
   /** The corrected time. */
@@ -53,6 +55,7 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
     sync,
     backups,
     exports,
+    openingImport,
     updates,
     reachCloud,
     now,
@@ -103,6 +106,7 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
     ...retirements?.requests,
     ...backups.requests,
     ...exports.requests,
+    ...openingImport.requests,
     ...updates.requests,
     backupConnect: async () => {
       await requireManager(core)

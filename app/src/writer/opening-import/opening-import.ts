@@ -1,0 +1,327 @@
+/**
+ * A workbook on its way to being opening stock: read, matched, looked through by the user, and imported. There is one at a
+ * time, and it belongs to whoever chose it: nobody else sees it, and nothing goes on in another's name. What takes long
+ * goes on in the background, cut so that whoever sells meanwhile doesn't wait.
+ */
+import path from 'node:path'
+import {
+  type Core,
+  DomainError,
+  type ImportDecision,
+  type ImportOutcome,
+  type OpeningImportMatch,
+} from '@corvessa/domain-core'
+import { rowNameKey } from '@corvessa/domain-core/rules'
+import { isRecord } from '@corvessa/domain-core/signed'
+import {
+  chosenPack,
+  type ImportChoice,
+  type ImportFailure,
+  type ImportPhase,
+  type ImportState,
+  isUnconfirmed,
+  type OpeningImportAnswer,
+  type OpeningImportOperations,
+  type OpeningImportType,
+} from '../../shared/opening-import.ts'
+import { t } from '../../shared/texts/index.ts'
+import { nextTurn, openPace } from '../pace.ts'
+import type { Operations } from '../page-requests.ts'
+import type { OwnRetirementKeeper } from '../retirements/own-retirement.ts'
+import { writeWhole } from '../whole-file.ts'
+import type { ReadWorkbook } from './read-workbook.ts'
+import {
+  cantChoose,
+  choose,
+  countRows,
+  firstChoice,
+  goesIn,
+  isChoosable,
+  pageOf,
+  type ReviewRow,
+  viewOf,
+} from './review.ts'
+import { templateWorkbook } from './template-workbook.ts'
+
+export interface OpeningImportDeps {
+  core: Pick<Core, 'query' | 'execute'>
+  ownRetirement: Pick<OwnRetirementKeeper, 'check'>
+  /** The currency's code, for the template. */
+  currency: string
+  readWorkbook: ReadWorkbook
+  /** The file that the user chooses; null when they choose none. */
+  pickFile(mode: 'open' | 'save', name: string): Promise<string | null>
+}
+
+interface ImportSession {
+  /** The staff member who chose the workbook. */
+  by: string
+  fileName: string
+  /** The workbook's identity, by which its rows are known again. Empty until it is read. */
+  file: string
+  phase: ImportPhase
+  done: number
+  total: number
+  failure: ImportFailure | null
+  /** In the workbook's order. */
+  rows: ReviewRow[]
+  byNumber: Map<number, ReviewRow>
+  result: ImportState['result']
+  /** Nobody asks for it any more. */
+  dropped: AbortController
+}
+
+export const openOpeningImport = ({ core, ownRetirement, currency, readWorkbook, pickFile }: OpeningImportDeps) => {
+  let session: ImportSession | null = null
+  let isAsking = false
+  let working = 0
+  let latest: Promise<void> = Promise.resolve()
+  let isClosing = false
+
+  const signedIn = async (): Promise<string | null> => (await core.query({ type: 'session' }))?.staffMemberId ?? null
+
+  const drop = (): void => {
+    session?.dropped.abort()
+    session = null
+  }
+
+  const isBusy = () => session !== null && ['reading', 'matching', 'importing'].includes(session.phase)
+
+  /** Whether it is still kept, and whoever chose it signed in. */
+  const goesOn = async (kept: ImportSession): Promise<boolean> =>
+    !isClosing && !kept.dropped.signal.aborted && (await signedIn()) === kept.by && !kept.dropped.signal.aborted
+
+  const inBackground = (work: () => Promise<void>): void => {
+    working++
+    latest = work().finally(() => {
+      working--
+    })
+  }
+
+  const readAndMatch = async (kept: ImportSession, chosen: string): Promise<void> => {
+    const fail = (failure: ImportFailure) => void Object.assign(kept, { phase: 'failed', failure, rows: [] })
+    const workbook = await readWorkbook(chosen, kept.dropped.signal)
+    if (!workbook.ok) return fail(workbook.failure)
+    kept.file = workbook.file
+    kept.phase = 'matching'
+    kept.total = workbook.rows.length
+    const pace = openPace({ least: 5, first: 50, most: 250 })
+    while (kept.done < kept.total) {
+      if (!(await goesOn(kept))) {
+        if (session === kept) drop()
+        return
+      }
+      const rows = workbook.rows.slice(kept.done, kept.done + pace.amount)
+      try {
+        await pace.timed(rows.length, async () => {
+          const matches = (await core.query({
+            type: 'openingImportMatches',
+            file: kept.file,
+            rows,
+          } as never)) as unknown as OpeningImportMatch[]
+          for (const [index, match] of matches.entries()) {
+            const row = { row: rows[index]!, match, choice: firstChoice(match), outcome: null }
+            kept.rows.push(row)
+            kept.byNumber.set(row.row.row, row)
+          }
+        })
+      } catch (error) {
+        if (error instanceof DomainError) return fail('refused')
+        throw error
+      }
+      kept.done += rows.length
+      await nextTurn()
+    }
+    kept.phase = 'review'
+  }
+
+  const importAll = async (kept: ImportSession, groups: readonly ReviewRow[][]): Promise<void> => {
+    const products = new Set<string>()
+    const added = new Set<string>()
+    const pace = openPace({ least: 1, first: 20, most: 100 })
+    let next = 0
+    try {
+      while (next < groups.length) {
+        if (!(await goesOn(kept))) {
+          kept.failure = 'refused'
+          break
+        }
+        const rows = [...groups[next++]!]
+        while (next < groups.length && rows.length + groups[next]!.length <= pace.amount) rows.push(...groups[next++]!)
+        await pace.timed(rows.length, async () => {
+          const decisions = rows.map(decisionOf)
+          const outcomes = (await core.execute({
+            type: 'importOpeningStock',
+            file: kept.file,
+            rows: decisions,
+          } as never)) as unknown as { rows: ImportOutcome[] }
+          for (const [index, outcome] of outcomes.rows.entries()) {
+            rows[index]!.outcome = outcome
+            if (outcome.productId === null) continue
+            products.add(outcome.productId)
+            if (outcome.newProduct) added.add(outcome.productId)
+          }
+        })
+        kept.done += rows.length
+        await nextTurn()
+      }
+    } catch (error) {
+      kept.failure = error instanceof DomainError ? 'refused' : 'stopped'
+      if (kept.failure === 'stopped') console.error('writer: importing a workbook failed', error)
+    }
+    kept.result = { products: products.size, newProducts: added.size }
+    kept.phase = 'done'
+  }
+
+  const stateNow = (): ImportState => {
+    const { rows = [], phase = 'none' } = session ?? {}
+    return {
+      phase,
+      fileName: session?.fileName ?? null,
+      done: session?.done ?? 0,
+      total: session?.total ?? 0,
+      counts: countRows(rows, phase),
+      unconfirmed: rows.filter(isUnconfirmed).length,
+      toImport: rows.filter(goesIn).length,
+      failure: session?.failure ?? null,
+      result: session?.result ?? null,
+    }
+  }
+
+  const chooseWorkbook = async (by: string | null): Promise<ImportState> => {
+    if (by === null) throw notSignedIn()
+    ownRetirement.check()
+    if (isBusy() || isAsking) return stateNow()
+    isAsking = true
+    const chosen = await pickFile('open', '').finally(() => {
+      isAsking = false
+    })
+    // Much may have happened while the dialog stood open.
+    const chooser = await leaveToOwner()
+    if (chosen === null || isBusy()) return stateNow()
+    if (chooser === null) throw notSignedIn()
+    ownRetirement.check()
+    drop()
+    const kept: ImportSession = {
+      by: chooser,
+      fileName: path.basename(chosen),
+      file: '',
+      phase: 'reading',
+      done: 0,
+      total: 0,
+      failure: null,
+      rows: [],
+      byNumber: new Map(),
+      result: null,
+      dropped: new AbortController(),
+    }
+    session = kept
+    inBackground(() =>
+      readAndMatch(kept, chosen).catch(error => {
+        if (kept.dropped.signal.aborted) return
+        console.error('writer: reading a workbook failed', error)
+        Object.assign(kept, { phase: 'failed', failure: 'unreadable', rows: [] })
+      }),
+    )
+    return stateNow()
+  }
+
+  const runImport = (): ImportState => {
+    if (session?.phase !== 'review') throw new DomainError('invalidImport', t('import.error.nothingToImport'))
+    if (session.rows.some(isUnconfirmed)) throw new DomainError('invalidImport', t('import.error.unconfirmed'))
+    ownRetirement.check()
+    const kept = session
+    const rows = kept.rows.filter(goesIn)
+    Object.assign(kept, { phase: 'importing', done: 0, total: rows.length })
+    inBackground(() => importAll(kept, byProduct(rows)))
+    return stateNow()
+  }
+
+  /** Drops the session of anybody but whoever is signed in, and says who that is. */
+  const leaveToOwner = async (): Promise<string | null> => {
+    const by = await signedIn()
+    if (session && session.by !== by) drop()
+    return by
+  }
+
+  /** What is asked comes from the page, and may be anything. */
+  const answers: {
+    [Type in OpeningImportType]: (
+      asked: OpeningImportOperations[Type]['asks'],
+      by: string | null,
+    ) => OpeningImportAnswer<Type> | Promise<OpeningImportAnswer<Type>>
+  } = {
+    saveTemplate: async () => {
+      const saved = await pickFile('save', t('import.template.fileName'))
+      if (saved !== null) {
+        const workbook = await templateWorkbook(currency)
+        await writeWhole(saved, '.part', append => append(workbook))
+      }
+      return { saved }
+    },
+    chooseWorkbook: (_, by) => chooseWorkbook(by),
+    importState: stateNow,
+    importRows: question => pageOf(session?.rows ?? [], session?.phase ?? 'none', question),
+    chooseForRow: ({ row: number, choice }) => {
+      const row = session?.phase === 'review' ? session.byNumber.get(number) : undefined
+      if (!session || !isChoosable(row) || !isChoice(choice)) throw cantChoose()
+      const alsoChosen = choose(session.rows, row, choice)
+      return { row: viewOf(row), alsoChosen }
+    },
+    runImport,
+    closeImport: () => {
+      if (session?.phase !== 'importing') drop()
+      return stateNow()
+    },
+  }
+  const byType = new Map<unknown, (asked: never, by: string | null) => unknown>(Object.entries(answers))
+
+  return {
+    requests: {
+      import: async ({ request }) => {
+        const answer = byType.get(isRecord(request) ? request.type : undefined)
+        if (!answer) throw new DomainError('invalidImport', t('import.error.unknownRequest'))
+        return answer(request as never, request.type === 'saveTemplate' ? null : await leaveToOwner())
+      },
+    } satisfies Operations,
+
+    /** While it is, the program isn't replaced by a newer one. */
+    busy: (): boolean => working > 0,
+
+    /** Settles once the latest work in the background has ended. */
+    idle: (): Promise<void> => latest,
+
+    /** What is being recorded is recorded to its end; the rest is left. */
+    close: async (): Promise<void> => {
+      isClosing = true
+      session?.dropped.abort()
+      await latest
+    },
+  }
+}
+
+const notSignedIn = () => new DomainError('notSignedIn', 'Nobody is signed in.')
+
+const isChoice = (choice: unknown): choice is ImportChoice => {
+  if (!isRecord(choice)) return false
+  if (choice.kind === 'product')
+    return typeof choice.productId === 'string' && ['string', 'undefined'].includes(typeof choice.packLevel)
+  return choice.kind === 'skip' || (choice.kind === 'new' && ['boolean', 'undefined'].includes(typeof choice.another))
+}
+
+/** A product's rows are counted together, or the second of them would find it counted. */
+const byProduct = (rows: readonly ReviewRow[]): ReviewRow[][] => [
+  ...Map.groupBy(rows, ({ row, choice }) =>
+    choice?.kind === 'product' ? `product ${choice.productId}` : `new ${rowNameKey(row.name)}`,
+  ).values(),
+]
+
+const decisionOf = (row: ReviewRow): ImportDecision => {
+  const packLevel = chosenPack(row)
+  return {
+    row: row.row,
+    productId: row.choice?.kind === 'product' ? row.choice.productId : null,
+    ...(packLevel !== null && { packLevel }),
+    ...(row.choice?.kind === 'new' && row.choice.another && { addAnother: true }),
+  }
+}

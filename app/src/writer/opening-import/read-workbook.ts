@@ -1,0 +1,41 @@
+/**
+ * A workbook is read in a process of its own: one of a few kilobytes may take gigabytes to read. It is started as all others
+ * of the program are, and ends with this one.
+ */
+import { fork } from 'node:child_process'
+import path from 'node:path'
+import type { WorkbookRow } from '@corvessa/domain-core'
+import type { ImportFailure } from '../../shared/opening-import.ts'
+
+export type WorkbookRead =
+  /** `file` is the workbook's identity: the SHA-256 of its bytes. */
+  { ok: true; file: string; rows: WorkbookRow[] } | { ok: false; failure: ImportFailure }
+
+/** The rows come in parts, so that whoever sells meanwhile waits for none of them; then what the whole reading came to. */
+export type FromReading = { rows: WorkbookRow[] } | { ok: true; file: string } | { ok: false; failure: ImportFailure }
+
+export type ReadWorkbook = (file: string, dropped: AbortSignal) => Promise<WorkbookRead>
+
+/** It lies beside this file, also where the program is installed and all of it is JavaScript. */
+const PROCESS = path.join(import.meta.dirname, `reading-process${path.extname(import.meta.filename)}`)
+const FAILED = 1
+
+export const readWorkbook: ReadWorkbook = (file, dropped) =>
+  new Promise((resolve, reject) => {
+    dropped.throwIfAborted()
+    const reading = fork(PROCESS, [file], { serialization: 'advanced', execArgv: ['--title=Corvessa workbook'] })
+    const stop = () => void reading.kill('SIGKILL')
+    dropped.addEventListener('abort', stop)
+    const rows: WorkbookRow[] = []
+    reading.on('message', (said: FromReading) => {
+      if ('rows' in said) rows.push(...said.rows)
+      else resolve(said.ok ? { ...said, rows } : said)
+    })
+    reading.once('error', reject)
+    // What it said last arrives before this.
+    reading.once('close', code => {
+      dropped.removeEventListener('abort', stop)
+      if (dropped.aborted || code === FAILED) reject(new Error(`The reading of a workbook ended with ${code}.`))
+      else resolve({ ok: false, failure: 'tooBig' }) // it burst its memory
+    })
+  })

@@ -1,0 +1,162 @@
+/** A workbook's rows while the user looks through them: what each shall be, and which of them a list shows. */
+import { DomainError, type ImportOutcome, type OpeningImportMatch, type WorkbookRow } from '@corvessa/domain-core'
+import { cellText, rowNameKey } from '@corvessa/domain-core/rules'
+import {
+  IMPORT_FILTERS,
+  IMPORT_SORTS,
+  type ImportChoice,
+  type ImportFilter,
+  type ImportPhase,
+  type ImportRowsQuestion,
+  type ImportRowView,
+  type ImportSort,
+  isImportable,
+  isUnconfirmed,
+} from '../../shared/opening-import.ts'
+import { t } from '../../shared/texts/index.ts'
+
+export interface ReviewRow {
+  row: WorkbookRow
+  match: OpeningImportMatch
+  choice: ImportChoice | null
+  outcome: ImportOutcome | null
+}
+
+const PAGE_ROWS = 50
+const PAGE_ROWS_MAX = 200
+
+const candidateOf = ({ match }: ReviewRow, productId: string) =>
+  match.candidates.find(candidate => candidate.productId === productId)
+
+export const goesIn = (row: ReviewRow): boolean =>
+  isImportable(row) && !isUnconfirmed(row) && row.choice?.kind !== 'skip'
+
+/** What the row is until somebody says otherwise. */
+export const firstChoice = ({ status, candidates, existingLocal }: OpeningImportMatch): ImportChoice | null => {
+  const [likeliest] = candidates
+  if (status === 'matched' && likeliest) return productChoice(likeliest.productId, likeliest.packLevel)
+  return status === 'new' && existingLocal === null ? { kind: 'new' } : null
+}
+
+const productChoice = (productId: string, packLevel: string | null | undefined): ImportChoice =>
+  packLevel ? { kind: 'product', productId, packLevel } : { kind: 'product', productId }
+
+const isIn: Record<ImportFilter, (row: ReviewRow, phase: ImportPhase) => boolean> = {
+  all: () => true,
+  toConfirm: isUnconfirmed,
+  matched: ({ match }) => match.status === 'matched',
+  new: ({ match }) => match.status === 'new',
+  problems: row => !isImportable(row),
+  imported: ({ outcome }) => outcome?.outcome === 'imported',
+  notImported: ({ outcome }, phase) => phase === 'done' && outcome?.outcome !== 'imported',
+}
+
+export const countRows = (rows: readonly ReviewRow[], phase: ImportPhase): Record<ImportFilter, number> => {
+  const count = (filter: ImportFilter) => rows.reduce((sum, row) => sum + (isIn[filter](row, phase) ? 1 : 0), 0)
+  return {
+    all: rows.length,
+    toConfirm: count('toConfirm'),
+    matched: count('matched'),
+    new: count('new'),
+    problems: count('problems'),
+    imported: count('imported'),
+    notImported: count('notImported'),
+  }
+}
+
+export const viewOf = ({ row, match, choice, outcome }: ReviewRow): ImportRowView => ({
+  row: row.row,
+  match,
+  cells: { name: cellText(row.name), pack: cellText(row.pack), quantity: cellText(row.quantity) },
+  choice,
+  outcome,
+})
+
+const searchText = ({ row, match: { candidates } }: ReviewRow): string =>
+  [row.row, cellText(row.name), cellText(row.batch), candidates[0]?.name, candidates[0]?.strength]
+    .join(' ')
+    .toLowerCase()
+
+const collator = new Intl.Collator('en')
+
+const inOrder: Record<ImportSort, (rows: readonly ReviewRow[]) => readonly ReviewRow[]> = {
+  row: rows => rows,
+  name: rows =>
+    rows
+      .map(row => ({ row, name: cellText(row.row.name) ?? '' }))
+      .sort((a, b) => collator.compare(a.name, b.name) || a.row.row.row - b.row.row.row)
+      .map(({ row }) => row),
+  leastSure: rows => rows.toSorted((a, b) => sureness(a) - sureness(b) || a.row.row - b.row.row),
+}
+
+const sureness = ({ match }: ReviewRow): number => match.candidates[0]?.confidence ?? -1
+
+/** What comes from the page is of any kind. */
+export const pageOf = (rows: readonly ReviewRow[], phase: ImportPhase, question: ImportRowsQuestion) => {
+  const filter = IMPORT_FILTERS.find(known => known === question.filter) ?? 'all'
+  const sort = IMPORT_SORTS.find(known => known === question.sort) ?? 'row'
+  const words = typeof question.text === 'string' ? question.text.toLowerCase().split(/\s+/).filter(Boolean) : []
+  const isFound = (row: ReviewRow) => {
+    if (!isIn[filter](row, phase)) return false
+    if (words.length === 0) return true
+    const text = searchText(row)
+    return words.every(word => text.includes(word))
+  }
+  const found = inOrder[sort](rows.filter(isFound))
+  const from = Math.max(Math.trunc(Number(question.after ?? 0)), 0) || 0
+  const limit = Math.min(Math.max(Math.trunc(Number(question.limit)) || PAGE_ROWS, 1), PAGE_ROWS_MAX)
+  const end = from + limit
+  return {
+    rows: found.slice(from, end).map(viewOf),
+    next: end < found.length ? String(end) : null,
+    total: found.length,
+  }
+}
+
+/**
+ * Makes the row what the user says, and with it the other rows of its name that nobody has settled yet. They take the
+ * product, never the pack: 3 boxes and 4 strips stay that. Answers how many of them are settled by it.
+ */
+export const choose = (rows: readonly ReviewRow[], chosen: ReviewRow, choice: ImportChoice): number => {
+  requireOffered(chosen, choice)
+  const alike = isUnconfirmed(chosen)
+    ? rows.filter(
+        row =>
+          row !== chosen &&
+          isUnconfirmed(row) &&
+          row.match.status === chosen.match.status &&
+          rowNameKey(row.row.name) === rowNameKey(chosen.row.name),
+      )
+    : []
+  chosen.choice = choice
+  for (const row of alike) row.choice = sameFor(row, chosen, choice) ?? row.choice
+  return alike.filter(row => !isUnconfirmed(row)).length
+}
+
+const requireOffered = (row: ReviewRow, choice: ImportChoice): void => {
+  if (choice.kind === 'product') {
+    const candidate = candidateOf(row, choice.productId)
+    const { packLevel } = choice
+    if (!candidate || candidate.counted) throw cantChoose()
+    if (packLevel !== undefined && !candidate.packLevels.some(({ name }) => name === packLevel)) throw cantChoose()
+  } else if (choice.kind === 'new' && choice.another !== true && row.match.existingLocal !== null) {
+    throw new DomainError('invalidImport', t('import.error.addAnother'))
+  }
+}
+
+/** Null where the other row isn't offered the same. */
+const sameFor = (row: ReviewRow, chosen: ReviewRow, choice: ImportChoice): ImportChoice | null => {
+  if (choice.kind === 'new') return choice.another || row.match.existingLocal === null ? choice : null
+  if (choice.kind === 'skip') return choice
+  const candidate = candidateOf(row, choice.productId)
+  if (!candidate) return null
+  // Two rows that write their pack alike mean the same one, also where neither writes any.
+  const saysTheSame = packWritten(row) === packWritten(chosen)
+  return productChoice(choice.productId, candidate.packLevel ?? (saysTheSame ? choice.packLevel : null))
+}
+
+const packWritten = ({ row }: ReviewRow): string => `${rowNameKey(row.pack)}|${cellText(row.unitsPerPack) ?? ''}`
+
+export const isChoosable = (row: ReviewRow | undefined): row is ReviewRow => row !== undefined && isImportable(row)
+
+export const cantChoose = () => new DomainError('invalidImport', t('import.error.cantChoose'))
