@@ -9,6 +9,7 @@
  *
  * It keeps its records to itself: whoever runs it twice at once gives each a TMPDIR of its own.
  */
+import type { WorkbookRow } from '@corvessa/domain-core'
 import {
   ABC_BASES,
   ABC_CLASSES,
@@ -76,6 +77,12 @@ const DAY_MS = 86_400_000
 
 /** Nothing, one and two letters, a receipt's number whole and begun, common words, and what is nowhere. */
 const TEXTS = ['', 'p', 'pa', 'ax-000123', 'ax-00', 'kofi boateng', 'para', '0', 'nosuch']
+
+/** As many rows as whoever imports a workbook asks for at once. */
+const workbookOf = async (db: PharmacyPc['db']): Promise<WorkbookRow[]> => {
+  const products = await db.selectFrom('catalogue_products').select(['name', 'strength']).limit(50).execute()
+  return products.map(({ name, strength }, row) => ({ row: row + 1, name: `${name} ${strength}`, quantity: 1 }))
+}
 
 const questionsOn = async ({ core, db, clock }: PharmacyPc): Promise<EveryQuestion> => {
   /** Of the things in a column, the one with the most rows. */
@@ -147,6 +154,7 @@ const questionsOn = async ({ core, db, clock }: PharmacyPc): Promise<EveryQuesti
     batchCorrectionCheck: { batchId, batchNumber: ['PX9'], expiry: ['2028-01'] },
     countItems: { text, filter: COUNT_ITEM_FILTERS, sort: COUNT_ITEM_SORTS },
     countProgress: {},
+    openingImportMatches: { file: [''], rows: [await workbookOf(db)] },
     stockCounts: { text, filter: STOCK_COUNT_FILTERS, order },
     stockCount: { countId },
     stockCountInProgress: {},

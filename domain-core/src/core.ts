@@ -89,6 +89,7 @@ import { openStockCounts } from './stock/counts/stock-counts.ts'
 import { openDeliveries } from './stock/deliveries.ts'
 import { openExpiryChecks } from './stock/expiry/expiry-checks.ts'
 import { openExpiryLists } from './stock/expiry/expiry-lists.ts'
+import { openOpeningImport } from './stock/opening-import/opening-import.ts'
 import { openPurchaseOrders } from './stock/orders/purchase-orders.ts'
 import { openReorderLevels } from './stock/orders/reorder-levels.ts'
 import { openStockAdjustments } from './stock/stock-adjustments.ts'
@@ -168,6 +169,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const stockCounts = openStockCounts({ ...deps, ...acting, ...stockItems })
   const countApprovals = openCountApprovals({ ...deps, ...acting, ...stockItems })
   const openingCounts = openOpeningCounts({ ...deps, ...acting, ...stockItems })
+  const openingImport = openOpeningImport({ ...deps, ...acting, ...products, ...openingCounts })
   const stockAdjustments = openStockAdjustments({ ...deps, ...acting })
   const expiryChecks = openExpiryChecks({ ...deps, ...acting, ...stockItems, today })
 
@@ -250,6 +252,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...stockCounts.commands,
     ...countApprovals.commands,
     ...openingCounts.commands,
+    ...openingImport.commands,
     ...stockAdjustments.commands,
     ...expiryChecks.commands,
     ...openReorderLevels(acting).commands,
@@ -285,6 +288,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...packLevelChanges.queries,
     ...productMerges.queries,
     ...batchDetails.queries,
+    ...openingImport.queries,
     ...openItemsToCount(acting).queries,
     ...openCountLists({ ...deps, ...acting }).queries,
     ...openCountLines(acting).queries,

@@ -48,8 +48,8 @@ export interface NewProduct extends Partial<RegulatoryAttributes> {
 export type AddLocalProductIn = (
   add: Add,
   actor: Actor,
-  product: Pick<NewProduct, 'name' | 'baseUnit' | 'packLevels'>,
-) => Promise<string>
+  product: { productId: string } & Pick<NewProduct, 'name' | 'baseUnit' | 'packLevels'>,
+) => Promise<void>
 
 const PACK_LEVEL_NAME_MAX = 100
 
@@ -59,8 +59,7 @@ export const openProductCommands = (deps: ProductCommandsDeps) => {
   const productHere = async (trx: Db, productId: unknown): Promise<ProductRecord> =>
     (await findProduct(trx, scope, productId)) ?? refuse('unknownProduct', `No Product ${productId}.`)
 
-  const addLocalProductIn: AddLocalProductIn = async (add, { staff }, { name, baseUnit, packLevels }) => {
-    const productId = ids.next()
+  const addLocalProductIn: AddLocalProductIn = async (add, { staff }, { productId, name, baseUnit, packLevels }) => {
     await add('localProductAdded', {
       ...NOTHING_SAID,
       productId,
@@ -70,7 +69,6 @@ export const openProductCommands = (deps: ProductCommandsDeps) => {
       packLevels: validatePackLevels(standardLevels(packLevels)),
       by: staff.staffMemberId,
     })
-    return productId
   }
 
   return {

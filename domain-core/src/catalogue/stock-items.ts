@@ -17,6 +17,7 @@ import { fields, type Is, isText, listOf, maybe } from '../projections/payload-f
 import { reorderLevelOf } from '../stock/orders/reorder-levels.ts'
 import { moveStock } from '../stock/stock-movements.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
+import { type Hasher, idMadeOf } from '../vocabulary/made-id.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { type ListedProduct, listedProduct, takeUpListed } from './master-catalogue/listed-products.ts'
@@ -127,7 +128,7 @@ export interface StockItemsDeps {
   db: Db
   scope: Scope
   ids: { next(): string }
-  hasher: { hash(text: string): string }
+  hasher: Hasher
   writeAs: WriteAs
 }
 
@@ -149,7 +150,7 @@ export const openStockItems = ({ db, scope, ids, hasher, writeAs }: StockItemsDe
       refuse('stockItemAlreadyExists', 'This Pharmacy already has a Stock Item for that Product.')
     }
     // PCs apart give it the same id, unless a broken one has given that to another product's.
-    const usual = stockItemIdOf(hasher, pharmacyId, productId)
+    const usual = idMadeOf(hasher, `stock-item|${pharmacyId}|${productId}`)
     const stockItemId = (await itemWithQuantity.first(trx, { id: usual, pharmacy: pharmacyId })) ? ids.next() : usual
     const listed = await listedProduct(trx, productId)
     // Without those in whose place a pharmacy's own addition is read, and may have been priced just now.
@@ -205,12 +206,6 @@ export const openStockItems = ({ db, scope, ids, hasher, writeAs }: StockItemsDe
     },
   }
 }
-
-/** Written as a UUID, as all ids are. */
-const stockItemIdOf = (hasher: StockItemsDeps['hasher'], pharmacyId: string, productId: string): string =>
-  hasher
-    .hash(`stock-item|${pharmacyId}|${productId}`)
-    .replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*$/, '$1-$2-8$3-8$4-$5')
 
 const noSuchItem = (stockItemId: unknown): never => refuse('unknownStockItem', `No Stock Item ${stockItemId}.`)
 

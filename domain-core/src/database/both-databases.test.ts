@@ -22,6 +22,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Core } from '../core.ts'
 import { type EveryQuestion, questionsOf } from '../every-question.ts'
 import { EXCEPTION_CATEGORIES } from '../oversight/exception-kinds.ts'
+import type { WorkbookRow } from '../stock/opening-import/import-records.ts'
 import {
   ABC_BASES,
   ABC_CLASSES,
@@ -77,6 +78,17 @@ import {
 } from '../vocabulary/lists.ts'
 
 const DAYS = [null, '2026-09-01', '2026-09-02']
+
+/** Known by a barcode, by name, misspelt, imported before, of the pharmacy's own, new, and unreadable. */
+const WORKBOOK: WorkbookRow[] = [
+  { row: 2, name: 'x', barcode: ghanaCatalogueFixture.products[0]!.barcodes[0]!.gtin, quantity: 1 },
+  { row: 3, name: 'Metronidazole 400 mg tabs', pack: 'strips', quantity: 2, expiry: '03/2027' },
+  { row: 4, name: 'Paracetmol', quantity: 2, price: 9 },
+  { row: 5, name: 'Éosine  Ɔ', pack: 'Boxes', unitsPerPack: 6, quantity: '1,000', price: 'GHS 45.50' },
+  { row: 6, name: 'ÉOSINE', pack: 'box', quantity: 0 },
+  { row: 7, name: 'Chairs \0 \ud800', quantity: 3 },
+  { row: 8, name: 'Soap', quantity: 'some' },
+]
 
 const questionsOn = async ({ core, db, people }: StaffedPc): Promise<EveryQuestion> => {
   const products = await core.query({ type: 'searchProducts', text: 'para' })
@@ -157,6 +169,7 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<EveryQuesti
     },
     countItems: { text: ['', 'para 500', 'ÉOS'], filter: COUNT_ITEM_FILTERS, sort: COUNT_ITEM_SORTS },
     countProgress: {},
+    openingImportMatches: { file: ['workbook', 'another'], rows: [WORKBOOK] },
     stockCounts: { text: ['', 'ama MENS', 'kofi'], filter: STOCK_COUNT_FILTERS, order: HISTORY_ORDERS },
     stockCount: { countId: counts.map(({ countId }) => countId) },
     stockCountInProgress: {},
@@ -428,6 +441,7 @@ const countStock = async (pc: StaffedPc, items: readonly { stockItemId: string }
   await core.execute({ type: 'finishStockCount', countId: await count() })
   await count()
 
+  await core.execute({ type: 'importOpeningStock', file: 'workbook', rows: [{ row: WORKBOOK[3]!, productId: null }] })
   const [{ stockItemId }] = await stockShelves(pc, ['Metro gel'], { quantity: 0 })
   await core.execute({ type: 'recordOpeningCount', stockItemId, batches: [{ parts: [{ quantity: 4 }] }] })
   const lines = ['2026-09-20', '2026-10-05', '2026-10-31'].map((expiry, at) => ({

@@ -15,33 +15,52 @@ export interface Named {
   strength: string | null
 }
 
-export interface CatalogueNames {
+export interface NamedForm extends Named {
+  form: string | null
+}
+
+export interface ArrangedNames {
   /** The products that have, for every word, one that begins with it: those first whose names begin as was typed. */
-  matching(words: readonly string[]): Named[]
+  matching(words: readonly string[]): NamedForm[]
+  /**
+   * For names that are written differently: the products that have the most of up to 200 words, and then those that lack
+   * one word more. Of each so many.
+   */
+  sharing(words: readonly string[], limit: number): Sharing
   /** The ids of the products of that name and strength, however they are spaced or capitalised. */
   named(product: Omit<Named, 'id'>): readonly string[]
+}
+
+export interface Sharing {
+  /** How many of the words the first have. */
+  most: number
+  first: NamedForm[]
+  second: NamedForm[]
 }
 
 /** By name, then strength: upper case before lower case, the same in every language. */
 export const byName = (a: Named, b: Named): number =>
   byCodeUnits(a.name, b.name) || byCodeUnits(a.strength ?? '', b.strength ?? '') || byCodeUnits(a.id, b.id)
 
-const allNames = prepared((db, _: object) => db.selectFrom('catalogue_products').select(['id', 'name', 'strength']))
+const allNames = prepared((db, _: object) =>
+  db.selectFrom('catalogue_products').select(['id', 'name', 'strength', 'form']),
+)
 
-const remembered = new WeakMap<DialectAdapter, { copy: string; names: CatalogueNames }>()
+const remembered = new WeakMap<DialectAdapter, { copy: string; names: ArrangedNames }>()
 
-export const catalogueNames = async (db: Db): Promise<CatalogueNames> => {
+export const catalogueNames = async (db: Db): Promise<ArrangedNames> => {
   const copy = await loadedCopy(db)
   const { adapter } = db.getExecutor()
   const held = remembered.get(adapter)
   if (held && held.copy === copy) return held.names
-  const names = arrange(await allNames(db, {}))
+  const names = arrangeNames(await allNames(db, {}))
   // A host that provides the catalogue may change it at any time, and no copy is loaded then.
   if (copy !== null) remembered.set(adapter, { copy, names })
   return names
 }
 
-const arrange = (products: Named[]): CatalogueNames => {
+/** Also for other products than the Master Catalogue's. The list is taken as it is, and put in order. */
+export const arrangeNames = (products: NamedForm[]): ArrangedNames => {
   const all = products.sort(byName)
   const wordsAt = all.map(productWordsOf)
   const placesByWord = new Map<string, number[]>()
@@ -54,7 +73,7 @@ const arrange = (products: Named[]): CatalogueNames => {
   }
   const sorted = [...placesByWord].sort(([a], [b]) => byCodeUnits(a, b))
   const comparable = ({ name, strength }: Omit<Named, 'id'>) => [name, strength ?? ''].map(comparableText).join('\n')
-  let sameNames: Map<string, Named[]> | undefined
+  let sameNames: Map<string, NamedForm[]> | undefined
 
   return {
     matching: words => {
@@ -65,14 +84,42 @@ const arrange = (products: Named[]): CatalogueNames => {
           for (const place of sorted[at]![1]) if (had[place] === nth) had[place] = nth + 1
         }
       }
-      const led: Named[][] = words.map(() => [])
-      const others: Named[] = []
+      const led: NamedForm[][] = words.map(() => [])
+      const others: NamedForm[] = []
       for (let place = 0; place < all.length; place++) {
         if (had[place] !== words.length) continue
         const list = led[words.length - wordsLed(wordsAt[place]!, words)] ?? others
         list.push(all[place]!)
       }
       return [...led, others].flat()
+    },
+    sharing: (words, limit) => {
+      const had = new Uint8Array(all.length)
+      /** The last word that each product was found to have, counted from 1. */
+      const last = new Uint8Array(all.length)
+      let most = 0
+      for (const [at, beginning] of words.entries()) {
+        for (let from = firstFrom(sorted, beginning); sorted[from]?.[0].startsWith(beginning); from++) {
+          for (const place of sorted[from]![1]) {
+            if (last[place] === at + 1) continue
+            last[place] = at + 1
+            if (++had[place]! > most) most++
+          }
+        }
+      }
+      const having = (count: number): NamedForm[] => {
+        const found: NamedForm[] = []
+        if (count === 0) return found
+        for (
+          let place = had.indexOf(count);
+          place >= 0 && found.length < limit;
+          place = had.indexOf(count, place + 1)
+        ) {
+          found.push(all[place]!)
+        }
+        return found
+      }
+      return { most, first: having(most), second: having(most - 1) }
     },
     named: product => {
       sameNames ??= Map.groupBy(all, comparable)

@@ -16,7 +16,10 @@ export const IMPORT_COLUMNS = [
 ] as const
 export type ImportColumn = (typeof IMPORT_COLUMNS)[number]
 
-/** A date comes as text: "YYYY-MM-DD", or "YYYY-MM" where the sheet shows no day. */
+/**
+ * A date comes as text: "YYYY-MM-DD", or "YYYY-MM" where the sheet shows no day. A cell that shows an error comes as that text,
+ * such as "#N/A", and a date that no calendar has, or that is shown without its year, as whatever the sheet shows.
+ */
 export type WorkbookCell = string | number | boolean | null
 
 /** `row` is its number in the sheet, from 1. A column that the sheet lacks is absent. */

@@ -1,0 +1,167 @@
+/**
+ * What each row of a workbook may be, before anybody looks at it. A barcode that scans here settles the product; otherwise
+ * the row's name is compared with those of all products.
+ */
+import { productByBarcode } from '../../catalogue/barcodes.ts'
+import { samePackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
+import { type ProductMatch, readMatches } from '../../catalogue/products.ts'
+import { textsIn } from '../../database/dialect.ts'
+import { asOfOneMoment } from '../../database/one-moment.ts'
+import { prepared } from '../../database/prepared.ts'
+import type { Db } from '../../database/tables.ts'
+import type { RequireActor } from '../../people/actor.ts'
+import { refuse } from '../../vocabulary/refusal.ts'
+import type { Scope } from '../../vocabulary/scope.ts'
+import { existingLocalFor, packLevelFor } from './import-packs.ts'
+import type { ImportRowRead, MatchCandidate, OpeningImportMatch, WorkbookRow } from './import-records.ts'
+import { type RowReading, readImportRow } from './import-rows.ts'
+import { checkedRows, importedRows, localByName, requireImporter } from './known-rows.ts'
+import { openLikelyProducts } from './likely-products.ts'
+
+const ROWS_MAX = 1000
+/** Below it a row is taken for something new. */
+const UNSURE_CONFIDENCE = 50
+const SURE_CONFIDENCE = 90
+/** By how much the likeliest must lead the next. */
+const SURE_MARGIN = 10
+
+export interface ImportMatchesDeps {
+  db: Db
+  scope: Scope
+  countryPack: { currency: { minorUnitsPerMajorUnit: number } }
+  requireActor: RequireActor
+}
+
+export const openImportMatches = ({ db, scope, countryPack, requireActor }: ImportMatchesDeps) => {
+  const { likelyProducts } = openLikelyProducts(scope)
+  const { minorUnitsPerMajorUnit } = countryPack.currency
+
+  const matchesOf = async (db: Db, file: string, rows: readonly WorkbookRow[]): Promise<OpeningImportMatch[]> => {
+    const imported = await importedRows(db, scope, file, rows)
+    const readings = rows.map(row => readImportRow(row, minorUnitsPerMajorUnit))
+    const reads = readings.flatMap(({ read }) => (read ? [read] : []))
+    const scanned = await packsScanned(db, scope, reads)
+    const byName = reads.filter(({ barcode }) => barcode === null || !scanned.has(barcode))
+    const likely = await likelyProducts(db, new Set(byName.map(({ name }) => name)))
+    const found = [...scanned.values(), ...[...likely.values()].flat()].map(({ productId }) => productId)
+    const products = await readMatches(db, scope, found)
+    const counted = await countedAmong(db, products.values())
+    const own = await localByName(db, scope, reads)
+
+    const candidate = (productId: string, confidence: number, packOf: (product: ProductMatch) => string | null) => {
+      const product = products.get(productId)
+      if (!product) return []
+      const { source, name, strength, form, baseUnit, packLevels, stockItem } = product
+      return [
+        {
+          productId,
+          source,
+          name,
+          strength: strength ?? '',
+          form: form ?? '',
+          baseUnit,
+          packLevels,
+          confidence,
+          packLevel: packOf(product),
+          stocked: stockItem !== null,
+          counted: stockItem !== null && counted.has(stockItem.stockItemId),
+        } satisfies MatchCandidate,
+      ]
+    }
+    const candidatesOf = (read: ImportRowRead): Pick<OpeningImportMatch, 'by' | 'candidates'> => {
+      const pack = read.barcode === null ? undefined : scanned.get(read.barcode)
+      const candidates = pack
+        ? candidate(pack.productId, 100, ({ packLevels }) => packScanned(read, packLevels, pack))
+        : (likely.get(read.name) ?? []).flatMap(({ productId, confidence }) =>
+            candidate(productId, confidence, ({ packLevels }) => packLevelFor(read, packLevels)),
+          )
+      return { by: candidates.length === 0 ? null : pack ? 'barcode' : 'name', candidates }
+    }
+
+    return rows.map(({ row }, at) => {
+      const reading = readings[at]!
+      const { read } = reading
+      const matched = read ? candidatesOf(read) : { by: null, candidates: [] }
+      return {
+        row,
+        read,
+        ...matched,
+        existingLocal: read && (existingLocalFor(own, read)?.productId ?? null),
+        ...statusOf(reading, matched, imported.has(row)),
+      }
+    })
+  }
+
+  return {
+    /** Whoever sells waits for as long as a query takes: its asker cuts the rows by time, not by their number. */
+    openingImportMatches: async (asked: { file: string; rows: WorkbookRow[] }): Promise<OpeningImportMatch[]> => {
+      await requireImporter(db, requireActor)
+      if (!Array.isArray(asked.rows)) refuse('invalidImport', "Send the workbook's rows.")
+      const rows = checkedRows(asked.rows, ROWS_MAX)
+      const file = typeof asked.file === 'string' ? asked.file : ''
+      return asOfOneMoment(db, db => matchesOf(db, file, rows))
+    },
+  }
+}
+
+const statusOf = (
+  reading: RowReading,
+  { by, candidates }: Pick<OpeningImportMatch, 'by' | 'candidates'>,
+  wasImported: boolean,
+): Pick<OpeningImportMatch, 'status' | 'problem' | 'problemValue'> => {
+  if (!reading.read) return { status: 'invalid', problem: reading.problem, problemValue: reading.value }
+  const plain = { problem: null, problemValue: null }
+  if (wasImported) return { status: 'imported', problem: 'imported', problemValue: null }
+  const [first, second] = candidates
+  if (!first || first.confidence < UNSURE_CONFIDENCE) return { status: 'new', ...plain }
+  const leads = !second || first.confidence - second.confidence >= SURE_MARGIN
+  const isSure = by === 'barcode' || (first.confidence >= SURE_CONFIDENCE && leads)
+  if (isSure && first.counted) return { status: 'counted', problem: 'counted', problemValue: null }
+  if (first.packLevel === null) return { status: 'unsure', problem: 'pickPack', problemValue: null }
+  if (reading.warning) return { status: 'unsure', problem: 'badBarcode', problemValue: reading.warning.value }
+  return { status: isSure ? 'matched' : 'unsure', ...plain }
+}
+
+interface PackScanned {
+  productId: string
+  packLevel: string
+  /** The pack holds another number here than its barcode was printed or linked for. */
+  sizesDiffer: boolean
+}
+
+/** What each of the rows' barcodes stands for at this pharmacy's till. */
+const packsScanned = async (
+  db: Db,
+  scope: Scope,
+  reads: readonly ImportRowRead[],
+): Promise<Map<string, PackScanned>> => {
+  const packs = new Map<string, PackScanned>()
+  for (const barcode of new Set(reads.map(read => read.barcode))) {
+    const scanned = await productByBarcode(db, scope, barcode)
+    if (barcode === null || !scanned) continue
+    const sizesDiffer = 'sizesDiffer' in scanned
+    const { product, packLevel } = sizesDiffer ? scanned.sizesDiffer : scanned
+    packs.set(barcode, { productId: product.productId, packLevel, sizesDiffer })
+  }
+  return packs
+}
+
+/** A pack whose size isn't what its barcode says is asked for: nobody can tell which of the two was counted. */
+const packScanned = (
+  read: ImportRowRead,
+  packLevels: MatchCandidate['packLevels'],
+  { packLevel, sizesDiffer }: PackScanned,
+): string | null => {
+  const counted = packLevelFor(read, packLevels, packLevel)
+  return counted !== null && sizesDiffer && samePackLevel(counted, packLevel) ? null : counted
+}
+
+const countedItems = prepared((db, p: { items: string }) =>
+  db.selectFrom('counted_stock_items').select('stock_item_id').where('stock_item_id', 'in', textsIn(db, p.items)),
+)
+
+/** The stock items among the products' that were counted. */
+const countedAmong = async (db: Db, products: Iterable<ProductMatch>): Promise<Set<string>> => {
+  const items = [...products].flatMap(({ stockItem }) => (stockItem ? [stockItem.stockItemId] : []))
+  return new Set((await countedItems(db, { items: JSON.stringify(items) })).map(row => row.stock_item_id))
+}

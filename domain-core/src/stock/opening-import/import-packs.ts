@@ -1,0 +1,47 @@
+/** Which of a product's packs a row counts. */
+import { type PackLevel, samePackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
+import { rowNameKey } from './cell-text.ts'
+import type { ImportRowRead } from './import-records.ts'
+import { unlessError } from './import-rows.ts'
+
+/** A pack's name without its plural "s". */
+const packKey = (name: string): string => name.trim().toLowerCase().replace(/e?s$/, '')
+
+type PackRead = Pick<ImportRowRead, 'pack' | 'unitsPerPack'>
+
+/** The name of the level, or null where that isn't clear. What the row says goes before what its barcode stands for. */
+export const packLevelFor = (
+  { pack, unitsPerPack }: PackRead,
+  packLevels: readonly PackLevel[],
+  barcodePack: string | null = null,
+): string | null => {
+  const only = (levels: readonly PackLevel[]) => (levels.length === 1 ? levels[0]!.name : null)
+  if (pack === null) return barcodePack ?? only(packLevels)
+  const key = packKey(pack)
+  const named = packLevels.find(({ name }) => packKey(name) === key)
+  return named?.name ?? only(packLevels.filter(({ baseUnits }) => baseUnits === unitsPerPack))
+}
+
+/** The pack in which a product of the pharmacy's own is counted. */
+export const newPackName = ({ pack, unit }: Pick<ImportRowRead, 'pack' | 'unit'>): string =>
+  unlessError(pack) ?? unit ?? 'unit'
+
+export interface OwnProduct {
+  productId: string
+  packLevels: readonly PackLevel[]
+}
+
+/** The own product that a row's new one would repeat, with its pack: one of that name that has the pack already. */
+export const existingLocalFor = (
+  byName: ReadonlyMap<string, readonly OwnProduct[]>,
+  read: Pick<ImportRowRead, 'name' | 'pack' | 'unit' | 'unitsPerPack'>,
+): { productId: string; packLevel: string } | null => {
+  const wanted = newPackName(read)
+  for (const { productId, packLevels } of byName.get(rowNameKey(read.name)) ?? []) {
+    const level = packLevels.find(
+      ({ name, baseUnits }) => samePackLevel(name, wanted) && (read.unitsPerPack ?? baseUnits) === baseUnits,
+    )
+    if (level) return { productId, packLevel: level.name }
+  }
+  return null
+}

@@ -1,0 +1,107 @@
+/** What both the matching and the importing of a workbook's rows ask. */
+import { readProducts } from '../../catalogue/products.ts'
+import { textsIn } from '../../database/dialect.ts'
+import { prepared } from '../../database/prepared.ts'
+import type { Db } from '../../database/tables.ts'
+import type { Actor, RequireActor } from '../../people/actor.ts'
+import { isRecord, isWholeNumber } from '../../vocabulary/checks.ts'
+import { refuse } from '../../vocabulary/refusal.ts'
+import type { Scope } from '../../vocabulary/scope.ts'
+import { rowNameKey } from './cell-text.ts'
+import type { OwnProduct } from './import-packs.ts'
+import type { ImportRowRead, WorkbookRow } from './import-records.ts'
+
+/** Opening stock is counted, and what isn't stocked yet is stocked with it: that takes both rights. */
+export const STOCKS = 'editStockItems'
+
+export const refuseUnlessCounts = ({ permissions }: Actor): void => {
+  if (!permissions.has('receiveStock')) refuse('notPermitted', "You don't have permission to do that.")
+}
+
+export const requireImporter = async (db: Db, requireActor: RequireActor): Promise<void> =>
+  refuseUnlessCounts(await requireActor(db, STOCKS))
+
+/** No sheet has more. */
+const LAST_ROW = 1_048_576
+
+const isRow = (row: unknown): row is WorkbookRow => isRecord(row) && isWholeNumber(row.row, 1) && row.row <= LAST_ROW
+
+export const checkedRows = (rows: readonly unknown[], most: number): WorkbookRow[] => {
+  if (rows.length > most) refuse('invalidImport', `Send at most ${most} rows at a time.`)
+  return rows.map(row => (isRow(row) ? row : refuse('invalidImport', 'Each row needs its number.')))
+}
+
+const rowsImported = prepared((db, p: { pharmacy: string; file: string; from: number; to: number }) =>
+  db
+    .selectFrom('opening_import_rows as imported')
+    .innerJoin('stock_items as item', 'item.id', 'imported.stock_item_id')
+    .select('imported.row')
+    .where('imported.file', '=', p.file)
+    .where('imported.row', '>=', p.from)
+    .where('imported.row', '<=', p.to)
+    .where('item.pharmacy_id', '=', p.pharmacy),
+)
+
+/** Those of the workbook's rows that were imported before, at whichever of the pharmacy's PCs. */
+export const importedRows = async (
+  db: Db,
+  { pharmacyId: pharmacy }: Scope,
+  file: string,
+  rows: readonly WorkbookRow[],
+): Promise<Set<number>> => {
+  const { from, to } = rows.reduce(
+    (span, { row }) => ({ from: Math.min(span.from, row), to: Math.max(span.to, row) }),
+    { from: LAST_ROW, to: 0 },
+  )
+  return new Set((await rowsImported(db, { pharmacy, file, from, to })).map(({ row }) => row))
+}
+
+const ownCalled = prepared((db, p: { business: string; names: string }) =>
+  db
+    .selectFrom('products')
+    .select(['id', 'name', 'strength'])
+    .where(({ fn }) => fn('lower', ['name']), 'in', textsIn(db, p.names))
+    .where('business_id', '=', p.business)
+    .orderBy('id'),
+)
+
+/** Of how many words a strength is that stands at the end of a row's name. */
+const STRENGTH_WORDS = 6
+
+/** What the name alone may be, where a strength follows it. */
+const namesWithin = (key: string): string[] => {
+  const names = [key]
+  for (let words = 0, end = key.lastIndexOf(' '); end > 0 && words < STRENGTH_WORDS; words++) {
+    names.push(key.slice(0, end))
+    end = key.lastIndexOf(' ', end - 1)
+  }
+  return names
+}
+
+/** The business's own products by their names, and by name and strength together, as rows are keyed. */
+export const localByName = async (
+  db: Db,
+  scope: Scope,
+  reads: readonly Pick<ImportRowRead, 'name'>[],
+): Promise<Map<string, OwnProduct[]>> => {
+  const keys = new Set(reads.map(({ name }) => rowNameKey(name)))
+  if (keys.size === 0) return new Map()
+  const names = JSON.stringify([...new Set([...keys].flatMap(namesWithin))])
+  const rows = await ownCalled(db, { business: scope.businessId, names })
+  const products = await readProducts(
+    db,
+    scope,
+    rows.map(({ id }) => id),
+  )
+  const byName = new Map<string, OwnProduct[]>()
+  for (const { id, name, strength } of rows) {
+    const product = products.get(id)
+    for (const key of new Set([rowNameKey(name), rowNameKey([name, strength].filter(Boolean).join(' '))])) {
+      if (!product || !keys.has(key)) continue
+      const held = byName.get(key)
+      if (held) held.push(product)
+      else byName.set(key, [product])
+    }
+  }
+  return byName
+}

@@ -1,0 +1,135 @@
+/**
+ * Which products a name in a workbook may mean. The catalogue's names are asked where the search holds them, and those of
+ * the business's own products beside them.
+ */
+
+import {
+  type ArrangedNames,
+  arrangeNames,
+  catalogueNames,
+  type NamedForm,
+} from '../../catalogue/master-catalogue/catalogue-names.ts'
+import { mergedHere } from '../../catalogue/merges/followed-merges.ts'
+import { hiddenTwinsAmong } from '../../catalogue/merges/waiting-twins.ts'
+import { keptAnswer } from '../../database/noted-changes.ts'
+import { prepared } from '../../database/prepared.ts'
+import type { Db } from '../../database/tables.ts'
+import { byCodeUnits } from '../../log/position.ts'
+import type { Scope } from '../../vocabulary/scope.ts'
+import { type NameTerms, nameConfidence, nameWords } from './name-likeness.ts'
+
+export interface LikelyProduct {
+  productId: string
+  /** 0 to 100. */
+  confidence: number
+}
+
+const NAME_LOOKED_AT = 200
+const SCORED = 200
+/** What is less likely isn't shown. */
+const LEAST_CONFIDENCE = 30
+const SHOWN = 5
+/** Of two that are one product here only one stays. */
+const KEPT = 2 * SHOWN
+
+const SHORTEST_TERM = 2
+/** A misspelt word is looked for by its beginning. */
+const SHORTEST_MISSPELT = 5
+const BEGINNING = 4
+
+const ownNames = prepared((db, p: { business: string }) =>
+  db.selectFrom('products').select(['id', 'name', 'strength', 'form']).where('business_id', '=', p.business),
+)
+
+interface Scored extends LikelyProduct {
+  displayName: string
+}
+
+const likeliestFirst = (a: Scored, b: Scored): number =>
+  b.confidence - a.confidence || byCodeUnits(a.displayName, b.displayName) || byCodeUnits(a.productId, b.productId)
+
+export const openLikelyProducts = (scope: Scope) => {
+  const keptOwnNames = keptAnswer<ArrangedNames>()
+  const terms = new WeakMap<NamedForm, NameTerms>()
+
+  const termsOf = (product: NamedForm): NameTerms => {
+    const known = terms.get(product)
+    if (known) return known
+    const { name, strength, form } = product
+    const made = nameWords([name, strength, form].filter(Boolean).join(' '))
+    terms.set(product, made)
+    return made
+  }
+
+  const likeliest = (lists: readonly ArrangedNames[], name: string): Scored[] => {
+    const row = nameWords(name)
+    const scored: Scored[] = []
+    for (const product of productsSharing(lists, row)) {
+      const confidence = nameConfidence(row, termsOf(product))
+      if (confidence < LEAST_CONFIDENCE) continue
+      const displayName = [product.name, product.strength].filter(Boolean).join(' ')
+      scored.push({ productId: product.id, confidence, displayName })
+    }
+    return scored.sort(likeliestFirst).slice(0, KEPT)
+  }
+
+  return {
+    /** For each of the names at most five, the likeliest first: each as the search shows it in this pharmacy. */
+    likelyProducts: async (db: Db, names: ReadonlySet<string>): Promise<Map<string, LikelyProduct[]>> => {
+      if (names.size === 0) return new Map()
+      const own = await keptOwnNames(db, { tables: ['products'] }, async () =>
+        arrangeNames(await ownNames(db, { business: scope.businessId })),
+      )
+      const lists = [await catalogueNames(db), own]
+      const found = new Map([...names].map(name => [name, likeliest(lists, name.slice(0, NAME_LOOKED_AT))]))
+      const standing = await standingHere(
+        db,
+        scope,
+        [...found.values()].flatMap(products => products.map(({ productId }) => productId)),
+      )
+      return new Map(
+        [...found].map(([name, products]) => {
+          const confidences = new Map<string, number>()
+          for (const { productId, confidence } of products) {
+            const here = standing(productId)
+            if (!confidences.has(here)) confidences.set(here, confidence)
+          }
+          const shown = [...confidences].slice(0, SHOWN)
+          return [name, shown.map(([productId, confidence]) => ({ productId, confidence }))]
+        }),
+      )
+    },
+  }
+}
+
+/** Those that have the most of the name's words and strengths, or all of them but one. */
+const productsSharing = (lists: readonly ArrangedNames[], { words, strengths }: NameTerms): NamedForm[] => {
+  const having = (wanted: readonly string[]): NamedForm[] => {
+    const found = lists.map(names => names.sharing(wanted, SCORED))
+    const most = Math.max(...found.map(sharing => sharing.most))
+    return found.flatMap(({ most: had, first, second }) =>
+      (had === most ? [...first, ...second] : had === most - 1 ? first : []).slice(0, SCORED),
+    )
+  }
+  const found = having([...words.filter(word => word.length >= SHORTEST_TERM), ...strengths])
+  if (found.length > 0) return found
+  const beginnings = words.filter(word => word.length >= SHORTEST_MISSPELT).map(word => word.slice(0, BEGINNING))
+  return having([...new Set(beginnings)])
+}
+
+/**
+ * Which product stands for each of these in this pharmacy: its own where the catalogue's copy of it waits for a merge, and the
+ * catalogue's where it was merged.
+ */
+export const standingHere = async (
+  db: Db,
+  scope: Scope,
+  productIds: readonly string[],
+): Promise<(productId: string) => string> => {
+  const hidden = await hiddenTwinsAmong(db, scope, productIds)
+  const merged = await mergedHere(db, scope.pharmacyId, productIds)
+  return productId => {
+    const merge = merged.get(productId)
+    return hidden.get(productId) ?? (merge?.listed ? merge.productId : productId)
+  }
+}

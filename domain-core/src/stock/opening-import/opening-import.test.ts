@@ -1,0 +1,202 @@
+import { type CatalogueProduct, ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
+import { exchange, gtinOf, openStaffedPcs, type StaffedPc, stockShelves } from '@corvessa/testing'
+import { beforeEach, expect, test } from 'vitest'
+import type { ImportDecision, WorkbookRow } from './import-records.ts'
+
+let pc: StaffedPc
+let other: StaffedPc
+
+beforeEach(async () => {
+  ;[pc, other] = await openStaffedPcs('a', 'b')
+  for (const { core } of [pc, other]) await core.loadMasterCatalogue(ghanaCatalogueFixture)
+  return () => Promise.all([pc.close(), other.close()])
+})
+
+const listed = (name: string): CatalogueProduct =>
+  ghanaCatalogueFixture.products.find(product => product.name === name)!
+
+const FILE = 'f1'
+
+const match = async ({ core }: StaffedPc, cells: Partial<WorkbookRow>[], file = FILE) =>
+  core.query({
+    type: 'openingImportMatches',
+    file,
+    rows: cells.map((row, at) => ({ row: at + 2, quantity: 1, ...row })),
+  })
+
+/** Rows without a decision are products of the pharmacy's own. */
+const take = async ({ core }: StaffedPc, rows: (Partial<WorkbookRow> & Partial<ImportDecision>)[], file = FILE) => {
+  const decisions = rows.map(({ productId = null, packLevel, addAnother, ...cells }, at) => ({
+    row: { row: at + 2, quantity: 1, ...(cells as Partial<WorkbookRow>) },
+    productId,
+    ...(packLevel !== undefined && { packLevel }),
+    ...(addAnother !== undefined && { addAnother }),
+  }))
+  return (await core.execute({ type: 'importOpeningStock', file, rows: decisions })).rows
+}
+
+const ownProducts = async ({ db }: StaffedPc) =>
+  db.selectFrom('products').select(['name', 'base_unit', 'pack_levels']).orderBy('name').execute()
+
+const held = async ({ db }: StaffedPc) =>
+  (await db.selectFrom('stock_item_quantities').select('quantity').orderBy('quantity').execute()).map(
+    ({ quantity }) => quantity,
+  )
+
+test('a row is matched by its barcode, by its name, or taken for something new', async () => {
+  const { productId, barcodes } = listed('Paracetamol')
+  const { gtin, packLevel } = barcodes[0]!
+  const rows = await match(pc, [
+    { name: 'anything', barcode: gtin },
+    { name: 'Paracetamol 500mg tabs', pack: 'Strips' },
+    { name: 'Paracetmol 500mg', pack: 'strip' },
+    { name: 'Paracetamol 500mg tablets', pack: 'pallet' },
+    { name: 'Paracetamol 500mg tablets', pack: 'strip', barcode: '123' },
+    { name: 'Garden chair', barcode: gtinOf(7) },
+    { name: 'Garden chair', quantity: 'two' },
+  ])
+  expect(
+    rows.map(({ row, by, candidates: [first], status, problem, problemValue }) => [
+      row,
+      by,
+      first?.productId === productId ? `${first.confidence} ${first.packLevel}` : (first ?? null),
+      status,
+      problem,
+      problemValue,
+    ]),
+  ).toEqual([
+    [2, 'barcode', `100 ${packLevel}`, 'matched', null, null],
+    [3, 'name', '100 strip', 'matched', null, null],
+    [4, 'name', '75 strip', 'unsure', null, null],
+    [5, 'name', '100 null', 'unsure', 'pickPack', null],
+    [6, 'name', '100 strip', 'unsure', 'badBarcode', '123'],
+    [7, null, null, 'new', null, null],
+    [8, null, null, 'invalid', 'badQuantity', 'two'],
+  ])
+})
+
+test("a product is matched as the search shows it: the pharmacy's own until it is merged, then the catalogue's", async () => {
+  const { productId, name, strength, form, baseUnit } = listed('Ibuprofen')
+  const packLevels = [{ name: 'strip', baseUnits: 12 }]
+  const local = await pc.core.execute({ type: 'addLocalProduct', name, strength, form, baseUnit, packLevels })
+  const prices = [{ packLevel: 'strip', price: 500 }]
+  const { stockItemId } = await pc.core.execute({ type: 'addStockItem', ...local, prices })
+  await pc.core.execute({ type: 'linkBarcode', ...local, packLevel: 'strip', gtin: gtinOf(8) })
+  const printed = listed('Ibuprofen').barcodes.find(({ packLevel }) => packLevel === 'strip')!.gtin
+  const rows = [
+    { name: `${name} ${strength}`, pack: 'strip' },
+    { name: 'x', barcode: gtinOf(8) },
+    // It was printed for a strip of another size.
+    { name: 'x', barcode: printed },
+  ]
+  const found = async () =>
+    (await match(pc, rows)).map(({ candidates, status }) => [
+      candidates.map(candidate => candidate.productId),
+      candidates[0]!.stocked,
+      status,
+    ])
+  const as = (id: string) => [
+    [[id], true, 'matched'],
+    [[id], true, 'matched'],
+    [[id], true, 'unsure'],
+  ]
+  expect(await found()).toEqual(as(local.productId))
+  // Chosen before the other was known, it is still counted once.
+  await pc.core.execute({ type: 'mergeProduct', stockItemId, productId })
+  expect(await found()).toEqual(as(productId))
+  const [outcome] = await take(pc, [{ name: 'x', productId: local.productId, packLevel: 'strip', quantity: 2 }])
+  expect(outcome).toMatchObject({ outcome: 'imported', productId, newProduct: false })
+  expect(await held(pc)).toEqual([24])
+})
+
+test('the rows of one name become one product, each in its own pack', async () => {
+  const name = 'Shea butter  soap'
+  const outcomes = await take(pc, [
+    { name, pack: 'Boxes', unitsPerPack: 12, unit: 'bar', quantity: 2, price: 90, batch: 'B1', expiry: '03/2027' },
+    { name: 'shea BUTTER soap', pack: 'bar', quantity: 5, cost: 4 },
+    { name, pack: 'box', unitsPerPack: 10 },
+    { name, pack: 'box', unitsPerPack: 12, quantity: 1 },
+    { name: 'Chair', quantity: 3 },
+  ])
+  expect(outcomes.map(({ row, outcome, problem, newProduct }) => [row, outcome, problem, newProduct])).toEqual([
+    [2, 'imported', null, true],
+    [3, 'imported', null, true],
+    [4, 'refused', 'packClash', false],
+    [5, 'imported', null, true],
+    [6, 'refused', 'needsPrice', false],
+  ])
+  const packLevels = [
+    { name: 'box', baseUnits: 12 },
+    { name: 'bar', baseUnits: 1 },
+  ]
+  expect(await ownProducts(pc)).toEqual([
+    { name: 'Shea butter soap', base_unit: 'bar', pack_levels: JSON.stringify(packLevels) },
+  ])
+  expect(await held(pc)).toEqual([41])
+
+  const again = await match(pc, [{ name, pack: 'box' }, { name: 'Chair' }])
+  expect(again.map(({ status }) => status)).toEqual(['imported', 'imported'])
+})
+
+test('one workbook counts once, at whichever PCs it is imported', async () => {
+  const rows = [
+    { name: 'Shea soap', pack: 'box', unitsPerPack: 12, quantity: 2, price: 90 },
+    {
+      name: 'Paracetamol 500mg',
+      productId: listed('Paracetamol').productId,
+      packLevel: 'strip',
+      quantity: 3,
+      price: 5,
+    },
+  ]
+  const [soap] = await take(pc, rows)
+  expect(await take(other, rows)).toMatchObject([{ outcome: 'imported', productId: soap!.productId }, {}])
+  await exchange(pc, other)
+  for (const { core, ...here } of [pc, other]) {
+    expect(await ownProducts({ core, ...here })).toHaveLength(1)
+    expect(await held({ core, ...here })).toEqual([24, 30])
+    expect(await take({ core, ...here }, rows)).toMatchObject([{ problem: 'imported' }, { problem: 'imported' }])
+  }
+  // Another file, of which nobody knows that it says the same.
+  expect(await match(pc, rows, 'f2')).toMatchObject([{ status: 'counted' }, { status: 'counted' }])
+  expect(await take(pc, rows, 'f2')).toMatchObject([{ problem: 'counted' }, { problem: 'counted' }])
+  const [another] = await take(pc, [{ ...rows[0], addAnother: true }], 'f2')
+  expect(another).toMatchObject({ outcome: 'imported', newProduct: true })
+  expect(await ownProducts(pc)).toHaveLength(2)
+})
+
+test('a product that is refused keeps no other from going in', async () => {
+  const refused = { name: 'Chair', price: 9, batch: 'x'.repeat(50) }
+  const outcomes = await take(pc, [refused, { name: 'Soap', price: 9 }, { ...refused, batch: 'B2' }])
+  const problem = { outcome: 'refused', problem: 'refused', detail: expect.stringContaining('at most 40 characters') }
+  expect(outcomes).toMatchObject([problem, { outcome: 'imported' }, problem])
+  expect(await take(pc, [refused])).toMatchObject([problem])
+  expect((await ownProducts(pc)).map(({ name }) => name)).toEqual(['Soap'])
+})
+
+test('who may not both stock and count things imports nothing', async () => {
+  await stockShelves(pc, ['Soap'])
+  await pc.signIn('seller')
+  await expect(match(pc, [])).rejects.toMatchObject({ code: 'notPermitted' })
+  await expect(take(pc, [{ name: 'Chair', price: 1 }])).rejects.toMatchObject({ code: 'notPermitted' })
+  await pc.signIn('storekeeper')
+  expect(await take(pc, [{ name: 'Chair', price: 1 }])).toMatchObject([{ outcome: 'imported' }])
+  await pc.core.execute({ type: 'signOut' })
+  await expect(take(pc, [{ name: 'Table', price: 1 }])).rejects.toMatchObject({ code: 'notSignedIn' })
+})
+
+test.each([
+  [{ file: '' }, 'Say which workbook this is.'],
+  [{ rows: {} }, 'Send the rows to import.'],
+  [{ rows: Array(20_001).fill({}) }, 'Send at most 20000 rows at a time.'],
+  [{ rows: [{ row: { row: 0.5 }, productId: null }] }, 'Each row needs its number.'],
+  [{ rows: [{ row: { row: 1 } }] }, "Name each row's Product, or none."],
+  [
+    { rows: [{ row: { row: 1 }, productId: null, addAnother: 1 }] },
+    'Say whether to add another Product, or leave it out.',
+  ],
+  [{ rows: Array(2).fill({ row: { row: 1 }, productId: null }) }, 'Each row comes once.'],
+])('of %o nothing is imported', async (asked, sentence) => {
+  const command = { type: 'importOpeningStock', file: FILE, rows: [], ...asked } as const
+  await expect(pc.core.execute(command as never)).rejects.toThrow(sentence)
+})
