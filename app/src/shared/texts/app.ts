@@ -3,5 +3,4 @@ import type { Family } from './family.ts'
 export const app = {
   'app.name': 'Corvessa',
   'app.replaceFile': '{name} is there already. Replace it?',
-  'app.coming': 'This comes with a later update.',
 } as const satisfies Family<'app'>

@@ -15,6 +15,7 @@ interface ChoiceProps<Value extends string> {
 interface ChipGroupProps<Value extends string> extends ChoiceProps<Value> {
   label: string
   countOf?: (value: Value) => number | undefined
+  disabled?: boolean
 }
 
 /** One of a few, all in sight. */
@@ -24,6 +25,7 @@ export const ChipGroup = <Value extends string>({
   values,
   labelOf,
   countOf,
+  disabled,
   onChange,
 }: ChipGroupProps<Value>) => {
   const group = useRef<HTMLDivElement>(null)
@@ -42,7 +44,14 @@ export const ChipGroup = <Value extends string>({
       {values.map(one => {
         const count = countOf?.(one)
         return (
-          <button key={one} type="button" className="chip" aria-pressed={one === value} onClick={() => onChange(one)}>
+          <button
+            key={one}
+            type="button"
+            className="chip"
+            aria-pressed={one === value}
+            disabled={disabled}
+            onClick={() => onChange(one)}
+          >
             {one === value && <Icon name="check" size={16} />}
             {labelOf(one)}
             {count !== undefined && <span className="figures">{formatCount(count)}</span>}

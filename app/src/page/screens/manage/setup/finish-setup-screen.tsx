@@ -60,12 +60,12 @@ const Checklist = ({ facts, onOpen }: { facts: SetupFacts; onOpen: (item: SetupI
   const items = setupChecklist(facts)
   const next = items.find(({ done }) => !done)
   return (
-    <ol className="list setup-items">
+    <ol className="list tasks">
       {items.map((item, at) => {
         const name = t(`setup.fin.item.${item.id}`)
         return (
-          <li key={item.id} className={item.done ? 'setup-done' : undefined}>
-            <span className="setup-mark" aria-hidden="true">
+          <li key={item.id} className={item.done ? 'is-done' : undefined}>
+            <span className="task-mark" aria-hidden="true">
               {item.done ? <Icon name="check" size={16} /> : at + 1}
             </span>
             <div>

@@ -1,0 +1,90 @@
+import { useState } from 'react'
+import type { ImportState } from '../../../../shared/opening-import.ts'
+import { t } from '../../../../shared/texts/index.ts'
+import { formatCount } from '../../../kit/formats/days.ts'
+import { ConfirmDrawer } from '../../../kit/inputs/dialogs.tsx'
+import { Icon } from '../../../kit/inputs/icon.tsx'
+import { ImportProgress } from './import-progress.tsx'
+import type { useOpeningImport } from './use-opening-import.ts'
+
+interface ImportFootProps {
+  state: ImportState
+  opening: ReturnType<typeof useOpeningImport>
+  /** What was just settled together. */
+  said: string | null
+}
+
+/** What the whole workbook comes to, and the step that it leads to. */
+export const ImportFoot = ({ state, opening: { busy, run }, said }: ImportFootProps) => {
+  const { phase, counts, unconfirmed, toImport } = state
+  /** What follows once the review has been given up. */
+  const [leaving, askToLeave] = useState<'closeImport' | 'chooseWorkbook' | null>(null)
+
+  if (phase === 'importing') {
+    return (
+      <footer className="screen-foot">
+        <ImportProgress state={state} />
+      </footer>
+    )
+  }
+
+  const done = phase === 'done'
+  const leave = (next: 'closeImport' | 'chooseWorkbook') => (done ? run(next) : askToLeave(next))
+  return (
+    <footer className="screen-foot">
+      <div className="says">
+        <p role="status">
+          <b>{summaryText(state)}</b>
+        </p>
+        {said && (
+          <p className="done" role="status">
+            <Icon name="check" size={16} />
+            {said}
+          </p>
+        )}
+      </div>
+      {!done && (
+        <button type="button" className="button button-quiet" disabled={busy} onClick={() => leave('closeImport')}>
+          {t('import.putAway')}
+        </button>
+      )}
+      <button type="button" className="button" disabled={busy} onClick={() => leave('chooseWorkbook')}>
+        {t('import.chooseAnother')}
+      </button>
+      {done ? (
+        <button type="button" className="button button-go" disabled={busy} onClick={() => leave('closeImport')}>
+          {t('import.finish')}
+        </button>
+      ) : (
+        <button
+          type="button"
+          className="button button-go"
+          disabled={busy || unconfirmed > 0 || toImport === 0}
+          onClick={() => run('runImport')}
+        >
+          {toImport === 1 ? t('import.runOne') : t('import.run', { count: formatCount(toImport) })}
+        </button>
+      )}
+      {leaving && (
+        <ConfirmDrawer
+          title={t('import.leave.title')}
+          body={t('import.leave.body', { count: formatCount(counts.all) })}
+          confirmLabel={t(leaving === 'closeImport' ? 'import.leave.close' : 'import.leave.another')}
+          cancelLabel={t('import.leave.keep')}
+          onConfirm={() => {
+            askToLeave(null)
+            run(leaving)
+          }}
+          onCancel={() => askToLeave(null)}
+        />
+      )}
+    </footer>
+  )
+}
+
+const summaryText = ({ phase, unconfirmed, toImport }: ImportState): string => {
+  if (phase === 'done') return t('import.bar.done')
+  if (unconfirmed === 1) return t('import.bar.toConfirmOne')
+  if (unconfirmed > 1) return t('import.bar.toConfirm', { count: formatCount(unconfirmed) })
+  return toImport === 1 ? t('import.bar.readyOne') : t('import.bar.ready', { count: formatCount(toImport) })
+}

@@ -1,0 +1,209 @@
+import { countedUnit } from '@corvessa/domain-core/rules'
+import { type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { chosenPack, type ImportChoice, type ImportRowView, isImportable } from '../../../../shared/opening-import.ts'
+import { t } from '../../../../shared/texts/index.ts'
+import { formatCount } from '../../../kit/formats/days.ts'
+import { nameAndStrength } from '../../../kit/formats/labels.ts'
+import { ConfirmDrawer } from '../../../kit/inputs/dialogs.tsx'
+import { Icon } from '../../../kit/inputs/icon.tsx'
+import { ErrorLine } from '../../../kit/inputs/notice.tsx'
+import { isSecondPress } from '../../../kit/keys/double-presses.ts'
+import { useWindowKeys } from '../../../kit/keys/use-window-keys.ts'
+import { ChipGroup } from '../../../kit/lists/chips.tsx'
+import { type Candidate, chosenCandidate, factsText, faultText, rowName, rowTag, warningText } from './import-words.ts'
+
+interface ImportRowDetailProps {
+  row: ImportRowView
+  done: boolean
+  /** Nothing can be chosen before the review, nor once it is over. */
+  mayChoose: boolean
+  busy: boolean
+  problem: string | null
+  onChoose: (choice: ImportChoice) => void
+}
+
+/** One row of the workbook: what it was read as, and what it shall be. */
+export const ImportRowDetail = ({ row, done, mayChoose, busy, problem, onChoose }: ImportRowDetailProps) => {
+  const { match } = row
+  const tag = rowTag(row, done)
+  const fault = faultText(row)
+  const warning = warningText(row)
+  const place = useRef<HTMLDivElement>(null)
+  useOwnPresses(place)
+  return (
+    <div ref={place} className="side-body" data-decides-rows>
+      <header className="import-row-head">
+        <p>
+          <span className="help">{t('import.rowTitle', { row: formatCount(row.row) })}</span>
+          <span className={`tag ${tag.look}`}>{tag.text}</span>
+        </p>
+        <h1>{rowName(row)}</h1>
+        {match.read && <p className="help">{factsText(match.read)}</p>}
+      </header>
+      <section className="part import-choosing">
+        {fault && (
+          <p className="import-fault">
+            <Icon name="alert" size={16} />
+            {fault}
+          </p>
+        )}
+        {warning && <p className="warning">{warning}</p>}
+        {isImportable(row) && <ProductChoice {...{ row, mayChoose, busy, onChoose }} />}
+        {problem && <ErrorLine>{problem}</ErrorLine>}
+      </section>
+    </div>
+  )
+}
+
+/** A key that was pressed before anybody can have read what stands here was meant for what stood there before. */
+const useOwnPresses = (place: RefObject<HTMLElement | null>) => {
+  const [shownAt] = useState(() => performance.now())
+  useWindowKeys(event => {
+    const presses = event.key === 'Enter' || event.key === ' '
+    const here = event.target instanceof Node && place.current?.contains(event.target)
+    if (presses && here && isSecondPress(event, shownAt)) event.preventDefault()
+  })
+}
+
+type ProductChoiceProps = Pick<ImportRowDetailProps, 'row' | 'mayChoose' | 'busy' | 'onChoose'>
+
+const ProductChoice = ({ row, mayChoose, busy, onChoose }: ProductChoiceProps) => {
+  const { match, choice } = row
+  const { candidates, existingLocal, read } = match
+  const [asking, ask] = useState(false)
+  const chosen = chosenCandidate(row)
+  const local = candidates.find(({ productId }) => productId === existingLocal)
+  const localName = local ? nameAndStrength(local) : (read?.name ?? row.cells.name ?? '')
+  // A button that is disabled while it works would lose the focus.
+  const shared = { type: 'button', className: 'row', 'aria-disabled': busy } as const
+  const soldHere = chosen ? chosen.stocked : choice?.kind !== 'new'
+
+  return (
+    <>
+      <h2>{questionText(match)}</h2>
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see */}
+      <div className="list import-choices" role="group" aria-label={t('import.whichProduct')}>
+        {candidates.map(candidate => (
+          <button
+            key={candidate.productId}
+            {...shared}
+            aria-pressed={candidate === chosen}
+            disabled={!mayChoose || candidate.counted}
+            // Again, it would forget the pack that was picked since.
+            onClick={() => candidate !== chosen && onChoose(productChoice(candidate))}
+          >
+            <span className="two-lines">
+              <b>{[nameAndStrength(candidate), candidate.form].filter(Boolean).join(' ')}</b>
+              <span className="help">{candidateLine(candidate, match.by)}</span>
+            </span>
+            {candidate === chosen && <Icon name="check" />}
+            <i className="import-sureness" style={{ width: `${candidate.confidence}%` }} />
+          </button>
+        ))}
+        <button
+          {...shared}
+          aria-pressed={choice?.kind === 'new'}
+          disabled={!mayChoose}
+          onClick={() => (existingLocal ? ask(true) : onChoose({ kind: 'new' }))}
+        >
+          <span className="two-lines">
+            <b>{t(existingLocal ? 'import.choice.another' : 'import.choice.new')}</b>
+            <span className="help">
+              {existingLocal ? t('import.choice.anotherHint', { name: localName }) : t('import.choice.newHint')}
+            </span>
+          </span>
+          {choice?.kind === 'new' && <Icon name="check" />}
+        </button>
+        <button
+          {...shared}
+          aria-pressed={choice?.kind === 'skip'}
+          disabled={!mayChoose}
+          onClick={() => onChoose({ kind: 'skip' })}
+        >
+          <b>{t('import.choice.skip')}</b>
+          {choice?.kind === 'skip' && <Icon name="check" />}
+        </button>
+      </div>
+      {chosen && (
+        <PackChoice
+          key={chosen.productId}
+          candidate={chosen}
+          pack={chosenPack(row)}
+          disabled={!mayChoose}
+          onPick={packLevel => onChoose({ ...productChoice(chosen), packLevel })}
+        />
+      )}
+      {!soldHere && read?.price === null && <p className="warning">{t('import.needsPriceHint')}</p>}
+      {asking && (
+        <ConfirmDrawer
+          tone="proceed"
+          title={t('import.another.title', { name: localName })}
+          body={t('import.another.body', { name: localName })}
+          confirmLabel={t('import.another.confirm')}
+          cancelLabel={t('import.another.keep')}
+          onConfirm={() => {
+            ask(false)
+            onChoose({ kind: 'new', another: true })
+          }}
+          onCancel={() => ask(false)}
+        />
+      )}
+    </>
+  )
+}
+
+const questionText = ({ by, candidates }: ImportRowView['match']): string => {
+  if (by === 'barcode') return t('import.foundByBarcode')
+  return t(candidates.length > 0 ? 'import.whichProduct' : 'import.noMatch')
+}
+
+const productChoice = ({ productId, packLevel }: Candidate) => ({
+  kind: 'product' as const,
+  productId,
+  ...(packLevel !== null && { packLevel }),
+})
+
+const candidateLine = ({ confidence, source, counted, stocked }: Candidate, by: ImportRowView['match']['by']): string =>
+  [
+    by === 'barcode' ? t('import.byBarcode') : t('import.sure', { percent: confidence }),
+    source === 'local' && t('import.ourProduct'),
+    t(counted ? 'import.countedAlready' : stocked ? 'import.stocked' : 'import.notStocked'),
+  ]
+    .filter(Boolean)
+    .join(t('list.separator'))
+
+interface PackChoiceProps {
+  candidate: Candidate
+  pack: string | null
+  disabled: boolean
+  onPick: (packLevel: string) => void
+}
+
+/** Whoever has just chosen a product without a pack goes on here. */
+const PackChoice = ({ candidate: { packLevels, baseUnit }, pack, disabled, onPick }: PackChoiceProps) => {
+  const place = useRef<HTMLDivElement>(null)
+  useOwnPresses(place)
+  const [missing] = useState(pack === null)
+  useLayoutEffect(() => {
+    const pressed = document.activeElement?.closest('.import-choices')
+    if (missing && pressed && place.current?.parentElement?.contains(pressed)) {
+      place.current.querySelector('button')?.focus()
+    }
+  }, [missing])
+  return (
+    <div ref={place} className="import-packs">
+      <h2>{t('import.whichPack')}</h2>
+      <ChipGroup
+        label={t('import.whichPack')}
+        value={pack ?? ''}
+        values={packLevels.map(({ name }) => name)}
+        labelOf={name => {
+          const units = packLevels.find(level => level.name === name)?.baseUnits ?? 1
+          return t('import.packOf', { pack: name, units: formatCount(units), unit: countedUnit(baseUnit, units) })
+        }}
+        disabled={disabled}
+        onChange={onPick}
+      />
+    </div>
+  )
+}

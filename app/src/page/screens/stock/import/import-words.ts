@@ -1,0 +1,101 @@
+/** What a workbook's row is called, and what there is to say about it. */
+import { type ImportRowView, isImportable, isUnconfirmed } from '../../../../shared/opening-import.ts'
+import { t } from '../../../../shared/texts/index.ts'
+import { formatCount, formatDay, formatMonth } from '../../../kit/formats/days.ts'
+import { nameAndStrength } from '../../../kit/formats/labels.ts'
+import { formatLocalMoney } from '../../../kit/formats/money.ts'
+
+type Match = ImportRowView['match']
+export type Candidate = Match['candidates'][number]
+
+export const rowName = ({ cells }: ImportRowView): string => cells.name ?? t('import.noName')
+
+/** The product that was chosen for the row. */
+export const chosenCandidate = ({ match, choice }: ImportRowView): Candidate | null =>
+  match.candidates.find(({ productId }) => choice?.kind === 'product' && productId === choice.productId) ?? null
+
+/** What the row is by now: every row that still waits for somebody reads alike, and none that is settled does. */
+const statusOf = (row: ImportRowView) => {
+  const { match, choice } = row
+  if (!isImportable(row)) return match.status
+  if (choice === null || isUnconfirmed(row)) return 'unsure'
+  if (choice.kind === 'skip') return 'skipped'
+  if (choice.kind === 'new') return 'new'
+  const asMatched = match.status === 'matched' && choice.productId === match.candidates[0]?.productId
+  return asMatched ? 'matched' : 'confirmed'
+}
+
+const STATUS_LOOKS = {
+  matched: 'tag-good',
+  confirmed: 'tag-good',
+  unsure: 'tag-warn',
+  new: 'tag-line',
+  invalid: 'tag-bad',
+  counted: '',
+  imported: '',
+  skipped: '',
+} as const
+
+export const rowTag = (row: ImportRowView, done: boolean): { text: string; look: string } => {
+  if (row.outcome?.outcome === 'imported') return { text: t('import.outcome.imported'), look: 'tag-good' }
+  if (row.outcome || done) return { text: t('import.outcome.refused'), look: 'tag-bad' }
+  const status = statusOf(row)
+  return { text: t(`import.status.${status}`), look: STATUS_LOOKS[status] }
+}
+
+/** What the row shall be; null where nobody has said. */
+const choiceText = (row: ImportRowView): string | null => {
+  const { choice } = row
+  if (choice?.kind === 'skip') return t('import.choice.skip')
+  if (choice?.kind === 'new') return t(choice.another ? 'import.choice.another' : 'import.choice.new')
+  const chosen = chosenCandidate(row)
+  return chosen && nameAndStrength(chosen)
+}
+
+/** Under its name in the list. */
+export const rowLine = (row: ImportRowView): string => {
+  const { quantity, pack } = row.cells
+  const counted = quantity === null ? null : [quantity, pack].filter(Boolean).join(' ')
+  return [choiceText(row), counted].filter(Boolean).join(t('list.separator'))
+}
+
+/** What was read in the row's cells. */
+export const factsText = ({
+  quantity,
+  pack,
+  batchNumber,
+  expiry,
+  costPerPack,
+  price,
+}: NonNullable<Match['read']>): string =>
+  [
+    t('import.fact.quantity', { quantity: formatCount(quantity), pack: pack ?? '' }).trim(),
+    batchNumber !== null && t('import.fact.batch', { batch: batchNumber }),
+    expiry === null
+      ? t('import.fact.noExpiry')
+      : t('import.fact.expiry', { expiry: expiry.length === 7 ? formatMonth(expiry) : formatDay(expiry) }),
+    costPerPack === null ? t('import.fact.noCost') : t('import.fact.cost', { cost: formatLocalMoney(costPerPack) }),
+    price !== null && t('import.fact.price', { price: formatLocalMoney(price) }),
+  ]
+    .filter(Boolean)
+    .join(t('list.separator'))
+
+type Problem = NonNullable<Match['problem'] | NonNullable<ImportRowView['outcome']>['problem']>
+
+const problemText = (problem: Problem, value: string | null): string =>
+  t(`import.problem.${problem === 'badBarcode' ? 'badBarcodeSetAside' : problem}`, { value: value ?? '' })
+
+/** Why the row isn't imported. */
+export const faultText = (row: ImportRowView): string | null => {
+  const { match, outcome } = row
+  if (outcome?.problem) return outcome.detail ?? problemText(outcome.problem, match.problemValue)
+  return match.problem && !isImportable(row) ? problemText(match.problem, match.problemValue) : null
+}
+
+/** Why somebody has to look at it, until they have. */
+export const warningText = (row: ImportRowView): string | null => {
+  const { match, choice } = row
+  if (!isUnconfirmed(row)) return null
+  const problem = choice === null ? match.problem : 'pickPack'
+  return problem && problemText(problem, match.problemValue)
+}
