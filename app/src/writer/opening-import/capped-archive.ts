@@ -73,7 +73,7 @@ const zip64Size = (extra: Buffer): number | null => {
 }
 
 /** What the archive says that it unpacks to; null where it doesn't. */
-export const listedSize = (bytes: Buffer): number | null => {
+const listedSize = (bytes: Buffer): number | null => {
   let total = 0
   try {
     for (const { size, extra } of listedIn(bytes)) {

@@ -30,15 +30,28 @@ const KNOWN_FORMATS: Readonly<Record<number, Shown>> = {
 }
 
 export const withPlainCells = (entries: readonly ArchiveEntry[]): ArchiveEntry[] => {
-  // Latin-1 keeps every byte as it is, and all that is looked for is ASCII.
-  const textOf = (name: string) => entries.find(entry => entry.name === name)?.data.toString('latin1') ?? ''
-  const shown = datesShown(textOf('xl/styles.xml'))
-  const epoch = /\bdate1904\s*=\s*["'](1|true)["']/.test(textOf('xl/workbook.xml')) ? EPOCH_1904 : EPOCH
+  const [workbook, styles] = ['xl/workbook.xml', STYLES].map(name => {
+    const entry = entries.find(entry => entry.name === name)
+    return entry ? textOf(entry) : ''
+  })
+  const shown = datesShown(styles!)
+  const epoch = /\bdate1904\s*=\s*["'](1|true)["']/.test(workbook!) ? EPOCH_1904 : EPOCH
   return entries.map(entry => {
-    if (!/^xl\/worksheets\/[^/]+\.xml$/.test(entry.name)) return entry
-    return { name: entry.name, data: Buffer.from(plainSheet(entry.data.toString('latin1'), shown, epoch), 'latin1') }
+    const { name } = entry
+    if (SHEET.test(name)) return { name, data: bytesOf(plainSheet(textOf(entry), shown, epoch)) }
+    // What is left to the reader is no date, whatever it would make of the formats.
+    if (name === STYLES)
+      return { name, data: bytesOf(styles!.replaceAll(/\snumFmtId\s*=\s*["']\d+["']/g, ' numFmtId="0"')) }
+    return entry
   })
 }
+
+const STYLES = 'xl/styles.xml'
+const SHEET = /^xl\/worksheets\/[^/]+\.xml$/
+
+/** Latin-1 keeps every byte as it is, and all that is looked for is ASCII. */
+const textOf = ({ data }: ArchiveEntry): string => data.toString('latin1')
+const bytesOf = (text: string): Buffer => Buffer.from(text, 'latin1')
 
 /** For each of the workbook's cell styles. */
 const datesShown = (styles: string): (Shown | null)[] => {
@@ -75,53 +88,41 @@ const shownBy = (formatCode: string): Shown | null => {
 
 const plainSheet = (xml: string, shown: readonly (Shown | null)[], epoch: number): string => {
   const prefix = /<(\w+:)?sheetData\b/.exec(xml)?.[1] ?? ''
-  const opening = new RegExp(`<${prefix}c(?=[\\s/>])[^>]*>`, 'g')
+  const opening = new RegExp(`<${prefix}c\\s[^>]*>`, 'g')
   const closing = `</${prefix}c>`
   const written = new RegExp(`<${prefix}v(?:\\s[^>]*)?>([^<]*)</${prefix}v>`)
-  const formula = `<${prefix}f`
-
-  /** What the cell holds instead of what stands there; null where that is right as it is. */
-  const plain = (type: string, style: string | undefined, inner: string): { type: string; value: string } | null => {
-    const value = written.exec(inner)?.[1]
-    // A formula that was never worked out has no value yet.
-    if (!value) return inner.includes(formula) ? { type: 'str', value: '' } : null
-    if (type === 'e') return { type: 'str', value }
-    if (type !== 'n' && type !== 'd') return null
-    const look = shown[Number(style ?? -1)] ?? (type === 'd' ? 'day' : null)
-    const day = type === 'd' ? Date.parse(value) / DAY_MS : Number(value) + epoch
-    if (Number.isNaN(day)) return null
-    return look ? { type: 'str', value: dateText(day, look) ?? value } : { type, value }
-  }
-
   const parts: string[] = []
   let from = 0
   for (let found = opening.exec(xml); found; found = opening.exec(xml)) {
     const [tag] = found
-    const start = opening.lastIndex
-    const isEmpty = tag.endsWith('/>') // it has a look, and nothing in it
-    const end = isEmpty ? start : xml.indexOf(closing, start)
-    if (end < 0) return xml // the reader finds it damaged
-    const style = STYLE.exec(tag)?.[1]
     const type = TYPE.exec(tag)?.[1] ?? 'n'
-    const said = isEmpty ? null : plain(type, style, xml.slice(start, end))
-    if (isEmpty) {
-      parts.push(xml.slice(from, found.index))
-      from = start
-    } else if (said) {
+    const look = shown[Number(STYLE.exec(tag)?.[1] ?? -1)] ?? (type === 'n' ? null : 'day')
+    if (!look || type === 's' || type === 'inlineStr' || tag.endsWith('/>')) continue
+    const end = xml.indexOf(closing, opening.lastIndex)
+    if (end < 0) return xml // the reader finds it damaged
+    const value = written.exec(xml.slice(opening.lastIndex, end))?.[1]
+    const text = value ? textShown(type, value, look, epoch) : '' // a formula that was never worked out has no value yet
+    if (text !== null) {
       const address = ADDRESS.exec(tag)?.[0] ?? ''
-      parts.push(xml.slice(from, found.index))
-      parts.push(`<${prefix}c${address} t="${said.type}"><${prefix}v>${said.value}</${prefix}v>`)
+      parts.push(xml.slice(from, found.index), `<${prefix}c${address} t="str"><${prefix}v>${text}</${prefix}v>`)
       from = end
     }
     opening.lastIndex = end
   }
-  parts.push(xml.slice(from))
-  return parts.join('')
+  return parts.join('') + xml.slice(from)
 }
 
 const ADDRESS = /\sr\s*=\s*["'][^"']*["']/
 const STYLE = /\ss\s*=\s*["'](\d+)["']/
 const TYPE = /\st\s*=\s*["'](\w+)["']/
+
+/** Null for a cell that the reader takes as it is, or finds damaged. */
+const textShown = (type: string, value: string, look: Shown, epoch: number): string | null => {
+  if (type === 'e') return value
+  if (type !== 'n' && type !== 'd') return null
+  const day = type === 'd' ? Date.parse(value) / DAY_MS : Number(value) + epoch
+  return Number.isNaN(day) ? null : (dateText(day, look) ?? value)
+}
 
 /** Null where there is no such date, or nobody can tell which one was meant. */
 const dateText = (day: number, shown: Shown): string | null => {

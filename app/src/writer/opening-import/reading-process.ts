@@ -9,7 +9,7 @@ import { IMPORT_BYTES_MAX } from '../../shared/opening-import.ts'
 import type { FromReading } from './read-workbook.ts'
 import { workbookRows } from './workbook-rows.ts'
 
-const MEMORY_MIB = 512
+const MEMORY_MIB = 384
 const ROWS_AT_ONCE = 250
 
 const read = async (file: string, say: (said: FromReading) => void): Promise<void> => {

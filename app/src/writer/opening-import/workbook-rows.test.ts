@@ -1,0 +1,192 @@
+/** Workbooks as people, spreadsheets and mischief make them. */
+import { deflateRawSync } from 'node:zlib'
+import { expect, test } from 'vitest'
+import writeExcelFile from 'write-excel-file/node'
+import { IMPORT_UNZIPPED_BYTES_MAX } from '../../shared/opening-import.ts'
+import { pack } from './capped-archive.ts'
+import { templateWorkbook } from './template-workbook.ts'
+import { workbookRows } from './workbook-rows.ts'
+
+type Cell = string | number | boolean | null
+
+const saved = (...sheets: { name?: string; rows: Cell[][] }[]): Promise<Buffer> =>
+  writeExcelFile(sheets.map(({ name, rows }, index) => ({ sheet: name ?? `Sheet${index + 1}`, data: rows }))).toBuffer()
+
+/** By the cell styles below. */
+const FORMATS = [
+  'General',
+  'mmm\\-yy',
+  'dd/mm/yyyy;@',
+  '[$GH₵-en-GH]#,##0.00',
+  '"days" 0',
+  'd\\-mmm',
+  '[h]:mm',
+  '[$-409]mm/yyyy',
+]
+const [, MONTH, DAY, CEDIS, DAYS, NO_YEAR, HOURS, MONTH_IN_ENGLISH] = FORMATS.keys()
+
+const XML = '<?xml version="1.0" encoding="UTF-8"?>'
+const RELATION = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+
+/** A workbook whose first sheet has these rows, as they stand in the file. */
+const written = (rows: string, { since1904 = false } = {}): Buffer =>
+  pack(
+    Object.entries({
+      'xl/workbook.xml': `${XML}<workbook xmlns:r="${RELATION}"><workbookPr date1904="${since1904 ? 1 : 0}"/><sheets><sheet name="Stock" sheetId="1" r:id="rId1"/></sheets></workbook>`,
+      'xl/_rels/workbook.xml.rels': `${XML}<Relationships><Relationship Id="rId1" Type="${RELATION}/worksheet" Target="worksheets/sheet1.xml"/><Relationship Id="rId2" Type="${RELATION}/styles" Target="styles.xml"/></Relationships>`,
+      'xl/styles.xml': `${XML}<styleSheet><numFmts>${FORMATS.map((code, index) => `<numFmt numFmtId="${164 + index}" formatCode="${code.replaceAll('"', '&quot;')}"/>`).join('')}</numFmts><cellXfs>${FORMATS.map((_, index) => `<xf numFmtId="${164 + index}"/>`).join('')}</cellXfs></styleSheet>`,
+      'xl/worksheets/sheet1.xml': `${XML}<worksheet><sheetData>${rows}</sheetData></worksheet>`,
+    }).map(([name, text]) => ({ name, data: Buffer.from(text) })),
+  )
+
+const text = (address: string, said: string) => `<c r="${address}" t="inlineStr"><is><t>${said}</t></is></c>`
+const TITLES = `<row r="1">${text('A1', 'Item')}${text('B1', 'Qty')}${text('C1', 'Expiry')}${text('D1', 'Cost')}</row>`
+
+test('the first sheet with titles is read, the template’s own before all others', async () => {
+  const titles = ['Name', 'Product', 'Qty.', 'Selling Price (GHS)', 'Lot No.']
+  const book = await saved(
+    {
+      name: 'Summary',
+      rows: [
+        ['Item', 'Quantity'],
+        ['Not this one', 1],
+      ],
+    },
+    {
+      name: 'opening stock',
+      rows: [
+        ['Stock of June'],
+        [],
+        [null, 'by Ama'],
+        titles,
+        ['Soap', 'x', 3, 4.5, '007'],
+        [],
+        ['', 'y', null, null, null],
+      ],
+    },
+  )
+  expect(await workbookRows(book)).toEqual({
+    ok: true,
+    rows: [
+      { row: 5, name: 'Soap', quantity: 3, price: 4.5, batch: '007' },
+      { row: 7, name: null, quantity: null, price: null, batch: null },
+    ],
+  })
+})
+
+test('the template is empty, and its titles are known again', async () => {
+  expect(await workbookRows(await templateWorkbook('GHS'))).toEqual({ ok: false, failure: 'empty' })
+})
+
+const dayNumber = (year: number, month: number, day: number, since = Date.UTC(1899, 11, 30)) =>
+  (Date.UTC(year, month - 1, day) - since) / 86_400_000
+const [march1, march27, march31] = [1, 27, 31].map(day => dayNumber(2027, 3, day))
+
+test.for<[what: string, cell: string, expiry: Cell]>([
+  ['a month, which a spreadsheet keeps as its first day', `<c r="C2" s="${MONTH}"><v>${march1}</v></c>`, '2027-03'],
+  ['a month in a language of its own', `<c r="C2" s="${MONTH_IN_ENGLISH}"><v>${march1}</v></c>`, '2027-03'],
+  ['a day', `<c r="C2" s="${DAY}"><v>${march31}</v></c>`, '2027-03-31'],
+  ['a day with its hour', `<c r="C2" s="${DAY}"><v>${march31! + 0.99}</v></c>`, '2027-03-31'],
+  ['“Mar 27”, which became a day of this year', `<c r="C2" s="${NO_YEAR}"><v>${march27}</v></c>`, '27-Mar'],
+  ['a date that no calendar has', `<c r="C2" s="${DAY}"><v>99999999</v></c>`, '99999999'],
+  ['a date before all dates', `<c r="C2" s="${DAY}"><v>-3</v></c>`, '-3'],
+  ['an hour', `<c r="C2" s="${HOURS}"><v>0.5</v></c>`, '0.5'],
+  ['a date as the file format has them too', '<c r="C2" t="d"><v>2027-03-31T00:00:00</v></c>', '2027-03-31'],
+  ['an amount', `<c r="C2" s="${CEDIS}"><v>1250.5</v></c>`, 1250.5],
+  ['a number with a word', `<c r="C2" s="${DAYS}"><v>12</v></c>`, 12],
+  ['a formula that gave a text', '<c r="C2" t="str"><f>A1</f><v>03/2027</v></c>', '03/2027'],
+  ['a formula that gave a number', '<c r="C2"><f>1+1</f><v>2</v></c>', 2],
+  ['a formula that gave no text', '<c r="C2" t="str"><f>A9&amp;""</f><v></v></c>', null],
+  ['a formula that was never worked out', '<c r="C2" t="str"><f>A1</f></c>', null],
+  ['an error', '<c r="C2" t="e"><f>A1/0</f><v>#DIV/0!</v></c>', '#DIV/0!'],
+  ['yes', '<c r="C2" t="b"><v>1</v></c>', true],
+  ['a look and nothing else', `<c r="C2" s="${DAY}"/>`, null],
+])('an expiry cell that holds %s', async ([, cell, expiry]) => {
+  const read = await workbookRows(
+    written(`${TITLES}<row r="2">${text('A2', 'Soap')}<c r="B2"><v>1</v></c>${cell}</row>`),
+  )
+  expect(read).toEqual({ ok: true, rows: [{ row: 2, name: 'Soap', quantity: 1, expiry, cost: null }] })
+})
+
+test('dates may count from 1904, and an error in a name leaves it empty', async () => {
+  const day = dayNumber(2027, 3, 31, Date.UTC(1904, 0, 1))
+  const row = `<row r="9"><c r="A9" t="e"><v>#N/A</v></c><c r="B9" t="e"><v>#REF!</v></c><c r="C9" s="${DAY}"><v>${day}</v></c></row>`
+  const read = await workbookRows(written(TITLES + row, { since1904: true }))
+  expect(read).toEqual({
+    ok: true,
+    rows: [{ row: 9, name: null, quantity: '#REF!', expiry: '2027-03-31', cost: null }],
+  })
+})
+
+const manyRows = (count: number) =>
+  Array.from({ length: count }, (_, index) => `<row r="${index + 2}"><c r="B${index + 2}"><v>1</v></c></row>`).join('')
+
+/** An archive with one packed file, which is said to be of another size. */
+const packed = (data: Buffer, saidSize: number, method = 8): Buffer => {
+  const archive = pack([{ name: 'xl/workbook.xml', data: deflateRawSync(data) }])
+  const listed = archive.indexOf('PK\x01\x02')
+  archive.writeUInt16LE(method, listed + 10)
+  archive.writeUInt32LE(saidSize, listed + 24)
+  return archive
+}
+const zeros = Buffer.alloc(IMPORT_UNZIPPED_BYTES_MAX + 1)
+
+test.for<[what: string, book: () => Buffer | Promise<Buffer>, comesTo: string]>([
+  [
+    'an older workbook, or one with a password',
+    () => Buffer.from('d0cf11e0a1b11ae1'.padEnd(2_000, '0'), 'hex'),
+    'notWorkbook',
+  ],
+  ['a list that was only renamed', () => Buffer.from('Item,Qty\nSoap,3\n'), 'notWorkbook'],
+  ['nothing', () => Buffer.alloc(0), 'notWorkbook'],
+  ['another archive', () => pack([{ name: 'photo.png', data: Buffer.from('PNG') }]), 'notWorkbook'],
+  ['half a workbook', async () => (await saved({ rows: [['Item', 'Qty']] })).subarray(0, 900), 'notWorkbook'],
+  ['a damaged cell', () => written(`${TITLES}<row r="2"><c r="A2" t="s"><v>77</v></c></row>`), 'notWorkbook'],
+  ['a cell without an end', () => written(`${TITLES}<row r="2"><c r="A2" t="e"><v>7</row>`), 'notWorkbook'],
+  ['a way of packing that nobody knows', () => packed(Buffer.from('x'), 1, 99), 'notWorkbook'],
+  ['a size that is too much', () => packed(zeros, zeros.length), 'tooBig'],
+  ['a size that is a lie', () => packed(zeros, 10), 'tooBig'],
+  [
+    'no titles',
+    () =>
+      saved({
+        rows: [
+          ['Product', 'Price'],
+          ['Soap', 3],
+        ],
+      }),
+    'noHeader',
+  ],
+  [
+    'titles in row 21',
+    () => saved({ rows: [...Array.from({ length: 20 }, () => []), ['Item', 'Qty'], ['a', 1]] }),
+    'noHeader',
+  ],
+  [
+    'titles and nothing else',
+    () =>
+      saved(
+        { rows: [['Item', 'Qty']] },
+        {
+          rows: [
+            ['Item', 'Qty'],
+            ['Soap', 3],
+          ],
+        },
+      ),
+    'empty',
+  ],
+  ['20,000 rows', () => written(TITLES + manyRows(20_000)), '20000'],
+  ['20,001 rows', () => written(TITLES + manyRows(20_001)), 'tooMany'],
+])('a workbook with %s', async ([, book, comesTo]) => {
+  const read = await workbookRows(await book())
+  expect(read.ok ? String(read.rows.length) : read.failure).toBe(comesTo)
+})
+
+test('one long text in many cells is too big', async () => {
+  const long = 'x'.repeat(20_000)
+  const read = await workbookRows(
+    await saved({ rows: [['Item', 'Qty'], ...Array.from({ length: 1_000 }, () => [long, 1])] }),
+  )
+  expect(read).toEqual({ ok: false, failure: 'tooBig' })
+})
