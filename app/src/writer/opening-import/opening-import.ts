@@ -4,13 +4,7 @@
  * goes on in the background, cut so that whoever sells meanwhile doesn't wait.
  */
 import path from 'node:path'
-import {
-  type Core,
-  DomainError,
-  type ImportDecision,
-  type ImportOutcome,
-  type OpeningImportMatch,
-} from '@corvessa/domain-core'
+import { type Core, DomainError, type ImportDecision } from '@corvessa/domain-core'
 import { rowNameKey } from '@corvessa/domain-core/rules'
 import { isRecord } from '@corvessa/domain-core/signed'
 import {
@@ -114,11 +108,7 @@ export const openOpeningImport = ({ core, ownRetirement, currency, readWorkbook,
       const rows = workbook.rows.slice(kept.done, kept.done + pace.amount)
       try {
         await pace.timed(rows.length, async () => {
-          const matches = (await core.query({
-            type: 'openingImportMatches',
-            file: kept.file,
-            rows,
-          } as never)) as unknown as OpeningImportMatch[]
+          const matches = await core.query({ type: 'openingImportMatches', file: kept.file, rows })
           for (const [index, match] of matches.entries()) {
             const row = { row: rows[index]!, match, choice: firstChoice(match), outcome: null }
             kept.rows.push(row)
@@ -150,11 +140,7 @@ export const openOpeningImport = ({ core, ownRetirement, currency, readWorkbook,
         while (next < groups.length && rows.length + groups[next]!.length <= pace.amount) rows.push(...groups[next++]!)
         await pace.timed(rows.length, async () => {
           const decisions = rows.map(decisionOf)
-          const outcomes = (await core.execute({
-            type: 'importOpeningStock',
-            file: kept.file,
-            rows: decisions,
-          } as never)) as unknown as { rows: ImportOutcome[] }
+          const outcomes = await core.execute({ type: 'importOpeningStock', file: kept.file, rows: decisions })
           for (const [index, outcome] of outcomes.rows.entries()) {
             rows[index]!.outcome = outcome
             if (outcome.productId === null) continue

@@ -35,8 +35,7 @@ const EXAMPLES: Partial<Record<ImportColumn, string | number>>[] = [
   { name: 'Shea butter soap', pack: 'box', unitsPerPack: 12, unit: 'bar', quantity: 3, price: 90 },
 ]
 
-const columnTitle = (column: ImportColumn, currency: string): string =>
-  t(`import.column.${column}`, { currency })
+const columnTitle = (column: ImportColumn, currency: string): string => t(`import.column.${column}`, { currency })
 
 const bold = (value: string, look: CellObject = {}): CellObject => ({ value, fontWeight: 'bold', ...look })
 
