@@ -126,6 +126,7 @@ export const openOpeningImport = ({ core, ownRetirement, currency, readWorkbook,
   }
 
   const importAll = async (kept: ImportSession, groups: readonly ReviewRow[][]): Promise<void> => {
+    const { file, by } = kept
     const products = new Set<string>()
     const added = new Set<string>()
     const pace = openPace({ least: 1, first: 20, most: 100 })
@@ -140,7 +141,7 @@ export const openOpeningImport = ({ core, ownRetirement, currency, readWorkbook,
         while (next < groups.length && rows.length + groups[next]!.length <= pace.amount) rows.push(...groups[next++]!)
         await pace.timed(rows.length, async () => {
           const decisions = rows.map(decisionOf)
-          const outcomes = await core.execute({ type: 'importOpeningStock', file: kept.file, rows: decisions })
+          const outcomes = await core.execute({ type: 'importOpeningStock', file, by, rows: decisions })
           for (const [index, outcome] of outcomes.rows.entries()) {
             rows[index]!.outcome = outcome
             if (outcome.productId === null) continue

@@ -42,6 +42,11 @@ interface ImportGroup {
   addAnother: boolean
 }
 
+interface Importing {
+  file: string
+  by: string | undefined
+}
+
 export interface OpeningImportDeps extends ImportMatchesDeps {
   hasher: Hasher
   writeAs: WriteAs
@@ -167,18 +172,19 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
   }
 
   /** In one transaction. Everybody else waits for as long as it takes. */
-  const writeGroups = (file: string, groups: readonly ImportGroup[]): Promise<ImportOutcome[]> =>
+  const writeGroups = ({ file, by }: Importing, groups: readonly ImportGroup[]): Promise<ImportOutcome[]> =>
     writeAs(STOCKS, async (trx, add, actor) => {
       refuseUnlessCounts(actor)
+      if (by !== undefined && actor.staff.staffMemberId !== by) refuse('notSignedIn', 'Somebody else is signed in.')
       const outcomes: ImportOutcome[] = []
       for (const group of groups) outcomes.push(...(await groupIn(trx, add, actor, file, group)))
       return outcomes
     })
 
   /** One product that is refused takes back what stands in its transaction: then each goes in on its own. */
-  const importAll = async (file: string, groups: readonly ImportGroup[]): Promise<ImportOutcome[]> => {
+  const importAll = async (importing: Importing, groups: readonly ImportGroup[]): Promise<ImportOutcome[]> => {
     try {
-      return await writeGroups(file, groups)
+      return await writeGroups(importing, groups)
     } catch (error) {
       if (!(error instanceof DomainError) || STOPPING.has(error.code)) throw error
       const [only, ...others] = groups
@@ -187,7 +193,7 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
     const outcomes: ImportOutcome[] = []
     for (const group of groups) {
       await nextTurn()
-      outcomes.push(...(await importAll(file, [group])))
+      outcomes.push(...(await importAll(importing, [group])))
     }
     return outcomes
   }
@@ -202,13 +208,15 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
       importOpeningStock: async (asked: {
         file: string
         rows: ImportDecision[]
+        /** Whoever began the import: none of it goes in once another person is signed in. */
+        by?: string
       }): Promise<{ rows: ImportOutcome[] }> => {
-        const { file } = asked
+        const { file, by } = asked
         if (typeof file !== 'string' || file === '') refuse('invalidImport', 'Say which workbook this is.')
         const decisions = checkedDecisions(asked.rows)
         await requireImporter(db, requireActor)
         const { groups, refused } = await asOfOneMoment(db, db => importGroups(db, file, decisions))
-        const outcomes = [...refused, ...(groups.length === 0 ? [] : await importAll(file, groups))]
+        const outcomes = [...refused, ...(groups.length === 0 ? [] : await importAll({ file, by }, groups))]
         const byRow = new Map(outcomes.map(outcome => [outcome.row, outcome]))
         return { rows: decisions.map(({ row }) => byRow.get(row.row)!) }
       },
