@@ -3,6 +3,7 @@
  * the row's name is compared with those of all products.
  */
 import { productByBarcode } from '../../catalogue/barcodes.ts'
+import type { ArrangedNames } from '../../catalogue/master-catalogue/catalogue-names.ts'
 import { samePackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
 import { type ProductMatch, readMatches } from '../../catalogue/products.ts'
 import { textsIn } from '../../database/dialect.ts'
@@ -33,16 +34,21 @@ export interface ImportMatchesDeps {
 }
 
 export const openImportMatches = ({ db, scope, countryPack, requireActor }: ImportMatchesDeps) => {
-  const { likelyProducts } = openLikelyProducts(scope)
+  const { readNames, likelyProducts } = openLikelyProducts(scope)
   const { minorUnitsPerMajorUnit } = countryPack.currency
 
-  const matchesOf = async (db: Db, file: string, rows: readonly WorkbookRow[]): Promise<OpeningImportMatch[]> => {
+  const matchesOf = async (
+    db: Db,
+    names: readonly ArrangedNames[],
+    file: string,
+    rows: readonly WorkbookRow[],
+  ): Promise<OpeningImportMatch[]> => {
     const imported = await importedRows(db, scope, file, rows)
     const readings = rows.map(row => readImportRow(row, minorUnitsPerMajorUnit))
     const reads = readings.flatMap(({ read }) => (read ? [read] : []))
     const scanned = await packsScanned(db, scope, reads)
     const byName = reads.filter(({ barcode }) => barcode === null || !scanned.has(barcode))
-    const likely = await likelyProducts(db, new Set(byName.map(({ name }) => name)))
+    const likely = await likelyProducts(db, names, new Set(byName.map(({ name }) => name)))
     const found = [...scanned.values(), ...[...likely.values()].flat()].map(({ productId }) => productId)
     const products = await readMatches(db, scope, found)
     const counted = await countedAmong(db, products.values())
@@ -99,7 +105,8 @@ export const openImportMatches = ({ db, scope, countryPack, requireActor }: Impo
       if (!Array.isArray(asked.rows)) refuse('invalidImport', "Send the workbook's rows.")
       const rows = checkedRows(asked.rows, ROWS_MAX)
       const file = typeof asked.file === 'string' ? asked.file : ''
-      return asOfOneMoment(db, db => matchesOf(db, file, rows))
+      const names = await readNames(db)
+      return asOfOneMoment(db, db => matchesOf(db, names, file, rows))
     },
   }
 }

@@ -2,7 +2,6 @@
 import { type PackLevel, samePackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
 import { rowNameKey } from './cell-text.ts'
 import type { ImportRowRead } from './import-records.ts'
-import { unlessError } from './import-rows.ts'
 
 /** A pack's name without its plural "s". */
 const packKey = (name: string): string => name.trim().toLowerCase().replace(/e?s$/, '')
@@ -23,8 +22,7 @@ export const packLevelFor = (
 }
 
 /** The pack in which a product of the pharmacy's own is counted. */
-export const newPackName = ({ pack, unit }: Pick<ImportRowRead, 'pack' | 'unit'>): string =>
-  unlessError(pack) ?? unit ?? 'unit'
+export const newPackName = ({ pack, unit }: Pick<ImportRowRead, 'pack' | 'unit'>): string => pack ?? unit ?? 'unit'
 
 export interface OwnProduct {
   productId: string

@@ -17,8 +17,9 @@ export const IMPORT_COLUMNS = [
 export type ImportColumn = (typeof IMPORT_COLUMNS)[number]
 
 /**
- * A date comes as text: "YYYY-MM-DD", or "YYYY-MM" where the sheet shows no day. A cell that shows an error comes as that text,
- * such as "#N/A", and a date that no calendar has, or that is shown without its year, as whatever the sheet shows.
+ * A date comes as text: "YYYY-MM-DD", or "YYYY-MM" where the sheet shows no day. A number, date or
+ * amount that shows an error comes as that text, such as "#N/A", and a date that no calendar has, or that is shown without its
+ * year, as whatever the sheet shows: none of them is empty.
  */
 export type WorkbookCell = string | number | boolean | null
 

@@ -65,7 +65,6 @@ test.each<[keyof ImportRowRead, keyof WorkbookRow, [cell: WorkbookCell, read: st
     [
       [' PC2291 ', 'PC2291'],
       [7, '7'],
-      ['#N/A', null],
       [true, null],
     ],
   ],
@@ -74,7 +73,7 @@ test.each<[keyof ImportRowRead, keyof WorkbookRow, [cell: WorkbookCell, read: st
 })
 
 test.each<[problem: string, column: keyof WorkbookRow, cells: WorkbookCell[]]>([
-  ['noName', 'name', ['', ' ', null, false, '#REF!']],
+  ['noName', 'name', ['', ' ', null, false]],
   ['noQuantity', 'quantity', ['', null]],
   ['badQuantity', 'quantity', [1_000_001, 12.5, -3, '12.0', '1,5', '0,500', 'some', '#N/A']],
   ['badUnitsPerPack', 'unitsPerPack', [0, 100_001, 'twelve', '1,2']],

@@ -15,15 +15,6 @@ export type RowReading =
   | { read: ImportRowRead; warning: { problem: 'badBarcode'; value: string } | null }
   | { read: null; problem: ReadProblem; value: string | null }
 
-/** What a spreadsheet shows where it could not work a cell out. */
-const CELL_ERROR = /^#(N\/A|REF!|VALUE!|NAME\?|DIV\/0!|NUM!|NULL!|SPILL!|CALC!|GETTING_DATA)$/i
-
-export const unlessError = (text: string | null): string | null =>
-  text !== null && CELL_ERROR.test(text) ? null : text
-
-/** The text of a cell that names something: one that shows an error names nothing. */
-const nameText = (cell: WorkbookCell | undefined): string | null => unlessError(cellText(cell))
-
 /** Commas stand before groups of three digits or nowhere: "45,50" and "0,500" are another country's decimals. */
 const DIGITS = String.raw`(?:\d+|[1-9]\d{0,2}(?:,\d{3})+)`
 const WHOLE = new RegExp(`^${DIGITS}$`)
@@ -94,7 +85,7 @@ export const readImportRow = (row: WorkbookRow, minorUnitsPerMajorUnit: number):
   })
   const isGiven = (column: ImportColumn) => cellText(row[column]) !== null
 
-  const name = nameText(row.name)
+  const name = cellText(row.name)
   if (name === null) return unreadable('noName')
   if (!isGiven('quantity')) return unreadable('noQuantity')
   const quantity = wholeWithin(row.quantity, 0, QUANTITY_MAX)
@@ -114,13 +105,12 @@ export const readImportRow = (row: WorkbookRow, minorUnitsPerMajorUnit: number):
     read: {
       name,
       barcode,
-      // An error is none of the product's packs, so that somebody says which one it is.
       pack: cellText(row.pack),
       unitsPerPack,
-      unit: nameText(row.unit),
+      unit: cellText(row.unit),
       quantity,
       expiry,
-      batchNumber: nameText(row.batch),
+      batchNumber: cellText(row.batch),
       costPerPack,
       price,
     },

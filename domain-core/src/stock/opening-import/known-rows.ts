@@ -1,4 +1,5 @@
 /** What both the matching and the importing of a workbook's rows ask. */
+import { sql } from 'kysely'
 import { readProducts } from '../../catalogue/products.ts'
 import { textsIn } from '../../database/dialect.ts'
 import { prepared } from '../../database/prepared.ts'
@@ -31,14 +32,13 @@ export const checkedRows = (rows: readonly unknown[], most: number): WorkbookRow
   return rows.map(row => (isRow(row) ? row : refuse('invalidImport', 'Each row needs its number.')))
 }
 
-const rowsImported = prepared((db, p: { pharmacy: string; file: string; from: number; to: number }) =>
+const rowsImported = prepared((db, p: { pharmacy: string; file: string; rows: string }) =>
   db
     .selectFrom('opening_import_rows as imported')
     .innerJoin('stock_items as item', 'item.id', 'imported.stock_item_id')
     .select('imported.row')
     .where('imported.file', '=', p.file)
-    .where('imported.row', '>=', p.from)
-    .where('imported.row', '<=', p.to)
+    .where('imported.row', 'in', sql<number>`(select cast(value as integer) from ${textsIn(db, p.rows)} as listed)`)
     .where('item.pharmacy_id', '=', p.pharmacy),
 )
 
@@ -49,11 +49,8 @@ export const importedRows = async (
   file: string,
   rows: readonly WorkbookRow[],
 ): Promise<Set<number>> => {
-  const { from, to } = rows.reduce(
-    (span, { row }) => ({ from: Math.min(span.from, row), to: Math.max(span.to, row) }),
-    { from: LAST_ROW, to: 0 },
-  )
-  return new Set((await rowsImported(db, { pharmacy, file, from, to })).map(({ row }) => row))
+  const numbers = JSON.stringify(rows.map(({ row }) => row))
+  return new Set((await rowsImported(db, { pharmacy, file, rows: numbers })).map(({ row }) => row))
 }
 
 const ownCalled = prepared((db, p: { business: string; names: string }) =>

@@ -14,6 +14,7 @@ import { hiddenTwinsAmong } from '../../catalogue/merges/waiting-twins.ts'
 import { keptAnswer } from '../../database/noted-changes.ts'
 import { prepared } from '../../database/prepared.ts'
 import type { Db } from '../../database/tables.ts'
+import { nextTurn } from '../../database/turns.ts'
 import { byCodeUnits } from '../../log/position.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
 import { type NameTerms, nameConfidence, nameWords } from './name-likeness.ts'
@@ -56,7 +57,7 @@ export const openLikelyProducts = (scope: Scope) => {
     const known = terms.get(product)
     if (known) return known
     const { name, strength, form } = product
-    const made = nameWords([name, strength, form].filter(Boolean).join(' '))
+    const made = nameWords([name.slice(0, NAME_LOOKED_AT), strength, form].filter(Boolean).join(' '))
     terms.set(product, made)
     return made
   }
@@ -74,13 +75,23 @@ export const openLikelyProducts = (scope: Scope) => {
   }
 
   return {
-    /** For each of the names at most five, the likeliest first: each as the search shows it in this pharmacy. */
-    likelyProducts: async (db: Db, names: ReadonlySet<string>): Promise<Map<string, LikelyProduct[]>> => {
-      if (names.size === 0) return new Map()
+    /** All that there are. To arrange either list takes long once, so whoever sells goes first between them. */
+    readNames: async (db: Db): Promise<ArrangedNames[]> => {
+      const listed = await catalogueNames(db)
+      await nextTurn()
       const own = await keptOwnNames(db, { tables: ['products'] }, async () =>
         arrangeNames(await ownNames(db, { business: scope.businessId })),
       )
-      const lists = [await catalogueNames(db), own]
+      await nextTurn()
+      return [listed, own]
+    },
+
+    /** For each of the names at most five, the likeliest first: each as the search shows it in this pharmacy. */
+    likelyProducts: async (
+      db: Db,
+      lists: readonly ArrangedNames[],
+      names: ReadonlySet<string>,
+    ): Promise<Map<string, LikelyProduct[]>> => {
       const found = new Map([...names].map(name => [name, likeliest(lists, name.slice(0, NAME_LOOKED_AT))]))
       const standing = await standingHere(
         db,

@@ -71,25 +71,29 @@ export const nameWords = (text: string): NameTerms => {
 }
 
 /**
- * How many characters are put in, left out, changed or swapped with their neighbour between the two; one more than `most`
- * as soon as it is more.
+ * How many characters are put in, left out, changed or swapped with their neighbour between the two. Above
+ * `most` it is not worked out to the end.
  */
 const editDistance = (a: string, b: string, most: number): number => {
-  if (Math.abs(a.length - b.length) > most) return most + 1
-  let beforeLast: number[] = []
-  let last = Array.from({ length: b.length + 1 }, (_, at) => at)
+  const tooMany = most + 1
+  if (Math.abs(a.length - b.length) > most) return tooMany
+  const noRow = Array<number>(b.length + 1).fill(tooMany)
+  let beforeLast = noRow
+  let last = noRow.map((_, at) => Math.min(at, tooMany))
   for (let i = 1; i <= a.length; i++) {
-    const row = [i]
-    let least = i
-    for (let j = 1; j <= b.length; j++) {
+    const row = noRow.slice()
+    row[0] = Math.min(i, tooMany)
+    let least = row[0]
+    // Places further apart are more edits away than are asked for.
+    for (let j = Math.max(1, i - most); j <= Math.min(b.length, i + most); j++) {
       const isSame = a[i - 1] === b[j - 1]
       let edits = Math.min(last[j]! + 1, row[j - 1]! + 1, last[j - 1]! + (isSame ? 0 : 1))
       const isSwapped = i > 1 && j > 1 && a[i - 1] === b[j - 2] && a[i - 2] === b[j - 1]
       if (isSwapped) edits = Math.min(edits, beforeLast[j - 2]! + 1)
-      row.push(edits)
+      row[j] = edits
       least = Math.min(least, edits)
     }
-    if (least > most) return most + 1
+    if (least > most) return tooMany
     beforeLast = last
     last = row
   }
