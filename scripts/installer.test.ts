@@ -1,4 +1,6 @@
+import { fork } from 'node:child_process'
 import { generateKeyPairSync } from 'node:crypto'
+import { once } from 'node:events'
 import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -62,4 +64,15 @@ test('the writer as it is installed makes a backup and proves it', async () => {
   writer.post({ type: 'closeForUpdate', moment: 'quit', backupDir: path.join(data, 'backups') })
   expect(await exited.promise).toBe(0)
   expect(said.at(-1)).toMatchObject({ type: 'closedForUpdate', apply: true })
+})
+
+test('a workbook is read as it is where the program is installed', async () => {
+  const start = path.join(folder, 'start.cjs')
+  cpSync(path.join(import.meta.dirname, 'installer/start.cjs'), start)
+  const process = path.join(folder, 'app/src/writer/reading-process.js')
+  const reading = fork(start, [process, import.meta.filename], { serialization: 'advanced' })
+  const said: unknown[] = []
+  reading.on('message', message => void said.push(message))
+  await once(reading, 'close')
+  expect(said).toEqual([{ ok: false, failure: 'notWorkbook' }])
 })

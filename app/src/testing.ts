@@ -9,11 +9,19 @@ import { writeSealedFile } from './main/sealed-file.ts'
 import { openWriter, type Writer } from './writer/open-writer.ts'
 import { scryptPinHasher } from './writer/pin-hashing.ts'
 
+export {
+  IMPORT_SORTS,
+  type OpeningImportAnswer,
+  type OpeningImportRequestOf,
+  type OpeningImportType,
+} from './shared/opening-import.ts'
 export { purchaseOrderTextWords, purchaseOrderWords, receiptWords } from './shared/paper-words.ts'
 export { openOwnBackups } from './writer/backups/own-backups.ts'
 export { openRecoveries } from './writer/backups/recoveries.ts'
 export { openEncryptedDatabase } from './writer/encrypted-database.ts'
 export { openExports } from './writer/exports/exports.ts'
+export { openOpeningImport } from './writer/opening-import/opening-import.ts'
+export { readWorkbook } from './writer/opening-import/read-workbook.ts'
 export { copyBetweenParts, copyLog, copyWhenQuiet } from './writer/quiet-copying.ts'
 export { pacedLog } from './writer/sync/paced-log.ts'
 export { scryptPinHasher }

@@ -174,6 +174,7 @@ export const openWriter = async (deps: WriterDeps) => {
       ownRetirement,
       currency: ghanaCountryPack.currency.code,
       readWorkbook,
+      copyLog: () => copyLog(database),
       pickFile: (mode, name) => pickFile(mode, name, 'workbook'),
     })
     const updates = openUpdates({ core, onUpdateNow })

@@ -40,6 +40,7 @@ beforeEach(async () => {
       },
     },
     currency: 'GHS',
+    copyLog: () => {},
     readWorkbook: async () => workbook!,
     pickFile: async () => {
       await whileAsked()

@@ -21,6 +21,7 @@ import {
 import { t } from '../../shared/texts/index.ts'
 import { nextTurn, openPace } from '../pace.ts'
 import type { Operations } from '../page-requests.ts'
+import { copyBetweenParts } from '../quiet-copying.ts'
 import type { OwnRetirementKeeper } from '../retirements/own-retirement.ts'
 import { writeWhole } from '../whole-file.ts'
 import type { ReadWorkbook } from './read-workbook.ts'
@@ -43,9 +44,17 @@ export interface OpeningImportDeps {
   /** The currency's code, for the template. */
   currency: string
   readWorkbook: ReadWorkbook
+  /** Moves what was recorded from the log in front of the database into it. */
+  copyLog(): void
   /** The file that the user chooses; null when they choose none. */
   pickFile(mode: 'open' | 'save', name: string): Promise<string | null>
 }
+
+/** In rows. */
+const MATCHED_AT_ONCE = { least: 5, first: 50, most: 250 }
+const IMPORTED_AT_ONCE = { least: 10, first: 20, most: 100 }
+/** What a new product comes to: it is stocked, and counted. */
+const ENTRIES_OF_A_ROW = 2
 
 interface ImportSession {
   /** The staff member who chose the workbook. */
@@ -65,7 +74,14 @@ interface ImportSession {
   dropped: AbortController
 }
 
-export const openOpeningImport = ({ core, ownRetirement, currency, readWorkbook, pickFile }: OpeningImportDeps) => {
+export const openOpeningImport = ({
+  core,
+  ownRetirement,
+  currency,
+  readWorkbook,
+  copyLog,
+  pickFile,
+}: OpeningImportDeps) => {
   let session: ImportSession | null = null
   let isAsking = false
   let working = 0
@@ -99,7 +115,7 @@ export const openOpeningImport = ({ core, ownRetirement, currency, readWorkbook,
     kept.file = workbook.file
     kept.phase = 'matching'
     kept.total = workbook.rows.length
-    const pace = openPace({ least: 5, first: 50, most: 250 })
+    const pace = openPace(MATCHED_AT_ONCE)
     while (kept.done < kept.total) {
       if (!(await goesOn(kept))) {
         if (session === kept) drop()
@@ -129,7 +145,8 @@ export const openOpeningImport = ({ core, ownRetirement, currency, readWorkbook,
     const { file, by } = kept
     const products = new Set<string>()
     const added = new Set<string>()
-    const pace = openPace({ least: 1, first: 20, most: 100 })
+    const pace = openPace(IMPORTED_AT_ONCE)
+    const copied = copyBetweenParts(copyLog)
     let next = 0
     try {
       while (next < groups.length) {
@@ -151,6 +168,7 @@ export const openOpeningImport = ({ core, ownRetirement, currency, readWorkbook,
         })
         kept.done += rows.length
         await nextTurn()
+        await copied(rows.length * ENTRIES_OF_A_ROW)
       }
     } catch (error) {
       kept.failure = error instanceof DomainError ? 'refused' : 'stopped'
@@ -162,13 +180,14 @@ export const openOpeningImport = ({ core, ownRetirement, currency, readWorkbook,
 
   const stateNow = (): ImportState => {
     const { rows = [], phase = 'none' } = session ?? {}
+    const counts = countRows(rows, phase)
     return {
       phase,
       fileName: session?.fileName ?? null,
       done: session?.done ?? 0,
       total: session?.total ?? 0,
-      counts: countRows(rows, phase),
-      unconfirmed: rows.filter(isUnconfirmed).length,
+      counts,
+      unconfirmed: counts.toConfirm,
       toImport: rows.filter(goesIn).length,
       failure: session?.failure ?? null,
       result: session?.result ?? null,
