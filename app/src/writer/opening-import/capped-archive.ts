@@ -38,9 +38,9 @@ const isHeaderAt = (bytes: Buffer, at: number, { signature, size }: typeof LOCAL
 interface Listed {
   method: number
   packedSize: number
-  size: number
+  /** Null where the archive doesn't say it. */
+  size: number | null
   name: string
-  extra: Buffer
   localAt: number
 }
 
@@ -53,33 +53,43 @@ function* listedIn(bytes: Buffer): Generator<Listed> {
     if (!isHeaderAt(bytes, at, LISTED)) throw new NotZip()
     const nameEnd = at + LISTED.size + bytes.readUInt16LE(at + 28)
     const extraEnd = nameEnd + bytes.readUInt16LE(at + 30)
+    const told = toldElsewhere(bytes.subarray(nameEnd, extraEnd))
+    const numberAt = (place: number): number | null => {
+      const number = bytes.readUInt32LE(place)
+      return number === TOLD_ELSEWHERE ? (told.next().value ?? null) : number
+    }
+    const size = numberAt(at + 24)
     yield {
       method: bytes.readUInt16LE(at + 10),
-      packedSize: bytes.readUInt32LE(at + 20),
-      size: bytes.readUInt32LE(at + 24),
+      size,
+      packedSize: numberAt(at + 20) ?? TOLD_ELSEWHERE,
       name: bytes.toString('utf8', at + LISTED.size, nameEnd),
-      extra: bytes.subarray(nameEnd, extraEnd),
-      localAt: bytes.readUInt32LE(at + 42),
+      localAt: numberAt(at + 42) ?? TOLD_ELSEWHERE,
     }
     at = extraEnd + bytes.readUInt16LE(at + 32)
   }
 }
 
-const zip64Size = (extra: Buffer): number | null => {
-  for (let at = 0; at + 4 <= extra.length; at += 4 + extra.readUInt16LE(at + 2))
-    if (extra.readUInt16LE(at) === ZIP64 && extra.readUInt16LE(at + 2) >= 8 && at + 12 <= extra.length)
-      return Number(extra.readBigUInt64LE(at + 4))
-  return null
+/**
+ * The numbers that need 64 bits, in the order of the file's size, its packed size and its place: of these only those that
+ * stand nowhere else. Some programs write every file's so, however small it is.
+ */
+function* toldElsewhere(extra: Buffer): Generator<number, undefined> {
+  for (let at = 0; at + 4 <= extra.length; at += 4 + extra.readUInt16LE(at + 2)) {
+    if (extra.readUInt16LE(at) !== ZIP64) continue
+    const end = Math.min(at + 4 + extra.readUInt16LE(at + 2), extra.length)
+    for (let number = at + 4; number + 8 <= end; number += 8) yield Number(extra.readBigUInt64LE(number))
+    return
+  }
 }
 
 /** What the archive says that it unpacks to; null where it doesn't. */
 const listedSize = (bytes: Buffer): number | null => {
   let total = 0
   try {
-    for (const { size, extra } of listedIn(bytes)) {
-      const told = size === TOLD_ELSEWHERE ? zip64Size(extra) : size
-      if (told === null) return null
-      total += told
+    for (const { size } of listedIn(bytes)) {
+      if (size === null) return null
+      total += size
     }
   } catch (error) {
     if (error instanceof NotZip) return null

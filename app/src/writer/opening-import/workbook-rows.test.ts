@@ -118,6 +118,26 @@ test('dates may count from 1904, and an error in a name leaves it empty', async 
   })
 })
 
+/** As some programs write them: every size takes 64 bits, however small it is. */
+const withLongSizes = (archive: Buffer): Buffer => {
+  const end = archive.length - 22
+  const parts = [archive.subarray(0, archive.readUInt32LE(end + 16))]
+  for (let at = parts[0]!.length; at < end; ) {
+    const next = at + 46 + archive.readUInt16LE(at + 28)
+    const header = Buffer.concat([archive.subarray(at, next), Buffer.alloc(20)])
+    const sizes = next - at
+    header.writeUInt16LE(1, sizes)
+    header.writeUInt16LE(16, sizes + 2)
+    header.writeBigUInt64LE(BigInt(archive.readUInt32LE(at + 24)), sizes + 4)
+    header.writeBigUInt64LE(BigInt(archive.readUInt32LE(at + 20)), sizes + 12)
+    header.fill(0xff, 20, 28)
+    header.writeUInt16LE(20, 30)
+    parts.push(header)
+    at = next
+  }
+  return Buffer.concat([...parts, archive.subarray(end)])
+}
+
 const manyRows = (count: number) =>
   Array.from({ length: count }, (_, index) => `<row r="${index + 2}"><c r="B${index + 2}"><v>1</v></c></row>`).join('')
 
@@ -176,6 +196,7 @@ test.for<[what: string, book: () => Buffer | Promise<Buffer>, comesTo: string]>(
       ),
     'empty',
   ],
+  ['sizes of 64 bits', () => withLongSizes(written(TITLES + manyRows(3))), '3'],
   ['20,000 rows', () => written(TITLES + manyRows(20_000)), '20000'],
   ['20,001 rows', () => written(TITLES + manyRows(20_001)), 'tooMany'],
 ])('a workbook with %s', async ([, book, comesTo]) => {
