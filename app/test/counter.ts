@@ -55,6 +55,8 @@ export const scan = async (page: Page, code: string, end = ['Enter']): Promise<v
     await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', key, timestamp })
   }
   await keyboard.detach()
+  // Whatever is typed next comes after it by this clock too.
+  while (Date.now() <= timestamp * 1000) await page.waitForTimeout(10)
 }
 
 /** The usual window, the smallest, and the usual one at 150 % scaling. */

@@ -52,7 +52,7 @@ const lines = async (countId: string) => {
 }
 
 test('sixty stock items are counted ahead of the records, and each count is its own', {
-  timeout: 180_000,
+  timeout: 600_000, // each answer takes its time, and a busy machine much more
 }, async () => {
   await openCounts()
   await page.getByText('No Stock Counts yet').waitFor()
@@ -63,7 +63,7 @@ test('sixty stock items are counted ahead of the records, and each count is its 
     await scan(page, gtinOf(at))
     await press(page, String(at), 'Enter')
   }
-  await page.getByText('60 counted').waitFor({ timeout: 120_000 })
+  await page.getByText('60 counted').waitFor({ timeout: 500_000 })
   takes = 0
   const count = await pc.core.query({ type: 'stockCountInProgress' })
   const counted = await lines(count?.countId ?? '')

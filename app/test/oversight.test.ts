@@ -59,10 +59,18 @@ test('missing MoMo References are typed in a row, and the exceptions seen one by
     ...[['MP 1'], ['MP 2'], ['4006381333931'], ['MP 4'], ['MP 5']],
   ])
 
+  const markSeen = page.getByRole('button', { name: 'Mark seen' })
   for (let left = 10; left > 0; left--) {
     await page.getByText(`${left} of ${left}`).waitFor()
     await page.waitForTimeout(550) // to see which one it is now
-    await page.getByRole('button', { name: 'Mark seen' }).focus()
+    await markSeen.focus()
+    if (left === 10) {
+      // A Tab that comes before the answer goes on from the next one, too.
+      await press(page, 'Enter', 'Tab')
+      await page.getByText('9 of 9').waitFor()
+      await expect.poll(() => markSeen.evaluate(button => button === document.activeElement)).toBe(true)
+      continue
+    }
     await holdDown(page, 'Enter', 3)
     if (left === 1) break
     await page.getByText(`${left - 1} of ${left - 1}`).waitFor()
@@ -110,6 +118,8 @@ test('the log is narrowed and turned by keyboard, and shows what came since the 
   await page.getByRole('searchbox').focus()
   await press(page, 'wanted')
   await page.getByText('Voided Sale KA-000006, GHS 20.00, Wrong Product: Wanted the soap').waitFor()
+  await press(page, 'Escape')
+  await page.getByText(/^1–50 of/).waitFor()
 
   says.backup = { ...NOT_REGISTERED, registered: true, backedUpAt: Date.UTC(2026, 8, 1, 7), checkedAt: Date.now() }
   await later(600_000)

@@ -226,7 +226,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const reading = { ...deps, ...acting }
   const activityReads = openActivityReads(reading)
   const exceptionReads = openExceptionReads(reading)
-  const waitingCounts = openWaitingCounts({ ...acting, ...batchDetails, today })
+  const waitingCounts = openWaitingCounts({ ...acting, ...batchDetails, ...packLevelChanges, today })
 
   const commands = {
     ...staff.commands,

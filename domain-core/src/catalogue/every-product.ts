@@ -3,8 +3,11 @@
  * in the order of their names.
  */
 import { type Expression, type SelectQueryBuilder, sql } from 'kysely'
+import { textsOf } from '../database/dialect.ts'
 import type { Db } from '../database/tables.ts'
 import { matchingIds } from '../database/words.ts'
+import type { ListPage, PRODUCT_SORTS } from '../vocabulary/lists.ts'
+import { countRows, offsetPage } from '../vocabulary/paging.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { mergedLocalIds } from './merges/followed-merges.ts'
 
@@ -48,6 +51,37 @@ export const inNameOrder = <DB, TB extends keyof DB, Row>(
   direction: 'asc' | 'desc',
 ) =>
   ['folded', 'name', 'strength_text', 'id'].reduce((inOrder, key) => inOrder.orderBy(sql.ref(key), direction), products)
+
+interface PageOfProducts {
+  words: string[]
+  /** Of a `product`. */
+  conditions: readonly Expression<boolean>[]
+  /** These are left out. */
+  hidden: readonly string[]
+  sort: (typeof PRODUCT_SORTS)[number]
+  offset: number
+  limit: number
+}
+
+/** The ids of one page of them. */
+export const pageOfProducts = async (
+  db: Db,
+  scope: Scope,
+  { words, conditions, hidden, sort, offset, limit }: PageOfProducts,
+): Promise<ListPage<string>> => {
+  const left = textsOf(db, hidden)
+  const matching = (condition?: Expression<boolean>) =>
+    everyProduct(db, scope, words, condition ? [...conditions, condition] : conditions)
+  const found = await inNameOrder(matching(sql`product.id not in ${left}`), sort === 'name' ? 'asc' : 'desc')
+    .limit(limit + 1)
+    .offset(offset)
+    .execute()
+  // Counted apart: few are hidden, and looking for each product among them takes longer than all the rest.
+  const count = (products: ReturnType<typeof matching>) => countRows(db.selectFrom(products.as('product')))
+  const total = (await count(matching())) - (await count(matching(sql`product.id in ${left}`)))
+  const { rows, ...page } = offsetPage(found, offset, limit, total)
+  return { ...page, rows: rows.map(({ id }) => id) }
+}
 
 /** Whether this pharmacy stocks a listed `product`, also where the catalogue held here lacks what it was merged onto. */
 export const isStocked = ({ pharmacyId }: Scope) => sql<boolean>`(

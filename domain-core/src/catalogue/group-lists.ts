@@ -3,7 +3,6 @@
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { type Expression, sql } from 'kysely'
-import { textsOf } from '../database/dialect.ts'
 import { asOfOneMoment } from '../database/one-moment.ts'
 import type { Db } from '../database/tables.ts'
 import {
@@ -14,9 +13,9 @@ import {
   readChoice,
   wordsToFind,
 } from '../vocabulary/lists.ts'
-import { countRows, offsetPage, readOffset } from '../vocabulary/paging.ts'
+import { offsetPage, readOffset } from '../vocabulary/paging.ts'
 import type { Scope } from '../vocabulary/scope.ts'
-import { everyProduct, inNameOrder, isStocked } from './every-product.ts'
+import { everyProduct, inNameOrder, isStocked, pageOfProducts } from './every-product.ts'
 import { groupIdsHolding, groupSizes, memberIds } from './group-members.ts'
 import { hiddenTwins } from './merges/waiting-twins.ts'
 import { groupAmong, readGroups } from './product-groups.ts'
@@ -112,18 +111,9 @@ export const openGroupLists = ({ db, scope, countryPack, today }: GroupListsDeps
           all: [],
         }[filter]
         // None of these is stocked.
-        const hidden = textsOf(db, filter === 'stocked' ? [] : [...(await hiddenTwins(db, scope)).keys()])
-        const matching = (condition?: Expression<boolean>) =>
-          db.selectFrom(everyProduct(db, scope, words, condition ? [...among, condition] : among).as('product'))
-        const found = await inNameOrder(matching(sql`product.id not in ${hidden}`), sort === 'name' ? 'asc' : 'desc')
-          .select('product.id')
-          .limit(limit + 1)
-          .offset(offset)
-          .execute()
-        // Counted apart: few are hidden, and looking for each product among them takes longer than all the rest.
-        const total = (await countRows(matching())) - (await countRows(matching(sql`product.id in ${hidden}`)))
-        const { rows, ...page } = offsetPage(found, offset, limit, total)
-        const ids = rows.map(({ id }) => id)
+        const hidden = filter === 'stocked' ? [] : [...(await hiddenTwins(db, scope)).keys()]
+        const asked = { words, conditions: among, hidden, sort, offset, limit }
+        const { rows: ids, ...page } = await pageOfProducts(db, scope, asked)
         const products = await readMatches(db, scope, ids)
         const holding = await groupIdsHolding(db, scope, [group], ids)
         const views = ids.flatMap(id => {

@@ -46,6 +46,7 @@ test.each([
   ['tray', 2, 'trays'],
   ['glass', 2, 'glasses'],
   ['patch', 1, 'patch'],
+  ['Box of 24 sachets', 2, 'Boxes of 24 sachets'],
 ])('%j for %i is %j', (unit, count, word) => {
   expect(countedUnit(unit, count)).toBe(word)
 })

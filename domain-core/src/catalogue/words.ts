@@ -37,6 +37,8 @@ export const countedUnit = (unit: string, count: number): string => {
   const word = unit.trim()
   const lower = word.toLowerCase()
   if (count === 1) return lower === 'drops' ? 'drop' : word
+  const [, pack, ofWhat] = /^(.*?\S)(\s+of\s.*)$/i.exec(word) ?? []
+  if (pack && ofWhat) return countedUnit(pack, count) + ofWhat
   const isPlural = /\p{L}(?<!s)s$/u.test(lower)
   if (word.length <= 2 || isPlural) return word
   if (/([sxz]|[cs]h)$/.test(lower)) return `${word}es`

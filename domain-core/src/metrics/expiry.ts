@@ -1,12 +1,12 @@
 /** Stock that will expire before it sells or has expired already, and stock of which nobody knows when it will. */
 import { readExpiryRisk } from '../analytics/lists/expiry-risk.ts'
-import { readHeldStock } from '../analytics/lists/held-stock.ts'
+import { type HeldStock, readHeldStock } from '../analytics/lists/held-stock.ts'
+import type { Item } from '../analytics/lists/stock-lists.ts'
 import { heldAtClose } from '../analytics/stock-facts.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import { inTurns } from '../database/turns.ts'
 import {
   addFields,
-  asOfDay,
   isFull,
   leftOutNote,
   type Metric,
@@ -54,9 +54,12 @@ const readExpiryRiskMetric = async (read: MetricRead): Promise<MetricReading<Exp
     unknownCostBatches: full ? 0 : null,
     unknownExpiryBatches: 0,
   }
+  const items = await itemsAsked(read)
+  const ids = items.map(({ stockItemId }) => stockItemId)
+  const held = await readHeldStock(read.db, asked.day, ids)
   const parts: BatchPart[] = []
   for (const stock of ['expiring', 'expired'] as const) {
-    const { rows } = await readExpiryRisk(reading, { ...asked, stock }, { ...options, costs: full })
+    const { rows } = await readExpiryRisk(reading, { ...asked, stock }, { ...options, costs: full, held })
     for (const { stockItemId, productId, batchId, atRisk: units, value = null } of rows) {
       const counted = stock === 'expiring' ? { atRiskBatches: 1, atRisk: units } : { expiredBatches: 1, expired: units }
       const money = full ? { value: value ?? 0, unknownCostBatches: value === null ? 1 : 0 } : {}
@@ -64,17 +67,17 @@ const readExpiryRiskMetric = async (read: MetricRead): Promise<MetricReading<Exp
     }
   }
 
-  const held = await readHeldBatches(read)
-  const sources = await inTurns([...held.keys()], BATCHES, ids => sourcesOf(read.db, {}, ids))
+  const holding = new Map(batchesOf(items, held))
+  const sources = await inTurns([...holding.keys()], BATCHES, ids => sourcesOf(read.db, {}, ids))
   for (const { id, expiry } of sources) {
     if (expiry !== null) continue
-    const { units: unknownUnits, ...batch } = held.get(id)!
+    const { units: unknownUnits, ...batch } = holding.get(id)!
     parts.push({ ...batch, batchId: id, unknownUnits, figure: { ...none, unknownExpiryBatches: 1 } })
   }
 
   const suppliers = new Map(sources.map(({ id, supplier_id: supplier }) => [id, supplier]))
   const keyOf = ({ batchId }: BatchPart) => suppliers.get(batchId) ?? NO_SUPPLIER
-  const whole = sum([...held.values()].map(({ units }) => units))
+  const whole = sum([...holding.values()].map(({ units }) => units))
   return readingOf(read, parts, {
     add: figures => addFields(none, figures),
     notes: kept => {
@@ -86,19 +89,13 @@ const readExpiryRiskMetric = async (read: MetricRead): Promise<MetricReading<Exp
   })
 }
 
-/** What each batch of the stock items asked for held on the day. */
-const readHeldBatches = async (read: MetricRead) => {
-  const items = await itemsAsked(read)
-  const ids = items.map(({ stockItemId }) => stockItemId)
-  const stock = await readHeldStock(read.db, asOfDay(read), ids)
-  const held = new Map<string, { stockItemId: string; productId: string; units: number }>()
-  for (const item of items) {
-    for (const [batchId, units] of heldAtClose(stock.get(item.stockItemId)?.batches ?? '[]')) {
-      if (batchId !== null && units > 0) held.set(batchId, { ...item, units })
-    }
-  }
-  return held
-}
+/** What each batch held, by its id. */
+const batchesOf = (items: readonly Item[], stock: ReadonlyMap<string, HeldStock>) =>
+  items.flatMap(item =>
+    heldAtClose(stock.get(item.stockItemId)?.batches ?? '[]').flatMap(([batchId, units]) =>
+      batchId !== null && units > 0 ? [[batchId, { ...item, units }] as const] : [],
+    ),
+  )
 
 const sourcesOf = preparedForTexts((db, _: object, batchIds) =>
   db

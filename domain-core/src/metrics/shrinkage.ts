@@ -28,7 +28,9 @@ const isCounted = async (read: MetricRead): Promise<boolean> => {
   const from = before - shrinkageWindowDays * DAY_MS
   const approval = await db
     .selectFrom('stock_count_approvals as made')
+    .innerJoin('stock_counts as count', 'count.id', 'made.count_id')
     .select('made.entry_id')
+    .where('count.pharmacy_id', '=', pharmacyId)
     .where('made.at', '>=', from)
     .where('made.at', '<', before)
     .limit(1)

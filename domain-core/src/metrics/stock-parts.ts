@@ -75,12 +75,15 @@ interface Dispensed {
 
 const NONE: Dispensed = { items: new Set(), products: new Set() }
 
-/** What was ever sold with a record of who it was for, also where the sale was voided. */
+/**
+ * What was ever sold with a record of who it was for, also where the sale was voided. Item by item, so that one is done with at
+ * its first such sale.
+ */
 const everDispensed = async ({ db, pharmacyId }: MetricRead): Promise<Dispensed> => {
   const { rows } = await sql<{ id: string; product: string }>`
-    select id, product_id as product from stock_items where pharmacy_id = ${pharmacyId} and id in (
-      select stock_item_id from fact_sale_lines as line where pharmacy_id = ${pharmacyId}
-        and sale_id in (select sale_id from dispensings))`.execute(db)
+    select id, product_id as product from stock_items as item where pharmacy_id = ${pharmacyId} and exists (
+      select 1 from stock_movements as moved where moved.stock_item_id = item.id
+        and moved.sale_id in (select sale_id from dispensings))`.execute(db)
   return { items: new Set(rows.map(({ id }) => id)), products: new Set(rows.map(({ product }) => product)) }
 }
 

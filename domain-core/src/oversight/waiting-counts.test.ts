@@ -1,15 +1,17 @@
 import { allDeeds, type Deed, openForTrade, openStaffedPcs, runRandomPharmacy, stockShelves } from '@corvessa/testing'
 import { expect, test } from 'vitest'
+import { itemsWithChanges } from '../catalogue/pack-levels/pack-level-changes.ts'
 
-/** Counted anew, by the lists that people open. */
-const lookAtBadges: Deed = async ({ core }) => {
+/** Counted anew, by the lists that people open, or by what these remember too. */
+const lookAtBadges: Deed = async ({ core, db }) => {
   const { query } = core
   const listed = {
     expired: async () => (await query({ type: 'expiredBatches', limit: 1 })).total,
     expiryChecks: async () => (await query({ type: 'expiringSoon', check: 'due', limit: 1 })).total,
     unseen: async () => (await query({ type: 'exceptionSummary' })).unseen,
     pricesToReview: async () => (await query({ type: 'pricesToReview', limit: 1 })).total,
-    packLevelChanges: async () => (await query({ type: 'packLevelChanges', limit: 1 })).total,
+    packLevelChanges: async () =>
+      (await itemsWithChanges(db, core.device.pharmacyId)).filter(({ declined }) => !declined).length,
     productMerges: async () => (await query({ type: 'productMerges', limit: 1 })).total,
   }
   for (const [of, total] of Object.entries(listed) as [keyof typeof listed, () => Promise<number>][]) {

@@ -2,9 +2,7 @@
  * How much waits to be looked at, for badges that are read at every change of screen: each count is worked out again only
  * once what it counts has changed, or the day.
  */
-import { loadedCopy } from '../catalogue/master-catalogue/master-catalogue.ts'
 import { waitingTwins } from '../catalogue/merges/waiting-twins.ts'
-import { waitingLevels } from '../catalogue/pack-levels/pack-level-changes.ts'
 import { waitingPrices } from '../catalogue/prices/price-reviews.ts'
 import { keptAnswer, UNKNOWN_EXPIRY } from '../database/noted-changes.ts'
 import { asOfOneMoment } from '../database/one-moment.ts'
@@ -26,9 +24,17 @@ export interface WaitingCountsDeps {
   today: () => string
   requireActor: RequireActor
   requireStockActor: () => Promise<void>
+  countPackLevelChanges: (db: Db) => Promise<number>
 }
 
-export const openWaitingCounts = ({ db, scope, today, requireActor, requireStockActor }: WaitingCountsDeps) => {
+export const openWaitingCounts = ({
+  db,
+  scope,
+  today,
+  requireActor,
+  requireStockActor,
+  countPackLevelChanges,
+}: WaitingCountsDeps) => {
   const { pharmacyId } = scope
   const heldByExpiry = (db: Db) => heldBatches(db, scope, null, { byExpiry: true })
 
@@ -63,12 +69,6 @@ export const openWaitingCounts = ({ db, scope, today, requireActor, requireStock
       countRows(waitingPrices(db, pharmacyId)),
     )
 
-  const packLevels = keptAnswer<number>()
-  const readPackLevels = async (db: Db) => {
-    const tables = ['stock_items', 'stock_item_levels', 'stock_item_priced_levels', 'pack_level_declines'] as const
-    return packLevels(db, { tables, copy: await loadedCopy(db) }, () => countRows(waitingLevels(db, pharmacyId)))
-  }
-
   const readMerges = async (db: Db) => (await waitingTwins(db, scope)).length
 
   const unknownExpiry = keptAnswer<number>()
@@ -87,7 +87,7 @@ export const openWaitingCounts = ({ db, scope, today, requireActor, requireStock
     expiryChecks: { mayKnow: requireStockActor, read: readChecksDue },
     unseen: { mayKnow: () => requireActor(db, 'exportData'), read: readUnseen },
     pricesToReview: { mayKnow: editor, read: readPrices },
-    packLevelChanges: { mayKnow: editor, read: readPackLevels },
+    packLevelChanges: { mayKnow: editor, read: countPackLevelChanges },
     productMerges: { mayKnow: editor, read: readMerges },
   }
 

@@ -1,8 +1,8 @@
 /**
  * What the stock screens list: every product that the pharmacy could stock, and the batches that a sale would take from.
  */
-import { type Expression, sql } from 'kysely'
-import { everyProduct, inNameOrder, isStocked } from '../catalogue/every-product.ts'
+import { sql } from 'kysely'
+import { isStocked, pageOfProducts } from '../catalogue/every-product.ts'
 import { idsOfProduct, mergedHere } from '../catalogue/merges/followed-merges.ts'
 import { hiddenTwins } from '../catalogue/merges/waiting-twins.ts'
 import { readMatches } from '../catalogue/products.ts'
@@ -20,7 +20,7 @@ import {
   readChoice,
   wordsToFind,
 } from '../vocabulary/lists.ts'
-import { countRows, offsetPage, readOffset } from '../vocabulary/paging.ts'
+import { readOffset } from '../vocabulary/paging.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { type BatchView, pickBatch, readBatches, sellableQuantity } from './batches/batches.ts'
 import { isCounted } from './counts/counted-stock-items.ts'
@@ -77,19 +77,10 @@ export const openStockLists = ({ db, scope, today, findStockItem }: StockListsDe
         const placements = await readPlacements(db, scope)
         // None of these is stocked, or the pharmacy's own.
         const mayHide = filter !== 'stocked' && filter !== 'local'
-        const hidden = textsOf(db, mayHide ? [...(await hiddenTwins(db, scope)).keys()] : [])
-        const wanted = await filtered(db, scope, filter, placements)
-        const matching = (condition?: Expression<boolean>) =>
-          everyProduct(db, scope, words, condition ? [...wanted, condition] : wanted)
-        const found = await inNameOrder(matching(sql`product.id not in ${hidden}`), sort === 'name' ? 'asc' : 'desc')
-          .limit(limit + 1)
-          .offset(offset)
-          .execute()
-        // Counted apart: few are hidden, and looking for each product among them takes longer than all the rest.
-        const count = (products: ReturnType<typeof matching>) => countRows(db.selectFrom(products.as('product')))
-        const total = (await count(matching())) - (await count(matching(sql`product.id in ${hidden}`)))
-        const { rows, ...page } = offsetPage(found, offset, limit, total)
-        const ids = rows.map(({ id }) => id)
+        const hidden = mayHide ? [...(await hiddenTwins(db, scope)).keys()] : []
+        const conditions = await filtered(db, scope, filter, placements)
+        const asked = { words, conditions, hidden, sort, offset, limit }
+        const { rows: ids, ...page } = await pageOfProducts(db, scope, asked)
         return { ...page, rows: await productViews(db, scope, ids, placements) }
       })
     },

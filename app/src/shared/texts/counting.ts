@@ -28,5 +28,6 @@ export const counting = {
   'counting.entryHint': 'Fill in any of the boxes: they add up.',
   'counting.replaced': 'Counted {name}: {parts}. Before, it was {before}.',
   'counting.notRecorded': 'This count isn’t recorded yet. Press Enter to record it, or Esc to leave it out.',
+  'counting.leftUnrecorded': 'What you typed for {name} isn’t recorded. Count it again.',
   'counting.scanned': 'That scan didn’t count. Press Enter to record this count, then scan again.',
 } as const satisfies Family<'counting'>

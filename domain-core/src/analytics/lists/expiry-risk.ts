@@ -1,5 +1,6 @@
 /** Stock that will expire before it sells, batch by batch, and what has expired on the shelf. */
 import { preparedForTexts } from '../../database/prepared-for-texts.ts'
+import type { Db } from '../../database/tables.ts'
 import { inTurns } from '../../database/turns.ts'
 import { byCodeUnits } from '../../log/position.ts'
 import { readPharmacySettings } from '../../people/pharmacy-settings.ts'
@@ -15,7 +16,7 @@ import {
 import { costOf } from '../cost-rate.ts'
 import { heldAtClose } from '../stock-facts.ts'
 import { hasHistory, readFigures, wholeTimes } from './demand-figures.ts'
-import { readHeldStock } from './held-stock.ts'
+import { type HeldStock, readHeldStock } from './held-stock.ts'
 import type { ExpiryRiskQuestion, ExpiryRiskRow } from './questions.ts'
 import {
   askedOf,
@@ -55,7 +56,9 @@ export const readExpiryRisk = async (
 
   const range =
     stock === 'expired' ? { from: '', to: addCalendarDays(day, -1) } : { from: day, to: addCalendarDays(day, ahead) }
-  const batches = await readBatches(reading, day, await itemsAsked(reading, asked), range)
+  const items = await itemsAsked(reading, asked)
+  const held = options.held ?? (await readHeldStock(db, day, idsOf(items)))
+  const batches = await readBatches(db, held, items, range)
   const risks =
     stock === 'expired'
       ? batches.map(batch => ({ ...batch, atRisk: batch.quantity }))
@@ -83,18 +86,15 @@ export const readExpiryRisk = async (
 /** How many batches are read in one question, for which a sale waits. */
 const BATCHES = 1000
 
-/** What these stock items held on the day in batches that expire within the range: each one's by expiry. */
+const idsOf = (items: readonly Item[]): string[] => items.map(({ stockItemId }) => stockItemId)
+
+/** What of this stock lies in batches that expire within the range: each stock item's by expiry. */
 const readBatches = async (
-  { db }: Reading,
-  day: string,
+  db: Db,
+  held: ReadonlyMap<string, HeldStock>,
   items: readonly Item[],
   range: { from: string; to: string },
 ): Promise<HeldBatch[]> => {
-  const held = await readHeldStock(
-    db,
-    day,
-    items.map(({ stockItemId }) => stockItemId),
-  )
   const holding = items.flatMap(item => {
     const { rate = null, batches = '[]' } = held.get(item.stockItemId) ?? {}
     return heldAtClose(batches).flatMap(([batchId, quantity]) =>

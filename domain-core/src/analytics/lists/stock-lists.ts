@@ -15,6 +15,7 @@ import { type ListPage, optionalText, pageSize, wordsToFind } from '../../vocabu
 import { offsetPage, readOffset } from '../../vocabulary/paging.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
+import type { HeldStock } from './held-stock.ts'
 import type { StockQuestion, StockRow } from './questions.ts'
 
 export interface Reading {
@@ -29,6 +30,8 @@ export interface ReadOptions {
   /** All rows at once, whatever page is asked for. */
   whole?: boolean
   only?: Only
+  /** What all of them held on the day, where that was read already. */
+  held?: ReadonlyMap<string, HeldStock>
 }
 
 /** This stock item alone, or that of this product. */

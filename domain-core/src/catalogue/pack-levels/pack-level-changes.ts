@@ -7,10 +7,11 @@
  */
 import { sql } from 'kysely'
 import { holdsText } from '../../database/dialect.ts'
+import { keptAnswer } from '../../database/noted-changes.ts'
+import { asOfOneMoment } from '../../database/one-moment.ts'
 import { put } from '../../database/standing.ts'
 import { table, text } from '../../database/table.ts'
 import type { Db } from '../../database/tables.ts'
-import { matchingIds } from '../../database/words.ts'
 import type { RequireActor, WriteAs } from '../../people/actor.ts'
 import { appliesNothing, type ChangesOf, entryType, type Subject } from '../../projections/entry-type.ts'
 import type { Unchecked } from '../../vocabulary/checks.ts'
@@ -18,9 +19,10 @@ import { type ListPage, optionalText, pageSize, wordsToFind } from '../../vocabu
 import { offsetPage, readOffset } from '../../vocabulary/paging.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
+import { loadedCopy } from '../master-catalogue/master-catalogue.ts'
 import { settleItem } from '../prices/price-settlement.ts'
 import { readProducts } from '../products.ts'
-import { searchWords } from '../words.ts'
+import { hasWords, searchWords } from '../words.ts'
 import { levelsText, putLevels, readLevels } from './kept-levels.ts'
 import { keptLevels, type PackLevel, packLevelNamed } from './pack-levels.ts'
 
@@ -89,9 +91,9 @@ export const openPackLevelChanges = ({ db, scope, writeAs, requireActor }: PackL
     const { stockItemId, levels } =
       readDecision(decision) ?? refuse('packLevelsChanged', 'Name a Stock Item and the Pack Levels that were shown.')
     await writeAs('editStockItems', async (trx, add, { staff }) => {
-      const changes = type === 'packLevelsAccepted' ? differing(trx, pharmacyId) : waitingLevels(trx, pharmacyId)
-      const change = await changes.where('item.id', '=', stockItemId).select('listed.pack_levels').executeTakeFirst()
-      if (change?.pack_levels !== levelsText(levels)) {
+      const change = await differing(trx, pharmacyId).where('item.id', '=', stockItemId).executeTakeFirst()
+      const mayDecide = type === 'packLevelsAccepted' || !change?.declined
+      if (!mayDecide || change?.levels !== levelsText(levels)) {
         refuse('packLevelsChanged', 'The Pack Levels changed again, or were decided already.')
       }
       await add(type, { stockItemId, levels, by: staff.staffMemberId })
@@ -99,7 +101,18 @@ export const openPackLevelChanges = ({ db, scope, writeAs, requireActor }: PackL
     return {}
   }
 
+  /** Looked for once for the badge and every page. */
+  const changed = keptAnswer<readonly ChangedItem[]>()
+  const readChanged = async (db: Db) => {
+    const tables = ['stock_items', 'stock_item_levels', 'stock_item_priced_levels', 'pack_level_declines'] as const
+    return changed(db, { tables, copy: await loadedCopy(db) }, () => itemsWithChanges(db, pharmacyId))
+  }
+
   return {
+    /** For the badge. */
+    countPackLevelChanges: async (db: Db): Promise<number> =>
+      (await readChanged(db)).filter(({ declined }) => !declined).length,
+
     commands: {
       /** The stock item is sold by the catalogue's packs from now on. */
       acceptPackLevels: decide('packLevelsAccepted'),
@@ -120,30 +133,25 @@ export const openPackLevelChanges = ({ db, scope, writeAs, requireActor }: PackL
         const offset = readOffset(question.after)
         const limit = pageSize(question.limit)
         const words = wordsToFind(searchWords(optionalText(question.text, 'Words to find')))
-        const all = declined ? keptOurs(db, pharmacyId) : waitingLevels(db, pharmacyId)
-        const matching =
-          words.length === 0 ? all : all.where('listed.id', 'in', matchingIds(db, 'catalogue_words', words))
-        // The search goes through all that is stocked, so it is made once for the page and the count.
-        const found = await matching
-          .select(['item.id', 'item.product_id', 'listed.pack_levels'])
-          .orderBy(sql`lower(listed.name)`)
-          .orderBy(sql`coalesce(listed.strength, '')`)
-          .orderBy('item.id')
-          .execute()
-        const { rows, ...page } = offsetPage(found.slice(offset, offset + limit + 1), offset, limit, found.length)
-        const ids = rows.map(row => row.product_id)
-        const products = await readProducts(db, scope, ids)
-        const { kept, priced } = await keptLevels(db, pharmacyId, ids)
-        const views = rows.flatMap(({ id, product_id, pack_levels }): PackLevelChangeView[] => {
-          const product = products.get(product_id)
-          if (!product) return []
-          const { productId, name, strength, baseUnit } = product
-          const here = [...(kept.get(product_id) ?? []), ...(priced.get(product_id) ?? [])]
-          const proposed: PackLevel[] = JSON.parse(pack_levels)
-          const changes = differences(here, proposed)
-          return [{ stockItemId: id, productId, name, strength, baseUnit, kept: here, proposed, changes, declined }]
+        return asOfOneMoment(db, async db => {
+          const all = (await readChanged(db)).filter(
+            item => Boolean(item.declined) === declined && hasWords(item, words),
+          )
+          const { rows, ...page } = offsetPage(all.slice(offset, offset + limit + 1), offset, limit, all.length)
+          const ids = rows.map(({ productId }) => productId)
+          const products = await readProducts(db, scope, ids)
+          const { kept, priced } = await keptLevels(db, pharmacyId, ids)
+          const views = rows.flatMap(({ stockItemId, productId, levels }): PackLevelChangeView[] => {
+            const product = products.get(productId)
+            if (!product) return []
+            const { name, strength, baseUnit } = product
+            const here = [...(kept.get(productId) ?? []), ...(priced.get(productId) ?? [])]
+            const proposed: PackLevel[] = JSON.parse(levels)
+            const changes = differences(here, proposed)
+            return [{ stockItemId, productId, name, strength, baseUnit, kept: here, proposed, changes, declined }]
+          })
+          return { ...page, rows: views }
         })
-        return { ...page, rows: views }
       },
     },
   }
@@ -168,16 +176,23 @@ const differing = (db: Db, pharmacyId: string) => {
     .innerJoin('catalogue_products as listed', 'listed.id', 'item.product_id')
     .where('item.pharmacy_id', '=', pharmacyId)
     .where(({ or }) => or([lacks('stock_item_levels'), lacks('stock_item_priced_levels')]))
+    .select(['item.id as stockItemId', 'item.product_id as productId', 'listed.name', 'listed.strength'])
+    .select(['listed.pack_levels as levels', isDeclined.as('declined')])
 }
+
+type ChangedItem = Awaited<ReturnType<typeof itemsWithChanges>>[number]
+
+/** In the order of their names. It goes through all that is stocked. */
+export const itemsWithChanges = (db: Db, pharmacyId: string) =>
+  differing(db, pharmacyId)
+    .orderBy(sql`lower(listed.name)`)
+    .orderBy(sql`coalesce(listed.strength, '')`)
+    .orderBy('item.id')
+    .execute()
 
 const isDeclined = sql<boolean>`exists (select 1 from pack_level_declines as decline
   where decline.pharmacy_id = item.pharmacy_id and decline.stock_item_id = item.id
   and decline.levels = listed.pack_levels)`
-
-export const waitingLevels = (db: Db, pharmacyId: string) =>
-  differing(db, pharmacyId).where(({ not }) => not(isDeclined))
-
-const keptOurs = (db: Db, pharmacyId: string) => differing(db, pharmacyId).where(isDeclined)
 
 const putDecline = put(packLevelDeclines)
 

@@ -64,6 +64,30 @@ test('a payment is checked, and takes no more than is owed', async () => {
   await expect(pay({ amount: 1 })).rejects.toThrow('Osu is owed less than that.')
 })
 
+test('what is sent again, since nobody heard the answer, is paid or adjusted once', async () => {
+  const [pc] = await openStaffedPcs('a')
+  const { core } = pc
+  const supplierId = await openOwing(pc)
+  await openTill(pc, 5000)
+  const pay = async (method: 'cash' | 'till', more: object = {}) => {
+    const approvalId = await pc.approve({ kind: 'cashPayout', amount: 300 }, { reason: 'supplierPayment' })
+    const payment = { supplierPaymentId: `form-${method}`, supplierId, amount: 300, method, approvalId, ...more }
+    return core.execute({ type: 'recordSupplierPayment', ...payment })
+  }
+  const raise = async (amount: number) => {
+    const action = { supplierId, amount }
+    const approvalId = await pc.approve({ kind: 'supplierAdjustment', ...action }, { reason: 'correction' })
+    return core.execute({ type: 'adjustSupplierBalance', adjustmentId: 'form', ...action, approvalId })
+  }
+  for (const deed of [() => pay('cash'), () => pay('till'), () => raise(50)]) expect(await deed()).toEqual(await deed())
+  expect(await balanceAt(pc, supplierId)).toBe(450)
+  const otherwise = { code: 'supplierMovementRecorded' }
+  await expect(pay('cash', { amount: 200 })).rejects.toMatchObject(otherwise)
+  await expect(pay('till', { supplierPaymentId: 'form' })).rejects.toMatchObject(otherwise)
+  await expect(raise(60)).rejects.toMatchObject(otherwise)
+  expect(await core.execute({ type: 'closeTillSession', countedCash: 4700 })).toMatchObject({ variance: 0 })
+})
+
 test('an approved adjustment puts right what is owed; only what is no opening balance is an exception', async () => {
   const [pc] = await openStaffedPcs('a')
   const { core } = pc

@@ -4,6 +4,10 @@
  *
  * Cash from the till is a payout of the till like any other, written with the payment.
  */
+import { prepared } from '../../database/prepared.ts'
+import type { Transaction } from '../../database/tables.ts'
+import { entryIdAt } from '../../log/position.ts'
+import { readEntry } from '../../log/reads.ts'
 import type { WriteAs } from '../../people/actor.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import { fields, type Is, isText, orNone } from '../../projections/payload-fields.ts'
@@ -18,7 +22,7 @@ import {
 import type { CheckAction } from '../../selling/approvals/protected-actions.ts'
 import { tillSessionForSale } from '../../selling/tills/tills.ts'
 import { isChange, isSum } from '../../vocabulary/ceilings.ts'
-import { isWholeNumber, writtenOrNone } from '../../vocabulary/checks.ts'
+import { isPlainId, isWholeNumber, writtenOrNone } from '../../vocabulary/checks.ts'
 import { isOneOf } from '../../vocabulary/lists.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import { moveBalance } from './supplier-balances.ts'
@@ -69,6 +73,8 @@ export const openSupplierPayments = ({ device, ids, writeAs, approvals }: Suppli
 
     commands: {
       recordSupplierPayment: async (asked: {
+        /** Of the form that it was typed into: sent again, it is paid once. */
+        supplierPaymentId?: string
         supplierId: string
         amount: number
         method: SupplierPaymentMethod
@@ -87,11 +93,18 @@ export const openSupplierPayments = ({ device, ids, writeAs, approvals }: Suppli
           )
         }
         const reference = paymentReference(asked.reference)
-        const supplierPaymentId = ids.next()
+        const supplierPaymentId = formId(asked.supplierPaymentId ?? ids.next())
         const payoutId = method === 'till' ? ids.next() : null
         return approvals.spending(takeApproval =>
           writeAs(SUPPLIER_PERMISSION, async (trx, add, actor) => {
             const { supplierId, name: supplierName, balance } = await findSupplier(trx, pharmacyId, asked.supplierId)
+            const recorded = await readRecorded<SupplierPayment>(trx, supplierPaymentId, {
+              supplierId,
+              amount,
+              method,
+              reference,
+            })
+            if (recorded) return { supplierPaymentId, payoutId: recorded.payoutId, balance }
             const till = payoutId && (await tillSessionForSale(trx, { pharmacyId, deviceId }, actor))
             const tillSessionId = till ? till.tillSessionId : null
             if (amount > balance || !isSum(amount)) {
@@ -120,13 +133,21 @@ export const openSupplierPayments = ({ device, ids, writeAs, approvals }: Suppli
         )
       },
 
-      adjustSupplierBalance: async (asked: { supplierId: string; amount: number; approvalId: string }) => {
-        const adjustmentId = ids.next()
+      adjustSupplierBalance: async (asked: {
+        /** Of the form that it was typed into: sent again, it is adjusted once. */
+        adjustmentId?: string
+        supplierId: string
+        amount: number
+        approvalId: string
+      }) => {
+        const adjustmentId = formId(asked.adjustmentId ?? ids.next())
         return approvals.spending(takeApproval =>
           writeAs(SUPPLIER_PERMISSION, async (trx, add) => {
             const supplier = await findSupplier(trx, pharmacyId, asked.supplierId)
             const { supplierId, name: supplierName, balance } = supplier
             const amount = adjustment(asked.amount)
+            const recorded = await readRecorded<SupplierBalanceAdjusted>(trx, adjustmentId, { supplierId, amount })
+            if (recorded) return { adjustmentId, balance }
             const action: ProtectedAction = { kind: 'supplierAdjustment', supplierId, amount }
             const approval = takeApproval(asked.approvalId, action)
             refuseAdjustment(supplier, amount, approval.reason)
@@ -137,6 +158,27 @@ export const openSupplierPayments = ({ device, ids, writeAs, approvals }: Suppli
       },
     },
   }
+}
+
+const formId = (id: unknown): string =>
+  isPlainId(id) ? id : refuse('invalidPayment', 'The id of what a Supplier is paid is a text without blanks.')
+
+const movementWithId = prepared((db, p: { id: string }) =>
+  db.selectFrom('supplier_movements').select('position').where('id', '=', p.id),
+)
+
+/** What is on record under the id of a form; refused where that is something else than the form says now. */
+const readRecorded = async <Recorded extends SupplierPayment | SupplierBalanceAdjusted>(
+  trx: Transaction,
+  id: string,
+  asked: Partial<Recorded>,
+): Promise<Recorded | null> => {
+  const movement = await movementWithId.first(trx, { id })
+  if (!movement) return null
+  const recorded = (await readEntry(trx, entryIdAt(movement.position)))?.payload as Partial<Recorded> | undefined
+  const same = Object.entries(asked).every(([field, value]) => recorded?.[field as keyof Recorded] === value)
+  if (!same) refuse('supplierMovementRecorded', 'That is on record already, with another amount or paid otherwise.')
+  return recorded as Recorded
 }
 
 const isMethod: Is<SupplierPaymentMethod> = value => isOneOf(SUPPLIER_PAYMENT_METHODS, value)

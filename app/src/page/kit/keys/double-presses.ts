@@ -22,13 +22,18 @@ export const noteKey = (event: KeyboardEvent): void => {
 }
 
 /**
- * Whether the key was pressed twice at once, and the first time brought up what is shown since then. Who types ahead presses
- * one key after another.
+ * Whether the key was pressed again and again without a pause, and one of those presses brought up what is shown since then.
+ * Who types ahead presses one key after another.
  */
 export const isPressedTwice = (event: KeyboardEvent, shownAt: number): boolean => {
-  const at = typedAt(event)
-  const before = pressed.findLast(one => one.at < at)
-  return before?.key === event.key && before.at <= shownAt && at <= before.at + READ_MS
+  let at = typedAt(event)
+  for (const before of pressed.toReversed()) {
+    if (before.at >= at) continue
+    if (before.key !== event.key || at > before.at + READ_MS) return false
+    if (before.at <= shownAt) return true
+    at = before.at
+  }
+  return false
 }
 
 /** What a click there is for. A button may stay and yet come to mean something else. */

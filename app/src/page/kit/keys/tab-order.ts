@@ -6,7 +6,9 @@ export const focusNext = (): void => {
   const stops = [...around.querySelectorAll<HTMLElement>(STOPS)].filter(
     stop => stop.tabIndex >= 0 && !stop.matches(':disabled, [inert] *') && stop.checkVisibility(),
   )
-  const next = stops[stops.indexOf(document.activeElement as HTMLElement) + 1]
+  // What has the focus may be no stop itself: a row that is picked only now.
+  const from = document.activeElement ?? around
+  const next = stops.find(stop => from.compareDocumentPosition(stop) & Node.DOCUMENT_POSITION_FOLLOWING)
   next?.focus()
   if (next instanceof HTMLInputElement) next.select()
 }

@@ -42,16 +42,20 @@ export const ListPager = <Row,>({ label, list }: { label: string; list: PagedLis
             total: formatCount(total),
           })}
       </HowMany>
-      <button type="button" className="button" disabled={!previous} onClick={() => previous?.()}>
-        <Icon name="chevronLeft" size={16} />
-        {t('list.previous')}
-        <KeyCap>{t('list.keyPrevious')}</KeyCap>
-      </button>
-      <button type="button" className="button" disabled={!next} onClick={() => next?.()}>
-        {t('list.next')}
-        <KeyCap>{t('list.keyNext')}</KeyCap>
-        <Icon name="chevronRight" size={16} />
-      </button>
+      {(rows.length > 0 || previous) && (
+        <>
+          <button type="button" className="button" disabled={!previous} onClick={() => previous?.()}>
+            <Icon name="chevronLeft" size={16} />
+            {t('list.previous')}
+            <KeyCap>{t('list.keyPrevious')}</KeyCap>
+          </button>
+          <button type="button" className="button" disabled={!next} onClick={() => next?.()}>
+            {t('list.next')}
+            <KeyCap>{t('list.keyNext')}</KeyCap>
+            <Icon name="chevronRight" size={16} />
+          </button>
+        </>
+      )}
     </nav>
   )
 }

@@ -52,6 +52,8 @@ export const usePagedList = <Asked extends object, Row>(
   /** One token for each page up to the one shown: what it is asked for with. */
   const [place, setPlace] = useState<{ key: string; tokens: readonly (string | null)[]; attempt: number }>(firstPage)
   const [answer, setAnswer] = useState<Answer<Row> | null>(null)
+  // Who comes back to an earlier question begins at its first page again.
+  if (place.key !== key) setPlace(firstPage)
   const { tokens, attempt } = place.key === key ? place : firstPage
   const index = tokens.length - 1
   const after = tokens[index] ?? null

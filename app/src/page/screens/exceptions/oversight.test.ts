@@ -7,7 +7,7 @@ import { whenText } from './oversight.ts'
 
 /** Something is missing where a name or an amount belongs, or there is no sentence at all. */
 const HOLE =
-  /unknown|describe|undefined|null|NaN|[{}]| {2}| ,|,$|: ?(,|$)|^,|(^| )’s|: \/|(of|to|from|for|at) ?[,:/)]|\(\)|(of|to|from|for|at) $/i
+  /unknown|describe|undefined|null|NaN|[{}]| {2}| ,|,$|: ?(,|$)|^,|(^| )’s|: \/|(of|to|from|for|at) ?[,:/)]|\(\)|[^/] $/i
 
 test('whatever people do, the log and the exceptions tell of it in whole sentences', { timeout: 120_000 }, async () => {
   const chance = chanceOf(5)

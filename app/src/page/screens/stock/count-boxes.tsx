@@ -3,8 +3,8 @@ import { type ReactNode, type Ref, useLayoutEffect, useRef, useState } from 'rea
 import { t } from '../../../shared/texts/index.ts'
 import { ErrorLine } from '../../kit/inputs/notice.tsx'
 import { isPressedTwice } from '../../kit/keys/double-presses.ts'
-import { useRefusedScan } from '../../kit/keys/use-refused-scan.ts'
 import { type CountBox, type CountDraft, countParts, packKeyOf } from './counted-packs.ts'
+import { useScannedOn } from './scanned-on.ts'
 import './count-boxes.css'
 
 interface CountBoxesProps {
@@ -27,33 +27,6 @@ interface CountBoxesProps {
   children?: ReactNode
 }
 
-/**
- * A scan has no place in these boxes, nor has the count that is typed after it: whoever scans on without a look has the next
- * pack in hand. Both go nowhere, until an Enter by itself or a correction shows that these boxes are meant.
- */
-const useScannedOn = () => {
-  const scannedOn = useRef<'no' | 'scanned' | 'counted'>('no')
-  return {
-    refused: () => {
-      scannedOn.current = 'scanned'
-    },
-    forget: () => {
-      scannedOn.current = 'no'
-    },
-    /** Whether the key is part of that count. */
-    takes: (key: string): boolean => {
-      const isCount = /^\d$/.test(key)
-      const goesOn = scannedOn.current === 'counted' && (key === 'Tab' || key === 'Enter')
-      if (scannedOn.current === 'no' || !(isCount || goesOn)) {
-        scannedOn.current = 'no'
-        return false
-      }
-      scannedOn.current = key === 'Enter' ? 'scanned' : 'counted'
-      return true
-    },
-  }
-}
-
 /** How many of one stock item: a box for each kind of pack, and what they come to. */
 export const CountBoxes = (props: CountBoxesProps) => {
   const { name, units, baseUnit, draft, invalid = false, problem, autoFocus = false, focusUnit, firstBox } = props
@@ -61,10 +34,7 @@ export const CountBoxes = (props: CountBoxesProps) => {
   const focused = Math.max(0, focusUnit ? units.findIndex(({ packLevel }) => packLevel === focusUnit) : 0)
   const row = useRef<HTMLDivElement>(null)
   const [shownAt] = useState(() => performance.now())
-  const scannedOn = useScannedOn()
-  useRefusedScan(() => {
-    if (row.current?.contains(document.activeElement)) scannedOn.refused()
-  })
+  const scannedOn = useScannedOn(row)
 
   // What stands there already gives way to what is typed.
   useLayoutEffect(() => {
@@ -75,7 +45,7 @@ export const CountBoxes = (props: CountBoxesProps) => {
 
   return (
     <div className="counted-boxes">
-      <div className="count-boxes" ref={row}>
+      <div className="count-boxes" {...scannedOn}>
         {units.map(({ packLevel, label, baseUnits }, place) => {
           const key = packKeyOf(packLevel)
           return (
@@ -94,13 +64,7 @@ export const CountBoxes = (props: CountBoxesProps) => {
                 aria-invalid={invalid}
                 value={draft[key] ?? ''}
                 onChange={event => props.onChange({ ...draft, [key]: event.target.value })}
-                onPointerDown={scannedOn.forget}
                 onKeyDown={event => {
-                  if (scannedOn.takes(event.key)) {
-                    event.preventDefault()
-                    event.stopPropagation()
-                    return
-                  }
                   const act = { Enter: props.onSubmit, Escape: props.onCancel }[event.key]
                   if (!act) return
                   event.preventDefault()

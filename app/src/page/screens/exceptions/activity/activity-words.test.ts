@@ -38,6 +38,11 @@ test.each<[Partial<ActivityLine>, string]>([
     'Voided Sale KA-1, GHS 5.00, Wrong Product: A pen',
   ],
   [{ entryType: 'protectedActionApproved', subject: 'void', reason: 'wrongItem' }, 'Approved a Void, Wrong Product'],
+  [
+    { entryType: 'protectedActionApproved', subject: 'refill', reason: 'early', note: 'On leave' },
+    'Approved a refill, Unknown reason (early): On leave',
+  ],
+  [{ entryType: 'cashPayout', amount: 500 }, 'Cash payout GHS 5.00'],
   [{ entryType: 'tilePlacementSet', subject: 'Soap', note: 'auto' }, 'Set the tile of Soap back to automatic'],
   [{ entryType: 'tilePlacementSet', subject: 'Soap', note: 'aside' }, 'An Entry this version doesn’t describe'],
   [{ entryType: 'dutyEnded', aboutName: 'Esi', note: 'handover' }, 'Esi handed over the duty'],

@@ -1,5 +1,4 @@
 /** Each line of the log in a sentence. */
-import { isProtectedActionKind } from '@corvessa/domain-core/rules'
 import { hasMessage, t } from '../../../../shared/texts/index.ts'
 import type { RowOf } from '../../../kit/clients/writer-client.ts'
 import { labelOf } from '../../../kit/formats/labels.ts'
@@ -16,6 +15,7 @@ const variantOf = ({ entryType, subject, note, amount }: ActivityLine): string =
   }
   if (entryType === 'delivery' && note) return amount === null ? 'deliveryFrom' : 'deliveryCredit'
   if (entryType === 'dispensing' && !subject) return 'dispensingUnnamed'
+  if (entryType === 'patientChanged' && !subject) return 'patientPhoneChanged'
   if (entryType === 'pharmacistRegistrationSet' && !subject) return 'pharmacistRegistrationRemoved'
   if (entryType === 'dutyEnded' && hasMessage(`activity.entry.dutyEnded.${note}`)) return `dutyEnded.${note}`
   if (entryType !== 'tilePlacementSet') return entryType
@@ -33,14 +33,17 @@ export const activityEntryText = (line: ActivityLine): string => {
   const key = `activity.entry.${variantOf(line)}`
   if (!hasMessage(key)) return t('entry.unknownKind', { kind: entryType })
   const approvalKind = approvalKindOf(line)
-  return t(key, {
+  const why = approvalKind === null ? '' : reasonWithNote(approvalKind, reason, note)
+  const text = t(key, {
     subject: entryType === 'protectedActionApproved' && subject ? labelOf('protected', subject) : (subject ?? ''),
     receiptNumber: receiptNumber ?? '',
     amount: amount === null ? '' : formatLocalMoney(amount),
     about: aboutName ?? t('exceptions.nobody'),
     account: creditAccountName ?? '',
-    reason: isProtectedActionKind(approvalKind) ? reasonWithNote(approvalKind, reason, note) : '',
+    reason: why,
     note: note ?? '',
     batch: batchNumber ?? t('batch.noNumber'),
   } as never)
+  // The reason comes last, and a broken PC may have left it out.
+  return why === '' ? text.replace(/, $/, '') : text
 }

@@ -73,7 +73,8 @@ export const ExceptionDetail = ({
         {seen ? (
           <p>{seenText(seen)}</p>
         ) : (
-          <button type="button" className="button button-go" disabled={busy} onClick={onMarkSeen}>
+          // It keeps the focus until the next row gets it.
+          <button type="button" className="button button-go" aria-disabled={busy} onClick={onMarkSeen}>
             {t('exceptions.markSeen')}
           </button>
         )}

@@ -5,6 +5,7 @@ import {
   type ExceptionCategory,
   type ExceptionKind,
 } from '@corvessa/domain-core/rules'
+import { flushSync } from 'react-dom'
 import { t } from '../../../../shared/texts/index.ts'
 import { type AnswerOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { useToday } from '../../../kit/formats/clock.ts'
@@ -66,7 +67,12 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
   )
   // Who reads about one, or types a reference to it, keeps it whatever becomes of the list meanwhile.
   const { shown, picked, pick, leave } = usePicked(list, { readOne })
-  const deeds = useDeeds(list, { otherProblem: 'exceptions.other', onChanged: () => onChanged(), focus: 'stays' })
+  const deeds = useDeeds(list, {
+    otherProblem: 'exceptions.other',
+    onChanged: () => onChanged(),
+    focus: 'stays',
+    holdsTab: true,
+  })
 
   const focusRow = (entryId: string) => {
     const row = document.querySelector<HTMLElement>(`.exceptions-list [data-row="${CSS.escape(entryId)}"]`)
@@ -78,11 +84,13 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
     const next = filter.values.seen === 'unseen' ? (list.rows[at + 1] ?? list.rows[at - 1]) : list.rows[at]
     deeds.run(async () => {
       await writerClient.execute({ type: 'markExceptionSeen', entryId })
-      if (filter.values.seen === 'unseen') list.drop(entryId)
-      if (next) {
-        pick(next.entryId)
-        focusRow(next.entryId)
-      } else leave()
+      // What was typed meanwhile finds the next one there.
+      flushSync(() => {
+        if (filter.values.seen === 'unseen') list.drop(entryId)
+        if (next) pick(next.entryId)
+        else leave()
+      })
+      if (next) focusRow(next.entryId)
       return ''
     })
   }

@@ -15,8 +15,9 @@ interface CoverTargetProps {
 export const CoverTarget = ({ mayChange, onChanged }: CoverTargetProps) => {
   const settings = useRead(() => writerClient.query({ type: 'pharmacySettings' }))
   const [changing, change] = useState(false)
-  if (!settings.latest) return null
-  const days = settings.latest.coverTargetDays
+  const { latest } = settings
+  if (!latest) return null
+  const days = latest.coverTargetDays
 
   const save = async (coverTargetDays: number): Promise<boolean> => {
     try {
@@ -24,7 +25,9 @@ export const CoverTarget = ({ mayChange, onChanged }: CoverTargetProps) => {
     } catch {
       return false
     }
-    await settings.refresh()
+    // It holds from now on, also where the settings can't be read again.
+    settings.put({ ...latest, coverTargetDays })
+    void settings.refresh()
     change(false)
     onChanged()
     return true

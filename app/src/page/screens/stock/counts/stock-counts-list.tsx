@@ -4,7 +4,7 @@ import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
-import { useSending } from '../../../kit/inputs/sending.ts'
+import { refuseForm, useSending } from '../../../kit/inputs/sending.ts'
 import { FilterChips, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { List } from '../../../kit/lists/list.tsx'
@@ -54,8 +54,11 @@ export const StockCountsList = ({ session, views, closed, onCounting, onChanged 
     deeds.forget()
     starting.send(
       async () => {
-        if (!started) await execute({ type: 'startStockCount' })
-        return query({ type: 'stockCountInProgress' })
+        const counting = await query({ type: 'stockCountInProgress' })
+        if (counting || started) return counting
+        await execute({ type: 'startStockCount' })
+        // It has begun by now: another press goes on with it.
+        return query({ type: 'stockCountInProgress' }).catch(() => refuseForm(t('read.failed')))
       },
       count => onCounting(count, item),
     )
@@ -138,6 +141,7 @@ export const StockCountsList = ({ session, views, closed, onCounting, onChanged 
               count={shown}
               session={session}
               deeds={deeds}
+              onOutdated={list.refresh}
               onContinue={() => goOn(null, true)}
               onCountAgain={line => goOn(line, false)}
             />

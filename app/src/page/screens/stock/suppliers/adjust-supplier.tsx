@@ -24,6 +24,8 @@ interface AdjustSupplierProps {
 /** What the pharmacy owes is put right: first by how much, then who approves it. */
 export const AdjustSupplier = ({ supplier, session, onAdjusted, onCancel }: AdjustSupplierProps) => {
   const { supplierId, name, balance } = supplier
+  /** Becomes the adjustment's: however often it is approved, it is made once. */
+  const [adjustmentId] = useState(() => crypto.randomUUID())
   /** By how much, and what is owed by then. */
   const [change, setChange] = useState<{ amount: number; owed: number } | null>(null)
   if (!change) {
@@ -46,7 +48,8 @@ export const AdjustSupplier = ({ supplier, session, onAdjusted, onCancel }: Adju
 
   const { amount, owed } = change
   const adjust = async (approvalId: string): Promise<SupplierDone> => {
-    const adjusted = await writerClient.execute({ type: 'adjustSupplierBalance', supplierId, amount, approvalId })
+    const adjustment = { adjustmentId, supplierId, amount, approvalId }
+    const adjusted = await writerClient.execute({ type: 'adjustSupplierBalance', ...adjustment })
     return supplierDone(supplierId, t('supplierAdjust.done', { name, balance: formatLocalMoney(adjusted.balance) }))
   }
 

@@ -29,16 +29,18 @@ interface PaySupplierProps {
 
 /** Some of what a supplier is owed, or all of it. Cash from the till is a payout too, which somebody approves. */
 export const PaySupplier = ({ supplier, session, onPaid, onCancel }: PaySupplierProps) => {
+  /** Becomes the payment's: however often it is sent or approved, it is paid once. */
+  const [supplierPaymentId] = useState(() => crypto.randomUUID())
   /** What is to come out of the till, of how much that is owed by then. */
   const [fromTill, takeFromTill] = useState<{ amount: number; balance: number } | null>(null)
   if (!fromTill) {
-    return <PaymentForm {...{ supplier, session, onPaid, onCancel }} onFromTill={takeFromTill} />
+    return <PaymentForm {...{ supplierPaymentId, supplier, session, onPaid, onCancel }} onFromTill={takeFromTill} />
   }
 
   const { supplierId, name } = supplier
   const { amount, balance } = fromTill
   const pay = async (approvalId: string): Promise<SupplierDone> => {
-    const payment = { supplierId, amount, method: 'till', approvalId } as const
+    const payment = { supplierPaymentId, supplierId, amount, method: 'till', approvalId } as const
     const { payoutId, balance: left } = await execute({ type: 'recordSupplierPayment', ...payment })
     const values = { name, amount: formatLocalMoney(amount), balance: formatLocalMoney(left) }
     const drawer = payoutId === null ? null : openDrawerForCash({ kind: 'payout', payoutId })
@@ -65,10 +67,12 @@ export const PaySupplier = ({ supplier, session, onPaid, onCancel }: PaySupplier
 }
 
 interface PaymentFormProps extends PaySupplierProps {
+  supplierPaymentId: string
   onFromTill: (payment: { amount: number; balance: number }) => void
 }
 
-const PaymentForm = ({ supplier, session, onPaid, onCancel, onFromTill }: PaymentFormProps) => {
+const PaymentForm = (props: PaymentFormProps) => {
+  const { supplierPaymentId, supplier, session, onPaid, onCancel, onFromTill } = props
   const { supplierId, name, balance } = supplier
   const maySell = session.permissions.includes('sell')
   const methods = SUPPLIER_PAYMENT_METHODS.filter(method => method !== 'till' || maySell)
@@ -105,7 +109,7 @@ const PaymentForm = ({ supplier, session, onPaid, onCancel, onFromTill }: Paymen
   const pay = async (): Promise<SupplierDone> => {
     const amount = readAmount()
     const said = hasReference && reference.trim()
-    const payment = { supplierId, amount, method, ...(said && { reference: said }) }
+    const payment = { supplierPaymentId, supplierId, amount, method, ...(said && { reference: said }) }
     const { balance: left } = await execute({ type: 'recordSupplierPayment', ...payment })
     const values = { name, amount: formatLocalMoney(amount), balance: formatLocalMoney(left) }
     return supplierDone(supplierId, t('suppliers.paid', values))

@@ -94,6 +94,18 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
     return { item, unit, pickNo: ++picks.current, draft: countDraftOf(before ?? []), invalid: false, before }
   }
 
+  /** A count that was typed and not recorded would be missing once the counting is finished. */
+  const isUnrecorded = (): boolean => {
+    const earlier = countDraftOf(entry?.before ?? [])
+    return Object.entries(entry?.draft ?? {}).some(([box, typed]) => typed.trim() !== (earlier[box] ?? ''))
+  }
+
+  /** What is to be said where another entry takes the place of one. */
+  const leftUnrecorded = (next: ItemToCount): CountingNotice | null =>
+    entry && entry.item.stockItemId !== next.stockItemId && isUnrecorded()
+      ? { tone: 'problem', text: t('counting.leftUnrecorded', { name: nameAndStrength(entry.item) }) }
+      : null
+
   const close = () => {
     setEntry(null)
     findBox.current?.focus()
@@ -104,7 +116,7 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
       const opened = await entryOf(item, null)
       return () => {
         setEntry(opened)
-        say(null)
+        say(leftUnrecorded(item))
         offer(null)
       }
     })
@@ -137,7 +149,7 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
       return () => {
         setEntry(opened)
         offer(null)
-        say(done)
+        say(leftUnrecorded(opened.item) ?? done)
       }
     })
 
@@ -182,11 +194,8 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
     })
   }
 
-  /** A count that was typed and not recorded would be missing once the counting is finished. */
   const finish = (ready: () => void): void => {
-    const earlier = countDraftOf(entry?.before ?? [])
-    const isTyped = Object.entries(entry?.draft ?? {}).some(([box, typed]) => typed.trim() !== (earlier[box] ?? ''))
-    if (isTyped) {
+    if (isUnrecorded()) {
       say({ tone: 'wrongCount', text: t('counting.notRecorded') })
       firstBox.current?.focus()
     } else ready()

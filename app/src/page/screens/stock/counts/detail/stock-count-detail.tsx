@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { writerClient } from '../../../../kit/clients/writer-client.ts'
 import { ConfirmDrawer } from '../../../../kit/inputs/dialogs.tsx'
@@ -30,6 +30,8 @@ interface StockCountDetailProps {
   count: StockCount
   session: Session
   deeds: Pick<Deeds, 'run' | 'done' | 'forget'>
+  /** Another PC has decided it since the list was read. */
+  onOutdated: () => void
   /** Goes on with the count that is being counted on this PC. */
   onContinue: () => void
   onCountAgain: (item: ItemToCount) => void
@@ -40,6 +42,7 @@ export const StockCountDetail = ({
   count: listed,
   session,
   deeds,
+  onOutdated,
   onContinue,
   onCountAgain,
 }: StockCountDetailProps) => {
@@ -52,6 +55,11 @@ export const StockCountDetail = ({
   })
   const count = read.value?.count ?? listed
   const { status } = count
+  const outdated = status !== listed.status
+  const sayOutdated = useEffectEvent(onOutdated)
+  useEffect(() => {
+    if (outdated) sayOutdated()
+  }, [outdated])
   const waits = count.waitingFor.length > 0
   usePoll(read.refresh, () => {}, waits ? WAITING_POLL_MS : null, { firstAfterMs: WAITING_POLL_MS })
   const [deciding, decide] = useState<'approve' | 'discard' | null>(null)

@@ -24,6 +24,7 @@ import type { CountsViewProps } from '../counts-screen.tsx'
 import { LinkBarcode } from '../link-barcode.tsx'
 import { type ItemToOpen, itemOfProduct } from './items-to-open.ts'
 import { OpeningEntry } from './opening-entry.tsx'
+import type { OpeningForm } from './opening-form.ts'
 import './opening.css'
 
 const { query } = writerClient
@@ -76,6 +77,10 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
   const [scanned, setScanned] = useState('')
   const [linking, link] = useState<string | null>(null)
 
+  /** By item, what was typed and is yet to be recorded. */
+  const [typed] = useState(() => new Map<string, OpeningForm>())
+  const [recording, setRecording] = useState(false)
+
   /** What a barcode that was just linked is from now on. */
   const [linked, sayLinked] = useState<string | null>(null)
 
@@ -118,7 +123,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
 
   return (
     <div className="sides wide-panel" ref={deeds.placeRef}>
-      <section className="side-ground">
+      <section className="side-ground" inert={recording}>
         <header className="place-head">
           <div>
             <h1>{t('opening.title')}</h1>
@@ -195,10 +200,15 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
           <OpeningEntry
             key={idOfItem(shown)}
             item={shown}
+            typed={typed.get(idOfItem(shown))}
+            onType={form => typed.set(idOfItem(shown), form)}
+            onRecording={setRecording}
             firstBox={firstBox}
             // Whatever the list shows by then, it stays this one that is counted.
             onFocus={() => show(shown)}
             onRecorded={said => {
+              typed.delete(idOfItem(shown))
+              setRecording(false)
               pick('')
               filter.setText('')
               deeds.done(said)

@@ -18,12 +18,18 @@ import {
   newOpeningBatch,
   newOpeningForm,
   type OpeningBatch,
+  type OpeningForm,
   openingProblemText,
   openingTotal,
 } from './opening-form.ts'
 
 interface OpeningEntryProps {
   item: ItemToOpen
+  /** What was typed of it before another one was looked at. */
+  typed: OpeningForm | undefined
+  onType: (form: OpeningForm) => void
+  /** Nothing else can be counted until that is over. */
+  onRecording: (recording: boolean) => void
   firstBox: Ref<HTMLInputElement>
   /** Somebody types here by now. */
   onFocus: () => void
@@ -33,9 +39,13 @@ interface OpeningEntryProps {
 const PRICE = 'price'
 
 /** What a stock item begins with: how many are on the shelf, in as many batches as there are. */
-export const OpeningEntry = ({ item, firstBox, onFocus, onRecorded }: OpeningEntryProps) => {
-  const [form, setForm] = useState(() => newOpeningForm(item, item.stockItemId !== null))
-  const { busy, problem, wrongBox, say, send, formRef } = useSending({ otherProblem: 'stock.failed' })
+export const OpeningEntry = (props: OpeningEntryProps) => {
+  const { item, typed, onType, onRecording, firstBox, onFocus, onRecorded } = props
+  const [form, setForm] = useState(() => typed ?? newOpeningForm(item, item.stockItemId !== null))
+  const { busy, problem, wrongBox, say, send, formRef } = useSending({
+    otherProblem: 'stock.failed',
+    onRefused: () => onRecording(false),
+  })
   useRefusedScan(() => say(t('counting.scanned')))
   const { price, batches } = form
   const name = nameAndStrength(item)
@@ -43,7 +53,9 @@ export const OpeningEntry = ({ item, firstBox, onFocus, onRecorded }: OpeningEnt
   const levels = item.packLevels.map(level => ({ value: level.name, label: level.name }))
 
   const change = (changed: Partial<typeof form>) => {
-    setForm({ ...form, ...changed })
+    const next = { ...form, ...changed }
+    setForm(next)
+    onType(next)
     say(null)
   }
   const changeBatch = (batch: OpeningBatch, changed: Partial<OpeningBatch>) =>
@@ -60,6 +72,7 @@ export const OpeningEntry = ({ item, firstBox, onFocus, onRecorded }: OpeningEnt
         const { prices, batches: counted } = built
         const what =
           item.stockItemId === null ? { productId: item.productId, prices } : { stockItemId: item.stockItemId }
+        onRecording(true)
         return writerClient.execute({ type: 'recordOpeningCount', ...what, batches: counted })
       },
       ({ counted }) => onRecorded(t('opening.recorded', { name, quantity: baseUnitsText(counted, item.baseUnit) })),
