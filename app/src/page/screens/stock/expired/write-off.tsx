@@ -31,8 +31,8 @@ export const WriteOff = ({ item, batch, session, onDone, onCancel }: WriteOffPro
   const units = countBoxesOf(item)
   const name = nameAndStrength(item)
   const batchNumber = batchLabel(batch)
-  // All of it comes off, unless somebody says otherwise.
-  const [draft, type] = useState<CountDraft>({ [packKeyOf(units.at(-1)?.packLevel ?? null)]: String(held) })
+  const [all] = useState<CountDraft>({ [packKeyOf(units.at(-1)?.packLevel ?? null)]: String(held) })
+  const [draft, type] = useState(all)
   const [quantity, approve] = useState<number | null>(null)
   const form = useSending()
   useRefusedScan(() => form.say(t('writeOff.scanned')))
@@ -97,7 +97,9 @@ export const WriteOff = ({ item, batch, session, onDone, onCancel }: WriteOffPro
         draft={draft}
         invalid={form.wrongBox === 'count'}
         onChange={typed => {
-          type(typed)
+          // All of it comes off, unless somebody says otherwise: then it is just what they say, in whichever box.
+          const said = Object.entries(typed).filter(([box, packs]) => packs !== all[box])
+          type(draft === all ? Object.fromEntries(said) : typed)
           form.say(null)
         }}
         onSubmit={next}
