@@ -1,8 +1,10 @@
 /**
  * What was damaged, expired or lost is written off the batch that it came from, with a manager's approval.
  */
+import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import type { Db } from '../database/tables.ts'
+import { readEntry } from '../log/reads.ts'
 import type { WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isText } from '../projections/payload-fields.ts'
@@ -16,7 +18,7 @@ import {
 } from '../selling/approvals/approval.ts'
 import type { CheckAction } from '../selling/approvals/protected-actions.ts'
 import { isChange } from '../vocabulary/ceilings.ts'
-import { isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
+import { isPlainId, isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { recordMovement } from './stock-movements.ts'
@@ -43,10 +45,19 @@ export const openStockAdjustments = ({ scope, ids, writeAs, approvals }: StockAd
   checkAdjustment: ((trx, asked) => adjustableBatch(trx, scope, asked)) satisfies CheckAction<'stockAdjustment'>,
 
   commands: {
-    adjustStock: async (asked: { stockItemId: string; batchId: string; quantity: number; approvalId: string }) => {
-      const adjustmentId = ids.next()
+    adjustStock: async (asked: {
+      /** Of the form that it was typed into: sent again, it is taken off once. */
+      adjustmentId?: string
+      stockItemId: string
+      batchId: string
+      quantity: number
+      approvalId: string
+    }) => {
+      const adjustmentId = asked.adjustmentId ?? ids.next()
+      if (!isPlainId(adjustmentId)) refuse('invalidQuantity', "A write-off's id is a text without blanks.")
       await approvals.spending(takeApproval =>
         writeAs(null, async (trx, add) => {
+          if (asked.adjustmentId !== undefined && (await isRecorded(trx, adjustmentId, asked))) return
           const action = await adjustableBatch(trx, scope, asked)
           const approval = takeApproval(asked.approvalId, action)
           const { stockItemId, batchId, quantity } = action
@@ -57,6 +68,32 @@ export const openStockAdjustments = ({ scope, ids, writeAs, approvals }: StockAd
     },
   },
 })
+
+/** What is sent again was recorded a moment ago, so few of the batch's latest write-offs are looked at. */
+const isRecorded = async (
+  db: Db,
+  adjustmentId: string,
+  { stockItemId, batchId, quantity }: Unchecked<StockAdjustment>,
+): Promise<boolean> => {
+  if (typeof stockItemId !== 'string' || typeof batchId !== 'string' || !isWholeNumber(quantity, 1)) return false
+  for (const { entry_id } of await latestTaken(db, { stockItemId, batchId, baseUnits: -quantity })) {
+    const entry = await readEntry(db, entry_id)
+    if (entry?.type === 'stockAdjusted' && (entry.payload as StockAdjusted).adjustmentId === adjustmentId) return true
+  }
+  return false
+}
+
+const latestTaken = prepared((db, p: { stockItemId: string; batchId: string; baseUnits: number }) =>
+  db
+    .selectFrom('stock_movements')
+    .select('entry_id')
+    .where('stock_item_id', '=', p.stockItemId)
+    .where('batch_id', '=', p.batchId)
+    .where('base_units', '=', p.baseUnits)
+    .where('sale_id', 'is', null)
+    .orderBy('position', 'desc')
+    .limit(sql.lit(20)),
+)
 
 const adjustableBatch = async (
   db: Db,

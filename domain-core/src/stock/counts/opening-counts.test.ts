@@ -104,20 +104,23 @@ test('what is damaged is written off its batch as approved, down to nothing', as
   const { stockItemId } = soap
   const { batches } = await core.query({ type: 'stockItemBatches', stockItemId })
   const { batchId } = batches[0]!
-  const writeOff = async (more: object = {}) => {
-    const adjustment = { stockItemId, batchId, quantity: 10, ...more }
+  const writeOff = async (more: object = {}, adjustmentId?: string) => {
+    const adjustment = { stockItemId, batchId, quantity: 6, ...more }
     const approvalId = await pc.approve({ kind: 'stockAdjustment', ...adjustment })
-    await core.execute({ type: 'adjustStock', ...adjustment, approvalId })
+    await core.execute({ type: 'adjustStock', adjustmentId, ...adjustment, approvalId })
   }
   await expect(writeOff({ quantity: 11 })).rejects.toThrow('That is more than the Batch holds on record.')
   await expect(writeOff({ quantity: 0 })).rejects.toThrow('Say how many Base Units to take off')
   await expect(writeOff({ batchId: 'x' })).rejects.toThrow('The Stock Item has no Batch x.')
+  // Sent again, since nobody heard the answer, it is taken off once.
+  for (const form of ['form', 'form', 'another']) await writeOff({ quantity: 2 }, form)
   await writeOff()
   expect(await batchesOf(pc, stockItemId)).toEqual(['B1 2027-01-31 strip 0', 'B2 2027-02-28 strip 10'])
   const flagged = await pc.db
     .selectFrom('exceptions')
     .select(['kind', 'count'])
     .where('kind', '=', 'stockAdjustment')
+    .orderBy('count')
     .execute()
-  expect(flagged).toEqual([{ kind: 'stockAdjustment', count: 10 }])
+  expect(flagged.map(({ count }) => count)).toEqual([2, 2, 6])
 })

@@ -1,5 +1,5 @@
 import { countedUnit } from '@corvessa/domain-core/rules'
-import { type ReactNode, type Ref, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, type Ref, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { ErrorLine } from '../../kit/inputs/notice.tsx'
 import { isPressedTwice } from '../../kit/keys/double-presses.ts'
@@ -42,6 +42,11 @@ export const CountBoxes = (props: CountBoxesProps) => {
     box?.focus()
     box?.select()
   }, [autoFocus, focused])
+  // Also where the drawer around them gave the first one the focus.
+  useEffect(() => {
+    const box = document.activeElement
+    if (box instanceof HTMLInputElement && row.current?.contains(box)) box.select()
+  }, [])
 
   return (
     <div className="counted-boxes">

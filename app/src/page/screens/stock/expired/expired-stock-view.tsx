@@ -90,7 +90,12 @@ export const ExpiredStockView = ({ session, views, onChanged }: ExpiryViewProps)
             writeOff(null)
             deeds.done(text)
           }}
-          onCancel={() => writeOff(null)}
+          onCancel={() => {
+            writeOff(null)
+            deeds.toSearch()
+            // What was refused may have been sold or taken off meanwhile.
+            list.refresh()
+          }}
         />
       )}
     </section>

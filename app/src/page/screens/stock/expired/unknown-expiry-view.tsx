@@ -103,6 +103,8 @@ export const UnknownExpiryView = ({ session, views, onChanged }: ExpiryViewProps
           onCancel={() => {
             add(null)
             deeds.toSearch()
+            // What was refused may have been done on another PC meanwhile.
+            list.refresh()
           }}
         />
       )}

@@ -149,7 +149,11 @@ export const WriteOffView = ({ session, views, onChanged }: ExpiryViewProps) => 
             writeOff(null)
             deeds.done(text)
           }}
-          onCancel={() => writeOff(null)}
+          onCancel={() => {
+            writeOff(null)
+            // What was refused may have been sold or taken off meanwhile.
+            void read.refresh()
+          }}
         />
       )}
     </div>

@@ -24,12 +24,15 @@ interface WriteOffProps {
 /** Takes damaged, expired or lost stock off a batch: how many, and then who approves it. */
 export const WriteOff = ({ item, batch, session, onDone, onCancel }: WriteOffProps) => {
   const { stockItemId, baseUnit } = item
-  const { batchId, quantity: held } = batch
+  const { batchId } = batch
+  /** Becomes the write-off's: however often it is approved, it is taken off once. */
+  const [adjustmentId] = useState(() => crypto.randomUUID())
+  const [held, hold] = useState(batch.quantity)
   const units = countBoxesOf(item)
   const name = nameAndStrength(item)
   const batchNumber = batchLabel(batch)
-  // All of it comes off, unless somebody says otherwise.
-  const [draft, type] = useState<CountDraft>({ [packKeyOf(units.at(-1)?.packLevel ?? null)]: String(held) })
+  const [all] = useState<CountDraft>({ [packKeyOf(units.at(-1)?.packLevel ?? null)]: String(held) })
+  const [draft, type] = useState(all)
   const [quantity, approve] = useState<number | null>(null)
   const form = useSending()
   useRefusedScan(() => form.say(t('writeOff.scanned')))
@@ -38,7 +41,11 @@ export const WriteOff = ({ item, batch, session, onDone, onCancel }: WriteOffPro
     form.send(async () => {
       const counted = countParts(units, draft)
       if (!counted.ok || counted.total === 0) return refuseForm(t('stock.count.empty'), 'count')
-      return counted.total > held ? refuseForm(t('writeOff.tooMany'), 'count') : counted.total
+      // Some of it may have been sold since the list was read: that is said before anybody approves it.
+      const { batches } = await writerClient.query({ type: 'stockItemBatches', stockItemId })
+      const now = batches.find(one => one.batchId === batchId)?.quantity ?? 0
+      hold(now)
+      return counted.total > now ? refuseForm(t('writeOff.tooMany'), 'count') : counted.total
     }, approve)
 
   if (quantity !== null) {
@@ -54,7 +61,8 @@ export const WriteOff = ({ item, batch, session, onDone, onCancel }: WriteOffPro
         confirmLabel={t('writeOff.confirm')}
         requester={session}
         onApproved={async approvalId => {
-          await writerClient.execute({ type: 'adjustStock', stockItemId, batchId, quantity, approvalId })
+          const adjustment = { adjustmentId, stockItemId, batchId, quantity, approvalId }
+          await writerClient.execute({ type: 'adjustStock', ...adjustment })
           return t('writeOff.done', {
             quantity: formatCount(quantity),
             baseUnit: countedUnit(baseUnit, quantity),
@@ -89,7 +97,9 @@ export const WriteOff = ({ item, batch, session, onDone, onCancel }: WriteOffPro
         draft={draft}
         invalid={form.wrongBox === 'count'}
         onChange={typed => {
-          type(typed)
+          // All of it comes off, unless somebody says otherwise: then it is just what they say, in whichever box.
+          const said = Object.entries(typed).filter(([box, packs]) => packs !== all[box])
+          type(draft === all ? Object.fromEntries(said) : typed)
           form.say(null)
         }}
         onSubmit={next}

@@ -83,6 +83,8 @@ export const ExpiringSoonView = ({ session, views, onChanged, onGoTo }: ExpiryVi
   const cancel = () => {
     start(null)
     deeds.toSearch()
+    // What was refused may have been done on another PC meanwhile.
+    list.refresh()
   }
 
   const actions = (batch: ExpiringBatch) => {
