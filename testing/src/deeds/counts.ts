@@ -1,3 +1,4 @@
+import type { WorkbookRow } from '@corvessa/domain-core'
 import type { Chance } from '../chance.ts'
 import type { Deed } from '../deed.ts'
 import type { PharmacyPc } from '../pharmacy-pc.ts'
@@ -28,6 +29,8 @@ const deeds: Deed[] = [
     ]
     await pc.core.execute({ type: 'recordOpeningCount', productId, prices, batches: batches.slice(chance.below(2)) })
   },
+  importWorkbook,
+  importWorkbook,
   async (pc, chance) => {
     const batch = await someBatch(pc, chance)
     if (!batch) return
@@ -40,6 +43,31 @@ const deeds: Deed[] = [
 ]
 
 export const countDeeds: Deed[] = deeds.map(byWhoeverIsThere)
+
+/** PCs apart may be given the same workbook, and say the same of its rows or something else. */
+async function importWorkbook({ core }: PharmacyPc, chance: Chance) {
+  const file = chance.pick(['January', 'February'])
+  const from = chance.below(WORKBOOK.length)
+  const matches = await core.query({ type: 'openingImportMatches', file, rows: WORKBOOK.slice(from) })
+  const rows = matches.map(({ candidates, existingLocal }, at) => {
+    const candidate = chance.below(3) === 0 ? null : candidates[0]
+    return {
+      row: WORKBOOK[from + at]!,
+      productId: candidate?.productId ?? null,
+      packLevel: candidate?.packLevel ?? candidate?.packLevels[0]?.name,
+      addAnother: existingLocal !== null && chance.below(2) === 0,
+    }
+  })
+  await core.execute({ type: 'importOpeningStock', file, rows })
+}
+
+const WORKBOOK: WorkbookRow[] = [
+  { row: 2, name: 'Paracetamol 500mg', pack: 'strips', quantity: 4, price: 5 },
+  { row: 3, name: 'Shea soap', pack: 'box', unitsPerPack: 12, unit: 'bar', quantity: 2, price: 90, batch: 'B7' },
+  { row: 4, name: 'shea soap', quantity: 5, expiry: '11/2026', cost: 4 },
+  { row: 5, name: 'Amoxicilin', pack: 'box', quantity: 1, price: 'GHS 60.00' },
+  { row: 6, name: 'Gauze', quantity: 3 },
+]
 
 /** Begins a count or goes on with it, and may finish it. */
 async function countSome({ core, ...pc }: PharmacyPc, chance: Chance) {
