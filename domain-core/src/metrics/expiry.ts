@@ -5,15 +5,7 @@ import type { Item } from '../analytics/lists/stock-lists.ts'
 import { heldAtClose } from '../analytics/stock-facts.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import { inTurns } from '../database/turns.ts'
-import {
-  addFields,
-  isFull,
-  leftOutNote,
-  type Metric,
-  type MetricRead,
-  type MetricReading,
-  sum,
-} from './reading.ts'
+import { addFields, isFull, leftOutNote, type Metric, type MetricRead, type MetricReading, sum } from './reading.ts'
 import { listsFor } from './stock-figures.ts'
 import { itemsAsked, readingOf } from './stock-parts.ts'
 import { NO_SUPPLIER } from './supplier-cost.ts'
