@@ -209,7 +209,7 @@ test('an owner names a PC from another one, and then retires it: it sends its la
   await second.getByText('Side till').waitFor()
 
   const sold = await sellOn('second')
-  await third.getByRole('button', { name: 'Retire…' }).click()
+  await third.getByRole('button', { name: 'Retire Side till…' }).click()
   await third.getByRole('radio', { name: /No longer used/ }).check()
   await third.getByLabel('Email').fill(SIGNUP.email)
   await third.getByLabel('Password').fill('not this one')

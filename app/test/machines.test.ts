@@ -102,8 +102,7 @@ test('a PC is named, and another retired with the Owner’s password, while both
   await says('PC AC is now called Dispensary, on every PC.')
   expect((await counter.pc.core.pcNames(['device-ac'])).get('device-ac')).toBe('Dispensary')
 
-  await button('Retire…').first().focus()
-  await press(page, 'Enter')
+  await pressButton('Retire Old till…')
   await says('Retire Old till?')
   await expectUsableInEveryWindow(page)
   await press(page, 'Space', 'Tab', 'ama@example.com', 'Enter')
@@ -114,6 +113,9 @@ test('a PC is named, and another retired with the Owner’s password, while both
   await scan(page, 'secret-4071')
   await says('That email and password don’t match.')
   expect(await password.inputValue()).toBe('secret-4071')
+  counter.refuses = 'notRecorded'
+  await press(page, 'Enter')
+  await says('Corvessa has retired Old till, but this PC couldn’t record it just now.')
   counter.refuses = null
   told.reportPc = 'draining'
   await press(page, 'Enter', 'Enter')

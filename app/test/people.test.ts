@@ -1,4 +1,5 @@
 /** The owner runs the pharmacy: who works here, what they may do, and how it works. */
+import { exchange, openStaffedPcs, type StaffedPc } from '@corvessa/testing'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { PcList } from '../src/shared/writer-requests.ts'
@@ -8,6 +9,8 @@ import { openToldPage } from './told-page.ts'
 
 let browser: Browser
 let counter: Awaited<ReturnType<typeof openToldPage>>
+/** Another PC of the pharmacy, with the owner at it. */
+let elsewhere: StaffedPc
 
 beforeAll(async () => {
   browser = await openBrowser()
@@ -15,11 +18,16 @@ beforeAll(async () => {
 afterAll(() => browser?.close())
 
 beforeEach(async () => {
-  counter = await openToldPage(browser)
+  const [here, other] = await openStaffedPcs('ka', 'kb')
+  elsewhere = other
+  counter = await openToldPage(browser, { pc: here })
   await counter.page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
   counter.page.setDefaultTimeout(12_000)
   counter.takes = 300
-  return () => counter.close()
+  return async () => {
+    await counter.close()
+    await elsewhere.close()
+  }
 })
 
 const says = (text: string | RegExp) => counter.page.getByText(text).first().waitFor()
@@ -116,6 +124,75 @@ test('a Role is added and changed, and a Permission that another owner took away
   await expect.poll(() => button('Save Role').isDisabled()).toBe(true)
 })
 
+test('who may do less by now sees it on the next screen, and who can’t be asked about goes on', async () => {
+  const { page, unread, pc } = counter
+  await press(page, 'Control+6')
+  await button(/Esi Owusu/).click()
+  unread.add('session')
+  await box('One-time PIN').focus()
+  await press(page, '7395', 'Enter')
+  await says('PIN reset. Tell Esi Owusu the one-time PIN.')
+  await press(page, 'Control+5')
+  await says('PIN reset: Esi Owusu')
+  unread.clear()
+
+  await pc.signIn('manager')
+  await page.reload()
+  await says('Tap a tile, type or scan to start a Sale')
+  await press(page, 'Control+6')
+  await button(/Esi Owusu/).waitFor()
+  await exchange(pc, elsewhere)
+  const { staffMemberId } = pc.people.manager
+  await elsewhere.core.execute({ type: 'setStaffRoles', staffMemberId, roleIds: ['counterStaff'] })
+  await exchange(pc, elsewhere)
+  await press(page, 'Control+3')
+  await page.getByText('Counter Staff', { exact: true }).waitFor()
+  await press(page, 'Control+6')
+  await page.getByRole('tab', { name: 'Patients' }).waitFor()
+})
+
+test('what two owners changed apart is the same on both PCs, and both read which change was lost', async () => {
+  const { page, pc } = counter
+  const { people } = pc
+  const { staffMemberId } = people.seller
+  await exchange(pc, elsewhere)
+  await elsewhere.core.execute({ type: 'setPharmacySettings', pharmacyName: 'Adom Pharmacy' })
+  await elsewhere.core.execute({ type: 'changeRole', roleId: 'counterStaff', name: 'Cashier' })
+  await elsewhere.core.execute({ type: 'setStaffRoles', staffMemberId, roleIds: ['counterStaff', 'manager'] })
+
+  pc.clock.now += 60_000
+  await press(page, 'Control+6')
+  await button(/Esi Owusu/).click()
+  await tick('Storekeeper')
+  await pressButton('Save Roles')
+  await says('Saved.')
+  await pressButton('Roles')
+  await button(/^Counter Staff/).click()
+  await box('Role name').focus()
+  await press(page, 'Control+a', 'Seller', 'Enter')
+  await says('Saved.')
+  await page.getByRole('tab', { name: 'Settings' }).click()
+  await box('Pharmacy name').focus()
+  await press(page, 'Osu Chemists', 'Enter')
+  await page.getByText('Saved', { exact: true }).waitFor()
+  await exchange(pc, elsewhere)
+
+  const there = await openToldPage(browser, { pc: elsewhere, goods: ['Soap'] })
+  for (const shown of [page, there.page]) {
+    await press(shown, 'Control+5')
+    await shown.getByText('Roles of Esi Owusu changed on two PCs: this change lost').waitFor()
+    await shown.getByText('Role name of Seller changed on two PCs: this change lost').waitFor()
+    await press(shown, 'Control+6')
+    await shown.getByRole('tab', { name: 'Settings' }).click()
+    await shown.getByText(/^Pharmacy name: “Osu Chemists” .* replaced “Adom Pharmacy”/).waitFor()
+  }
+  await there.close()
+  // Whatever an owner sets now, they have read it.
+  await box('Pharmacy name').focus()
+  await press(page, 'Control+a', 'Adom Chemists', 'Enter')
+  await page.getByText('Changed on two PCs at once').waitFor({ state: 'detached' })
+})
+
 test('settings are saved one by one, only what was typed is sent, and the sale follows at once', async () => {
   const { page, unread, says: told } = counter
   const { core } = counter.pc
@@ -148,12 +225,16 @@ test('settings are saved one by one, only what was typed is sent, and the sale f
   await box('Cover Target').fill('91')
   await press(page, 'Enter')
   await says('Type a whole number from 1 to 90.')
+  // Neither waits for the answer to the one before.
+  await press(page, 'Control+a', '21', 'Enter', 'Control+a', '28', 'Enter')
+  await tick(/^Split Till Sessions/)
   await expectUsableInEveryWindow(page)
   await page.getByRole('radio', { name: /Back office/ }).focus()
   await press(page, 'Space')
   await expect
     .poll(() => core.query({ type: 'pharmacySettings' }))
-    .toMatchObject({ pharmacyName: 'Osu Chemists', pharmacyPhone: '030 1', coverTargetDays: 21, mainPc: 'back' })
+    .toMatchObject({ pharmacyName: 'Osu Chemists', pharmacyPhone: '030 1', coverTargetDays: 28, mainPc: 'back' })
+  expect((await core.query({ type: 'pharmacySettings' })).splitTillAtHandover).toBe(true)
 
   await page.getByRole('radio', { name: /Yes, VAT/ }).focus()
   await press(page, 'Space')

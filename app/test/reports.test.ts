@@ -66,11 +66,11 @@ test('each view of what sells is read, narrowed and saved', async () => {
   await page.getByLabel('Cover Target').fill('91')
   await press(page, 'Enter')
   await page.getByText('Type a whole number from 1 to 90.').waitFor()
+  await pc.core.execute({ type: 'setReorderLevel', stockItemId: goods.stockItemId, reorderLevel: 5000 })
   await page.getByLabel('Cover Target').fill('30')
   await press(page, 'Enter')
   await page.getByText('Suggestions aim for 30 days of cover').waitFor()
 
-  await pc.core.execute({ type: 'setReorderLevel', stockItemId: goods.stockItemId, reorderLevel: 5000 })
   await pc.core.execute({ type: 'recordAskedNotStocked', word: 'Zincovit' })
   const views = page.getByRole('group', { name: 'Stock analytics' }).getByRole('button')
   for (const [place, { says, saves }] of [

@@ -98,6 +98,8 @@ export const SignedInShell = ({ session, onSessionChanged, onSwitch }: SignedInS
     setCurrent(screen)
     setRemembered(before => ({ ...before, [tabOfScreen(screen)]: screen }))
     refresh()
+    // Another PC may have changed what this person may do.
+    onSessionChanged()
   }
 
   const pickTab = (tab: TabId) => {

@@ -22,7 +22,6 @@ export const duty = {
   'duty.noPharmacists': 'Nobody here holds a Pharmacist Registration. An Owner records one on Staff & Roles.',
   'duty.registrationNumber': 'Registration {number}',
   'duty.registrationExpired': 'Registration expired: can’t go on duty',
-  'duty.registrationExpiring': 'Registration expires in {count} days',
   'duty.oneTimePin': 'Must choose their own PIN first, at sign-in',
   'duty.pinTitle': '{name}, type your PIN to go on duty',
   'duty.confirmPinTitle': '{name}, type your PIN to stay on duty',

@@ -39,6 +39,7 @@ export const pcs = {
   'pcs.nameNotSaved': 'The name wasn’t saved. Try again.',
 
   'pcs.report': 'Retire…',
+  'pcs.reportLabel': 'Retire {name}…',
   'pcs.reportTitle': 'Retire {name}?',
   'pcs.bodyNone': 'Retiring {name} stops it for good, and the other PCs turn it away. This can’t be undone.',
   'pcs.bodyUnused':
@@ -60,6 +61,8 @@ export const pcs = {
   'pcs.retireStolen': 'Report {name} stolen',
   'pcs.reporting': 'Retiring…',
   'pcs.offline': 'This PC can’t reach Corvessa just now. Try again once it is online.',
+  'pcs.notRecorded':
+    'Corvessa has retired {name}, but this PC couldn’t record it just now. Look here again in a few minutes. If {name} is still in use then, check that this PC’s disk isn’t full.',
   'pcs.refused': 'Corvessa didn’t accept that. Check that you’re signed in as an Owner of this pharmacy.',
   'pcs.drainingTitle': '{name} is sending its last sales',
   'pcs.drainingBody':

@@ -17,10 +17,14 @@ export const registration = {
   'registration.ownerOnly': 'Only an Owner records a Pharmacist Registration.',
   'registration.tag': 'Pharmacist',
   'registration.tagExpiring': 'Registration expires in {count} days',
+  'registration.tagExpiringOne': 'Registration expires in 1 day',
+  'registration.tagExpiringToday': 'Registration expires today',
   'registration.tagExpired': 'Registration expired',
   'registration.warningsLabel': 'Pharmacist Registrations to renew',
   'registration.warnExpired':
     '{name}’s Pharmacist Registration expired on {date}: they can’t go on duty or authorise until the renewed one is recorded.',
   'registration.warnExpiring': '{name}’s Pharmacist Registration expires on {date}, in {count} days.',
+  'registration.warnExpiringOne': '{name}’s Pharmacist Registration expires on {date}, in 1 day.',
+  'registration.warnExpiringToday': '{name}’s Pharmacist Registration expires today.',
   'registration.show': 'Show {name}',
 } as const satisfies Family<'registration'>

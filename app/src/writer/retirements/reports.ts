@@ -44,12 +44,16 @@ export const openReports =
     // It goes on until the cloud holds what it recorded, and is retired then.
     if (answer.state === 'draining') return 'draining'
     const { retirement } = answer
-    if (!isGenuine(retirement) || retirement.deviceId !== deviceId) return refuseReport('refused')
-    await heard(retirement)
+    // The cloud tells it again, also once this PC has learnt the key that it signs with by now.
+    if (!isGenuine(retirement) || retirement.deviceId !== deviceId) return refuseReport('notRecorded')
+    await heard(retirement).catch(error => {
+      console.error("writer: couldn't record a PC's retirement", error instanceof Error ? error.name : typeof error)
+      return refuseReport('notRecorded')
+    })
     return 'retired'
   }
 
 /** The page has a text for each. */
-const refuseReport = (code: 'wrongPassword' | 'offline' | 'refused'): never => {
+const refuseReport = (code: 'wrongPassword' | 'offline' | 'notRecorded' | 'refused'): never => {
   throw new DomainError(code, code)
 }

@@ -5,7 +5,7 @@ import type { RowOf } from '../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../kit/formats/country.ts'
 import { formatTime } from '../../kit/formats/days.ts'
 import { Icon } from '../../kit/inputs/icon.tsx'
-import { initialsOf } from '../../words/people.ts'
+import { initialsOf, registrationExpiringText } from '../../words/people.ts'
 
 type Pharmacist = RowOf<'pharmacists'>
 
@@ -53,7 +53,7 @@ export const PharmacistPicker = ({ title, pharmacists, selected, tillOpen, now, 
             const { staffMemberId, name, registration } = pharmacist
             const hindered = hindrance(pharmacist, now)
             const { state, daysLeft } = registration
-            const note = hindered ?? (state === 'expiring' && t('duty.registrationExpiring', { count: daysLeft ?? 0 }))
+            const note = hindered ?? (state === 'expiring' && registrationExpiringText(daysLeft))
             return (
               <button
                 key={staffMemberId}

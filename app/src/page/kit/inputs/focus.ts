@@ -58,8 +58,10 @@ export const focusFirstInvalid = (container: HTMLElement): void => {
 export const focusFirstEmpty = (container: HTMLElement | null): void =>
   [...(container?.querySelectorAll('input') ?? [])].find(({ value }) => value.trim() === '')?.focus()
 
+/** From where a list is worked: its search, or its rows where it has none. */
 export const focusSearch = (container: HTMLElement): void => {
   const search = container.querySelector<HTMLInputElement>('input[type="search"]')
   search?.focus()
   search?.select()
+  if (!search) container.querySelector<HTMLElement>('.rows > .row[tabindex="0"]')?.focus()
 }

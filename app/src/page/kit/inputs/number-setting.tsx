@@ -1,6 +1,8 @@
-import { type SyntheticEvent, useId, useState } from 'react'
+import { type SyntheticEvent, useId } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { ErrorLine } from './notice.tsx'
+import { refuseForm } from './sending.ts'
+import { useForm } from './use-form.ts'
 import './number-setting.css'
 
 interface NumberSettingProps {
@@ -29,62 +31,56 @@ export const NumberSetting = ({
   onClear,
 }: NumberSettingProps) => {
   const id = useId()
-  const [typed, setTyped] = useState<string | null>(null)
-  const [problem, setProblem] = useState<string | null>(null)
-  const [saving, setSaving] = useState(false)
   const kept = value === null ? '' : String(value)
-  const text = typed ?? kept
-  const changed = text.trim() !== kept
+  const form = useForm({ number: kept }, { amongOthers: true })
+  const number = form.box('number')
+  const changed = Object.keys(form.changed).length > 0
 
-  const keep = async (save: () => Promise<boolean>) => {
-    setSaving(true)
-    setProblem(null)
-    const saved = await save()
-    setSaving(false)
-    if (saved) setTyped(null)
-    else setProblem(t('number.notSaved'))
-  }
+  const keep = (save: () => Promise<boolean>) =>
+    form.send(async () => {
+      if (!(await save())) refuseForm(t('number.notSaved'), 'number')
+    }, form.forget)
 
   const submit = (event: SyntheticEvent) => {
     event.preventDefault()
-    if (!changed || disabled || saving) return
-    const wanted = text.trim()
-    const number = Number(wanted)
-    if (wanted === '' || !Number.isInteger(number) || number < min || number > max) {
-      setProblem(t('number.range', { min, max }))
+    if (!changed || disabled) return
+    const wanted = number.value.trim()
+    const typed = Number(wanted)
+    if (wanted === '' || !Number.isInteger(typed) || typed < min || typed > max) {
+      form.say(t('number.range', { min, max }), 'number')
     } else {
-      void keep(() => onSave(number))
+      keep(() => onSave(typed))
     }
   }
 
   return (
-    <form className="number-setting" onSubmit={submit}>
+    <form className="number-setting" ref={form.formRef} onSubmit={submit}>
       <label htmlFor={id}>{label}</label>
       <div className="number-setting-row">
         <input
           id={id}
+          name="number"
           className="field"
           inputMode="numeric"
           autoComplete="off"
-          value={text}
+          value={number.value}
           disabled={disabled}
-          readOnly={saving}
+          readOnly={number.readOnly}
+          aria-invalid={number.invalid}
           aria-describedby={`${id}-help`}
-          onChange={event => {
-            setTyped(event.target.value)
-            setProblem(null)
-          }}
+          onChange={event => number.onChange(event.target.value)}
         />
         <span>{unit}</span>
-        <button type="submit" className="button" disabled={!changed || disabled || saving}>
+        <button type="submit" className="button" disabled={disabled} aria-disabled={!changed || form.busy}>
           {t('number.save')}
         </button>
         {onClear && value !== null && (
           <button
             type="button"
             className="button button-quiet"
-            disabled={disabled || saving}
-            onClick={() => void keep(onClear)}
+            disabled={disabled}
+            aria-disabled={form.busy}
+            onClick={() => keep(onClear)}
           >
             {t('number.clear')}
           </button>
@@ -93,7 +89,7 @@ export const NumberSetting = ({
       <p className="help" id={`${id}-help`}>
         {help}
       </p>
-      <ErrorLine>{problem}</ErrorLine>
+      <ErrorLine>{form.problem}</ErrorLine>
     </form>
   )
 }

@@ -44,6 +44,8 @@ export interface SendingOptions {
   dropsKeys?: boolean
   /** Escape too waits for the answer, where what was typed before it would else go elsewhere. */
   holdsEscape?: boolean
+  /** It stands among other things, which go on while it is being sent. */
+  amongOthers?: boolean
 }
 
 export const useSending = ({
@@ -52,10 +54,12 @@ export const useSending = ({
   onRefused,
   dropsKeys,
   holdsEscape,
+  amongOthers,
 }: SendingOptions = {}) => {
-  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: !holdsEscape })
-  const sending = useRef(false)
   const form = useRef<HTMLElement | null>(null)
+  const around = amongOthers ? () => form.current : undefined
+  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: !holdsEscape, around })
+  const sending = useRef(false)
   const [busy, setBusy] = useState(false)
   const [problem, setProblem] = useState<FormProblem | null>(null)
 

@@ -1,6 +1,6 @@
 /**
  * Settings that are saved each by itself, as soon as they are changed. What was chosen shows at once, and is taken back
- * when it is refused. One is saved at a time; its line says how that went, until another is changed.
+ * when it is refused. One is saved after the other; a line says how its last one went, until another is changed.
  */
 import { type ReactNode, useRef, useState } from 'react'
 import { type PlainMessageKey, t } from '../../../shared/texts/index.ts'
@@ -18,52 +18,72 @@ interface SettingsOptions<Values> {
   onSaved?: () => void
 }
 
-type Saving = { line: string } & ({ state: 'saving' | 'saved' } | { state: 'failed'; problem: string })
+/** How it went with one line. What was refused stays said while more is saved. */
+interface Saving {
+  state: 'saving' | 'saved' | null
+  problem: string | null
+}
+
+interface Chosen<Values> {
+  changes: Partial<Values>
+  saved: boolean
+}
 
 export const useSettings = <Values extends object>(
   read: Values,
   { save, refresh, otherProblem = 'error.tillOther', onSaved }: SettingsOptions<Values>,
 ) => {
-  const [saving, setSaving] = useState<Saving | null>(null)
-  const [chosen, choose] = useState<Partial<Values>>({})
-  const running = useRef(false)
-  const values = { ...read, ...chosen }
-  const busy = saving?.state === 'saving'
+  const [lines, setLines] = useState<Readonly<Record<string, Saving>>>({})
+  /** What was chosen here and isn't read yet, in the order of saving. */
+  const [chosen, choose] = useState<readonly Chosen<Values>[]>([])
+  const last = useRef<Promise<unknown>>(Promise.resolve())
+  const values: Values = Object.assign({}, read, ...chosen.map(({ changes }) => changes))
 
-  const change = async (line: string, changes: Partial<Values>): Promise<boolean> => {
-    if (running.current) return false
-    running.current = true
-    choose({ ...chosen, ...changes })
-    setSaving({ line, state: 'saving' })
+  const say = (line: string, said: Partial<Saving>): void =>
+    setLines(now => ({ ...now, [line]: { state: null, problem: null, ...now[line], ...said } }))
+
+  const saveAfter = async (before: Promise<unknown>, line: string, one: Chosen<Values>): Promise<boolean> => {
+    await before
+    say(line, { state: 'saving' })
     try {
-      await save(changes)
-      // What can't be read again stays as it was chosen: that is how it has been saved.
-      if (await refresh()) choose({})
-      setSaving({ line, state: 'saved' })
-      onSaved?.()
-      return true
+      await save(one.changes)
     } catch (error) {
-      choose(chosen)
-      setSaving({ line, state: 'failed', problem: errorMessage(errorCodeOf(error), otherProblem) })
+      choose(now => now.filter(other => other !== one))
+      say(line, { state: null, problem: errorMessage(errorCodeOf(error), otherProblem) })
       return false
-    } finally {
-      running.current = false
     }
+    // What can't be read again stays as it was chosen: that is how it has been saved.
+    const isRead = await refresh()
+    choose(now => (isRead ? now.slice(now.indexOf(one) + 1) : now.map(o => (o === one ? { ...one, saved: true } : o))))
+    say(line, { state: 'saved' })
+    onSaved?.()
+    return true
+  }
+
+  const change = (line: string, changes: Partial<Values>): Promise<boolean> => {
+    const one = { changes, saved: false }
+    choose(now => [...now, one])
+    // What was said before is over.
+    setLines(now => Object.fromEntries(Object.entries(now).filter(([, { state }]) => state === 'saving')))
+    const saved = saveAfter(last.current, line, one)
+    last.current = saved
+    return saved
   }
 
   return {
     values,
-    busy,
+    busy: Object.values(lines).some(({ state }) => state === 'saving'),
     /** What belongs together, and says together how it was saved. */
     line: (line: string) => ({
-      saving: saving?.line === line ? saving : null,
+      saving: lines[line] ?? null,
       /** Answers whether it was saved. */
       change: (changes: Partial<Values>) => change(line, changes),
       /** For a field of this kit: `<CheckField label={…} {...till.box('splitTillAtHandover')} />`. */
       box: <Name extends keyof Values & string>(name: Name) => ({
         name,
         value: values[name],
-        readOnly: busy,
+        /** Pressed twice at once, it is changed once. */
+        readOnly: chosen.some(({ changes, saved }) => !saved && name in changes),
         onChange: (value: Values[Name]): void => void change(line, { [name]: value } as unknown as Partial<Values>),
       }),
     }),
@@ -83,7 +103,7 @@ export const SettingLine = ({ title, saving, children }: SettingLineProps) => (
       <h2>{title}</h2>
       <p className="done" role="status">
         {saving?.state === 'saving' && t('settings.saving')}
-        {saving?.state === 'saved' && (
+        {saving?.state === 'saved' && !saving.problem && (
           <>
             {t('settings.saved')}
             <Icon name="check" size={16} />
@@ -93,7 +113,7 @@ export const SettingLine = ({ title, saving, children }: SettingLineProps) => (
     </header>
     <div className="card">
       {children}
-      {saving?.state === 'failed' && <ErrorLine>{saving.problem}</ErrorLine>}
+      {saving?.problem && <ErrorLine>{saving.problem}</ErrorLine>}
     </div>
   </section>
 )

@@ -42,12 +42,16 @@ const meaningAt = (x: number, y: number) => {
   return [pressed, pressed?.textContent, pressed?.ariaPressed]
 }
 
+/** What had the focus as the first click fell. */
+let focused: Element | null = null
+
 /** Whether all is as it was where the first click fell: a "+" or a digit counts as often as it is pressed. */
 let unchanged = () => true
 
 const admit = (event: MouseEvent): void => {
   const { detail, clientX, clientY } = event
   if (detail === 1) {
+    focused = document.activeElement
     const before = meaningAt(clientX, clientY)
     unchanged = () => meaningAt(clientX, clientY).every((part, place) => part === before[place])
   }
@@ -56,5 +60,13 @@ const admit = (event: MouseEvent): void => {
   event.stopImmediatePropagation()
 }
 
+/** Where the first click has led the focus, the second leaves it: somebody types there already. */
+const leaveFocus = (event: MouseEvent): void => {
+  if (event.detail > 1 && document.activeElement !== focused) event.preventDefault()
+}
+
 /** Before anything is drawn: of all who listen, the first one hears a click first. */
-export const openPointer = (): void => window.addEventListener('click', admit, true)
+export const openPointer = (): void => {
+  window.addEventListener('mousedown', leaveFocus, true)
+  window.addEventListener('click', admit, true)
+}

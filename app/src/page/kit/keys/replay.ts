@@ -21,6 +21,12 @@ export const isHeldKey = (event: KeyboardEvent, buffer: KeyHoldBuffer, holdsTab:
   !event.metaKey &&
   (HELD.test(event.key) || (holdsTab && event.key === 'Tab' && !event.shiftKey))
 
+/** Browsers do what Enter does for a key that a person types, not for one given back: it presses a button, or sends a form. */
+const enter = (target: Element | null): void => {
+  if (target instanceof HTMLButtonElement) target.click()
+  else if (target instanceof HTMLInputElement) target.form?.querySelector<HTMLElement>('[type="submit"]')?.click()
+}
+
 /**
  * With `toHandlers` the screen's key handlers see the key first, and it is written only when none of them took it: a
  * handler that takes a key prevents its default. Without, only a text field gets it.
@@ -38,12 +44,12 @@ const replayHeldKey = (
     if (!goesOn) return
     const field = document.activeElement
     if (key === 'Tab') focusNext()
+    else if (key === 'Enter' && target === field) enter(target)
     else if (takesTyping(field)) applyKeyEdit(field, key)
-    // Browsers press a button for a key that a person types, not for one given back.
-    else if (key === 'Enter' && target instanceof HTMLButtonElement && target === field) target.click()
   } else if (isTextField(target)) {
-    if (key === 'Enter' || key === 'Escape') target.dispatchEvent(event)
-    else if (takesTyping(target) && !refuseScan(event, at)) applyKeyEdit(target, key)
+    if (key === 'Enter' || key === 'Escape') {
+      if (target.dispatchEvent(event) && key === 'Enter') enter(target)
+    } else if (takesTyping(target) && !refuseScan(event, at)) applyKeyEdit(target, key)
   }
 }
 

@@ -15,6 +15,8 @@ interface KeyHoldOptions {
   holdsTab?: boolean
   /** Escape is never held, so that it can always close or step back. */
   escapeGoesThrough?: boolean
+  /** Holds only what is typed there: the rest of the screen goes on. */
+  around?: () => Element | null
   /** Hears of a key that could not be given back. */
   onLost?: () => void
   /** Holds every key from the first moment, until `listed`. */
@@ -43,13 +45,21 @@ export interface KeyHold {
 }
 
 const openKeyHold = (options: KeyHoldOptions) => {
-  const { toHandlers = false, escapeGoesThrough = false, holdUntilListed = false, holdsTab = false, onLost } = options
+  const {
+    toHandlers = false,
+    escapeGoesThrough = false,
+    holdUntilListed = false,
+    holdsTab = false,
+    around,
+    onLost,
+  } = options
   const buffer = new KeyHoldBuffer()
   const openingHold = holdUntilListed ? buffer.hold() : () => {}
   let shown = false
 
   const holds = (event: KeyboardEvent): boolean =>
     !(escapeGoesThrough && event.key === 'Escape') &&
+    (around?.()?.contains(event.target as Node) ?? true) &&
     isHeldKey(event, buffer, holdsTab) &&
     buffer.offer({ key: event.key, at: typedAt(event) })
 

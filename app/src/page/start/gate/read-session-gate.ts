@@ -9,15 +9,24 @@ export type GateState =
   /** The pharmacy has no staff yet. */
   | { kind: 'setUp' }
 
+type Ask = typeof writerClient.query
+
+const readGate = async (query: Ask): Promise<GateState> => {
+  const session = await query({ type: 'session' })
+  if (session) return session.mustChangePin ? { kind: 'signIn', pendingChange: session } : { kind: 'signedIn', session }
+  const staff = await query({ type: 'staff' })
+  return staff.length === 0 ? { kind: 'setUp' } : { kind: 'signIn', pendingChange: null }
+}
+
 /** Who is signed in, or what has to come before. What can't be read leads to signing in, never to a dead end. */
-export const readSessionGate = async (): Promise<GateState> => {
-  try {
-    const session = await writerClient.query({ type: 'session' })
-    if (session)
-      return session.mustChangePin ? { kind: 'signIn', pendingChange: session } : { kind: 'signedIn', session }
-    const staff = await writerClient.query({ type: 'staff' })
-    return staff.length === 0 ? { kind: 'setUp' } : { kind: 'signIn', pendingChange: null }
-  } catch {
-    return { kind: 'signIn', pendingChange: null }
-  }
+export const readSessionGate = (): Promise<GateState> =>
+  readGate(writerClient.query).catch(() => ({ kind: 'signIn', pendingChange: null }))
+
+/**
+ * The same, in the middle of somebody's work: what they may do may have changed, here or on another PC. Their screen goes
+ * first, and is drawn anew only for news; while it can't be read, they go on.
+ */
+export const readSessionAgain = async (now: GateState): Promise<GateState> => {
+  const next = await readGate(writerClient.queryLast).catch(() => now)
+  return JSON.stringify(next) === JSON.stringify(now) ? now : next
 }

@@ -12,7 +12,7 @@ import { usePoll } from '../../kit/reads/use-poll.ts'
 import { FirstOwnerSetup } from '../first-owner/first-owner-setup.tsx'
 import { SignInScreen } from '../sign-in/sign-in-screen.tsx'
 import { ChainSplitScreen, OlderCopyCheckingStrip, OlderCopyScreen } from './own-chain-screens.tsx'
-import { type GateState, readSessionGate } from './read-session-gate.ts'
+import { type GateState, readSessionAgain, readSessionGate } from './read-session-gate.ts'
 import { WaitingForStaffScreen } from './waiting-for-staff-screen.tsx'
 
 const OWN_CHAIN_POLL_MS = 2000
@@ -75,7 +75,7 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
       <SignedInShell
         key={signIns}
         session={state.session}
-        onSessionChanged={() => void read()}
+        onSessionChanged={() => void newest.take(readSessionAgain(state), setState)}
         onSwitch={switchStaff}
       />
     )

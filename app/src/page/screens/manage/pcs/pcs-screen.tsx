@@ -111,7 +111,12 @@ const PcsInUse = ({ list, onOpen }: PcsInUseProps) => (
                 {t('pcs.rename')}
               </button>
               {!pc.thisPc && (
-                <button type="button" className="button" onClick={() => onOpen('retire', pc)}>
+                <button
+                  type="button"
+                  className="button"
+                  aria-label={t('pcs.reportLabel', { name: pcDisplayName(pc) })}
+                  onClick={() => onOpen('retire', pc)}
+                >
                   {t('pcs.report')}
                 </button>
               )}

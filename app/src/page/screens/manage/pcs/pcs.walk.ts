@@ -30,7 +30,7 @@ export const walk: Walk = {
     await shows('Give it a name', 'pcs-name')
     await press(page, 'Dispensary', 'Enter')
     await shows('is now called Dispensary', 'pcs-named')
-    await pressButton('Retire…')
+    await pressButton('Retire Old till…')
     await shows('Retire Old till?', 'pcs-retire')
     await page.getByRole('radio', { name: /Stolen/ }).click()
     await press(page, 'Enter')

@@ -49,8 +49,9 @@ const REASONS = {
 
 const reasons = Object.keys(REASONS) as Reason[]
 
-const refusalText = (code: string): string => {
+const refusalText = (code: string, name: string): string => {
   if (code === 'wrongPassword') return t('welcome.wrongPassword')
+  if (code === 'notRecorded') return t('pcs.notRecorded', { name })
   return t(code === 'offline' ? 'pcs.offline' : 'pcs.refused')
 }
 
@@ -82,7 +83,7 @@ export const RetirePcDrawer = ({ pc, onDone, onCancel }: RetirePcDrawerProps) =>
       const asked = { deviceId: pc.deviceId, reason, email, password: typed.password }
       return writerClient.reportPc(retireNow ? { ...asked, retireNow } : asked).catch(error => {
         const code = errorCodeOf(error)
-        return refuseForm(refusalText(code), code === 'wrongPassword' ? 'password' : null)
+        return refuseForm(refusalText(code, name), code === 'wrongPassword' ? 'password' : null)
       })
     }
     form.send(send, answer => {

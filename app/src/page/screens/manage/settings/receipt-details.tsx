@@ -7,26 +7,26 @@ import type { PharmacySettings } from './choice-texts.ts'
 
 interface ReceiptDetailsProps {
   settings: PharmacySettings
-  /** Something is being saved. */
-  busy: boolean
   /** Answers whether it was saved. */
   onSave: (details: Partial<PharmacySettings>) => Promise<boolean>
 }
 
-/**
- * What stands at the head of every receipt. Only what was typed anew is sent, and who goes on typing meanwhile loses
- * nothing.
- */
-export const ReceiptDetails = ({ settings, busy, onSave }: ReceiptDetailsProps) => {
-  const form = useForm({
+/** What stands at the head of every receipt. Only what was typed anew is sent. */
+export const ReceiptDetails = ({ settings, onSave }: ReceiptDetailsProps) => {
+  const read = {
     pharmacyName: settings.pharmacyName ?? '',
     pharmacyAddress: settings.pharmacyAddress ?? '',
     pharmacyPhone: settings.pharmacyPhone ?? '',
-  })
+  }
+  const form = useForm(read, { amongOthers: true })
   const typed = Object.entries(form.changed)
-  const save = async () => {
-    if (busy || typed.length === 0) return
-    if (await onSave(Object.fromEntries(typed.map(([name, text]) => [name, text || null])))) form.forget()
+  const save = () => {
+    const details = Object.fromEntries(typed.map(([name, text]) => [name, text || null]))
+    if (typed.length === 0) return
+    form.send(
+      () => onSave(details),
+      saved => saved && form.forget(),
+    )
   }
   return (
     <form
@@ -34,7 +34,7 @@ export const ReceiptDetails = ({ settings, busy, onSave }: ReceiptDetailsProps) 
       ref={form.formRef}
       onSubmit={event => {
         event.preventDefault()
-        void save()
+        save()
       }}
     >
       <p className="help">{t('settings.detailsHelp')}</p>
@@ -48,7 +48,7 @@ export const ReceiptDetails = ({ settings, busy, onSave }: ReceiptDetailsProps) 
         <Field label={t('settings.pharmacyPhone')} maxLength={PHARMACY_PHONE_MAX} {...form.box('pharmacyPhone')} />
       </div>
       <div className="buttons">
-        <button type="submit" className="button" aria-disabled={busy || typed.length === 0}>
+        <button type="submit" className="button" aria-disabled={form.busy || typed.length === 0}>
           {t('settings.saveDetails')}
         </button>
         {form.problem && <ErrorLine>{form.problem}</ErrorLine>}

@@ -38,6 +38,12 @@ export const SettingsScreen = ({ onChanged }: ScreenProps) => {
   )
 }
 
+/** What an owner has set anew since is settled. */
+const stillInForce = (changes: readonly RowOf<'lostChanges'>[], values: PharmacySettings) => {
+  const now = new Map(Object.entries(values).map(([name, value]) => [`pharmacy.${name}`, value]))
+  return changes.filter(({ setting, kept }) => now.get(setting) === kept.value)
+}
+
 interface SettingsProps {
   read: PharmacySettings
   refresh: () => Promise<boolean>
@@ -66,7 +72,11 @@ const Settings = ({ read, refresh, onSaved }: SettingsProps) => {
 
   return (
     <>
-      <LostSettingChanges changes={lost.value ?? []} pcs={pcs} pharmacists={pharmacists.value ?? []} />
+      <LostSettingChanges
+        changes={stillInForce(lost.value ?? [], values)}
+        pcs={pcs}
+        pharmacists={pharmacists.value ?? []}
+      />
       <SettingLine title={t('settings.till')} saving={till.saving}>
         <CheckField
           label={t('settings.splitTill')}
@@ -106,12 +116,11 @@ const Settings = ({ read, refresh, onSaved }: SettingsProps) => {
           value={values.coverTargetDays}
           min={1}
           max={COVER_TARGET_MAX_DAYS}
-          disabled={busy}
           onSave={coverTargetDays => stock.change({ coverTargetDays })}
         />
       </SettingLine>
       <SettingLine title={t('settings.receipts')} saving={receipts.saving}>
-        <ReceiptDetails settings={values} busy={busy} onSave={receipts.change} />
+        <ReceiptDetails settings={values} onSave={receipts.change} />
         <ChoicesField
           label={t('settings.receiptPrinting')}
           choices={choicesOf(RECEIPT_PRINTING_TEXTS).map(printing => ({

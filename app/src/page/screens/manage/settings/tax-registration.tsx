@@ -11,6 +11,7 @@ import { ChoicesField } from '../../../kit/inputs/choices.tsx'
 import { DayField, Field } from '../../../kit/inputs/field.tsx'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
+import { refuseForm } from '../../../kit/inputs/sending.ts'
 import { SettingLine, useSettings } from '../../../kit/inputs/setting-line.tsx'
 import { useForm } from '../../../kit/inputs/use-form.ts'
 import { ReadPlace } from '../../../kit/reads/read-place.tsx'
@@ -48,7 +49,7 @@ export const TaxRegistrationSettings = () => {
         {now => (
           <>
             <Standing registration={now.standing} />
-            <TaxForm registration={settings.values} busy={settings.busy} onSave={tax.change} />
+            <TaxForm registration={settings.values} onSave={tax.change} />
           </>
         )}
       </ReadPlace>
@@ -98,24 +99,27 @@ const taxRatesText = (): string =>
 
 interface TaxFormProps {
   registration: { vatRegistered: boolean; tin: string; from: string }
-  busy: boolean
   onSave: (changes: Partial<TaxFormProps['registration']>) => Promise<boolean>
 }
 
-const TaxForm = ({ registration, busy, onSave }: TaxFormProps) => {
-  const form = useForm(registration)
+const TaxForm = ({ registration, onSave }: TaxFormProps) => {
+  const form = useForm(registration, { amongOthers: true })
   const { vatRegistered, tin, from } = form.typed
   const wrongTin = !isBlank(tin) && tinOf(tin) === null
   const ready = Object.keys(form.changed).length > 0 && !wrongTin && !(vatRegistered && isBlank(tin))
-  const save = async (event: SyntheticEvent) => {
+  const save = (event: SyntheticEvent) => {
     event.preventDefault()
-    if (busy || !ready) return
-    if (from === '') form.say(t('date.doesNotExist'), 'from')
-    else if (await onSave(form.changed)) form.forget()
+    if (!ready) return
+    form.send(
+      async () => {
+        if (from === '') refuseForm(t('date.doesNotExist'), 'from')
+        return onSave(form.changed)
+      },
+      saved => saved && form.forget(),
+    )
   }
-  const box = { readOnly: busy }
   return (
-    <form className="settings-details" noValidate ref={form.formRef} onSubmit={event => void save(event)}>
+    <form className="settings-details" noValidate ref={form.formRef} onSubmit={save}>
       <ChoicesField
         label={t('settings.tax.question')}
         value={vatRegistered ? 'yes' : 'no'}
@@ -124,7 +128,7 @@ const TaxForm = ({ registration, busy, onSave }: TaxFormProps) => {
           { value: 'no', name: t('settings.tax.no'), help: t('settings.tax.noHelp') },
         ]}
         onChange={answer => form.change({ vatRegistered: answer === 'yes' })}
-        {...box}
+        readOnly={form.busy}
       />
       <div className="side-by-side">
         <Field
@@ -133,16 +137,15 @@ const TaxForm = ({ registration, busy, onSave }: TaxFormProps) => {
           problem={wrongTin && t('error.invalidTaxRegistration')}
           maxLength={TIN_TYPED_MAX}
           {...form.box('tin')}
-          {...box}
         />
-        <DayField label={t('settings.tax.from')} help={t('settings.tax.fromHelp')} {...form.box('from')} {...box} />
+        <DayField label={t('settings.tax.from')} help={t('settings.tax.fromHelp')} {...form.box('from')} />
       </div>
       <p className="key-hint">
         <Icon name="sheet" size={16} />
         {taxRatesText()}
       </p>
       <div className="buttons">
-        <button type="submit" className="button" aria-disabled={busy || !ready}>
+        <button type="submit" className="button" aria-disabled={form.busy || !ready}>
           {t('settings.tax.save')}
         </button>
         {form.problem && <ErrorLine>{form.problem}</ErrorLine>}

@@ -8,20 +8,24 @@ interface RegistrationWarningsProps {
   onShow: (staffMemberId: string) => void
 }
 
+const warningText = (name: string, { state, expiry, daysLeft }: RowOf<'pharmacists'>['registration']): string => {
+  const date = formatDay(expiry ?? '')
+  if (state === 'expired') return t('registration.warnExpired', { name, date })
+  if (!daysLeft) return t('registration.warnExpiringToday', { name })
+  if (daysLeft === 1) return t('registration.warnExpiringOne', { name, date })
+  return t('registration.warnExpiring', { name, date, count: daysLeft })
+}
+
 /** The pharmacists whose registration has expired, or soon will. */
 export const RegistrationWarnings = ({ pharmacists, onShow }: RegistrationWarningsProps) => {
   const due = pharmacists.filter(({ registration }) => registration.state !== 'valid')
   if (due.length === 0) return null
   return (
     <section className="to-decide" aria-label={t('registration.warningsLabel')}>
-      {due.map(({ staffMemberId, name, registration: { state, expiry, daysLeft } }) => (
+      {due.map(({ staffMemberId, name, registration }) => (
         <p key={staffMemberId}>
           <Icon name="alert" />
-          <span>
-            {state === 'expired'
-              ? t('registration.warnExpired', { name, date: formatDay(expiry ?? '') })
-              : t('registration.warnExpiring', { name, date: formatDay(expiry ?? ''), count: daysLeft ?? 0 })}
-          </span>
+          <span>{warningText(name, registration)}</span>
           <button type="button" className="button button-quiet" onClick={() => onShow(staffMemberId)}>
             {t('registration.show', { name })}
           </button>

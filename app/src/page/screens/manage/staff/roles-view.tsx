@@ -10,6 +10,7 @@ import { useDeeds } from '../../../kit/reads/use-deeds.ts'
 import { permissionCountText } from '../../../words/people.ts'
 import { RoleForm } from './role-form.tsx'
 import type { StaffViewProps } from './staff-screen.tsx'
+import { useAdding } from './use-adding.ts'
 
 /** Every role of the business, with who here holds it. */
 const readRoles = async () => {
@@ -39,7 +40,8 @@ export const RolesView = ({ session, onChanged, views }: StaffViewProps) => {
     role => role.roleId,
   )
   const { shown, picked, pick, show, renew, leave } = usePicked(list, { readOne: readRole, noneAtFirst: true })
-  const [adding, add] = useState(false)
+  const addForm = useAdding()
+  const { adding } = addForm
   /** Whoever goes on to another role meanwhile isn't told there that it was saved. */
   const [savedId, setSavedId] = useState('')
   const deeds = useDeeds(list, {
@@ -50,7 +52,7 @@ export const RolesView = ({ session, onChanged, views }: StaffViewProps) => {
 
   const open = (roleId: string) => {
     deeds.forget()
-    add(false)
+    addForm.close()
     pick(roleId)
   }
 
@@ -61,9 +63,10 @@ export const RolesView = ({ session, onChanged, views }: StaffViewProps) => {
     await deeds.save(async () => {
       const role = await readRole(roleId).catch(() => null)
       read = role !== null
-      if (role && adding) show(role)
+      const added = adding && !addForm.hasLeft()
+      if (role && added) show(role)
       else if (role) renew(role)
-      if (adding) add(false)
+      if (added) addForm.close()
       return done
     }, 'role')
     return read
@@ -84,7 +87,7 @@ export const RolesView = ({ session, onChanged, views }: StaffViewProps) => {
               aria-pressed={adding}
               onClick={() => {
                 deeds.forget()
-                add(true)
+                addForm.open()
               }}
             >
               <Icon name="plus" />
@@ -123,8 +126,9 @@ export const RolesView = ({ session, onChanged, views }: StaffViewProps) => {
             said={{ deeds, at: !adding && shown?.roleId === savedId ? 'role' : 'other' }}
             onSaved={finish}
             onCancel={() => {
-              add(false)
+              addForm.close()
               leave()
+              deeds.toSearch()
             }}
           />
         ) : (

@@ -25,25 +25,18 @@ interface StaffFormProps {
   children: ReactNode
 }
 
-const formProps = ({ form, said: { deeds, at }, busy, onSave }: StaffFormProps) => {
-  const save = (event: SyntheticEvent) => {
+const formProps = ({ form, said: { deeds, at }, busy, onSave }: StaffFormProps) => ({
+  ref: form.formRef,
+  noValidate: true,
+  // What was said is over once something is changed.
+  onChange: () => deeds.forget(at),
+  onSubmit: (event: SyntheticEvent) => {
     event.preventDefault()
     if (busy || form.busy) return
     deeds.forget()
     onSave()
-  }
-  return {
-    ref: form.formRef,
-    noValidate: true,
-    // What was said is over once something is changed.
-    onChange: () => deeds.forget(at),
-    onSubmit: save,
-    // The browser confirms no form with a key that was held while an answer was on its way.
-    onKeyDown: (event: KeyboardEvent) => {
-      if (event.key === 'Enter' && event.target instanceof HTMLInputElement) save(event)
-    },
-  }
-}
+  },
+})
 
 const FormNotice = ({ form, said }: Pick<StaffFormProps, 'form' | 'said'>) =>
   form.problem === null ? <DeedNotice {...said} /> : <ErrorLine>{form.problem}</ErrorLine>

@@ -3,6 +3,7 @@ import { useClock } from '../../../kit/formats/clock.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
 import { formatTime } from '../../../kit/formats/days.ts'
 import type { Person } from '../../../kit/reads/staff-and-roles.ts'
+import { registrationExpiringText } from '../../../words/people.ts'
 
 /** What there is to know of somebody at a glance. */
 export const StaffTags = ({ person, you }: { person: Person; you: boolean }) => {
@@ -26,5 +27,5 @@ type Registration = NonNullable<Person['pharmacistRegistration']>
 export const RegistrationTag = ({ registration: { state, daysLeft } }: { registration: Registration }) => {
   if (state === 'expired') return <span className="tag tag-bad">{t('registration.tagExpired')}</span>
   if (state === 'valid') return <span className="tag">{t('registration.tag')}</span>
-  return <span className="tag tag-warn">{t('registration.tagExpiring', { count: daysLeft ?? 0 })}</span>
+  return <span className="tag tag-warn">{registrationExpiringText(daysLeft)}</span>
 }

@@ -1,5 +1,4 @@
 import { STAFF_FILTERS, STAFF_SORTS } from '@corvessa/domain-core/rules'
-import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
@@ -20,6 +19,7 @@ import { RegistrationWarnings } from './registration-warnings.tsx'
 import { StaffDetail } from './staff-detail.tsx'
 import type { StaffViewProps } from './staff-screen.tsx'
 import { StaffTags } from './staff-tags.tsx'
+import { useAdding } from './use-adding.ts'
 
 const { execute, query } = writerClient
 
@@ -41,7 +41,8 @@ export const StaffView = ({ session, onChanged, views }: StaffViewProps) => {
   // After the rows, which people came for.
   const pharmacists = useRead(async () => (session.owner ? query({ type: 'pharmacists' }) : []))
   const { shown, picked, pick, renew, leave } = usePicked(list, { readOne: readPerson, noneAtFirst: true })
-  const [adding, add] = useState(false)
+  const addForm = useAdding()
+  const { adding } = addForm
 
   const readAgain = () => {
     list.refresh()
@@ -56,7 +57,7 @@ export const StaffView = ({ session, onChanged, views }: StaffViewProps) => {
 
   const open = (staffMemberId: string) => {
     deeds.forget()
-    add(false)
+    addForm.close()
     pick(staffMemberId)
   }
 
@@ -68,10 +69,11 @@ export const StaffView = ({ session, onChanged, views }: StaffViewProps) => {
   }
 
   const showAdded = (staffMemberId: string, name: string) => {
-    void showFound(staffMemberId)
+    const stays = !addForm.hasLeft()
+    if (stays) void showFound(staffMemberId)
     deeds.done(t('staff.added', { name }))
     // What was typed meanwhile goes there.
-    deeds.toSearch()
+    if (stays) deeds.toSearch()
   }
 
   const save = async (staffMemberId: string, part: string, done: string, work?: () => Promise<unknown>) => {
@@ -107,7 +109,7 @@ export const StaffView = ({ session, onChanged, views }: StaffViewProps) => {
             aria-pressed={adding}
             onClick={() => {
               deeds.forget()
-              add(true)
+              addForm.open()
             }}
           >
             <Icon name="userPlus" />
@@ -160,7 +162,7 @@ export const StaffView = ({ session, onChanged, views }: StaffViewProps) => {
             said={{ deeds, at: 'add' }}
             onAdded={showAdded}
             onCancel={() => {
-              add(false)
+              addForm.close()
               leave()
               deeds.toSearch()
             }}
