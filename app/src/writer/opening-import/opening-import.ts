@@ -50,8 +50,8 @@ export interface OpeningImportDeps {
   pickFile(mode: 'open' | 'save', name: string): Promise<string | null>
 }
 
-/** In rows. */
-const MATCHED_AT_ONCE = { least: 5, first: 50, most: 250 }
+/** In rows. The first take longest, for which the products' names are cut into words. */
+const MATCHED_AT_ONCE = { least: 5, first: 10, most: 250 }
 const IMPORTED_AT_ONCE = { least: 10, first: 20, most: 100 }
 /** What a new product comes to: it is stocked, and counted. */
 const ENTRIES_OF_A_ROW = 2

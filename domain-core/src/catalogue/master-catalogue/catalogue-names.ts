@@ -5,6 +5,7 @@
 import type { DialectAdapter } from 'kysely'
 import { prepared } from '../../database/prepared.ts'
 import type { Db } from '../../database/tables.ts'
+import { nextTurn } from '../../database/turns.ts'
 import { byCodeUnits } from '../../log/position.ts'
 import { comparableText, productWordsOf, wordsLed } from '../words.ts'
 import { loadedCopy } from './master-catalogue.ts'
@@ -53,7 +54,9 @@ export const catalogueNames = async (db: Db): Promise<ArrangedNames> => {
   const { adapter } = db.getExecutor()
   const held = remembered.get(adapter)
   if (held && held.copy === copy) return held.names
-  const names = arrangeNames(await allNames(db, {}))
+  const products = await allNames(db, {})
+  if (!db.isTransaction) await nextTurn()
+  const names = arrangeNames(products)
   // A host that provides the catalogue may change it at any time, and no copy is loaded then.
   if (copy !== null) remembered.set(adapter, { copy, names })
   return names

@@ -75,13 +75,15 @@ export const openLikelyProducts = (scope: Scope) => {
   }
 
   return {
-    /** All that there are. To arrange either list takes long once, so whoever sells goes first between them. */
+    /** All that there are. To read and arrange them takes long once, so whoever sells goes first in between. */
     readNames: async (db: Db): Promise<ArrangedNames[]> => {
       const listed = await catalogueNames(db)
       await nextTurn()
-      const own = await keptOwnNames(db, { tables: ['products'] }, async () =>
-        arrangeNames(await ownNames(db, { business: scope.businessId })),
-      )
+      const own = await keptOwnNames(db, { tables: ['products'] }, async () => {
+        const products = await ownNames(db, { business: scope.businessId })
+        await nextTurn()
+        return arrangeNames(products)
+      })
       await nextTurn()
       return [listed, own]
     },
