@@ -15,7 +15,7 @@ import { press } from './counter.ts'
 import { signInAtCounter } from './owners-pc.ts'
 import { askWriter, pageCore } from './page-core.ts'
 
-type Pc = 'first' | 'second' | 'third'
+type Pc = 'first' | 'second' | 'third' | 'fourth'
 
 let cloud: StandInCloud
 let folder: string
@@ -39,7 +39,8 @@ const picked = () => path.join(folder, 'picked')
 
 const start = async (pc: Pc): Promise<Page> => {
   const args = ['--e2e-hidden', `--cloud-url=${cloud.url}`, `--dialog-answer=${picked()}`]
-  if (pc !== 'third') args.push(`--lan-folder=${path.join(folder, 'lan')}`) // it has nothing but the cloud
+  // The others have nothing but the cloud.
+  if (pc === 'first' || pc === 'second') args.push(`--lan-folder=${path.join(folder, 'lan')}`)
   programs[pc] = await startProgram(file, { args, userData: dataOf(pc) })
   pages[pc] = await programs[pc].page()
   pages[pc].setDefaultTimeout(60_000)
@@ -67,9 +68,23 @@ const signInAsOwner = async (page: Page) => {
   await press(page, 'Enter')
 }
 
+const askCode = async (pc: Pc) => {
+  await pages[pc].getByRole('button', { name: 'I’ve signed up before' }).click()
+  await pages[pc].getByRole('button', { name: 'Add this one with a code' }).click()
+}
+const approveCode = async (pc: Pc, name: string) =>
+  cloud.approve(await pages[pc].getByText(/^[A-Z2-9]{4}-[A-Z2-9]{4}$/).innerText(), name)
+
 const openPcs = async (pc: Pc) => {
   await press(pages[pc], 'Control+6')
   await pages[pc].getByRole('tab', { name: 'PCs' }).click()
+}
+
+/** Brings records back on the third PC, from the file that is picked there. */
+const recover = async (button: string, from: string, says: string) => {
+  await writeFile(picked(), from)
+  await pages.third.getByRole('button', { name: button }).click()
+  await pages.third.getByText(says).waitFor()
 }
 
 /** Sells one strip, and gives the receipt's number. */
@@ -115,16 +130,12 @@ test('an owner signs up and sells, and a second PC joins by a code', async () =>
   ;[soap] = await stockShelves(pageCore(pages.first), ['Soap'])
   const sales = [await sellOn('first')]
 
-  const askCode = async () => {
-    await pages.second.getByRole('button', { name: 'I’ve signed up before' }).click()
-    await pages.second.getByRole('button', { name: 'Add this one with a code' }).click()
-  }
   await start('second')
-  await askCode()
+  await askCode('second')
   amid('devices/pairing/pickup', answerLost, cloud.goAway, () => cutPower('second'))
-  cloud.approve(await pages.second.getByText(/^[A-Z2-9]{4}-[A-Z2-9]{4}$/).innerText(), 'Back counter')
+  await approveCode('second', 'Back counter')
   await startAfterPowerCut('second')
-  await askCode()
+  await askCode('second')
   await says(pages.second, 'Corvessa can’t be reached.')
   cloud.comeBack()
   await pages.second.getByRole('button', { name: 'Add this one with a code' }).click()
@@ -178,11 +189,6 @@ test('a PC’s disk is gone: the new one has every sale that had reached anybody
   await expect.poll(() => askWriter(pages.third, { kind: 'replaceNow' })).toBeNull()
 
   await openPcs('third')
-  const recover = async (button: string, from: string, says: string) => {
-    await writeFile(picked(), from)
-    await pages.third.getByRole('button', { name: button }).click()
-    await pages.third.getByText(says).waitFor()
-  }
   const spoilt = path.join(folder, 'spoilt.corvessa-backup')
   const bytes = await readFile(backup)
   bytes.writeUInt8(bytes.readUInt8(bytes.length >> 1) ^ 1, bytes.length >> 1)
@@ -224,4 +230,36 @@ test('an owner names a PC from another one, and then retires it: it sends its la
   await retired.waitFor()
   await expect.poll(() => askWriter(second, { kind: 'ownRetirement' })).toMatchObject({ reason: 'unused' })
   expect(await salesOn('third')).toContain(sold)
+})
+
+test('an owner reports a PC stolen, and what it never sent is brought back from its drive', async () => {
+  const { third } = pages
+  const sales = await salesOn('third')
+  await start('fourth')
+  await askCode('fourth')
+  await approveCode('fourth', 'Night window')
+  await signInAtCounter(pages.fourth)
+  sales.push(await sellOn('fourth'))
+  await holds('third', sales)
+  cloud.goAway()
+  const unsent = [await sellOn('fourth'), await sellOn('fourth')]
+  cutPower('fourth')
+  await programs.fourth.ended
+  cloud.comeBack()
+
+  await third.getByRole('button', { name: 'Retire Night window…' }).click()
+  await third.getByRole('radio', { name: /Stolen/ }).check()
+  await third.getByLabel('Email').fill(SIGNUP.email)
+  await third.getByLabel('Password').fill(SIGNUP.password)
+  await press(third, 'Enter')
+  await third.getByText('Night window is retired as stolen.').waitFor()
+  await third
+    .getByRole('listitem')
+    .filter({ hasText: 'Reported stolen on' })
+    .getByText('Sales may be missing')
+    .waitFor()
+  expect(await salesOn('third')).toEqual(sales.sort())
+
+  await recover('Read its drive…', path.join(dataOf('fourth'), 'pharmacy.db'), 'brought back from PC AD’s drive.')
+  await holds('third', [...sales, ...unsent])
 })
