@@ -1,5 +1,6 @@
 /** What both the matching and the importing of a workbook's rows ask. */
 import { sql } from 'kysely'
+import { standingHere } from '../../catalogue/merges/standing-products.ts'
 import { readProducts } from '../../catalogue/products.ts'
 import { textsIn } from '../../database/dialect.ts'
 import { prepared } from '../../database/prepared.ts'
@@ -75,7 +76,10 @@ const namesWithin = (key: string): string[] => {
   return names
 }
 
-/** The business's own products by their names, and by name and strength together, as rows are keyed. */
+/**
+ * The business's own products by their names, and by name and strength together, as rows are keyed. For one that was merged
+ * here stands what it became.
+ */
 export const localByName = async (
   db: Db,
   scope: Scope,
@@ -85,14 +89,12 @@ export const localByName = async (
   if (keys.size === 0) return new Map()
   const names = JSON.stringify([...new Set([...keys].flatMap(namesWithin))])
   const rows = await ownCalled(db, { business: scope.businessId, names })
-  const products = await readProducts(
-    db,
-    scope,
-    rows.map(({ id }) => id),
-  )
+  const ids = rows.map(({ id }) => id)
+  const standing = await standingHere(db, scope, ids)
+  const products = await readProducts(db, scope, ids.map(standing))
   const byName = new Map<string, OwnProduct[]>()
   for (const { id, name, strength } of rows) {
-    const product = products.get(id)
+    const product = products.get(standing(id))
     for (const key of new Set([rowNameKey(name), rowNameKey([name, strength].filter(Boolean).join(' '))])) {
       if (!product || !keys.has(key)) continue
       const held = byName.get(key)

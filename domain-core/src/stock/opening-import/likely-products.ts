@@ -9,8 +9,7 @@ import {
   catalogueNames,
   type NamedForm,
 } from '../../catalogue/master-catalogue/catalogue-names.ts'
-import { mergedHere } from '../../catalogue/merges/followed-merges.ts'
-import { hiddenTwinsAmong } from '../../catalogue/merges/waiting-twins.ts'
+import { standingHere } from '../../catalogue/merges/standing-products.ts'
 import { keptAnswer } from '../../database/noted-changes.ts'
 import { prepared } from '../../database/prepared.ts'
 import type { Db } from '../../database/tables.ts'
@@ -64,14 +63,17 @@ export const openLikelyProducts = (scope: Scope) => {
 
   const likeliest = (lists: readonly ArrangedNames[], name: string): Scored[] => {
     const row = nameWords(name)
-    const scored: Scored[] = []
-    for (const product of productsSharing(lists, row)) {
-      const confidence = nameConfidence(row, termsOf(product))
-      if (confidence < LEAST_CONFIDENCE) continue
-      const displayName = [product.name, product.strength].filter(Boolean).join(' ')
-      scored.push({ productId: product.id, confidence, displayName })
+    for (const words of wordsToShare(row)) {
+      const scored: Scored[] = []
+      for (const product of productsSharing(lists, words)) {
+        const confidence = nameConfidence(row, termsOf(product))
+        if (confidence < LEAST_CONFIDENCE) continue
+        const displayName = [product.name, product.strength].filter(Boolean).join(' ')
+        scored.push({ productId: product.id, confidence, displayName })
+      }
+      if (scored.length > 0) return scored.sort(likeliestFirst).slice(0, KEPT)
     }
-    return scored.sort(likeliestFirst).slice(0, KEPT)
+    return []
   }
 
   return {
@@ -115,34 +117,22 @@ export const openLikelyProducts = (scope: Scope) => {
   }
 }
 
-/** Those that have the most of the name's words and strengths, or all of them but one. */
-const productsSharing = (lists: readonly ArrangedNames[], { words, strengths }: NameTerms): NamedForm[] => {
-  const having = (wanted: readonly string[]): NamedForm[] => {
-    const found = lists.map(names => names.sharing(wanted, SCORED))
-    const most = Math.max(...found.map(sharing => sharing.most))
-    return found.flatMap(({ most: had, first, second }) =>
-      (had === most ? [...first, ...second] : had === most - 1 ? first : []).slice(0, SCORED),
-    )
-  }
-  const found = having([...words.filter(word => word.length >= SHORTEST_TERM), ...strengths])
-  if (found.length > 0) return found
-  const beginnings = words.filter(word => word.length >= SHORTEST_MISSPELT).map(word => word.slice(0, BEGINNING))
-  return having([...new Set(beginnings)])
+/**
+ * By what products are looked for, until a likely one is found. Thousands have the strength of a misspelt name, and nothing else
+ * of it: then the beginnings of its words are tried.
+ */
+const wordsToShare = ({ words, strengths }: NameTerms): string[][] => {
+  const whole = words.filter(word => word.length >= SHORTEST_TERM)
+  const misspelt = words.filter(word => word.length >= SHORTEST_MISSPELT)
+  const beginnings = [...new Set(misspelt.map(word => word.slice(0, BEGINNING)))]
+  return [[...whole, ...strengths], [...beginnings, ...strengths], beginnings]
 }
 
-/**
- * Which product stands for each of these in this pharmacy: its own where the catalogue's copy of it waits for a merge, and the
- * catalogue's where it was merged.
- */
-export const standingHere = async (
-  db: Db,
-  scope: Scope,
-  productIds: readonly string[],
-): Promise<(productId: string) => string> => {
-  const hidden = await hiddenTwinsAmong(db, scope, productIds)
-  const merged = await mergedHere(db, scope.pharmacyId, productIds)
-  return productId => {
-    const merge = merged.get(productId)
-    return hidden.get(productId) ?? (merge?.listed ? merge.productId : productId)
-  }
+/** Those that have the most of the words, or all of them but one. */
+const productsSharing = (lists: readonly ArrangedNames[], words: readonly string[]): NamedForm[] => {
+  const found = lists.map(names => names.sharing(words, SCORED))
+  const most = Math.max(...found.map(sharing => sharing.most))
+  return found.flatMap(({ most: had, first, second }) =>
+    (had === most ? [...first, ...second] : had === most - 1 ? first : []).slice(0, SCORED),
+  )
 }

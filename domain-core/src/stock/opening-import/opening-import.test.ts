@@ -107,6 +107,21 @@ test("a product is matched as the search shows it: the pharmacy's own until it i
   const [outcome] = await take(pc, [{ name: 'x', productId: local.productId, packLevel: 'strip', quantity: 2 }])
   expect(outcome).toMatchObject({ outcome: 'imported', productId, newProduct: false })
   expect(await held(pc)).toEqual([24])
+  expect(await take(pc, [{ name: `${name} ${strength}`, pack: 'strip' }], 'f2')).toMatchObject([{ problem: 'counted' }])
+})
+
+test('a misspelt name is found among thousands of products of its strength', async () => {
+  const { barcodes, productId, ...product } = listed('Paracetamol')
+  const others = Array.from({ length: 300 }, (_, at) => ({
+    ...product,
+    productId: `other-${at}`,
+    name: `A${'bcdefghijk'[at % 10]}${at}`,
+    barcodes: [],
+  }))
+  const products = [...others, { ...product, productId, barcodes }]
+  await pc.core.loadMasterCatalogue({ version: 'larger', serial: 2, products })
+  const [row] = await match(pc, [{ name: 'Paracetmol 500mg', pack: 'strip' }])
+  expect(row).toMatchObject({ status: 'unsure', candidates: [{ productId, confidence: 75 }] })
 })
 
 test('the rows of one name become one product, each in its own pack', async () => {

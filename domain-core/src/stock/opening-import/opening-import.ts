@@ -2,6 +2,7 @@
  * A shop's own workbook becomes its opening stock: for each product what isn't stocked yet is stocked, and one opening count
  * holds a batch for each row. The count remembers its rows, so that the same workbook never counts twice.
  */
+import { standingHere } from '../../catalogue/merges/standing-products.ts'
 import { type PackLevel, samePackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
 import type { AddLocalProductIn } from '../../catalogue/product-commands.ts'
 import { findProduct, type LevelPrice, readProducts, stockItemFor } from '../../catalogue/products.ts'
@@ -21,7 +22,6 @@ import { existingLocalFor, newPackName, packLevelFor } from './import-packs.ts'
 import type { ImportDecision, ImportOutcome, ImportRowRead, OutcomeProblem, WorkbookRow } from './import-records.ts'
 import { readImportRow } from './import-rows.ts'
 import { checkedRows, importedRows, localByName, refuseUnlessCounts, requireImporter, STOCKS } from './known-rows.ts'
-import { standingHere } from './likely-products.ts'
 
 const DECISIONS_MAX = 20_000
 
@@ -102,8 +102,7 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
       const existing = addAnother ? null : existingLocalFor(own, read)
       if (existing) {
         const { productId, packLevel } = existing
-        const here = standing(productId)
-        join(here, known(here), { row, read, packLevel })
+        join(productId, known(productId), { row, read, packLevel })
         return null
       }
       const key = `new ${rowNameKey(read.name)}`
