@@ -11,9 +11,9 @@ export interface Counter {
   page: Page
 }
 
-export const startCounter = async (userData: string): Promise<Counter> => {
+export const startCounter = async (userData: string, ...args: string[]): Promise<Counter> => {
   setUpPc(userData)
-  const program = await startProgram(file, { args: ['--e2e-hidden'], userData })
+  const program = await startProgram(file, { args: ['--e2e-hidden', ...args], userData })
   const page = await program.page()
   page.setDefaultTimeout(60_000)
   return { program, page }

@@ -4,7 +4,6 @@ import { t } from '../../../../shared/texts/index.ts'
 import { formatCount } from '../../../kit/formats/days.ts'
 import { ConfirmDrawer } from '../../../kit/inputs/dialogs.tsx'
 import { Icon } from '../../../kit/inputs/icon.tsx'
-import { ImportProgress } from './import-progress.tsx'
 import type { useOpeningImport } from './use-opening-import.ts'
 
 interface ImportFootProps {
@@ -12,21 +11,15 @@ interface ImportFootProps {
   opening: ReturnType<typeof useOpeningImport>
   /** What was just settled together. */
   said: string | null
+  /** Null while the list shows them. */
+  onShowNotImported: (() => void) | null
 }
 
 /** What the whole workbook comes to, and the step that it leads to. */
-export const ImportFoot = ({ state, opening: { busy, run }, said }: ImportFootProps) => {
+export const ImportFoot = ({ state, opening: { busy, run }, said, onShowNotImported }: ImportFootProps) => {
   const { phase, counts, unconfirmed, toImport } = state
   /** What follows once the review has been given up. */
   const [leaving, askToLeave] = useState<'closeImport' | 'chooseWorkbook' | null>(null)
-
-  if (phase === 'importing') {
-    return (
-      <footer className="screen-foot">
-        <ImportProgress state={state} />
-      </footer>
-    )
-  }
 
   const done = phase === 'done'
   const leave = (next: 'closeImport' | 'chooseWorkbook') => (done ? run(next) : askToLeave(next))
@@ -36,6 +29,7 @@ export const ImportFoot = ({ state, opening: { busy, run }, said }: ImportFootPr
         <p role="status">
           <b>{summaryText(state)}</b>
         </p>
+        {state.result && <ImportOutcome counts={counts} result={state.result} />}
         {said && (
           <p className="done" role="status">
             <Icon name="check" size={16} />
@@ -43,6 +37,11 @@ export const ImportFoot = ({ state, opening: { busy, run }, said }: ImportFootPr
           </p>
         )}
       </div>
+      {done && counts.notImported > 0 && onShowNotImported && (
+        <button type="button" className="button button-quiet" onClick={onShowNotImported}>
+          {t('import.showNotImported')}
+        </button>
+      )}
       {!done && (
         <button type="button" className="button button-quiet" disabled={busy} onClick={() => leave('closeImport')}>
           {t('import.putAway')}
@@ -82,9 +81,34 @@ export const ImportFoot = ({ state, opening: { busy, run }, said }: ImportFootPr
   )
 }
 
-const summaryText = ({ phase, unconfirmed, toImport }: ImportState): string => {
+/** What is left to do before it can go in, or how much will. */
+export const summaryText = ({ phase, unconfirmed, toImport }: ImportState): string => {
   if (phase === 'done') return t('import.bar.done')
   if (unconfirmed === 1) return t('import.bar.toConfirmOne')
   if (unconfirmed > 1) return t('import.bar.toConfirm', { count: formatCount(unconfirmed) })
   return toImport === 1 ? t('import.bar.readyOne') : t('import.bar.ready', { count: formatCount(toImport) })
+}
+
+interface ImportOutcomeProps {
+  counts: ImportState['counts']
+  result: NonNullable<ImportState['result']>
+}
+
+/** What came of it. Where nothing was imported, that is no success. */
+const ImportOutcome = ({ counts: { imported, notImported }, result }: ImportOutcomeProps) => {
+  const text = [
+    t('import.done', {
+      rows: formatCount(imported),
+      products: formatCount(result.products),
+      added: formatCount(result.newProducts),
+    }),
+    notImported === 1 && t('import.doneNotImportedOne'),
+    notImported > 1 && t('import.doneNotImported', { count: formatCount(notImported) }),
+  ]
+  return (
+    <p className={imported > 0 ? 'done' : 'warning help'} role="status">
+      {imported > 0 && <Icon name="check" size={16} />}
+      {text.filter(Boolean).join(' ')}
+    </p>
+  )
 }

@@ -10,9 +10,7 @@ import {
 import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { formatCount } from '../../../kit/formats/days.ts'
-import { focusSearch } from '../../../kit/inputs/focus.ts'
-import { Icon } from '../../../kit/inputs/icon.tsx'
-import { DoneNotice, ErrorLine } from '../../../kit/inputs/notice.tsx'
+import { ErrorLine } from '../../../kit/inputs/notice.tsx'
 import { FilterChips, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { List } from '../../../kit/lists/list.tsx'
@@ -20,7 +18,7 @@ import { useListFilter } from '../../../kit/lists/list-filter.ts'
 import { usePicked } from '../../../kit/lists/picked.ts'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import { useDeeds } from '../../../kit/reads/use-deeds.ts'
-import { ImportFoot } from './import-foot.tsx'
+import { ImportFoot, summaryText } from './import-foot.tsx'
 import { ImportRowDetail } from './import-row-detail.tsx'
 import { rowLine, rowName, rowTag } from './import-words.ts'
 import type { useOpeningImport } from './use-opening-import.ts'
@@ -37,20 +35,26 @@ interface ImportReviewProps {
 
 /** The workbook's rows, and what each shall be: one that waits for somebody leads to the next one that does. */
 export const ImportReview = ({ head, state, opening }: ImportReviewProps) => {
-  const { phase, counts, failure, result } = state
-  const done = phase === 'done'
+  const { counts, failure } = state
+  const done = state.phase === 'done'
   const filter = useListFilter('import.list', {
     narrows: { filter: done ? AFTER : BEFORE },
     keeps: { sort: IMPORT_SORTS },
   })
   const list = useGrowingList(
-    { ...filter.asked, phase },
-    ({ phase: _, ...question }) => writerClient.openingImport({ type: 'importRows', ...question }),
+    filter.asked,
+    question => writerClient.openingImport({ type: 'importRows', ...question }),
     ({ row }) => String(row),
     IMPORT_PAGE,
   )
+  /** What such a list lacks isn't hidden by its filter: it is done. */
+  const noneWaits = list.rows.length === 0 && filter.values.filter === 'toConfirm' && filter.asked.text === ''
   const { shown, picked, pick } = usePicked(list)
   const deeds = useDeeds(list, { onChanged: opening.again, focus: 'stays' })
+  const turnTo = (id: string) => {
+    deeds.forget()
+    pick(id)
+  }
   const place = useRef<HTMLDivElement>(null)
   const toChoices = () => {
     const choices = place.current?.querySelectorAll<HTMLElement>('.import-choices > :enabled') ?? []
@@ -65,8 +69,10 @@ export const ImportReview = ({ head, state, opening }: ImportReviewProps) => {
       const answer = await writerClient.openingImport({ type: 'chooseForRow', row: row.row, choice })
       if (isUnconfirmed(row) && !isUnconfirmed(answer.row))
         settled.current = { row: row.row, at: list.rows.indexOf(row) }
-      if (answer.alsoChosen === 0) return ''
-      return t('import.chosenForAll', { count: formatCount(answer.alsoChosen + 1), name: row.cells.name ?? '' })
+      // It may still wait for its pack, where the others' are known.
+      const together = answer.alsoChosen + (isUnconfirmed(answer.row) ? 0 : 1)
+      if (answer.alsoChosen === 0 || together === 1) return ''
+      return t('import.chosenForAll', { count: formatCount(together), name: row.cells.name ?? '' })
     })
 
   const goOn = useEffectEvent(() => {
@@ -82,12 +88,6 @@ export const ImportReview = ({ head, state, opening }: ImportReviewProps) => {
   useLayoutEffect(() => {
     if (!deeds.busy && settled.current) queueMicrotask(goOn)
   }, [deeds.busy])
-
-  // The button that began the import has gone with it.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the next phase is the reason
-  useLayoutEffect(() => {
-    if (place.current && document.activeElement === document.body) focusSearch(place.current)
-  }, [phase])
 
   return (
     <div className="one-side import-review" ref={place}>
@@ -109,15 +109,12 @@ export const ImportReview = ({ head, state, opening }: ImportReviewProps) => {
             label={t('import.rows')}
             className="import-rows"
             list={list}
-            filter={filter}
-            empty={{ icon: 'sheet', text: t('import.none') }}
+            filter={noneWaits ? undefined : filter}
+            empty={noneWaits ? { icon: 'check', text: summaryText(state) } : { icon: 'sheet', text: t('import.none') }}
             picked={picked}
-            onPick={id => {
-              deeds.forget()
-              pick(id)
-            }}
+            onPick={turnTo}
             onOpen={id => {
-              flushSync(() => pick(id))
+              flushSync(() => turnTo(id))
               toChoices()
             }}
           >
@@ -135,15 +132,6 @@ export const ImportReview = ({ head, state, opening }: ImportReviewProps) => {
               )
             }}
           </List>
-          {done && result && !list.loading && (
-            <ImportOutcome
-              state={state}
-              result={result}
-              onShowNotImported={
-                filter.values.filter === 'notImported' ? null : () => filter.choose({ filter: 'notImported' })
-              }
-            />
-          )}
         </section>
         <aside className="side-paper">
           {shown ? (
@@ -151,7 +139,6 @@ export const ImportReview = ({ head, state, opening }: ImportReviewProps) => {
               key={shown.row}
               row={shown}
               done={done}
-              mayChoose={phase === 'review'}
               busy={deeds.busy}
               problem={deeds.problemAt()}
               onChoose={choice => choose(shown, choice)}
@@ -161,41 +148,14 @@ export const ImportReview = ({ head, state, opening }: ImportReviewProps) => {
           )}
         </aside>
       </div>
-      <ImportFoot state={state} opening={opening} said={deeds.doneAt()} />
-    </div>
-  )
-}
-
-interface ImportOutcomeProps {
-  state: ImportState
-  result: NonNullable<ImportState['result']>
-  onShowNotImported: (() => void) | null
-}
-
-/** What came of it; where nothing was imported, that is no success. */
-const ImportOutcome = ({ state: { counts }, result, onShowNotImported }: ImportOutcomeProps) => {
-  const imported = t('import.done', {
-    rows: formatCount(counts.imported),
-    products: formatCount(result.products),
-    added: formatCount(result.newProducts),
-  })
-  const left = counts.notImported
-  const leftText =
-    left === 1 ? t('import.doneNotImportedOne') : t('import.doneNotImported', { count: formatCount(left) })
-  const text = left === 0 ? imported : `${imported} ${leftText}`
-  const show = left > 0 && onShowNotImported && (
-    <button type="button" className="button" onClick={onShowNotImported}>
-      {t('import.showNotImported')}
-    </button>
-  )
-  if (counts.imported > 0) return <DoneNotice text={text}>{show}</DoneNotice>
-  return (
-    <div className="to-decide" role="status">
-      <p>
-        <Icon name="alert" />
-        {text}
-        {show}
-      </p>
+      <ImportFoot
+        state={state}
+        opening={opening}
+        said={deeds.doneAt()}
+        onShowNotImported={
+          filter.values.filter === 'notImported' ? null : () => filter.choose({ filter: 'notImported' })
+        }
+      />
     </div>
   )
 }

@@ -14,16 +14,15 @@ import { type Candidate, chosenCandidate, factsText, faultText, rowName, rowTag,
 
 interface ImportRowDetailProps {
   row: ImportRowView
+  /** The import is over: nothing can be chosen any more. */
   done: boolean
-  /** Nothing can be chosen before the review, nor once it is over. */
-  mayChoose: boolean
   busy: boolean
   problem: string | null
   onChoose: (choice: ImportChoice) => void
 }
 
 /** One row of the workbook: what it was read as, and what it shall be. */
-export const ImportRowDetail = ({ row, done, mayChoose, busy, problem, onChoose }: ImportRowDetailProps) => {
+export const ImportRowDetail = ({ row, done, busy, problem, onChoose }: ImportRowDetailProps) => {
   const { match } = row
   const tag = rowTag(row, done)
   const fault = faultText(row)
@@ -31,7 +30,14 @@ export const ImportRowDetail = ({ row, done, mayChoose, busy, problem, onChoose 
   const place = useRef<HTMLDivElement>(null)
   useOwnPresses(place)
   return (
-    <div ref={place} className="side-body" data-decides-rows>
+    <section
+      ref={place}
+      className="side-body"
+      aria-label={t('import.rowTitle', { row: formatCount(row.row) })}
+      // Where nothing can be pressed, it scrolls by keyboard all the same.
+      tabIndex={done || !isImportable(row) ? 0 : undefined}
+      data-decides-rows
+    >
       <header className="import-row-head">
         <p>
           <span className="help">{t('import.rowTitle', { row: formatCount(row.row) })}</span>
@@ -48,10 +54,10 @@ export const ImportRowDetail = ({ row, done, mayChoose, busy, problem, onChoose 
           </p>
         )}
         {warning && <p className="warning">{warning}</p>}
-        {isImportable(row) && <ProductChoice {...{ row, mayChoose, busy, onChoose }} />}
+        {isImportable(row) && <ProductChoice {...{ row, done, busy, onChoose }} />}
         {problem && <ErrorLine>{problem}</ErrorLine>}
       </section>
-    </div>
+    </section>
   )
 }
 
@@ -65,9 +71,9 @@ const useOwnPresses = (place: RefObject<HTMLElement | null>) => {
   })
 }
 
-type ProductChoiceProps = Pick<ImportRowDetailProps, 'row' | 'mayChoose' | 'busy' | 'onChoose'>
+type ProductChoiceProps = Pick<ImportRowDetailProps, 'row' | 'done' | 'busy' | 'onChoose'>
 
-const ProductChoice = ({ row, mayChoose, busy, onChoose }: ProductChoiceProps) => {
+const ProductChoice = ({ row, done, busy, onChoose }: ProductChoiceProps) => {
   const { match, choice } = row
   const { candidates, existingLocal, read } = match
   const [asking, ask] = useState(false)
@@ -88,7 +94,7 @@ const ProductChoice = ({ row, mayChoose, busy, onChoose }: ProductChoiceProps) =
             key={candidate.productId}
             {...shared}
             aria-pressed={candidate === chosen}
-            disabled={!mayChoose || candidate.counted}
+            disabled={done || candidate.counted}
             // Again, it would forget the pack that was picked since.
             onClick={() => candidate !== chosen && onChoose(productChoice(candidate))}
           >
@@ -103,7 +109,7 @@ const ProductChoice = ({ row, mayChoose, busy, onChoose }: ProductChoiceProps) =
         <button
           {...shared}
           aria-pressed={choice?.kind === 'new'}
-          disabled={!mayChoose}
+          disabled={done}
           onClick={() => (existingLocal ? ask(true) : onChoose({ kind: 'new' }))}
         >
           <span className="two-lines">
@@ -117,7 +123,7 @@ const ProductChoice = ({ row, mayChoose, busy, onChoose }: ProductChoiceProps) =
         <button
           {...shared}
           aria-pressed={choice?.kind === 'skip'}
-          disabled={!mayChoose}
+          disabled={done}
           onClick={() => onChoose({ kind: 'skip' })}
         >
           <b>{t('import.choice.skip')}</b>
@@ -129,7 +135,7 @@ const ProductChoice = ({ row, mayChoose, busy, onChoose }: ProductChoiceProps) =
           key={chosen.productId}
           candidate={chosen}
           pack={chosenPack(row)}
-          disabled={!mayChoose}
+          disabled={done}
           onPick={packLevel => onChoose({ ...productChoice(chosen), packLevel })}
         />
       )}

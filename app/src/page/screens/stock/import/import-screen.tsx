@@ -36,14 +36,18 @@ export const ImportScreen = ({ onChanged }: ScreenProps) => {
       {problem && <ErrorLine>{problem}</ErrorLine>}
     </header>
   )
-  if (state && (phase === 'review' || phase === 'importing' || phase === 'done')) {
+  if (state && (phase === 'review' || phase === 'done')) {
     return <ImportReview head={head} state={state} opening={opening} />
   }
   return (
     <section className="side-ground one-side import-place">
       {head}
-      {state && (phase === 'none' || phase === 'failed') && <ImportStart state={state} opening={opening} />}
-      {state && (phase === 'reading' || phase === 'matching') && <ImportProgress state={state} />}
+      {state &&
+        (phase === 'none' || phase === 'failed' ? (
+          <ImportStart state={state} opening={opening} />
+        ) : (
+          <ImportProgress state={state} />
+        ))}
     </section>
   )
 }
