@@ -78,6 +78,11 @@ test('no count is replaced unnoticed, and a scan into a count leaves it as it wa
   await press(page, 'Tab', '7')
   await page.getByRole('button', { name: 'Finish counting' }).click()
   await page.getByRole('alert').filter({ hasText: 'This count isn’t recorded yet.' }).waitFor()
+  // A customer comes in between.
+  await press(page, 'Control+1')
+  await page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
+  await press(page, 'Control+4')
+  await expect.poll(() => page.getByLabel('How many tablet of Soap 5').inputValue()).toBe('7')
   await page.getByLabel('How many tablet of Soap 5').focus()
   await scan(page, gtinOf(5))
   await page.getByRole('alert').filter({ hasText: 'That scan didn’t count.' }).waitFor()

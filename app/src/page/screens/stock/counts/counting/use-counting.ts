@@ -13,6 +13,7 @@ import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts
 import { modalDialogOpen } from '../../../../kit/inputs/dialogs.tsx'
 import { useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
 import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
+import { remembers, useScreenMemory } from '../../../../kit/reads/screen-memory.ts'
 import type { SizeClash } from '../../../size-clash.tsx'
 import {
   type CountDraft,
@@ -53,7 +54,16 @@ interface CountingNotice {
   clash?: SizeClash | undefined
 }
 
+const isSameDraft = (draft: CountDraft, earlier: CountDraft): boolean =>
+  Object.entries(draft).every(([box, typed]) => typed.trim() === (earlier[box] ?? ''))
+
 const textOf = (error: unknown): string => errorMessage(errorCodeOf(error), 'stock.failed')
+
+/** What was typed when a customer came, and is yet to be recorded. */
+const UNRECORDED = remembers<{ countId: string; item: ItemToCount; draft: CountDraft } | null>(
+  'counting.unrecorded',
+  null,
+)
 
 interface CountingOptions {
   countId: string
@@ -71,6 +81,7 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
   const asking = useRef(false)
   const picks = useRef(0)
   const [entry, setEntry] = useState<CountEntry | null>(null)
+  const [unrecorded, remember] = useScreenMemory(UNRECORDED)
   const [notice, say] = useState<CountingNotice | null>(null)
   const [recording, setRecording] = useState(false)
   /** A barcode that may be linked to a product. */
@@ -95,10 +106,7 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
   }
 
   /** A count that was typed and not recorded would be missing once the counting is finished. */
-  const isUnrecorded = (): boolean => {
-    const earlier = countDraftOf(entry?.before ?? [])
-    return Object.entries(entry?.draft ?? {}).some(([box, typed]) => typed.trim() !== (earlier[box] ?? ''))
-  }
+  const isUnrecorded = (): boolean => entry !== null && !isSameDraft(entry.draft, countDraftOf(entry.before ?? []))
 
   /** What is to be said where another entry takes the place of one. */
   const leftUnrecorded = (next: ItemToCount): CountingNotice | null =>
@@ -108,6 +116,7 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
 
   const close = () => {
     setEntry(null)
+    remember(null)
     findBox.current?.focus()
   }
 
@@ -116,6 +125,7 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
       const opened = await entryOf(item, null)
       return () => {
         setEntry(opened)
+        remember(null)
         say(leftUnrecorded(item))
         offer(null)
       }
@@ -148,6 +158,7 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
       const opened = await entryOf({ stockItemId, name, strength, baseUnit, packLevels }, packLevel)
       return () => {
         setEntry(opened)
+        remember(null)
         offer(null)
         say(leftUnrecorded(opened.item) ?? done)
       }
@@ -218,8 +229,16 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
     findBox.current?.focus()
   })
 
+  const goOn = ({ item, draft }: NonNullable<typeof unrecorded>): void =>
+    ask(async () => {
+      const opened = await entryOf(item, null)
+      const isRecorded = isSameDraft(draft, opened.draft)
+      return () => (isRecorded ? remember(null) : setEntry({ ...opened, draft }))
+    })
+
   const openFirst = useEffectEvent(() => {
     if (toCount) open(toCount)
+    else if (unrecorded?.countId === countId) goOn(unrecorded)
   })
   useEffect(() => openFirst(), [])
 
@@ -244,6 +263,7 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
     },
     type: (draft: CountDraft) => {
       setEntry(now => now && { ...now, draft, invalid: false })
+      if (entry) remember({ countId, item: entry.item, draft })
       if (notice?.tone === 'wrongCount') say(null)
     },
   }

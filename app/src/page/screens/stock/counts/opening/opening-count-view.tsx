@@ -1,5 +1,5 @@
 import { COUNT_ITEM_FILTERS, COUNT_ITEM_SORTS, calendarDateAt } from '@corvessa/domain-core/rules'
-import { useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../../../../shared/texts/index.ts'
 import { type RowOf, writerClient } from '../../../../kit/clients/writer-client.ts'
@@ -15,6 +15,7 @@ import { useListFilter } from '../../../../kit/lists/list-filter.ts'
 import { usePicked } from '../../../../kit/lists/picked.ts'
 import { ListToolbar } from '../../../../kit/lists/toolbar.tsx'
 import { DeedNotice } from '../../../../kit/reads/deed-notice.tsx'
+import { remembers, useScreenMemory } from '../../../../kit/reads/screen-memory.ts'
 import { useDeeds } from '../../../../kit/reads/use-deeds.ts'
 import { useRead, useReadRows } from '../../../../kit/reads/use-read.ts'
 import { packSizesText } from '../../counted-packs.ts'
@@ -31,6 +32,12 @@ const { query } = writerClient
 
 const PRODUCTS_LOOKED_AT = 20
 const NOT_STOCKED_SHOWN = 5
+
+/** By item, what was typed and is yet to be recorded, the latest last: also when a customer came in between. */
+const TYPED = remembers<Readonly<Record<string, OpeningForm>>>('opening.typed', {})
+
+const without = <Value,>(all: Readonly<Record<string, Value>>, id: string): Record<string, Value> =>
+  Object.fromEntries(Object.entries(all).filter(([one]) => one !== id))
 
 const idOfItem = ({ stockItemId, productId }: ItemToOpen): string => stockItemId ?? productId
 
@@ -71,14 +78,18 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
     },
   }
   const { shown, picked, pick, show } = usePicked<ItemToOpen>(list)
+  const goOn = useEffectEvent(() => {
+    const latest = Object.keys(typed).at(-1)
+    if (latest !== undefined) pick(latest)
+  })
+  useEffect(() => goOn(), [])
   const deeds = useDeeds(list, { onChanged })
   const [refused, refuse] = useState<ScanRefused | null>(null)
   /** The latest barcode that was refused, and the one that is being linked to a product. */
   const [scanned, setScanned] = useState('')
   const [linking, link] = useState<string | null>(null)
 
-  /** By item, what was typed and is yet to be recorded. */
-  const [typed] = useState(() => new Map<string, OpeningForm>())
+  const [typed, keepTyped] = useScreenMemory(TYPED)
   const [recording, setRecording] = useState(false)
 
   /** What a barcode that was just linked is from now on. */
@@ -200,14 +211,14 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
           <OpeningEntry
             key={idOfItem(shown)}
             item={shown}
-            typed={typed.get(idOfItem(shown))}
-            onType={form => typed.set(idOfItem(shown), form)}
+            typed={typed[idOfItem(shown)]}
+            onType={form => keepTyped(all => ({ ...without(all, idOfItem(shown)), [idOfItem(shown)]: form }))}
             onRecording={setRecording}
             firstBox={firstBox}
             // Whatever the list shows by then, it stays this one that is counted.
             onFocus={() => show(shown)}
             onRecorded={said => {
-              typed.delete(idOfItem(shown))
+              keepTyped(all => without(all, idOfItem(shown)))
               setRecording(false)
               pick('')
               filter.setText('')
