@@ -2,6 +2,8 @@ import { EXPIRED_SORTS } from '@corvessa/domain-core/rules'
 import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { type RowOf, writerClient } from '../../../kit/clients/writer-client.ts'
+import { useToday } from '../../../kit/formats/clock.ts'
+import { TIME_ZONE } from '../../../kit/formats/country.ts'
 import { formatCount, formatDay } from '../../../kit/formats/days.ts'
 import { nameAndStrength } from '../../../kit/formats/labels.ts'
 import { FilterSort } from '../../../kit/lists/filters.tsx'
@@ -21,9 +23,11 @@ type Batch = RowOf<'expiredBatches'>
 export const ExpiredStockView = ({ session, views, onChanged }: ExpiryViewProps) => {
   const mayWriteOff = session.permissions.includes('receiveStock')
   const filter = useListFilter('expired', { keeps: { sort: EXPIRED_SORTS } })
+  const today = useToday(TIME_ZONE)
   const list = usePagedList(
-    filter.asked,
-    question => writerClient.query({ type: 'expiredBatches', ...question }),
+    // A new day is read anew.
+    { ...filter.asked, today },
+    ({ today: _, ...question }) => writerClient.query({ type: 'expiredBatches', ...question }),
     batch => batch.batchId,
   )
   const deeds = useDeeds({ ...list, refresh: list.restart }, { onChanged })

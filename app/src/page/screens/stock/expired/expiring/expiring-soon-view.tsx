@@ -2,6 +2,8 @@ import { EXPIRING_SORTS, EXPIRY_CHECK_FILTERS } from '@corvessa/domain-core/rule
 import { useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { type RowOf, writerClient } from '../../../../kit/clients/writer-client.ts'
+import { useToday } from '../../../../kit/formats/clock.ts'
+import { TIME_ZONE } from '../../../../kit/formats/country.ts'
 import { formatCount, formatDay } from '../../../../kit/formats/days.ts'
 import { nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { ChipSelect } from '../../../../kit/lists/chips.tsx'
@@ -54,9 +56,11 @@ export const ExpiringSoonView = ({ session, views, onChanged, onGoTo }: ExpiryVi
     },
     keeps: { sort: EXPIRING_SORTS },
   })
+  const today = useToday(TIME_ZONE)
   const list = usePagedList(
-    filter.asked,
-    ({ within, ...question }) =>
+    // A new day is read anew.
+    { ...filter.asked, today },
+    ({ today: _, within, ...question }) =>
       query({ type: 'expiringSoon', ...question, withinDays: within === undefined ? null : Number(within) }),
     batch => batch.batchId,
   )
