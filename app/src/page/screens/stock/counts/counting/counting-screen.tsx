@@ -91,9 +91,9 @@ export const CountingScreen = ({ session, views, count, toCount, onClosed, onGoT
           label={t('stock.find')}
           placeholder={t('stock.findPlaceholder')}
           autoFocus={toCount === null}
-          // "3 paracetamol" is how people write at the till: the number means nothing here.
+          // As at the till, so that "warfarin 1" is not first of all that of 10mg. The number in "3 warfarin" means nothing.
           find={async text =>
-            (await query({ type: 'countItems', text: text.replace(/^\d{1,4}\s+/, ''), limit: MATCHES })).rows
+            (await query({ type: 'searchStockItems', text: text.replace(/^\d{1,4}\s+/, '') })).slice(0, MATCHES)
           }
           idOf={item => item.stockItemId}
           onPick={counting.open}
