@@ -38,6 +38,7 @@ await pc.core.loadMasterCatalogue({ version: 'first', serial: 1, products })
 await asOne(async () => void (await stockShelves(pc, PRODUCTS)))
 const [goods] = await stockShelves(pc, ['Sold meanwhile'])
 await openTill(pc)
+copyLog(database) // all that was made up: nobody waits for that
 
 /** Of each ten, three have their barcode, two are the pharmacy's own, and the others are found by their names. */
 const titles = ['Item', 'Barcode', 'Pack', 'Unit', 'Qty', 'Expiry', 'Batch', 'Cost', 'Price']

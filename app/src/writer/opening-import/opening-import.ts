@@ -52,7 +52,7 @@ export interface OpeningImportDeps {
 
 /** In rows. The first take longest, for which the products' names are cut into words. */
 const MATCHED_AT_ONCE = { least: 5, first: 10, most: 250 }
-const IMPORTED_AT_ONCE = { least: 10, first: 20, most: 100 }
+const IMPORTED_AT_ONCE = { least: 10, first: 10, most: 100 }
 /** What a new product comes to: it is stocked, and counted. */
 const ENTRIES_OF_A_ROW = 2
 
@@ -167,8 +167,8 @@ export const openOpeningImport = ({
           }
         })
         kept.done += rows.length
-        await nextTurn()
         await copied(rows.length * ENTRIES_OF_A_ROW)
+        await nextTurn()
       }
     } catch (error) {
       kept.failure = error instanceof DomainError ? 'refused' : 'stopped'

@@ -7,7 +7,6 @@ import { readFile, stat } from 'node:fs/promises'
 import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads'
 import { IMPORT_BYTES_MAX } from '../../shared/opening-import.ts'
 import type { FromReading } from './read-workbook.ts'
-import { workbookRows } from './workbook-rows.ts'
 
 const MEMORY_MIB = 384
 const ROWS_AT_ONCE = 250
@@ -15,6 +14,7 @@ const ROWS_AT_ONCE = 250
 const read = async (file: string, say: (said: FromReading) => void): Promise<void> => {
   const bytes = await bytesOf(file)
   if (typeof bytes === 'string') return say({ ok: false, failure: bytes })
+  const { workbookRows } = await import('./workbook-rows.ts') // the thread alone needs it
   const read = await workbookRows(bytes)
   if (!read.ok) return say(read)
   for (let from = 0; from < read.rows.length; from += ROWS_AT_ONCE)
