@@ -6,6 +6,7 @@
  */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
+import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Row } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
@@ -123,13 +124,7 @@ const heldOn = (day: Day | undefined) => heldAtClose(day?.batches ?? '[]')
 /** The days with all that follows from what they held and from the batches' expiries as they stand. */
 const judged = async (trx: Transaction, stockItemId: string, days: readonly Day[]): Promise<Day[]> => {
   const held = new Map(days.map(day => [day, heldOn(day).filter(([, units]) => units > 0)]))
-  const batchIds = new Set([...held.values()].flat().flatMap(([batchId]) => batchId ?? []))
-  // One by one: a list for SQLite to look through takes longer than the few that are held.
-  const expiries = new Map<string, { expiry: string | null; position: string }>()
-  for (const batchId of batchIds) {
-    const batch = await expiryOf.first(trx, { stockItemId, batchId })
-    if (batch) expiries.set(batchId, batch)
-  }
+  const expiries = await readExpiries(trx, stockItemId, held.values())
   return days.map(day => {
     let unexpired = 0
     let nextExpiry: string | null = null
@@ -149,6 +144,19 @@ const judged = async (trx: Transaction, stockItemId: string, days: readonly Day[
       stock_value: stockValueOf(day.on_hand, day.rate),
     }
   })
+}
+
+/** For SQLite a list to look through takes longer than so many one by one. */
+const FEW_BATCHES = 20
+
+const readExpiries = async (trx: Transaction, stockItemId: string, held: Iterable<ReturnType<typeof heldOn>>) => {
+  const batchIds = new Set<string>()
+  for (const ofDay of held) for (const [batchId] of ofDay) if (batchId !== null) batchIds.add(batchId)
+  const parts = batchIds.size > FEW_BATCHES ? [[...batchIds]] : [...batchIds].map(batchId => [batchId])
+  const expiries = new Map<string, { expiry: string | null; position: string }>()
+  for (const part of parts)
+    for (const batch of await expiriesOf(trx, { stockItemId }, part)) expiries.set(batch.id, batch)
+  return expiries
 }
 
 /** Leaves alone what is already there. */
@@ -226,11 +234,11 @@ const movementsFrom = prepared((db, p: { stockItemId: string; day: string; from:
     .where('fact.day', '>=', p.day),
 )
 
-const expiryOf = prepared((db, p: { stockItemId: string; batchId: string }) =>
+const expiriesOf = preparedForTexts((db, p: { stockItemId: string }, batchIds) =>
   db
     .selectFrom('batches as batch')
     .innerJoin('batch_origins as origin', 'origin.batch_id', 'batch.id')
-    .select(['batch.expiry', 'origin.position'])
-    .where('batch.id', '=', p.batchId)
+    .select(['batch.id', 'batch.expiry', 'origin.position'])
+    .where('batch.id', 'in', batchIds)
     .where('batch.stock_item_id', '=', p.stockItemId),
 )

@@ -1,12 +1,27 @@
 import { addHeld, type Held, type Movement } from '../stock-movements.ts'
 
-/** What a stock item holds while its past is gone through. */
+/** What a stock item holds while its past is gone through: at each step, however many batches it has. */
 export const openShelf = (held: Held) => {
   let total = 0
-  for (const units of held.values()) total += units
+  /** How many batches are below zero, and how many have something to give. */
+  let short = 0
+  let giving = 0
+
+  const count = (batchId: string | null, by: 1 | -1): void => {
+    const units = held.get(batchId) ?? 0
+    if (batchId === null || units === 0) return
+    if (units < 0) short += by
+    else giving += by
+  }
+  for (const [batchId, units] of held) {
+    total += units
+    count(batchId, 1)
+  }
 
   const move = (batchId: string | null, baseUnits: number): void => {
+    count(batchId, -1)
     addHeld(held, batchId, baseUnits)
+    count(batchId, 1)
     total += baseUnits
   }
 
@@ -21,16 +36,6 @@ export const openShelf = (held: Held) => {
     },
 
     /** Whether a batch is below zero, another has something to give, and the stock item as a whole isn't short. */
-    canCover: (): boolean => {
-      if (total < 0) return false
-      let isShort = false
-      let canGive = false
-      for (const [batchId, units] of held) {
-        if (batchId === null) continue
-        isShort ||= units < 0
-        canGive ||= units > 0
-      }
-      return isShort && canGive
-    },
+    canCover: (): boolean => total >= 0 && short > 0 && giving > 0,
   }
 }
