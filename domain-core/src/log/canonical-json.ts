@@ -4,17 +4,18 @@
  */
 export const canonicalJson = (value: unknown): string => {
   if (value === null || typeof value !== 'object') return JSON.stringify(value) ?? 'null'
-  let text = ''
+  // Joined, since a text that grows bit by bit is kept in bits: of a count of thousands these would hold everybody up.
+  const texts: string[] = []
   if (Array.isArray(value)) {
-    for (const item of value) text += text === '' ? canonicalJson(item) : `,${canonicalJson(item)}`
-    return `[${text}]`
+    for (const item of value) texts.push(canonicalJson(item))
+    return `[${texts.join()}]`
   }
   // The pairs are written one by one: a sorted object would still put keys such as "10" and "9" in number order.
   for (const key of Object.keys(value).sort()) {
     const member = (value as Record<string, unknown>)[key]
-    if (member !== undefined) text += `${text === '' ? '' : ','}${nameOf(key)}${canonicalJson(member)}`
+    if (member !== undefined) texts.push(nameOf(key) + canonicalJson(member))
   }
-  return `{${text}}`
+  return `{${texts.join()}}`
 }
 
 const NAMES_KEPT = 1000
