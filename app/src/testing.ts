@@ -22,6 +22,7 @@ export { openEncryptedDatabase } from './writer/encrypted-database.ts'
 export { openExports } from './writer/exports/exports.ts'
 export { openOpeningImport } from './writer/opening-import/opening-import.ts'
 export { readWorkbook } from './writer/opening-import/read-workbook.ts'
+export { openTurn } from './writer/pace.ts'
 export { copyBetweenParts, copyLog, copyWhenQuiet } from './writer/quiet-copying.ts'
 export { pacedLog } from './writer/sync/paced-log.ts'
 export { scryptPinHasher }

@@ -2,14 +2,25 @@
  * A PC that was apart for a week brings 5,000 entries, and the counter goes on selling meanwhile: how long a sale waits at
  * most, beside a sale that nothing holds up.
  */
-import { bring, chanceOf, openStaffedPcs, openTill, sell, stockShelves } from '@corvessa/testing'
+import { openTurn, pacedLog } from '@corvessa/app/testing'
+import {
+  bring,
+  chanceOf,
+  entriesOf,
+  type Happening,
+  openPc,
+  openTill,
+  sell,
+  staffPcs,
+  stockShelves,
+} from '@corvessa/testing'
 import { measure, medianTime } from './measure.ts'
 
 const ENTRIES = 5000
 const WEEK = 7 * 86_400_000
 
 const chance = chanceOf(5)
-const [pc, apart] = await openStaffedPcs('a', 'b')
+const [pc, apart] = await staffPcs(await openPc('a', { openTurn }), await openPc('b', { openTurn }))
 const goods = await stockShelves(
   pc,
   Array.from({ length: 300 }, (_, at) => `Product ${at}`),
@@ -63,3 +74,26 @@ measure('week-apart-longest-wait', { value: longest, unit: 'ms', raw: undisturbe
 
 await pc.close()
 await apart.close()
+
+/** What each of so many deliveries of one stock item costs, which two PCs made by turns and are heard of one after the other. */
+const eachDeliveryOfOne = async (count: number): Promise<number> => {
+  const pc = await openPc('c', { openTurn })
+  const delivered = { packLevel: 'strip', baseUnitsPerPack: 10, quantity: 1, baseUnitQuantity: 10, stockItemId: 'i' }
+  const happenings = Array.from({ length: count }, (_, at): Happening => {
+    const lines = [{ ...delivered, batchId: `batch ${at}`, batchNumber: 'B', expiry: '2028-01-31', costPerPack: 5 }]
+    const payload = { deliveryId: `delivery ${at}`, supplierInvoiceNumber: 'INV', lines }
+    return { pc: at % 2 === 0 ? 'a' : 'b', at, does: { type: 'delivery', version: 2, payload } }
+  })
+  const entries = entriesOf(happenings, pc.core.device.pharmacyId)
+  const log = pacedLog(pc.core.log)
+  const start = performance.now()
+  for (const from of ['b', 'a']) {
+    const chain = entries.filter(({ deviceId }) => deviceId === from)
+    for (let at = 0; at < chain.length; at += PART) await log.receive(chain.slice(at, at + PART))
+  }
+  const each = (performance.now() - start) / count
+  await pc.close()
+  return each
+}
+const raw = await eachDeliveryOfOne(500)
+measure('delivery-among-10000-of-one', { value: await eachDeliveryOfOne(10_000), unit: 'ms', raw })

@@ -1,5 +1,5 @@
 import { randomUUIDv7 } from 'node:crypto'
-import { openEncryptedDatabase } from '@corvessa/app/testing'
+import { openEncryptedDatabase, openTurn } from '@corvessa/app/testing'
 import { reusingStatements, sqliteDialect } from '@corvessa/domain-core'
 import { type Chance, type Goods, joiningTransactions, openPc, type PharmacyPc, tradeADay } from '@corvessa/testing'
 import { Kysely } from 'kysely'
@@ -13,7 +13,7 @@ export const openPcOnDisk = async (file: string, name = 'a') => {
   const database = openEncryptedDatabase(file, KEY)
   const { connection, asOne } = joiningTransactions(reusingStatements(database))
   const db = new Kysely({ dialect: sqliteDialect(connection) }) as PharmacyPc['db']
-  return { pc: await openPc(name, { db, ids: { next: randomUUIDv7 } }), asOne, database }
+  return { pc: await openPc(name, { db, ids: { next: randomUUIDv7 }, openTurn }), asOne, database }
 }
 
 /** How long it takes to record so many entries: a sale is two. */

@@ -56,6 +56,7 @@ import { readStaffHere, readStaffMember } from './people/staff-members.ts'
 import { openProjectionEngine } from './projections/engine.ts'
 import { projectionRules } from './projections/projection-rules.ts'
 import { openProjections, rebuildProjections } from './projections/rebuild.ts'
+import type { OpenTurn } from './projections/work-left.ts'
 import { openHeldApprovals } from './selling/approvals/approval.ts'
 import { openProtectedActions } from './selling/approvals/protected-actions.ts'
 import { openCreditAccounts } from './selling/credit/credit-accounts.ts'
@@ -113,13 +114,14 @@ export interface CoreDeps extends AppendDeps {
   ownEntries?: OwnEntriesWatch
   /** The host holds the Master Catalogue itself. */
   catalogue?: 'provided'
+  openTurn?: OpenTurn
 }
 
 export type Core = Awaited<ReturnType<typeof openDomainCore>>
 
 export const openDomainCore = async (deps: CoreDeps) => {
   const { db, clock, device, countryPack, timeProofs } = deps
-  const engine = openProjectionEngine(projectionRules)
+  const engine = openProjectionEngine(projectionRules, deps.openTurn)
   await openWhole(db, async db => {
     await refuseOldDatabase(db)
     await createLog(db)

@@ -3,7 +3,7 @@
  */
 export { canonicalJson, utf8Length } from './log/canonical-json.ts'
 export { type Entry, entryIdOf } from './log/entry.ts'
-export type { EntryLog } from './log/entry-log.ts'
+export type { EntryLog, PartedLog } from './log/entry-log.ts'
 export { isEnvelope, isSignature, isTimeProof } from './log/envelope.ts'
 export { byCodeUnits } from './log/position.ts'
 export type { Head } from './log/reads.ts'

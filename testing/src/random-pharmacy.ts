@@ -141,13 +141,16 @@ const retire = async (by: PharmacyPc, { core, clock }: PharmacyPc, cloud: CloudK
   await by.core.recordRetirements([cloud.retirement({ ...statement, reason, dataLoss: chance.below(2) === 0 })])
 }
 
-/** A few chains, each a part of the way, some entries heard again, and some before those that they follow. */
+/**
+ * A few chains, each a part of the way, some entries heard again, and some before those that they follow. People go on before
+ * all that follows from them is worked out.
+ */
 const hearPart = async (from: RandomPc, to: RandomPc, chance: Chance): Promise<void> => {
   if (from === to || from.isCutOff() !== to.isCutOff()) return
   const held = new Map((await to.core.log.heads()).map(({ deviceId, sequence }) => [deviceId, sequence]))
   for (const { deviceId } of chance.shuffled(await from.core.log.heads())) {
     const after = Math.max(0, (held.get(deviceId) ?? 0) - 2 + chance.below(5))
-    await to.core.log.receive(chance.shuffled(await from.core.log.read(deviceId, after, 1 + chance.below(20))))
+    await to.core.log.takeIn(chance.shuffled(await from.core.log.read(deviceId, after, 1 + chance.below(20))))
   }
 }
 

@@ -27,6 +27,7 @@ import { openOpeningImport } from './opening-import/opening-import.ts'
 import { readWorkbook } from './opening-import/read-workbook.ts'
 import type { OwnChain } from './own-chain/own-chain.ts'
 import { watchOwnChain } from './own-chain/watch-own-chain.ts'
+import { openTurn } from './pace.ts'
 import { openPageRequests } from './page-requests.ts'
 import { openPcList } from './pc-list.ts'
 import { scryptPinHasher } from './pin-hashing.ts'
@@ -105,6 +106,7 @@ export const openWriter = async (deps: WriterDeps) => {
       countryPack: ghanaCountryPack,
       device: identity,
       timeProofs: cloudKeys,
+      openTurn,
       ownEntries: {
         ready: async () => chainToHeed()?.ready(),
         check: () => chainToHeed()?.check(),

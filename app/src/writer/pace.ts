@@ -3,6 +3,12 @@ import { setImmediate } from 'node:timers/promises'
 /** Whoever sells may wait for 100 ms, and their own sale is a part of that. */
 const PART_MS = 40
 
+/** For the core: whether a turn at the records has lasted long enough. */
+export const openTurn = (): (() => boolean) => {
+  const began = performance.now()
+  return () => performance.now() - began >= PART_MS
+}
+
 export interface Pace {
   /** How much to do until somebody else has their turn. */
   readonly amount: number

@@ -11,6 +11,7 @@ import { remembered } from '../database/remembered.ts'
 import { put } from '../database/standing.ts'
 import type { Row } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
+import { entryBehind } from '../log/reads.ts'
 import { readStockQuantity, type stockMovements } from '../stock/stock-movements.ts'
 import { analyticsDayOf } from './analytics-day.ts'
 import { type CostEvent, type CostState, stepCost } from './cost-rate.ts'
@@ -99,7 +100,7 @@ const sourceOf = async (
     const { pharmacy_id, staff_member_id, returned_at } = returnLine
     return dated(returned_at, { pharmacy_id, reason: 'return', staff_member_id })
   }
-  const { pharmacyId, at, reason, staffMemberId } = await entryBehind(trx, sourceEntryId(entryId))
+  const { pharmacyId, at, reason, staffMemberId } = await movedBy(trx, sourceEntryId(entryId))
   return dated(at, {
     pharmacy_id: pharmacyId,
     reason: derivedKind(entryId) ?? reason,
@@ -124,7 +125,7 @@ const eventOf = async (
     // A void puts back the sale's lines as its parts.
     const sold =
       reason === 'void'
-        ? { saleId: (await entryBehind(trx, entry_id)).saleId, line: part }
+        ? { saleId: (await movedBy(trx, entry_id)).saleId, line: part }
         : { saleId: returnLine?.sale_id ?? null, line: returnLine?.sale_line ?? null }
     const line = await soldBefore(trx, stock_item_id, sold.saleId, sold.line, position)
     if (line) return { kind: 'restock', units, rate: line.cost_rate }
@@ -177,8 +178,7 @@ const REASONS: { readonly [type: string]: string } = {
   expiryChecked: 'expiryCheck',
 }
 
-interface EntryBehind {
-  id: string
+interface MovedBy {
   pharmacyId: string
   at: number
   reason: string
@@ -187,27 +187,21 @@ interface EntryBehind {
 }
 
 /** What a movement's fact takes from its entry. A delivery moves many stock items, each worked out by itself. */
-const entryBehind = remembered<string, EntryBehind>(
+const movedBy = remembered<string, MovedBy>(
   id => id,
   async (trx, id) => {
-    const entry = await loggedEntry.first(trx, { id })
+    const entry = await entryBehind(trx, id)
     const reason = (entry && Object.hasOwn(REASONS, entry.type) && REASONS[entry.type]) || 'other'
     const told: { by?: string; approval?: { requestedBy: string }; saleId?: string } =
-      !entry || ['sale', 'return', 'other'].includes(reason) ? {} : JSON.parse(entry.payload)
+      !entry || ['sale', 'return', 'other'].includes(reason) ? {} : (entry.payload as object)
     return {
-      id,
-      pharmacyId: entry?.pharmacy_id ?? '',
-      at: entry?.corrected_time ?? 0,
+      pharmacyId: entry?.pharmacyId ?? '',
+      at: entry?.correctedTime ?? 0,
       reason,
       staffMemberId: told.by ?? told.approval?.requestedBy ?? null,
       saleId: told.saleId ?? null,
     }
   },
-  (entry, id) => entry.id === id,
-)
-
-const loggedEntry = prepared((db, p: { id: string }) =>
-  db.selectFrom('entries').select(['type', 'pharmacy_id', 'corrected_time', 'payload']).where('id', '=', p.id),
 )
 
 interface Since {

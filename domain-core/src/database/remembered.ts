@@ -7,6 +7,8 @@ import type { Transaction } from './tables.ts'
  */
 export interface Remembered<K, V> {
   (trx: Transaction, key: K): Promise<V>
+  /** For whoever has read it before, and needs it in one transaction after the other. */
+  know(trx: Transaction, key: K, value: V): void
   forget(trx: Transaction): void
 }
 
@@ -44,5 +46,8 @@ export const remembered = <K, V>(
     return value
   }
 
-  return Object.assign(recall, { forget: (trx: Transaction) => void memories.delete(trx) })
+  return Object.assign(recall, {
+    know: (trx: Transaction, key: K, value: V) => void knownIn(trx).set(nameOf(key), value),
+    forget: (trx: Transaction) => void memories.delete(trx),
+  })
 }

@@ -31,6 +31,13 @@ export interface EntryLog {
   evidence(): Promise<EvidenceRow[]>
 }
 
+/** For whoever has many entries taken in one part after the other, while others sell. */
+export interface PartedLog extends EntryLog {
+  /** Takes them in, and leaves what their stock cost for `workInLeft`, which works it out once for all parts. */
+  takeIn(received: readonly Entry[]): Promise<void>
+  workInLeft(): Promise<void>
+}
+
 export interface EntryLogDeps {
   db: Db
   pharmacyId: string
@@ -75,7 +82,7 @@ interface Top {
   order: number
 }
 
-export const openEntryLog = (deps: EntryLogDeps): EntryLog => {
+export const openEntryLog = (deps: EntryLogDeps): PartedLog => {
   const { db, pharmacyId, now, timeProofs, engine, noteJoined } = deps
 
   const top = async (trx: Transaction, device: string): Promise<Top> => {
@@ -123,30 +130,37 @@ export const openEntryLog = (deps: EntryLogDeps): EntryLog => {
     }
   }
 
+  const takeIn = async (received: readonly Entry[]): Promise<void> => {
+    if (received.length === 0) return
+    checkBatch(received, pharmacyId)
+    await db.transaction().execute(async trx => {
+      const added: Entry[] = []
+      const grown = new Set<string>()
+      for (const entry of [...received].sort(inChainOrder)) {
+        if (!(await take(trx, entry))) continue
+        added.push(entry)
+        grown.add(entry.deviceId)
+      }
+      for (const device of [...grown].sort(byCodeUnits)) added.push(...(await takeUpWaiting(trx, device)))
+      const deferred = nothingDeferred()
+      await engine.projectLogged(trx, added, deferred)
+      const last = added.at(-1)
+      if (last) await engine.recomputeDeferred(trx, deferred, last)
+    })
+  }
+
   return {
     heads: async () => (await readTops(db)).map(({ deviceId, sequence, hash }) => ({ deviceId, sequence, hash })),
 
     read: async (device, after, limit) => (await chainAfter(db, { device, after, limit })).map(loggedEntryOf),
 
     receive: async received => {
-      if (received.length === 0) return
-      checkBatch(received, pharmacyId)
-      await db.transaction().execute(async trx => {
-        const added: Entry[] = []
-        const grown = new Set<string>()
-        for (const entry of [...received].sort(inChainOrder)) {
-          if (!(await take(trx, entry))) continue
-          added.push(entry)
-          grown.add(entry.deviceId)
-        }
-        for (const device of [...grown].sort(byCodeUnits)) added.push(...(await takeUpWaiting(trx, device)))
-        const deferred = nothingDeferred()
-        await engine.projectLogged(trx, added, deferred)
-        const last = added.at(-1)
-        if (last) await engine.recomputeDeferred(trx, deferred, last)
-      })
-      await engine.tryWorkingInLeft(db)
+      await takeIn(received)
+      if (received.length > 0) await engine.tryWorkingInLeft(db)
     },
+
+    takeIn,
+    workInLeft: () => engine.tryWorkingInLeft(db),
 
     ...openSignedReports({ db, now }),
     ...openSyncEvidence({ db }),

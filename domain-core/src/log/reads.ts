@@ -1,5 +1,6 @@
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
+import { remembered } from '../database/remembered.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import { type LOOKED_UP, loggedEntryOf } from './entries.ts'
 import type { Entry, SeenVector } from './entry.ts'
@@ -102,6 +103,13 @@ export const readEntry = async (db: Db, id: string): Promise<Entry | null> => {
   const row = await entryWithId.first(db, { id })
   return row ? loggedEntryOf(row) : null
 }
+
+/** For what follows from one entry many times over, as an approved count moves thousands of stock items: it is read once. */
+export const entryBehind = remembered<string, Entry | null>(
+  () => 'last',
+  readEntry,
+  (entry, id) => entry?.id === id,
+)
 
 /** The entries of the log, or of some types only, in replay order. */
 export const readLog = async (db: Db, types?: readonly string[]): Promise<Entry[]> => {

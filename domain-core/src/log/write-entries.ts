@@ -61,7 +61,7 @@ export const openWriteEntries = (deps: WriteEntriesDeps) => {
     )
     if (written > 0) {
       ownEntries?.written?.(written)
-      await engine.tryWorkingInLeft(db)
+      await engine.tryWorkingInOwn(db)
     }
     return done
   }

@@ -10,8 +10,15 @@ export interface Deferred {
   /** All that was ever recorded, in its order: nobody waits, so nothing is left for later. */
   readonly isReplay: boolean
   /** From the earliest position at which the batch touched the stock item, with the entry there. */
-  readonly stock: Map<string, { from: string; entry: Entry; judgedFrom: string | null }>
+  readonly stock: Map<string, DeferredStock>
   readonly receipts: Map<string, { receipt: Receipt; entry: Entry; added: Set<string> | null }>
+}
+
+export interface DeferredStock {
+  from: string
+  entry: Entry
+  /** From where on its days are judged anew though nothing moved; null for nowhere. */
+  judgedFrom: string | null
 }
 
 export const nothingDeferred = (isReplay = false): Deferred => ({
@@ -32,11 +39,13 @@ export const deferReceipt = (deferred: Deferred, receipt: Receipt, entry: Entry,
   else noted.added?.add(added)
 }
 
-type DeferredStock = Deferred['stock'] extends Map<string, infer Noted> ? Noted : never
-
 export const deferStock = ({ stock }: Deferred, stockItemId: string, next: DeferredStock): void => {
   const noted = stock.get(stockItemId)
-  const judgedFrom = [noted?.judgedFrom, next.judgedFrom].filter(from => typeof from === 'string').sort(byCodeUnits)
-  const earliest = noted && noted.from <= next.from ? noted : next
-  stock.set(stockItemId, { ...earliest, judgedFrom: judgedFrom[0] ?? null })
+  stock.set(stockItemId, noted ? earliestOf(noted, next) : next)
+}
+
+/** Where a stock item is to be worked out anew for either reason. */
+export const earliestOf = <T extends Pick<DeferredStock, 'from' | 'judgedFrom'>>(noted: T, next: T): T => {
+  const judgedFrom = [noted.judgedFrom, next.judgedFrom].filter(from => from !== null).sort(byCodeUnits)
+  return { ...(noted.from <= next.from ? noted : next), judgedFrom: judgedFrom[0] ?? null }
 }

@@ -163,6 +163,7 @@ test('a received batch recomputes each stock item once, from the earliest positi
       touched: async () => ['item b', 'item a'],
       judgedFrom: async () => null,
       judgeDays: async () => {},
+      cost: async () => {},
       recompute: async (_, item, from) => {
         recomputed.push([item, from])
         if (item === 'item a') throw new Error('broken')

@@ -4,14 +4,17 @@ import { underSavepoint } from '../database/savepoint.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
 import { byCodeUnits, replayPosition } from '../log/position.ts'
+import { readEntry } from '../log/reads.ts'
 import { flagDerived, unflagDerived } from '../oversight/exceptions.ts'
+import { leaveCosts, takeCostsLeft } from './costs-later.ts'
 import { type Deferred, deferReceipt, deferStock, inOrder } from './deferred.ts'
 import type { EntryType, Lines, TakenOver } from './entry-type.ts'
-import { LINES_AT_ONCE, leaveLines, type WorkIn, workInLeft } from './lines-later.ts'
+import { LINES_AT_ONCE, leaveLines, MOST_LINES_WITH_ENTRY, openLinesLeft, type WorkIn } from './lines-later.ts'
 import { flagNewerVersion } from './newer-versions.ts'
 import { rebuildAtNextStart } from './rebuild.ts'
 import { guardRule } from './rule-guard.ts'
 import { settleChange } from './standing-changes.ts'
+import { type OpenTurn, turnOfFewParts, workInTurns } from './work-left.ts'
 
 /**
  * Turns entries into rows. Every entry passes here once: when this PC writes it, when it comes from another PC, and
@@ -72,8 +75,11 @@ export interface StockRules {
   touched(trx: Transaction, entry: Entry, position: string): Promise<readonly string[]>
   /** From where on the entry changes how the item's days are judged, though it moves nothing on them; mostly null. */
   judgedFrom(trx: Transaction, entry: Entry, stockItemId: string, position: string): Promise<string | null>
-  judgeDays(trx: Transaction, stockItemId: string, from: string): Promise<void>
+  /** What is held, of which batch, and what is missing: whoever sells next goes by it. */
   recompute(trx: Transaction, stockItemId: string, from: string): Promise<void>
+  /** What it cost, and how its days closed. */
+  cost(trx: Transaction, stockItemId: string, from: string): Promise<void>
+  judgeDays(trx: Transaction, stockItemId: string, from: string): Promise<void>
 }
 
 export interface ProjectionEngine {
@@ -85,23 +91,32 @@ export interface ProjectionEngine {
   projectAgain(trx: Transaction, entry: Entry): Promise<void>
   /** For when more entries prove their time: nothing but what waits for a time to pass rests on that. */
   matchWaitingReceipts(trx: Transaction, pharmacyId: string): Promise<void>
-  /** Does what was put off while entries were projected, given with the last of them, and leaves nothing put off. */
+  /**
+   * Does what was put off while entries were projected, given with the last of them. Only a replay works out costs too: else
+   * they are left.
+   */
   recomputeDeferred(trx: Transaction, deferred: Deferred, last: Entry): Promise<void>
-  /** Works in what entries with thousands of lines have left. */
+  /** Works in all that entries have left. */
   workInLeft(db: Db): Promise<void>
   /**
-   * The same for whoever projected entries, after their transaction. These are on record, and whoever made a sale must not
-   * hear that it failed: what can't be worked in now is tried again after the next entry, or at the next start.
+   * For whoever took entries in, after their transaction. These are on record: what can't be worked in now is tried again
+   * after the next entry, or at the next start.
    */
   tryWorkingInLeft(db: Db): Promise<void>
+  /**
+   * The same for whoever recorded entries here, who wait for no more than what these have left themselves. Where working it in
+   * broke off before, as on a full disk, each does one turn of it.
+   */
+  tryWorkingInOwn(db: Db): Promise<void>
   knownVersion(type: string): number | null
 }
 
-export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine => {
+export const openProjectionEngine = (rules: ProjectionRules, openTurn: OpenTurn = turnOfFewParts): ProjectionEngine => {
   const { types, merge, receipts, stock } = rules
 
-  /** An earlier run may have, too. */
-  let mayHaveLeft = true
+  /** Whether something recorded here has left lines that nobody works in yet. */
+  let hasOwnLeft = false
+  let brokeOff = false
 
   const knownVersion = (type: string) => types.get(type)?.version ?? null
 
@@ -129,8 +144,8 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     deferred: Deferred | undefined,
   ): Promise<TakenOver> => {
     const upTo = lines.count(entry.payload)
-    if (upTo <= LINES_AT_ONCE || deferred?.isReplay) return lines.apply(trx, entry, position, { from: 0, upTo })
-    mayHaveLeft = true
+    if (upTo <= MOST_LINES_WITH_ENTRY || deferred?.isReplay) return lines.apply(trx, entry, position, { from: 0, upTo })
+    if (!deferred) hasOwnLeft = true
     await leaveLines(trx, entry.id)
     return { stockItemIds: [] }
   }
@@ -221,23 +236,31 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
       await guardRule(trx, entry, replayPosition(entry), 'returns', async () => receipts?.match(trx, receipt, added))
     }
     deferred.receipts.clear()
-    for (const [stockItemId, { from, entry, judgedFrom }] of inOrder(deferred.stock)) {
-      try {
-        await underSavepoint(trx, 'deferred_stock', async () => {
-          if (judgedFrom !== null) await stock?.judgeDays(trx, stockItemId, judgedFrom)
-          await stock?.recompute(trx, stockItemId, from)
-        })
-      } catch (error) {
-        if (isDatabaseFailure(error)) throw error
-        await flagDerived(trx, `problem:stock:${stockItemId}`, entry, from, {
-          kind: 'mergeProblem',
-          subject: 'stock',
-          detail: entry.type,
-          stockItemId,
-        })
-      }
+    for (const [stockItemId, { entry, ...since }] of inOrder(deferred.stock)) {
+      const guarded = (work: () => Promise<unknown>) => guardStock(trx, stockItemId, since.from, entry, work)
+      const isDone = await guarded(async () => stock?.recompute(trx, stockItemId, since.from))
+      if (!isDone) continue
+      if (deferred.isReplay) await guarded(() => costStock(trx, stockItemId, since))
+      else await leaveCosts(trx, stockItemId, { ...since, entryId: entry.id })
     }
     deferred.stock.clear()
+  }
+
+  const costStock = async (
+    trx: Transaction,
+    stockItemId: string,
+    { from, judgedFrom }: { from: string; judgedFrom: string | null },
+  ): Promise<void> => {
+    if (judgedFrom !== null) await stock?.judgeDays(trx, stockItemId, judgedFrom)
+    await stock?.cost(trx, stockItemId, from)
+  }
+
+  const workOutCosts = async (trx: Transaction): Promise<boolean> => {
+    const left = await takeCostsLeft(trx)
+    if (!left) return false
+    const { stockItemId, from, entryId } = left
+    await guardStock(trx, stockItemId, from, entryId, () => costStock(trx, stockItemId, left))
+    return true
   }
 
   const projectAgain = async (trx: Transaction, entry: Entry): Promise<void> => {
@@ -263,15 +286,21 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     return upTo < count ? upTo : null
   }
 
-  const workInAllLeft = async (db: Db): Promise<void> => {
-    if (!mayHaveLeft) return
-    mayHaveLeft = false
+  const workInLeft = async (db: Db, turns = Number.POSITIVE_INFINITY): Promise<void> => {
+    const workInSomeLines = openLinesLeft(workInLines, rebuildAtNextStart)
+    const doPart = async (trx: Transaction) => (await workInSomeLines(trx)) || (await workOutCosts(trx))
     try {
-      await workInLeft(db, workInLines, rebuildAtNextStart)
+      brokeOff = !(await workInTurns(db, openTurn, doPart, turns))
     } catch (error) {
-      mayHaveLeft = true
+      brokeOff = true
       throw error
     }
+  }
+
+  const workInOwn = async (db: Db): Promise<void> => {
+    if (!hasOwnLeft) return brokeOff ? workInLeft(db, 1) : undefined
+    hasOwnLeft = false
+    await workInLeft(db)
   }
 
   return {
@@ -281,8 +310,9 @@ export const openProjectionEngine = (rules: ProjectionRules): ProjectionEngine =
     projectAgain,
     matchWaitingReceipts,
     recomputeDeferred,
-    workInLeft: workInAllLeft,
-    tryWorkingInLeft: db => workInAllLeft(db).catch(() => {}),
+    workInLeft: db => workInLeft(db),
+    tryWorkingInLeft: db => workInLeft(db).catch(() => {}),
+    tryWorkingInOwn: db => workInOwn(db).catch(() => {}),
     knownVersion,
   }
 }
@@ -307,8 +337,33 @@ const applyStock = async (
     const judgedFrom = await stock.judgedFrom(trx, entry, stockItemId, position)
     if (deferred) deferStock(deferred, stockItemId, { from: position, entry, judgedFrom })
     else {
-      if (judgedFrom !== null) await stock.judgeDays(trx, stockItemId, judgedFrom)
       await stock.recompute(trx, stockItemId, position)
+      if (judgedFrom !== null) await stock.judgeDays(trx, stockItemId, judgedFrom)
+      await stock.cost(trx, stockItemId, position)
     }
+  }
+}
+
+/** One stock item that can't be worked out is flagged, and keeps no other from it. Answers whether it could. */
+const guardStock = async (
+  trx: Transaction,
+  stockItemId: string,
+  from: string,
+  because: Entry | string,
+  work: () => Promise<unknown>,
+): Promise<boolean> => {
+  try {
+    await underSavepoint(trx, 'deferred_stock', work)
+    return true
+  } catch (error) {
+    if (isDatabaseFailure(error)) throw error
+    const entry = typeof because === 'string' ? (await readEntry(trx, because))! : because
+    await flagDerived(trx, `problem:stock:${stockItemId}`, entry, from, {
+      kind: 'mergeProblem',
+      subject: 'stock',
+      detail: entry.type,
+      stockItemId,
+    })
+    return false
   }
 }

@@ -49,11 +49,9 @@ export const projectionRules: ProjectionRules = {
   stock: {
     touched: stockItemsTouched,
     judgedFrom: daysJudgedFrom,
+    recompute: recomputeStockItem,
+    cost: foldStockItem,
     judgeDays,
-    recompute: async (trx, stockItemId, from) => {
-      await recomputeStockItem(trx, stockItemId, from)
-      await foldStockItem(trx, stockItemId, from)
-    },
   },
   replacedExceptions: [keepFirstOfCount, keepFirstOfCheck, keepFirstOfSpan],
   activity: activityStep(entryTypesByName),

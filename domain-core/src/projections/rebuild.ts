@@ -16,9 +16,10 @@ import { type Db, projectionTables, type Transaction } from '../database/tables.
 import { readMeta, writeMeta } from '../log/core-meta.ts'
 import type { Entry } from '../log/entry.ts'
 import { runsInOrder } from '../log/reads.ts'
+import { leaveNoCosts } from './costs-later.ts'
 import { nothingDeferred } from './deferred.ts'
 import type { ProjectionEngine } from './engine.ts'
-import { leaveNothing } from './lines-later.ts'
+import { leaveNoLines } from './lines-later.ts'
 import { holdsNewlyKnownEntries } from './newer-versions.ts'
 
 /**
@@ -60,7 +61,8 @@ const fillProjections = async (trx: Transaction, engine: ProjectionEngine): Prom
     waiting = 0
   }
   if (last) await engine.recomputeDeferred(trx, deferred, last)
-  await leaveNothing(trx)
+  await leaveNoLines(trx)
+  await leaveNoCosts(trx)
   await reapplyContributionPages(trx)
   await createFilledWordIndexes(trx)
 }

@@ -1,4 +1,4 @@
-import type { EntryLog, Evidence } from '@corvessa/domain-core/signed'
+import type { Entry, Evidence, PartedLog } from '@corvessa/domain-core/signed'
 import {
   type CloudHeld,
   ed25519Verifier,
@@ -18,19 +18,23 @@ export interface LogEvents {
 }
 
 /** The log as sync works on it: this PC's own chain hears of all that sync brings. */
-export const watchedLog = (log: EntryLog, ownChain: OwnChain, { received, split }: LogEvents): EntryLog => ({
-  ...log,
-  receive: async entries => {
-    await log.receive(entries)
+export const watchedLog = (log: PartedLog, ownChain: OwnChain, { received, split }: LogEvents): PartedLog => {
+  const telling = (how: 'receive' | 'takeIn') => async (entries: readonly Entry[]) => {
+    await log[how](entries)
     await ownChain.refresh()
     received()
-  },
-  noteEvidence: async found => {
-    await log.noteEvidence(found)
-    ownChain.evidence(found)
-    for (const one of found) if (one.against === 'device' && one.reason === 'conflict') split(one)
-  },
-})
+  }
+  return {
+    ...log,
+    receive: telling('receive'),
+    takeIn: telling('takeIn'),
+    noteEvidence: async found => {
+      await log.noteEvidence(found)
+      ownChain.evidence(found)
+      for (const one of found) if (one.against === 'device' && one.reason === 'conflict') split(one)
+    },
+  }
+}
 
 type CloudHeldRelay = NonNullable<SyncNodeOptions['cloudHeld']>
 

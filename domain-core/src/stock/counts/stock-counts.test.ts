@@ -397,7 +397,7 @@ test('people sell while an approved count of hundreds is worked in, and a start 
   compareRows('Worked out anew, and by parts', await projectedRows(pc), rows)
 })
 
-test('a count that is approved is so where the disk is full before all of it is worked in, which is done with the next sale', async () => {
+test('a count that is approved is so where the disk is full before all of it is worked in, of which each sale then does a part', async () => {
   const names = Array.from({ length: 200 }, (_, at) => `Item ${at}`)
   const goods = await stockShelves(pc, names)
   const last = { ...goods.at(-1)!, quantity: 1 }
@@ -420,7 +420,9 @@ test('a count that is approved is so where the disk is full before all of it is 
 
   await pragma(`max_page_count = ${most}`)
   await sell(pc, [last])
-  expect(await isLeft()).toBe(false)
+  expect(await isLeft()).toBe(true)
+  let sales = 1
+  for (; await isLeft(); sales++) await sell(pc, [last])
   expect((await flags(pc)).filter(flag => flag.startsWith('missingStock'))).toEqual([])
-  expect(await held(pc, last)).toBe(900 + 199 - 10)
+  expect(await held(pc, last)).toBe(900 + 199 - 10 * sales)
 })

@@ -13,10 +13,9 @@
 import { sql } from 'kysely'
 import { isDatabaseFailure } from '../../database/failure.ts'
 import { prepared } from '../../database/prepared.ts'
-import { remembered } from '../../database/remembered.ts'
 import type { Transaction } from '../../database/tables.ts'
 import type { Entry } from '../../log/entry.ts'
-import { readEntry } from '../../log/reads.ts'
+import { entryBehind } from '../../log/reads.ts'
 import { flagDerived } from '../../oversight/exceptions.ts'
 import { correctApproval } from '../counts/count-corrections.ts'
 import { movementsFrom, readHeld, takeBackMovement } from '../stock-movements.ts'
@@ -83,13 +82,6 @@ export const recomputeStockItem = async (trx: Transaction, stockItemId: string, 
   }
   await reallocations.write()
 }
-
-/** An approved count moves thousands of stock items one after another. */
-const entryBehind = remembered<string, Entry | null>(
-  () => 'last',
-  readEntry,
-  (entry, id) => entry?.id === id,
-)
 
 /** What was worked out before stands only if it is found again. */
 const deleteFlags = prepared((db, p: { stockItemId: string; position: string }) =>
