@@ -68,7 +68,6 @@ interface ImportSession {
   failure: ImportFailure | null
   /** In the workbook's order. */
   rows: ReviewRow[]
-  byNumber: Map<number, ReviewRow>
   result: ImportState['result']
   /** Nobody asks for it any more. */
   dropped: AbortController
@@ -103,9 +102,11 @@ export const openOpeningImport = ({
 
   const inBackground = (work: () => Promise<void>): void => {
     working++
-    latest = work().finally(() => {
+    const ended = work().finally(() => {
       working--
     })
+    // One that was dropped may still be ending.
+    latest = Promise.all([latest, ended]).then(() => {})
   }
 
   const readAndMatch = async (kept: ImportSession, chosen: string): Promise<void> => {
@@ -126,9 +127,7 @@ export const openOpeningImport = ({
         await pace.timed(rows.length, async () => {
           const matches = await core.query({ type: 'openingImportMatches', file: kept.file, rows })
           for (const [index, match] of matches.entries()) {
-            const row = { row: rows[index]!, match, choice: firstChoice(match), outcome: null }
-            kept.rows.push(row)
-            kept.byNumber.set(row.row.row, row)
+            kept.rows.push({ row: rows[index]!, match, choice: firstChoice(match), outcome: null })
           }
         })
       } catch (error) {
@@ -217,7 +216,6 @@ export const openOpeningImport = ({
       total: 0,
       failure: null,
       rows: [],
-      byNumber: new Map(),
       result: null,
       dropped: new AbortController(),
     }
@@ -269,7 +267,7 @@ export const openOpeningImport = ({
     importState: stateNow,
     importRows: question => pageOf(session?.rows ?? [], session?.phase ?? 'none', question),
     chooseForRow: ({ row: number, choice }) => {
-      const row = session?.phase === 'review' ? session.byNumber.get(number) : undefined
+      const row = session?.phase === 'review' ? session.rows.find(({ row }) => row.row === number) : undefined
       if (!session || !isChoosable(row) || !isChoice(choice)) throw cantChoose()
       const alsoChosen = choose(session.rows, row, choice)
       return { row: viewOf(row), alsoChosen }
@@ -294,7 +292,7 @@ export const openOpeningImport = ({
     /** While it is, the program isn't replaced by a newer one. */
     busy: (): boolean => working > 0,
 
-    /** Settles once the latest work in the background has ended. */
+    /** Settles once what was begun in the background has ended. */
     idle: (): Promise<void> => latest,
 
     /** What is being recorded is recorded to its end; the rest is left. */
