@@ -36,6 +36,9 @@ import './delivery.css'
 
 const FIND = 'delivery-find'
 
+/** Refusals that nothing in the lines would mend: they have sentences of their own. */
+const NOT_ABOUT_LINES = ['deliveryRecorded', 'notPermitted', 'notSignedIn', 'updating', 'databaseDamaged']
+
 const recordedText = (invoice: string, batches: number): string =>
   batches === 1 ? t('delivery.recordedOne', { invoice }) : t('delivery.recordedMany', { invoice, count: batches })
 
@@ -140,10 +143,11 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
   }
 
   const refused = (error: unknown): never => {
-    if (errorCodeOf(error) !== 'deliveryRecorded') return refuseForm(t('delivery.failed'))
+    const code = errorCodeOf(error)
     // There is no more to do about this form than to leave it.
-    setPickedUp(true)
-    throw error
+    if (code === 'deliveryRecorded') setPickedUp(true)
+    if (NOT_ABOUT_LINES.includes(code)) throw error
+    return refuseForm(t('delivery.failed'))
   }
 
   return (

@@ -96,7 +96,6 @@ export const ExpiredStockView = ({ session, views, onChanged }: ExpiryViewProps)
           }}
           onCancel={() => {
             writeOff(null)
-            deeds.toSearch()
             // What was refused may have been sold or taken off meanwhile.
             list.refresh()
           }}
