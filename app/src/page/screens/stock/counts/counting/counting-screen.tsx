@@ -64,7 +64,13 @@ export const CountingScreen = ({ session, views, count, toCount, onClosed, onGoT
   const end = (how: 'finish' | 'discard') => {
     setEnding(null)
     counting.ask(async () => {
-      await execute({ type: how === 'finish' ? 'finishStockCount' : 'discardStockCount', countId })
+      await execute({ type: how === 'finish' ? 'finishStockCount' : 'discardStockCount', countId }).catch(
+        async (error: unknown) => {
+          // It may have been done all the same, and then nothing more can be done here.
+          const { status } = await query({ type: 'stockCount', countId })
+          if (status !== (how === 'finish' ? 'finished' : 'discarded')) throw error
+        },
+      )
       return () => onClosed(t(how === 'finish' ? 'counts.finishedNotice' : 'counts.discardedNotice'))
     })
   }
