@@ -217,27 +217,34 @@ test('of the closes of a retired PC’s till the first by position stands, in wh
   await pc.close()
 })
 
-test("a retired PC's till is counted once, also where a PC whose clock was a day fast recorded the retirement", async () => {
-  const cloud = openCloudKey()
-  const timeProofs = checkedWith([cloud])
-  const [a, b, fast] = await staffPcs(
-    await openPc('a', { timeProofs }),
-    await openPc('b', { timeProofs }),
-    await openPc('f', { timeProofs }),
-  )
-  await b.core.execute({ type: 'openTillSession', openingFloat: 700 })
-  fast.clock.now += 86_400_000
-  await fast.core.execute({ type: 'openTillSession', openingFloat: 0 })
-  fast.clock.now = a.clock.now
-  const { id: retiredDeviceId, pharmacyId } = b.core.device
-  const statement = { pharmacyId, deviceId: retiredDeviceId, retiredAt: a.clock.now, replacedBy: null, held: null }
-  await fast.core.recordRetirements([cloud.retirement({ ...statement, reason: 'lost', dataLoss: false, by: null })])
-  await exchange(a, b, fast)
-  a.clock.now += 1000
-  await a.core.execute({ type: 'closeTillSession', countedCash: 700, retiredDeviceId })
-  expect(await a.core.query({ type: 'tillSession', retiredDeviceId })).toBeNull()
-  for (const pc of [a, b, fast]) await pc.close()
-})
+test.each([
+  { counted: 'after', later: 1000 },
+  { counted: 'before, by a slow clock,', later: -60_000 },
+])(
+  "a retired PC's till is counted once, $counted the retirement that a PC with a fast clock recorded",
+  async ({ later }) => {
+    const cloud = openCloudKey()
+    const timeProofs = checkedWith([cloud])
+    const [a, b, fast] = await staffPcs(
+      await openPc('a', { timeProofs }),
+      await openPc('b', { timeProofs }),
+      await openPc('f', { timeProofs }),
+    )
+    await b.core.execute({ type: 'openTillSession', openingFloat: 700 })
+    fast.clock.now += 86_400_000
+    await fast.core.execute({ type: 'openTillSession', openingFloat: 0 })
+    fast.clock.now = a.clock.now
+    const { id: retiredDeviceId, pharmacyId } = b.core.device
+    const statement = { pharmacyId, deviceId: retiredDeviceId, retiredAt: a.clock.now, replacedBy: null, held: null }
+    await fast.core.recordRetirements([cloud.retirement({ ...statement, reason: 'lost', dataLoss: false, by: null })])
+    await exchange(a, b, fast)
+    a.clock.now += later
+    await a.core.execute({ type: 'closeTillSession', countedCash: 700, retiredDeviceId })
+    await exchange(a, b, fast)
+    for (const pc of [a, fast]) expect(await pc.core.query({ type: 'tillSession', retiredDeviceId })).toBeNull()
+    for (const pc of [a, b, fast]) await pc.close()
+  },
+)
 
 test('a PC in use keeps its till, whatever another PC says of one with the same id', async () => {
   const pc = await openPc()

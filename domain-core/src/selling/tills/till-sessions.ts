@@ -328,6 +328,29 @@ const closesOf = prepared((db, p: Till) =>
     .orderBy('position'),
 )
 
+/** Those of the till of a PC that is retired by now. */
+const closesWhenRetired = prepared((db, p: Till) =>
+  db
+    .selectFrom('till_closes as close')
+    .innerJoin('entries', 'entries.id', 'close.entry_id')
+    .selectAll('close')
+    .select('entries.payload')
+    .where('close.till_session_id', '=', p.session)
+    .where(({ exists, selectFrom }) =>
+      exists(selectFrom('retired_devices').select('device_id').where('device_id', '=', p.device)),
+    )
+    .orderBy('close.position'),
+)
+
+/**
+ * Whoever counts the till of a PC as a retired one's has heard of the retirement. With a slow clock they did so before it, by
+ * the order and by the time; it counts where no other close does.
+ */
+const closeBySlowClock = async (trx: Transaction, till: Till) =>
+  (await closesWhenRetired(trx, till)).find(
+    ({ payload }) => (JSON.parse(payload) as TillSessionClosed).retiredDeviceId === till.device,
+  )
+
 type Closed = Pick<Row<typeof tillSessions>, 'closed_by' | 'closed_at' | 'expected_cash' | 'counted_cash' | 'variance'>
 
 const closeSession = prepared((db, p: Till & Closed) =>
@@ -348,7 +371,8 @@ const closedTwiceId = (tillSessionId: string): string => `tillClosedTwice:${till
 
 /** The first close stands with its variance. Those after it make one flag, at the second, which tells both counts. */
 const settleCloses = async (trx: Transaction, till: Till): Promise<void> => {
-  const [first, ...later] = await closesOf(trx, till)
+  const [inOrder, ...later] = await closesOf(trx, till)
+  const first = inOrder ?? (await closeBySlowClock(trx, till))
   if (!first) return
   const { closed_by, closed_at, expected_cash, counted_cash, variance } = first
   await closeSession(trx, { ...till, closed_by, closed_at, expected_cash, counted_cash, variance })
