@@ -46,6 +46,7 @@ import { retiredDevices, retirementChecks } from '../oversight/retirements.ts'
 import { exceptionsSeen } from '../oversight/seen-marks.ts'
 import { settingChanges, settingFrontier } from '../oversight/settings-rules.ts'
 import { pharmacySettings } from '../people/pharmacy-settings.ts'
+import { staffRemovals } from '../people/removals.ts'
 import { roleHistory, roles } from '../people/roles.ts'
 import { signInAttempts } from '../people/sign-in.ts'
 import { staffHistory, staffMembers, staffRoles } from '../people/staff-members.ts'
@@ -113,6 +114,7 @@ export const projectionTables = [
   roles,
   staffMembers,
   staffRoles,
+  staffRemovals,
   signInAttempts,
   products,
   productWords,

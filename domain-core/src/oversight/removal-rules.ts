@@ -13,6 +13,7 @@ import type { Db, Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
 import { asAdded } from '../log/position.ts'
 import { PERMISSIONS } from '../people/permissions.ts'
+import { settleRemovals } from '../people/removals.ts'
 import type { RoleDefined } from '../people/roles.ts'
 import type { StaffMemberAdded } from '../people/staff-members.ts'
 import type { Step } from '../projections/engine.ts'
@@ -107,6 +108,9 @@ export const openRemovalRules = ({ types, judgedByRights }: RemovalRulesDeps) =>
     removals: (async (trx, entry, position) => {
       const type = types.get(entry.type)
       if (!type) return
+      if (entry.type === 'staffMemberAdded' || entry.type === 'staffMemberRemoved') {
+        for (const { from, ...holder } of await settleRemovals(trx)) await staffChanged(trx, holder, from)
+      }
       await addings(trx, entry, position)
       const doer = await doerOf(trx, type, entry as Entry<never>)
       if (doer !== null) {

@@ -2,7 +2,8 @@
  * The people who work in the pharmacies of the business, and what they may do in each.
  *
  * The earliest adding by position stands, and what it says of roles only until they are set. A removal is final: roles
- * set later do not undo it, and an owner who was removed is never an owner again, even when the removal is heard first.
+ * set later do not undo it, and an owner who was removed is never an owner again, even when the removal is heard first. But
+ * not every removal of an owner counts: see removals.ts.
  */
 
 import { prepared } from '../database/prepared.ts'
@@ -17,6 +18,7 @@ import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { type StaffMember, worksHere } from './actor.ts'
 import { byName } from './names.ts'
+import { noteRemoval } from './removals.ts'
 import { keepFirstPin } from './standing-pin.ts'
 
 export const staffMembers = table(
@@ -175,7 +177,8 @@ export const staffMemberEntries = {
     needs: 'manageStaff',
     exception: ({ payload: { staffMemberId, by } }) => ({ kind: 'staffChange', staffMemberId, by }),
     activity: ({ by, staffMemberId }) => ({ activityType: 'staff', staffMemberId: by, about: staffMemberId }),
-    apply: async (trx, { payload: { staffMemberId, pharmacyId } }, position) => {
+    apply: async (trx, { payload: { staffMemberId, pharmacyId, by } }, position) => {
+      await noteRemoval(trx, { staff_member_id: staffMemberId, pharmacy_id: pharmacyId, position, by })
       await removeHere(trx, {
         staff_member_id: staffMemberId,
         pharmacy_id: pharmacyId,
