@@ -16,6 +16,8 @@ let imports: ReturnType<typeof openOpeningImport>
 let workbook: WorkbookRead | null
 /** What happens while the dialog stands open. */
 let whileAsked: () => unknown
+/** Until then the workbook is being read. */
+let isRead: Promise<void>
 /** What happens before each command of the import. */
 let beforeRows: () => unknown
 let retired: boolean
@@ -24,6 +26,7 @@ beforeEach(async () => {
   ;[pc] = await openStaffedPcs('ka')
   workbook = null
   whileAsked = () => {}
+  isRead = Promise.resolve()
   beforeRows = () => {}
   retired = false
   imports = openOpeningImport({
@@ -41,7 +44,10 @@ beforeEach(async () => {
     },
     currency: 'GHS',
     copyLog: () => {},
-    readWorkbook: async () => workbook!,
+    readWorkbook: async () => {
+      await isRead
+      return workbook!
+    },
     pickFile: async () => {
       await whileAsked()
       return workbook && '/home/ama/June stock.xlsx'
@@ -227,13 +233,16 @@ test('a retired PC brings in nothing more, whenever it hears of it', async () =>
 
 test('a second dialog opens neither beside the first nor while a workbook is read', async () => {
   const second: unknown[] = []
+  const reading = Promise.withResolvers<void>()
+  isRead = reading.promise
   whileAsked = async () => second.push(await ask('chooseWorkbook'))
   workbook = rowsOf([{ name: 'Stool' }])
   expect(await ask('chooseWorkbook')).toMatchObject({ phase: 'reading' })
   expect(imports.busy()).toBe(true)
   expect(second).toMatchObject([{ phase: 'none' }])
   whileAsked = () => expect.unreachable()
-  expect(await ask('chooseWorkbook')).toMatchObject({ fileName: 'June stock.xlsx' })
+  expect(await ask('chooseWorkbook')).toMatchObject({ phase: 'reading' })
+  reading.resolve()
   await imports.idle()
   expect(imports.busy()).toBe(false)
   whileAsked = () => {}
