@@ -266,7 +266,7 @@ for (const { type, ...fields } of asked) {
   const said = Object.entries(fields).filter(([, value]) => value !== null && value !== undefined && value !== '')
   answered.push({
     ms: median(times),
-    question: `${type} ${said.map(([field, value]) => `${field}=${value}`).join(' ')}`,
+    question: `${type} ${said.map(([field, value]) => `${field}=${Array.isArray(value) ? value.length : value}`).join(' ')}`,
   })
 }
 answered.sort((a, b) => b.ms - a.ms)
