@@ -77,7 +77,11 @@ test.each<[problem: string, column: keyof WorkbookRow, cells: WorkbookCell[]]>([
   ['noQuantity', 'quantity', ['', null]],
   ['badQuantity', 'quantity', [1_000_001, 12.5, -3, '12.0', '1,5', '0,500', 'some', '#N/A']],
   ['badUnitsPerPack', 'unitsPerPack', [0, 100_001, 'twelve', '1,2']],
-  ['badExpiry', 'expiry', ['30/02/2027', '13/2027', '03/1999', 2027, '27-Mar', 'soon', '#VALUE!', '2027-02-29']],
+  [
+    'badExpiry',
+    'expiry',
+    ['30/02/2027', '13/2027', '03/1999', 2027, '27-Mar', 'soon', '#VALUE!', '2027-02-29', `1${' '.repeat(32_000)}x`],
+  ],
   ['badCost', 'cost', [45.005, '45 cedis', '45,50', ',45', -45, '-45', 'GHS', '#N/A', 10_000_000.01]],
   ['badPrice', 'price', ['45,50', 603_1000_000_015]],
 ])('a row is refused for %s', (problem, column, cells) => {

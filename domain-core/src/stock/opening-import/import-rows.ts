@@ -61,10 +61,13 @@ const MONTH_YEAR = /^(\d{1,2})\s*[/.\s-]\s*(\d{4}|\d{2})$/
 const MONTH_YEAR_TOGETHER = /^(\d{1,2})(\d{4})$/
 const DAY_MONTH_YEAR = /^(\d{1,2})[/.-](\d{1,2})[/.-](\d{4}|\d{2})$/
 
+/** Of a cell's 32,767 characters, blanks above all, the patterns would take seconds to say no. */
+const LONGEST_DATE = 50
+
 /** A month "YYYY-MM" or a day "YYYY-MM-DD". */
 const readExpiryCell = (cell: WorkbookCell | undefined): string | null => {
   const text = cellText(cell)
-  if (text === null) return null
+  if (text === null || text.length > LONGEST_DATE) return null
   const together = MONTH_YEAR_TOGETHER.exec(text)
   if (together) return monthText(Number(together[2]), Number(together[1]))
   if (typeof cell === 'number') return null
