@@ -7,6 +7,8 @@ import type { DeviceAnswer, DeviceCall, FirewallAsked, LanFirewall } from '../sr
 import type { HardwareRequest } from '../src/shared/hardware.ts'
 import type { RequestKind, WriterRequest, WriterResult } from '../src/shared/writer-requests.ts'
 import { openExports } from '../src/writer/exports/exports.ts'
+import { openOpeningImport } from '../src/writer/opening-import/opening-import.ts'
+import { readWorkbook } from '../src/writer/opening-import/read-workbook.ts'
 import { nameOf, openCounterPage } from './plain-page.ts'
 
 type Said = { [Kind in RequestKind]?: WriterResult<Kind> }
@@ -45,6 +47,8 @@ export const openToldPage = async (
     hardware: async (_: HardwareRequest): Promise<unknown> => ({ drawer: null, receipt: null }),
     /** Where the user saves a file; null when they choose no place. */
     saveTo: null as string | null,
+    /** The workbook that they open. */
+    opens: null as string | null,
     /** How long each answer of the records takes, in milliseconds. */
     takes: 0,
     setUp: (_: DeviceCall): DeviceAnswer => ({ ok: false, failure: { code: 'refused' } }),
@@ -52,6 +56,14 @@ export const openToldPage = async (
     asked: [] as string[],
   }
   const exports = openExports({ core: pc.core, countryPack: ghanaCountryPack, pickFile: async () => told.saveTo })
+  const openingImport = openOpeningImport({
+    core: pc.core,
+    ownRetirement: { check: () => {} },
+    currency: ghanaCountryPack.currency.code,
+    readWorkbook,
+    copyLog: () => {},
+    pickFile: async mode => (mode === 'open' ? told.opens : told.saveTo),
+  })
   const answer = async (request: WriterRequest): Promise<unknown> => {
     told.asked.push(request.kind)
     if (told.refuses) throw new DomainError(told.refuses, told.refuses)
@@ -62,6 +74,7 @@ export const openToldPage = async (
     if (request.kind === 'hardware') return told.says.hardware ?? told.hardware(request.request)
     if (request.kind === 'taxExport') return exports.requests.taxExport(request)
     if (request.kind === 'analyticsExport') return exports.requests.analyticsExport(request)
+    if (request.kind === 'import' && !told.says.import) return openingImport.requests.import(request)
     return told.says[request.kind]
   }
   const page = await openCounterPage(browser, {
@@ -91,6 +104,7 @@ export const openToldPage = async (
     later: (ms = 10_000) => page.clock.fastForward(ms),
     close: async () => {
       await page.close()
+      await openingImport.close()
       await pc.close()
     },
   })

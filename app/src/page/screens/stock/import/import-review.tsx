@@ -51,10 +51,6 @@ export const ImportReview = ({ head, state, opening }: ImportReviewProps) => {
   const noneWaits = list.rows.length === 0 && filter.values.filter === 'toConfirm' && filter.asked.text === ''
   const { shown, picked, pick } = usePicked(list)
   const deeds = useDeeds(list, { onChanged: opening.again, focus: 'stays' })
-  const turnTo = (id: string) => {
-    deeds.forget()
-    pick(id)
-  }
   const place = useRef<HTMLDivElement>(null)
   const toChoices = () => {
     const choices = place.current?.querySelectorAll<HTMLElement>('.import-choices > :enabled') ?? []
@@ -62,31 +58,45 @@ export const ImportReview = ({ head, state, opening }: ImportReviewProps) => {
     ;(chosen ?? choices[0])?.focus()
   }
 
-  /** Where the row stood that was just settled. */
+  /** Where the row stood that was just settled; null once somebody has turned to another one by themselves. */
   const settled = useRef<{ row: number; at: number } | null>(null)
+  const turnTo = (id: string) => {
+    settled.current = null
+    deeds.forget()
+    pick(id)
+  }
   const choose = (row: ImportRowView, choice: ImportChoice) =>
     deeds.run(async () => {
-      const answer = await writerClient.openingImport({ type: 'chooseForRow', row: row.row, choice })
-      if (isUnconfirmed(row) && !isUnconfirmed(answer.row))
-        settled.current = { row: row.row, at: list.rows.indexOf(row) }
+      const from = { row: row.row, at: list.rows.indexOf(row) }
+      settled.current = isUnconfirmed(row) ? from : null
+      const answer = await writerClient.openingImport({ type: 'chooseForRow', row: row.row, choice }).catch(error => {
+        settled.current = null
+        throw error
+      })
+      const waits = isUnconfirmed(answer.row)
+      if (waits) settled.current = null
       // It may still wait for its pack, where the others' are known.
-      const together = answer.alsoChosen + (isUnconfirmed(answer.row) ? 0 : 1)
+      const together = answer.alsoChosen + (waits ? 0 : 1)
       if (answer.alsoChosen === 0 || together === 1) return ''
       return t('import.chosenForAll', { count: formatCount(together), name: row.cells.name ?? '' })
     })
 
-  const goOn = useEffectEvent(() => {
-    const { row, at } = settled.current ?? {}
+  const goOn = useEffectEvent((typing: boolean) => {
+    if (!settled.current) return
+    const { row, at } = settled.current
     settled.current = null
     // What waits may stand where the settled one stood, which the list lacks by now.
     const waits = (one: ImportRowView) => one.row !== row && isUnconfirmed(one)
     const next = list.rows.slice(at).find(waits) ?? list.rows.find(waits)
     if (!next) return
     flushSync(() => pick(String(next.row)))
-    toChoices()
+    if (!typing) toChoices()
   })
   useLayoutEffect(() => {
-    if (!deeds.busy && settled.current) queueMicrotask(goOn)
+    if (deeds.busy) return
+    // Whoever is in the search by now goes on there.
+    const typing = document.activeElement?.matches('input, select') ?? false
+    queueMicrotask(() => goOn(typing))
   }, [deeds.busy])
 
   return (
