@@ -6,7 +6,9 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { expectUsableInEveryWindow, press, startCounter } from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
+import { openBrowser } from './plain-page.ts'
 import { writeStockWorkbook } from './stock-workbook.ts'
+import { openToldPage } from './told-page.ts'
 
 /** As people write them: none is surely one product, and the last one doesn't come in strips. */
 const NAMES = ['Ibupr', 'Metro', 'Cipro', 'Omepr', 'Metfo', 'Amlod', 'Lisin', 'Losar', 'Nifed', 'Azith']
@@ -77,4 +79,47 @@ test('two hundred rows are settled and imported, and the same workbook never cou
 
   await program.stop()
   await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+})
+
+test('who has gone on to another row, or to the search, stays there when the one before is settled', async () => {
+  const folder = await mkdtemp(path.join(tmpdir(), 'import-'))
+  const browser = await openBrowser()
+  const goods = ['Amoxicillin', 'Bitters', 'Cetirizine', 'Diclofenac', 'Erythromycin'] as const
+  const counter = await openToldPage(browser, { goods: [...goods] })
+  const { page } = counter
+  const shows = (name: string) => page.getByRole('heading', { name, exact: true }).waitFor()
+  const leaveOut = async () => {
+    await page.waitForTimeout(600) // sooner, nobody has read what stands there
+    await pressOn(page, 'Leave this row out')
+  }
+  counter.opens = path.join(folder, 'Our stock.xlsx')
+  const names = goods.map(name => name.slice(0, 5))
+  await writeStockWorkbook(
+    counter.opens,
+    names.map(name => ({ 'Product name': name, Quantity: 2 })),
+  )
+  await page.getByRole('textbox', { name: 'Find a product' }).waitFor()
+  await press(page, 'Control+4')
+  await page.getByRole('tab', { name: 'Import' }).click()
+  await pressOn(page, 'Choose a workbook')
+  await page.getByText('5 rows to confirm before importing').waitFor()
+
+  counter.takes = 500
+  await leaveOut()
+  await page.getByText('4 rows to confirm before importing').waitFor()
+  await shows('Bitte')
+  await leaveOut()
+  await page.getByRole('button', { name: 'Diclo' }).first().click()
+  await page.getByText('3 rows to confirm before importing').waitFor()
+  await shows('Diclo')
+  await leaveOut()
+  await page.getByRole('searchbox').focus()
+  await press(page, 'eryt')
+  await page.getByText('2 rows to confirm before importing').waitFor()
+  await page.getByText('1 of 1').waitFor()
+  expect(await page.getByRole('searchbox').evaluate(box => box.matches(':focus'))).toBe(true)
+
+  await counter.close()
+  await browser.close()
+  await rm(folder, { recursive: true, force: true })
 })
