@@ -4,6 +4,7 @@
  */
 import { productByBarcode } from '../../catalogue/barcodes.ts'
 import type { ArrangedNames } from '../../catalogue/master-catalogue/catalogue-names.ts'
+import { standingHere } from '../../catalogue/merges/standing-products.ts'
 import { samePackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
 import { type ProductMatch, readMatches } from '../../catalogue/products.ts'
 import { textsIn } from '../../database/dialect.ts'
@@ -131,7 +132,8 @@ const statusOf = (
 
 interface PackScanned {
   productId: string
-  packLevel: string
+  /** Null where the product that stands for it here has no such pack. */
+  packLevel: string | null
   /** The pack holds another number here than its barcode was printed or linked for. */
   sizesDiffer: boolean
 }
@@ -150,17 +152,28 @@ const packsScanned = async (
     const { product, packLevel } = sizesDiffer ? scanned.sizesDiffer : scanned
     packs.set(barcode, { productId: product.productId, packLevel, sizesDiffer })
   }
+  // The till sells the catalogue's pack where the pharmacy's own product lacks it. Stocked beside that, they would never be merged.
+  const standing = await standingHere(
+    db,
+    scope,
+    [...packs.values()].map(({ productId }) => productId),
+  )
+  for (const [barcode, pack] of packs) {
+    const productId = standing(pack.productId)
+    if (productId !== pack.productId) packs.set(barcode, { productId, packLevel: null, sizesDiffer: true })
+  }
   return packs
 }
 
-/** A pack whose size isn't what its barcode says is asked for: nobody can tell which of the two was counted. */
+/** Of a pack whose size isn't what its barcode says nobody can tell which was counted, unless the row names another. */
 const packScanned = (
   read: ImportRowRead,
   packLevels: MatchCandidate['packLevels'],
   { packLevel, sizesDiffer }: PackScanned,
 ): string | null => {
-  const counted = packLevelFor(read, packLevels, packLevel)
-  return counted !== null && sizesDiffer && samePackLevel(counted, packLevel) ? null : counted
+  if (!sizesDiffer) return packLevelFor(read, packLevels, packLevel)
+  const named = read.pack === null ? null : packLevelFor(read, packLevels)
+  return named !== null && packLevel !== null && samePackLevel(named, packLevel) ? null : named
 }
 
 const countedItems = prepared((db, p: { items: string }) =>

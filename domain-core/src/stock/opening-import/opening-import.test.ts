@@ -82,12 +82,12 @@ test("a product is matched as the search shows it: the pharmacy's own until it i
   const prices = [{ packLevel: 'strip', price: 500 }]
   const { stockItemId } = await pc.core.execute({ type: 'addStockItem', ...local, prices })
   await pc.core.execute({ type: 'linkBarcode', ...local, packLevel: 'strip', gtin: gtinOf(8) })
-  const printed = listed('Ibuprofen').barcodes.find(({ packLevel }) => packLevel === 'strip')!.gtin
+  const printed = Object.fromEntries(listed('Ibuprofen').barcodes.map(({ packLevel, gtin }) => [packLevel, gtin]))
   const rows = [
     { name: `${name} ${strength}`, pack: 'strip' },
     { name: 'x', barcode: gtinOf(8) },
     // It was printed for a strip of another size.
-    { name: 'x', barcode: printed },
+    { name: 'x', barcode: printed.strip! },
   ]
   const found = async () =>
     (await match(pc, rows)).map(({ candidates, status }) => [
@@ -101,6 +101,11 @@ test("a product is matched as the search shows it: the pharmacy's own until it i
     [[id], true, 'unsure'],
   ]
   expect(await found()).toEqual(as(local.productId))
+  // Nor has its own one such a pack.
+  const [box] = await match(pc, [{ name: 'x', barcode: printed.box! }])
+  expect(box).toMatchObject({ problem: 'pickPack', candidates: [{ ...local, packLevel: null }] })
+  const lost = { name: 'x', productId, packLevel: 'box', price: 5 }
+  expect(await take(pc, [lost])).toMatchObject([{ problem: 'pickPack' }])
   // Chosen before the other was known, it is still counted once.
   await pc.core.execute({ type: 'mergeProduct', stockItemId, productId })
   expect(await found()).toEqual(as(productId))
@@ -115,7 +120,7 @@ test('a misspelt name is found among thousands of products of its strength', asy
   const others = Array.from({ length: 300 }, (_, at) => ({
     ...product,
     productId: `other-${at}`,
-    name: `A${'bcdefghijk'[at % 10]}${at}`,
+    name: `Other ${at}`,
     barcodes: [],
   }))
   const products = [...others, { ...product, productId, barcodes }]
@@ -148,9 +153,6 @@ test('the rows of one name become one product, each in its own pack', async () =
     { name: 'Shea butter soap', base_unit: 'bar', pack_levels: JSON.stringify(packLevels) },
   ])
   expect(await held(pc)).toEqual([41])
-
-  const again = await match(pc, [{ name, pack: 'box' }, { name: 'Chair' }])
-  expect(again.map(({ status }) => status)).toEqual(['imported', 'imported'])
 })
 
 test('one workbook counts once, at whichever PCs it is imported', async () => {
@@ -167,11 +169,12 @@ test('one workbook counts once, at whichever PCs it is imported', async () => {
   const [soap] = await take(pc, rows)
   expect(await take(other, rows)).toMatchObject([{ outcome: 'imported', productId: soap!.productId }, {}])
   await exchange(pc, other)
-  for (const { core, ...here } of [pc, other]) {
-    expect(await ownProducts({ core, ...here })).toHaveLength(1)
-    expect(await held({ core, ...here })).toEqual([24, 30])
-    expect(await take({ core, ...here }, rows)).toMatchObject([{ problem: 'imported' }, { problem: 'imported' }])
+  for (const here of [pc, other]) {
+    expect(await ownProducts(here)).toHaveLength(1)
+    expect(await held(here)).toEqual([24, 30])
+    expect(await take(here, rows)).toMatchObject([{ problem: 'imported' }, { problem: 'imported' }])
   }
+  expect(await match(pc, rows)).toMatchObject([{ status: 'imported' }, { status: 'imported' }])
   // Another file, of which nobody knows that it says the same.
   expect(await match(pc, rows, 'f2')).toMatchObject([{ status: 'counted' }, { status: 'counted' }])
   expect(await take(pc, rows, 'f2')).toMatchObject([{ problem: 'counted' }, { problem: 'counted' }])

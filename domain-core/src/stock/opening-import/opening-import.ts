@@ -93,8 +93,11 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
       if (decision.productId !== null) {
         const product = products.get(standing(decision.productId))
         if (!product) return 'unknownProduct'
-        const named = product.packLevels.find(({ name }) => name === decision.packLevel)
-        const packLevel = named?.name ?? packLevelFor(read, product.packLevels)
+        const { packLevels } = product
+        const named = packLevels.find(({ name }) => name === decision.packLevel)
+        // What was counted in a pack that the product lost meanwhile isn't taken for its only other one.
+        const isLost = typeof decision.packLevel === 'string' && !named && read.pack === null
+        const packLevel = named?.name ?? (isLost ? null : packLevelFor(read, packLevels))
         if (packLevel === null) return 'pickPack'
         join(product.productId, known(product.productId), { row, read, packLevel })
         return null
