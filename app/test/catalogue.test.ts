@@ -57,6 +57,9 @@ test('what is saved beside an unsaved class leaves it as it was chosen, and is s
   await press(page, 'Enter')
   await said('Saved.')
   expect(await products()).toMatchObject([{ medicineClass: 'B', controlled: false }, {}])
+  await page.getByRole('checkbox', { name: 'Controlled' }).focus()
+  await press(page, 'Space')
+  expect(await page.getByText('Saved.', { exact: true }).count()).toBe(0)
 
   await page.getByRole('searchbox').focus()
   await press(page, 'Escape', 'shea', 'ArrowDown')

@@ -27,6 +27,7 @@ export const RegulatoryPart = ({ product, canEdit, busy, onChange, saidAt }: Pro
   const locked = product.source === 'catalogue'
   const fixed = { disabled: locked || !canEdit, readOnly: saving }
   const { medicineClass, taxCategory, ...marks } = form.changed
+  const said = saidAt('details')
 
   const save = async () => {
     const attributes = {
@@ -41,7 +42,7 @@ export const RegulatoryPart = ({ product, canEdit, busy, onChange, saidAt }: Pro
   }
 
   return (
-    <section className="part" ref={form.formRef}>
+    <section className="part" ref={form.formRef} onChange={() => said.deeds.forget(said.at)}>
       <h2>{t('products.regulatory')}</h2>
       {locked && <LockedLine>{t('products.locked')}</LockedLine>}
       {!locked && canEdit && <p className="help">{t('products.editable')}</p>}
@@ -80,7 +81,7 @@ export const RegulatoryPart = ({ product, canEdit, busy, onChange, saidAt }: Pro
           >
             {t(saving ? 'products.saving' : 'products.save')}
           </button>
-          <DeedNotice {...saidAt('details')} />
+          <DeedNotice {...said} />
         </div>
       )}
     </section>
