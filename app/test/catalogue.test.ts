@@ -1,7 +1,7 @@
 /** Products, groups, prices and what the catalogue changed, worked by who never waits while each answer takes its time. */
 import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
 import { chanceOf, makeCatalogue } from '@corvessa/testing'
-import type { Browser } from 'playwright-core'
+import type { Browser, Locator } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { expectUsableInEveryWindow, press, scan } from './counter.ts'
 import { openBrowser } from './plain-page.ts'
@@ -27,6 +27,7 @@ beforeEach(async () => {
 const heading = (name: string) => counter.page.getByRole('heading', { name, exact: true }).waitFor()
 const said = (text: string) => counter.page.getByText(text, { exact: true }).waitFor()
 const refused = (text: string) => counter.page.getByRole('alert').filter({ hasText: text }).waitFor()
+const focused = (box: Locator) => box.and(counter.page.locator(':focus')).waitFor()
 const focus = (name: string) => counter.page.getByRole('button', { name, exact: true }).focus()
 
 test('what is saved beside an unsaved class leaves it as it was chosen, and is said of its own product alone', async () => {
@@ -173,6 +174,15 @@ test('a group is moved to the top, filled and named by keyboard', async () => {
   await page.getByRole('button', { name: 'Take Bitters out of Baby care', pressed: true }).waitFor()
   await page.getByRole('button', { name: /Baby care.*1 Product$/ }).waitFor()
   await expectUsableInEveryWindow(page)
+  await page.getByRole('button', { name: 'Put Shea butter in Baby care' }).click()
+  await page.getByRole('button', { name: /Baby care.*2 Products$/ }).waitFor()
+  // The next product is ready for another press.
+  await focus('In this group')
+  await press(page, 'Enter')
+  await page.getByRole('button', { name: 'Take Bitters out of Baby care' }).focus()
+  await press(page, 'Enter')
+  await focused(page.getByRole('button', { name: 'Take Shea butter out of Baby care' }))
+  await page.getByRole('button', { name: /Baby care.*1 Product$/ }).waitFor()
   await page.getByRole('button', { name: /Stomach Starter/ }).click()
   await heading('Stomach')
   await pc.core.execute({ type: 'deleteProductGroup', groupId: 'starter:stomach' })
@@ -187,6 +197,7 @@ test('a group is moved to the top, filled and named by keyboard', async () => {
   await page.waitForTimeout(500) // sooner, an Enter belongs to the press that asked
   await press(page, 'Enter')
   await heading(before[0]!)
+  await focused(page.getByRole('searchbox'))
   expect(await names()).not.toContain('Baby care')
 })
 

@@ -7,6 +7,7 @@ import { ConfirmDrawer } from '../../../kit/inputs/dialogs.tsx'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
 import { useForm } from '../../../kit/inputs/use-form.ts'
+import { isPressedTwice } from '../../../kit/keys/double-presses.ts'
 import { groupCountText } from '../../../words/product-groups.ts'
 import { GroupProducts } from './group-products.tsx'
 import type { Groups, ProductGroup } from './use-groups.ts'
@@ -17,10 +18,12 @@ interface GroupDetailProps {
   problem: string | null
   onProblem: (problem: string | null) => void
   onDeleted: () => void
+  /** Puts the focus where the next thing begins. */
+  onOver: () => void
 }
 
 /** What a group is called, and the products that are in it or could be. */
-export const GroupDetail = ({ group, groups, problem, onProblem, onDeleted }: GroupDetailProps) => {
+export const GroupDetail = ({ group, groups, problem, onProblem, onDeleted, onOver }: GroupDetailProps) => {
   const { groupId, name, products, starter } = group
   const [doing, start] = useState<'rename' | 'delete' | null>(null)
   const refused = (error: unknown) => onProblem(errorMessage(errorCodeOf(error), 'groups.saveFailed'))
@@ -39,7 +42,15 @@ export const GroupDetail = ({ group, groups, problem, onProblem, onDeleted }: Gr
     <>
       <header className="side-head">
         {doing === 'rename' ? (
-          <RenameGroup group={group} groups={groups} onGone={refused} onClose={() => start(null)} />
+          <RenameGroup
+            group={group}
+            groups={groups}
+            onGone={refused}
+            onClose={() => {
+              start(null)
+              queueMicrotask(onOver)
+            }}
+          />
         ) : (
           <>
             <h1 className="whole-line">{name}</h1>
@@ -95,6 +106,7 @@ const RenameGroup = ({ group, groups, onGone, onClose }: RenameGroupProps) => {
   const { groupId, name } = group
   const form = useForm({ name }, { otherProblem: 'groups.saveFailed', boxOf: () => 'name' })
   const { value, readOnly, invalid, onChange } = form.box('name')
+  const [shownAt] = useState(() => performance.now())
   const rename = async () => {
     try {
       await groups.write(() => writerClient.execute({ type: 'renameProductGroup', groupId, name: value }))
@@ -108,6 +120,8 @@ const RenameGroup = ({ group, groups, onGone, onClose }: RenameGroupProps) => {
       ref={form.formRef}
       className="whole-line groups-rename"
       onKeyDown={event => {
+        // The Enter that opened the form, pressed twice, doesn't save the name as it was.
+        if (event.key === 'Enter' && isPressedTwice(event.nativeEvent, shownAt)) event.preventDefault()
         if (event.key !== 'Escape') return
         event.preventDefault()
         event.stopPropagation()

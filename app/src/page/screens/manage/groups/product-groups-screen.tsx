@@ -1,9 +1,10 @@
 import { PRODUCT_GROUP_NAME_MAX } from '@corvessa/domain-core/rules'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { errorMessage } from '../../../kit/formats/labels.ts'
+import { focusSearch } from '../../../kit/inputs/focus.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
 import { useForm } from '../../../kit/inputs/use-form.ts'
@@ -23,7 +24,22 @@ export const ProductGroupsScreen = () => {
   const [problem, say] = useState<string | null>(null)
   /** It outlives the group that it is about, where another PC has deleted that. */
   const [detailProblem, sayOfDetail] = useState<string | null>(null)
+  const detail = useRef<HTMLElement>(null)
   const shown = groups.read.value?.find(({ groupId }) => groupId === selected) ?? groups.read.value?.[0]
+
+  const shownId = shown?.groupId
+
+  /** Where what had the focus has gone, the next thing begins there. */
+  const toSearch = () => {
+    if (detail.current && document.activeElement === document.body) focusSearch(detail.current)
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another group is the reason
+  useEffect(toSearch, [shownId])
+
+  const show = (groupId: string | null) => {
+    sayOfDetail(null)
+    select(groupId)
+  }
 
   const move = (groupId: string, step: -1 | 1) => {
     say(null)
@@ -39,7 +55,7 @@ export const ProductGroupsScreen = () => {
             <p className="intro">{t('groups.intro')}</p>
           </div>
         </header>
-        <AddGroup groups={groups} problem={problem} onAdded={select} />
+        <AddGroup groups={groups} problem={problem} onAdded={show} />
         <ReadPlace read={groups.read}>
           {all =>
             all.length === 0 ? (
@@ -53,10 +69,7 @@ export const ProductGroupsScreen = () => {
                     place={place}
                     last={place === all.length - 1}
                     shown={group === shown}
-                    onShow={() => {
-                      sayOfDetail(null)
-                      select(group.groupId)
-                    }}
+                    onShow={() => show(group.groupId)}
                     onMove={step => move(group.groupId, step)}
                   />
                 ))}
@@ -65,7 +78,7 @@ export const ProductGroupsScreen = () => {
           }
         </ReadPlace>
       </section>
-      <aside className="side-paper">
+      <aside className="side-paper" ref={detail}>
         {shown ? (
           <GroupDetail
             key={shown.groupId}
@@ -73,7 +86,8 @@ export const ProductGroupsScreen = () => {
             groups={groups}
             problem={detailProblem}
             onProblem={sayOfDetail}
-            onDeleted={() => select(null)}
+            onDeleted={() => show(null)}
+            onOver={toSearch}
           />
         ) : (
           <p className="empty-place">{t('groups.pick')}</p>
