@@ -224,6 +224,15 @@ test('thirty merges are decided one by one, and a double press decides no second
   await said('1–25 of 29')
   expect(await waiting()).toBe(29)
 
+  // After a decision the list begins at its first page again, where nobody has looked at a row yet.
+  await press(page, 'PageDown')
+  await said('26–29 of 29')
+  await page.waitForTimeout(600) // sooner, a press was meant for the rows before
+  await press(page, 'Enter')
+  await said('1–25 of 28')
+  await focused(page.getByRole('searchbox'))
+  await first.focus()
+
   // The next row has the focus, so that nobody needs more than one key.
   while ((await waiting()) > 0) await press(page, 'Enter')
   await said('Nothing to merge. Every Local Product here is merged, kept apart, or not in the catalogue.')

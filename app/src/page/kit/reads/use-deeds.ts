@@ -15,6 +15,8 @@ const ALL_ROWS = '[data-decides-rows]'
 interface ChangingList {
   rows: readonly unknown[]
   idOf(row: unknown): string
+  /** What the rows answer, and which page of it they are. */
+  question?: string | null
   settled: boolean
   refresh(): void
 }
@@ -97,9 +99,15 @@ export const useDeeds = <Done = string>(
   // biome-ignore lint/correctness/useExhaustiveDependencies: other rows, or the same in another order
   useLayoutEffect(() => {
     movedAt.current = performance.now()
+    // Another page: the row that had the focus has gone.
+    const left = !running.current && document.activeElement === document.body
+    if (left && focus === 'next row' && place.current && standing.current) {
+      focusNextRow(place.current, { ...standing.current, row: 0 })
+    }
   }, [shown])
 
-  const { settled } = list
+  const { settled, question } = list
+  const pressedAt = useRef(question)
   useLayoutEffect(() => {
     if (!landing || !settled) return
     running.current = false
@@ -111,11 +119,13 @@ export const useDeeds = <Done = string>(
       const around = place.current
       const now = document.activeElement
       if (!around || now?.matches('input, select, textarea')) return
-      if (focus === 'next row' && standing.current && focusNextRow(around, standing.current)) return
+      // On another page no row took the place, and nobody has looked at those there.
+      const samePage = question === pressedAt.current
+      if (focus === 'next row' && samePage && standing.current && focusNextRow(around, standing.current)) return
       // The row that had it has gone.
       if (now === document.body) focusSearch(around)
     })
-  }, [landing, settled, focus])
+  }, [landing, settled, focus, question])
 
   const toSearch = (): void => {
     if (place.current) focusSearch(place.current)
@@ -139,6 +149,7 @@ export const useDeeds = <Done = string>(
     const decides = onRow || (pressed?.closest(ALL_ROWS) ?? null) !== null
     if (running.current || (decides && performance.now() < movedAt.current + ROWS_MOVED_MS)) return false
     running.current = true
+    pressedAt.current = question
     setBusy(true)
     setSaid(null)
     const release = keyHold.hold()
