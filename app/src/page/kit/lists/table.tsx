@@ -3,6 +3,8 @@ import { ListFrame, pickButton, type RowsProps } from './list-frame.tsx'
 
 export interface Column<Row> {
   title: string
+  /** Only who hears the screen is told the title. */
+  unseen?: boolean
   cell: (row: Row) => ReactNode
   /** What the line is about. It is the first column, where none says so. */
   names?: boolean
@@ -45,7 +47,7 @@ export const Table = <Row,>({ caption, columns, rowLook, notice, ...props }: Tab
                 scope="col"
                 className={`${lookOf(column)}${column.end === 'units' ? ' above-units' : ''}`}
               >
-                {column.title}
+                {column.unseen ? <span>{column.title}</span> : column.title}
               </th>
             ))}
           </tr>
@@ -76,8 +78,8 @@ export const Table = <Row,>({ caption, columns, rowLook, notice, ...props }: Tab
   )
 }
 
-const lookOf = ({ end, comesTo, wraps }: Column<never>): string =>
-  [end && 'end', comesTo && 'comes-to', wraps && 'wraps'].filter(Boolean).join(' ')
+const lookOf = ({ unseen, end, comesTo, wraps }: Column<never>): string =>
+  [unseen && 'unseen', end && 'end', comesTo && 'comes-to', wraps && 'wraps'].filter(Boolean).join(' ')
 
 /** A figure and what it counts. The words are equally wide, so that the figures stand under each other. */
 export const Quantity = ({ children, unit }: { children: ReactNode; unit: string }) => (

@@ -89,6 +89,7 @@ export const ProductMergesScreen = ({ onChanged, onGoTo }: ScreenProps) => {
           },
           {
             title: t('merges.col.actions'),
+            unseen: true,
             cell: merge => {
               const names = { name: nameAndStrength(merge.local), catalogue: nameAndStrength(merge.product) }
               return (

@@ -99,6 +99,7 @@ export const PackLevelChangesScreen = ({ onChanged, onGoTo }: ScreenProps) => {
           },
           {
             title: t('packLevels.col.actions'),
+            unseen: true,
             cell: change => {
               const name = nameAndStrength(change)
               return (

@@ -68,6 +68,7 @@ export const PricesToReviewScreen = ({ onChanged }: ScreenProps) => {
           },
           {
             title: t('prices.col.actions'),
+            unseen: true,
             end: true,
             cell: price => (
               <DecisionButton
