@@ -99,8 +99,12 @@ test('who has gone on to another row, or to the search, stays there when the one
     names.map(name => ({ 'Product name': name, Quantity: 2 })),
   )
   await page.getByRole('textbox', { name: 'Find a product' }).waitFor()
+  // Where the import stands can't be read at first.
+  counter.unread.add('import')
   await press(page, 'Control+4')
   await page.getByRole('tab', { name: 'Import' }).click()
+  await expect.poll(() => counter.asked.filter(kind => kind === 'import').length).toBeGreaterThan(1)
+  counter.unread.delete('import')
   await pressOn(page, 'Choose a workbook')
   await page.getByText('5 rows to confirm before importing').waitFor()
 

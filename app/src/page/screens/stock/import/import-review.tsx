@@ -27,20 +27,21 @@ const IMPORT_PAGE = 40
 const BEFORE = ['all', 'toConfirm', 'matched', 'new', 'problems'] as const
 const AFTER = ['all', 'imported', 'notImported'] as const
 
+/** Which rows are shown, and in which order; it is found again by who comes back to the same workbook. */
+export const useImportFilter = (done: boolean) =>
+  useListFilter('import.list', { narrows: { filter: done ? AFTER : BEFORE }, keeps: { sort: IMPORT_SORTS } })
+
 interface ImportReviewProps {
   head: ReactNode
   state: ImportState
+  filter: ReturnType<typeof useImportFilter>
   opening: ReturnType<typeof useOpeningImport>
 }
 
 /** The workbook's rows, and what each shall be: one that waits for somebody leads to the next one that does. */
-export const ImportReview = ({ head, state, opening }: ImportReviewProps) => {
+export const ImportReview = ({ head, state, filter, opening }: ImportReviewProps) => {
   const { counts, failure } = state
   const done = state.phase === 'done'
-  const filter = useListFilter('import.list', {
-    narrows: { filter: done ? AFTER : BEFORE },
-    keeps: { sort: IMPORT_SORTS },
-  })
   const list = useGrowingList(
     filter.asked,
     question => writerClient.openingImport({ type: 'importRows', ...question }),
@@ -134,8 +135,8 @@ export const ImportReview = ({ head, state, opening }: ImportReviewProps) => {
                 <>
                   <span className="figures">{formatCount(row.row)}</span>
                   <span className="two-lines">
-                    <b>{rowName(row)}</b>
-                    <span className="help">{rowLine(row)}</span>
+                    <b className="cut">{rowName(row)}</b>
+                    <span className="help cut">{rowLine(row)}</span>
                   </span>
                   <span className={`tag ${tag.look}`}>{tag.text}</span>
                 </>

@@ -100,7 +100,7 @@ const ProductChoice = ({ row, done, busy, onChoose }: ProductChoiceProps) => {
           >
             <span className="two-lines">
               <b>{[nameAndStrength(candidate), candidate.form].filter(Boolean).join(' ')}</b>
-              <span className="help">{candidateLine(candidate, match.by)}</span>
+              <span className="help">{candidateLine(candidate, match.by, done)}</span>
             </span>
             {candidate === chosen && <Icon name="check" />}
             <i className="import-sureness" style={{ width: `${candidate.confidence}%` }} />
@@ -169,11 +169,16 @@ const productChoice = ({ productId, packLevel }: Candidate) => ({
   ...(packLevel !== null && { packLevel }),
 })
 
-const candidateLine = ({ confidence, source, counted, stocked }: Candidate, by: ImportRowView['match']['by']): string =>
+const candidateLine = (
+  { confidence, source, counted, stocked }: Candidate,
+  by: ImportRowView['match']['by'],
+  done: boolean,
+): string =>
   [
     by === 'barcode' ? t('import.byBarcode') : t('import.sure', { percent: confidence }),
     source === 'local' && t('import.ourProduct'),
-    t(counted ? 'import.countedAlready' : stocked ? 'import.stocked' : 'import.notStocked'),
+    // The import itself has changed that.
+    !done && t(counted ? 'import.countedAlready' : stocked ? 'import.stocked' : 'import.notStocked'),
   ]
     .filter(Boolean)
     .join(t('list.separator'))

@@ -6,7 +6,7 @@ import { Icon } from '../../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
 import type { ScreenProps } from '../../screen-props.ts'
 import { ImportProgress } from './import-progress.tsx'
-import { ImportReview } from './import-review.tsx'
+import { ImportReview, useImportFilter } from './import-review.tsx'
 import { ImportStart } from './import-start.tsx'
 import { useOpeningImport } from './use-opening-import.ts'
 import './import.css'
@@ -17,10 +17,14 @@ export const ImportScreen = ({ onChanged }: ScreenProps) => {
   const { state, problem } = opening
   const phase = state?.phase ?? 'none'
 
-  const imported = useEffectEvent(() => onChanged())
-  useEffect(() => {
-    if (phase === 'done') imported()
-  }, [phase])
+  const filter = useImportFilter(phase === 'done')
+  const turned = useEffectEvent(() => {
+    // What was looked for in one workbook hides the rows of the next.
+    if (phase === 'reading') filter.clear()
+    if (phase === 'done') onChanged()
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another phase is the reason
+  useEffect(() => turned(), [phase])
 
   const head = (
     <header>
@@ -37,7 +41,7 @@ export const ImportScreen = ({ onChanged }: ScreenProps) => {
     </header>
   )
   if (state && (phase === 'review' || phase === 'done')) {
-    return <ImportReview head={head} state={state} opening={opening} />
+    return <ImportReview head={head} state={state} filter={filter} opening={opening} />
   }
   return (
     <section className="side-ground one-side import-place">
