@@ -263,3 +263,18 @@ test('an owner reports a PC stolen, and what it never sent is brought back from 
   await recover('Read its drive…', path.join(dataOf('fourth'), 'pharmacy.db'), 'brought back from PC AD’s drive.')
   await holds('third', [...sales, ...unsent])
 })
+
+test('the till of a PC that is gone is still open, and its cash is counted from the owner’s', async () => {
+  const { third } = pages
+  await press(third, 'Control+5')
+  await third.getByRole('button', { name: /^Night window was retired; what it recorded after/ }).click()
+  await third.getByRole('button', { name: 'Count its cash' }).click()
+  await third.getByRole('button', { name: 'One total' }).click()
+  await press(third, '104', 'Enter')
+  const close = third.getByRole('button', { name: 'Close with GHS 104.00' })
+  await close.waitFor()
+  await third.waitForTimeout(500) // sooner, a press belongs to the one that asked
+  await close.click()
+  await third.getByText('Closed here: GHS 104.00 counted, GHS 115.00 expected from what reached this PC.').waitFor()
+  await third.getByRole('button', { name: 'Till short by GHS 11.00' }).waitFor()
+})
