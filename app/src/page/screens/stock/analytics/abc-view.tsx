@@ -21,7 +21,6 @@ export const AbcView = (view: AnalyticsViewProps) => {
     narrows: { abc: ['all', ...ABC_CLASSES] },
     keeps: { basis: costs ? ABC_BASES : (['sales'] as const), sort: ABC_SORTS },
   })
-  const { basis } = filter.values
   const { abc, ...asked } = filter.asked
   const question = { type: 'abc', day: view.day, ...asked, abc: abc === 'all' ? null : abc } as const
   const [lastUnknown, setLastUnknown] = useState<UnknownCost>(null)
@@ -31,11 +30,12 @@ export const AbcView = (view: AnalyticsViewProps) => {
       const { unknownCost, ...page } = await writerClient.query(asked)
       setLastUnknown(unknownCost)
       // So that what is said of a ranking is always said of the one that is shown.
-      return { ...page, rows: page.rows.map(row => ({ ...row, unknownCost })) }
+      return { ...page, rows: page.rows.map(row => ({ ...row, unknownCost, basis: asked.basis })) }
     },
     row => row.stockItemId,
   )
   const unknown = list.rows[0]?.unknownCost
+  const basis = list.rows[0]?.basis ?? filter.values.basis
   return (
     <AnalyticsList
       {...view}
