@@ -95,9 +95,14 @@ export const useDeeds = <Done = string>(
   const over = useRef<(() => void) | null>(null)
   const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true, holdsTab })
 
-  const shown = list.rows.map(row => list.idOf(row)).join()
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other rows, or the same in another order
+  const shown = list.rows.map(row => `${list.idOf(row)}\n`).join('')
+  const before = useRef('')
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other rows are the reason
   useLayoutEffect(() => {
+    // What comes below the others moves none of them.
+    const moved = before.current === '' || !shown.startsWith(before.current)
+    before.current = shown
+    if (!moved) return
     movedAt.current = performance.now()
     // Another page: the row that had the focus has gone.
     const left = !running.current && document.activeElement === document.body
