@@ -6,7 +6,7 @@ import { openDesktop } from '@corvessa/shell'
 import { publicKeyOf, type TimeKey } from '@corvessa/sync'
 import { loadOrCreateDeviceSecrets, writeSealedDevice } from './main/sealed-device.ts'
 import { writeSealedFile } from './main/sealed-file.ts'
-import { openWriter, type Writer } from './writer/open-writer.ts'
+import { openWriter, type Writer, type WriterDeps } from './writer/open-writer.ts'
 import { scryptPinHasher } from './writer/pin-hashing.ts'
 
 export {
@@ -18,6 +18,7 @@ export {
 export { purchaseOrderTextWords, purchaseOrderWords, receiptWords } from './shared/paper-words.ts'
 export { openOwnBackups } from './writer/backups/own-backups.ts'
 export { openRecoveries } from './writer/backups/recoveries.ts'
+export { openDemoClock, openDemoTimeKey } from './writer/demo/demo-clock.ts'
 export { openEncryptedDatabase } from './writer/encrypted-database.ts'
 export { openExports } from './writer/exports/exports.ts'
 export { openOpeningImport } from './writer/opening-import/opening-import.ts'
@@ -82,8 +83,11 @@ export const registerPcs = async (
   }
 }
 
-/** Opens the records in a data folder on which no program runs; a new PC's when there are none. */
-export const openRecords = (userData: string): Promise<Writer> =>
+/**
+ * Opens the records in a data folder on which no program runs; a new PC's when there are none. With `demo`, by another
+ * clock than the PC's.
+ */
+export const openRecords = (userData: string, demo: WriterDeps['demo'] = null): Promise<Writer> =>
   openWriter({
     file: path.join(userData, 'pharmacy.db'),
     secrets: deviceSecrets(userData),
@@ -92,4 +96,5 @@ export const openRecords = (userData: string): Promise<Writer> =>
     chainMarkFile: `${userData}-chain/test.mark`,
     lanKeys: null,
     lanSync: false,
+    demo,
   })

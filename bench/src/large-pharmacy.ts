@@ -5,15 +5,18 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { openRecords, program } from '@corvessa/app/testing'
+import { openDemoClock, openDemoTimeKey, openRecords, program } from '@corvessa/app/testing'
 import { writeEntriesOf } from '@corvessa/domain-core/testing'
-import { chanceOf, makeCatalogue, openTill } from '@corvessa/testing'
+import { chanceOf, makeCatalogue, openTill, sell } from '@corvessa/testing'
 import { startProgram } from '@corvessa/testing/program'
 
 const WAITING = 1000
 const LINES = 100
+const SALES_A_DAY = 60
+const DAY_MS = 86_400_000
 
-export const startLargePharmacy = async () => {
+/** It has sold for so many days. */
+export const startLargePharmacy = async ({ days = 0 } = {}) => {
   const chance = chanceOf(40)
   const { products } = makeCatalogue(20_000, chance)
   const stocked = products.filter((_, at) => at % 2 === 0)
@@ -24,7 +27,11 @@ export const startLargePharmacy = async () => {
   ].map(product => ({ ...product, productId: chance.id() }))
 
   const userData = await mkdtemp(path.join(tmpdir(), 'large-pharmacy-bench-'))
-  const { core, close } = await openRecords(userData)
+  const timeKey = openDemoTimeKey()
+  const clock = openDemoClock(timeKey)
+  const { core, close } = await openRecords(userData, { clock, timeKeys: [timeKey.timeKey] })
+  const opening = Date.now() - days * DAY_MS
+  clock.set(opening)
   const { staffMemberId } = await core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
   await core.loadMasterCatalogue({ version: 'first', serial: 1, products })
   const shelves: { stockItemId: string; packLevel: string }[] = []
@@ -62,6 +69,16 @@ export const startLargePharmacy = async () => {
   }))
   await core.loadMasterCatalogue({ version: 'second', serial: 2, products: repacked })
   await openTill({ core })
+  const free = shelves.filter((_, at) => stocked[at]?.medicineClass === 'C')
+  for (let sale = 0; sale < days * SALES_A_DAY; sale++) {
+    clock.set(opening + sale * (DAY_MS / SALES_A_DAY))
+    // Some are asked for far more often than others.
+    const asked = new Set([0, 1, 2].map(() => free[Math.floor(free.length * chance.next() ** 4)]!))
+    await sell(
+      { core },
+      [...asked].map(goods => ({ ...goods, quantity: 1 })),
+    )
+  }
   await close()
 
   const running = await startProgram(program, { args: ['--e2e-hidden'], userData })
