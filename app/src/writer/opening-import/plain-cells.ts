@@ -29,6 +29,8 @@ const KNOWN_FORMATS: Readonly<Record<number, Shown>> = {
   47: 'noDate',
 }
 
+const FORMAT_LENGTH_MAX = 500
+
 export const withPlainCells = (entries: readonly ArchiveEntry[]): ArchiveEntry[] => {
   const [workbook, styles] = ['xl/workbook.xml', STYLES].map(name => {
     const entry = entries.find(entry => entry.name === name)
@@ -56,10 +58,13 @@ const bytesOf = (text: string): Buffer => Buffer.from(text, 'latin1')
 /** For each of the workbook's cell styles. */
 const datesShown = (styles: string): (Shown | null)[] => {
   const formats = new Map<number, Shown | null>()
-  for (const [tag] of styles.matchAll(/<(?:\w+:)?numFmt\s[^>]*>/g))
-    formats.set(Number(attribute(tag, 'numFmtId')), shownBy(attribute(tag, 'formatCode') ?? ''))
-  const cellStyles = /<(?:\w+:)?cellXfs\b[\s\S]*?<\/(?:\w+:)?cellXfs>/.exec(styles)?.[0] ?? ''
-  return Array.from(cellStyles.matchAll(/<(?:\w+:)?xf\b[^>]*>/g), ([tag]) => {
+  for (const [tag] of styles.matchAll(/<(?:\w+:)?numFmt\s[^<>]*>/g))
+    formats.set(
+      Number(attribute(tag, 'numFmtId')),
+      shownBy(attribute(tag, 'formatCode')?.slice(0, FORMAT_LENGTH_MAX) ?? ''),
+    )
+  const cellStyles = styles.slice(styles.search(/<(?:\w+:)?cellXfs\b/), styles.search(/<\/(?:\w+:)?cellXfs\b/))
+  return Array.from(cellStyles.matchAll(/<(?:\w+:)?xf\b[^<>]*>/g), ([tag]) => {
     const format = Number(attribute(tag, 'numFmtId'))
     return formats.get(format) ?? KNOWN_FORMATS[format] ?? null
   })
@@ -88,9 +93,9 @@ const shownBy = (formatCode: string): Shown | null => {
 
 const plainSheet = (xml: string, shown: readonly (Shown | null)[], epoch: number): string => {
   const prefix = /<(\w+:)?sheetData\b/.exec(xml)?.[1] ?? ''
-  const opening = new RegExp(`<${prefix}c\\s[^>]*>`, 'g')
+  const opening = new RegExp(`<${prefix}c\\s[^<>]*>`, 'g')
   const closing = `</${prefix}c>`
-  const written = new RegExp(`<${prefix}v(?:\\s[^>]*)?>([^<]*)</${prefix}v>`)
+  const written = new RegExp(`<${prefix}v(?:\\s[^<>]*)?>([^<]*)</${prefix}v>`)
   const parts: string[] = []
   let from = 0
   for (let found = opening.exec(xml); found; found = opening.exec(xml)) {

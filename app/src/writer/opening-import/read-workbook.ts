@@ -19,11 +19,18 @@ export type ReadWorkbook = (file: string, dropped: AbortSignal) => Promise<Workb
 /** It lies beside this file, also where the program is installed and all of it is JavaScript. */
 const PROCESS = path.join(import.meta.dirname, `reading-process${path.extname(import.meta.filename)}`)
 const FAILED = 1
+/** The largest takes seconds, also on an old PC. */
+const GIVEN_UP_AFTER_MS = 60_000
 
 export const readWorkbook: ReadWorkbook = (file, dropped) =>
   new Promise((resolve, reject) => {
     dropped.throwIfAborted()
-    const reading = fork(PROCESS, [file], { serialization: 'advanced', execArgv: ['--title=Corvessa workbook'] })
+    const reading = fork(PROCESS, [file], {
+      serialization: 'advanced',
+      execArgv: ['--title=Corvessa workbook'],
+      timeout: GIVEN_UP_AFTER_MS,
+      killSignal: 'SIGKILL',
+    })
     const stop = () => void reading.kill('SIGKILL')
     dropped.addEventListener('abort', stop)
     const rows: WorkbookRow[] = []
@@ -36,6 +43,6 @@ export const readWorkbook: ReadWorkbook = (file, dropped) =>
     reading.once('close', code => {
       dropped.removeEventListener('abort', stop)
       if (dropped.aborted || code === FAILED) reject(new Error(`The reading of a workbook ended with ${code}.`))
-      else resolve({ ok: false, failure: 'tooBig' }) // it burst its memory
+      else resolve({ ok: false, failure: 'tooBig' }) // it burst its memory, or came to no end
     })
   })

@@ -163,6 +163,7 @@ test.for<[what: string, book: () => Buffer | Promise<Buffer>, comesTo: string]>(
   ['half a workbook', async () => (await saved({ rows: [['Item', 'Qty']] })).subarray(0, 900), 'notWorkbook'],
   ['a damaged cell', () => written(`${TITLES}<row r="2"><c r="A2" t="s"><v>77</v></c></row>`), 'notWorkbook'],
   ['a cell without an end', () => written(`${TITLES}<row r="2"><c r="A2" t="e"><v>7</row>`), 'notWorkbook'],
+  ['a title of a million brackets', () => written(`<row>${text('A1', '('.repeat(1_000_000))}</row>`), 'noHeader'],
   ['a way of packing that nobody knows', () => packed(Buffer.from('x'), 1, 99), 'notWorkbook'],
   ['a size that is too much', () => packed(zeros, zeros.length), 'tooBig'],
   ['a size that is a lie', () => packed(zeros, 10), 'tooBig'],

@@ -10,6 +10,7 @@ import { withPlainCells } from './plain-cells.ts'
 export type WorkbookRows = { ok: true; rows: WorkbookRow[] } | { ok: false; failure: WorkbookFailure }
 
 const HEADER_WITHIN = 20
+const TITLE_LENGTH_MAX = 200
 
 /** As `titleKey` has them. */
 const TITLES: Record<ImportColumn, string[]> = {
@@ -41,7 +42,7 @@ type Cells = readonly unknown[]
 const columnsIn = (cells: Cells): Map<ImportColumn, number> | null => {
   const places = new Map<ImportColumn, number>()
   for (const [place, cell] of cells.entries()) {
-    if (typeof cell !== 'string') continue
+    if (typeof cell !== 'string' || cell.length > TITLE_LENGTH_MAX) continue
     const key = titleKey(cell)
     const column = IMPORT_COLUMNS.find(named => !places.has(named) && TITLES[named].includes(key))
     if (column) places.set(column, place)
