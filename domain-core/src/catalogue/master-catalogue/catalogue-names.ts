@@ -54,18 +54,22 @@ export const catalogueNames = async (db: Db): Promise<ArrangedNames> => {
   const { adapter } = db.getExecutor()
   const held = remembered.get(adapter)
   if (held && held.copy === copy) return held.names
-  const products = await allNames(db, {})
-  if (!db.isTransaction) await nextTurn()
-  const names = arrangeNames(products)
+  const names = await arrangeNames(await allNames(db, {}), db.isTransaction ? async () => {} : nextTurn)
   // A host that provides the catalogue may change it at any time, and no copy is loaded then.
   if (copy !== null) remembered.set(adapter, { copy, names })
   return names
 }
 
-/** Also for other products than the Master Catalogue's. The list is taken as it is, and put in order. */
-export const arrangeNames = (products: NamedForm[]): ArrangedNames => {
+/**
+ * Also for other products than the Master Catalogue's. The list is taken as it is, and put in order. It takes long enough for
+ * others to have their turn in between.
+ */
+export const arrangeNames = async (products: NamedForm[], turn: () => Promise<void>): Promise<ArrangedNames> => {
+  await turn()
   const all = products.sort(byName)
+  await turn()
   const wordsAt = all.map(productWordsOf)
+  await turn()
   const placesByWord = new Map<string, number[]>()
   for (const [place, words] of wordsAt.entries()) {
     for (const word of words) {

@@ -81,11 +81,9 @@ export const openLikelyProducts = (scope: Scope) => {
     readNames: async (db: Db): Promise<ArrangedNames[]> => {
       const listed = await catalogueNames(db)
       await nextTurn()
-      const own = await keptOwnNames(db, { tables: ['products'] }, async () => {
-        const products = await ownNames(db, { business: scope.businessId })
-        await nextTurn()
-        return arrangeNames(products)
-      })
+      const own = await keptOwnNames(db, { tables: ['products'] }, async () =>
+        arrangeNames(await ownNames(db, { business: scope.businessId }), nextTurn),
+      )
       await nextTurn()
       return [listed, own]
     },
