@@ -267,13 +267,19 @@ test('a PC that lacks records of its own says so in place of everything, until t
 })
 
 test('an Owner from signing up proves who they are before they choose a PIN', async () => {
+  const recordsOpen = Promise.withResolvers<DeviceStatus>()
   const page = await openCounterPage(browser, {
-    status: { kind: 'ready', registered: true, ownerToSetUp: { name: 'Ama Mensah', signInFirst: true } },
+    status: recordsOpen.promise,
     answer: request => ({ staff: [], session: null, ownChain: { state: 'ok' } })[nameOf(request)],
+  })
+  await press(page, 'Enter') // the form isn't there yet
+  recordsOpen.resolve({
+    kind: 'ready',
+    registered: true,
+    ownerToSetUp: { name: 'Ama Mensah', signInFirst: true },
   })
   await page.getByRole('heading', { name: 'Sign in as the Owner' }).waitFor()
   await expectUsable(page)
-  await press(page, 'Enter')
   await page.getByRole('alert').filter({ hasText: 'Type your email and password.' }).waitFor()
   await press(page, 'ama@example.com', 'Tab', 'a long password', 'Enter')
   await page.getByRole('heading', { name: 'Choose your counter PIN' }).waitFor()

@@ -82,8 +82,8 @@ export const useSettings = <Values extends object>(
       box: <Name extends keyof Values & string>(name: Name) => ({
         name,
         value: values[name],
-        /** Pressed twice at once, it is changed once. */
-        readOnly: chosen.some(({ changes, saved }) => !saved && name in changes),
+        /** A tick that is pressed twice at once is changed once. Among choices the arrows lead on. */
+        readOnly: typeof values[name] === 'boolean' && chosen.some(({ changes, saved }) => !saved && name in changes),
         onChange: (value: Values[Name]): void => void change(line, { [name]: value } as unknown as Partial<Values>),
       }),
     }),
