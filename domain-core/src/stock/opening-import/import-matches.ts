@@ -3,7 +3,6 @@
  * the row's name is compared with those of all products.
  */
 import { productByBarcode } from '../../catalogue/barcodes.ts'
-import type { ArrangedNames } from '../../catalogue/master-catalogue/catalogue-names.ts'
 import { standingHere } from '../../catalogue/merges/standing-products.ts'
 import { samePackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
 import { type ProductMatch, readMatches } from '../../catalogue/products.ts'
@@ -18,7 +17,7 @@ import { existingLocalFor, packLevelFor } from './import-packs.ts'
 import type { ImportRowRead, MatchCandidate, OpeningImportMatch, WorkbookRow } from './import-records.ts'
 import { type RowReading, readImportRow } from './import-rows.ts'
 import { checkedRows, importedRows, localByName, requireImporter } from './known-rows.ts'
-import { openLikelyProducts } from './likely-products.ts'
+import { type NamesFor, openLikelyProducts } from './likely-products.ts'
 
 const ROWS_MAX = 1000
 /** Below it a row is taken for something new. */
@@ -40,7 +39,7 @@ export const openImportMatches = ({ db, scope, countryPack, requireActor }: Impo
 
   const matchesOf = async (
     db: Db,
-    names: readonly ArrangedNames[],
+    namesFor: NamesFor,
     file: string,
     rows: readonly WorkbookRow[],
   ): Promise<OpeningImportMatch[]> => {
@@ -49,7 +48,7 @@ export const openImportMatches = ({ db, scope, countryPack, requireActor }: Impo
     const reads = readings.flatMap(({ read }) => (read ? [read] : []))
     const scanned = await packsScanned(db, scope, reads)
     const byName = reads.filter(({ barcode }) => barcode === null || !scanned.has(barcode))
-    const likely = await likelyProducts(db, names, new Set(byName.map(({ name }) => name)))
+    const likely = await likelyProducts(db, namesFor, new Set(byName.map(({ name }) => name)))
     const found = [...scanned.values(), ...[...likely.values()].flat()].map(({ productId }) => productId)
     const products = await readMatches(db, scope, found)
     const counted = await countedAmong(db, products.values())
@@ -106,8 +105,8 @@ export const openImportMatches = ({ db, scope, countryPack, requireActor }: Impo
       if (!Array.isArray(asked.rows)) refuse('invalidImport', "Send the workbook's rows.")
       const rows = checkedRows(asked.rows, ROWS_MAX)
       const file = typeof asked.file === 'string' ? asked.file : ''
-      const names = await readNames(db)
-      return asOfOneMoment(db, db => matchesOf(db, names, file, rows))
+      const namesFor = await readNames(db, file)
+      return asOfOneMoment(db, db => matchesOf(db, namesFor, file, rows))
     },
   }
 }

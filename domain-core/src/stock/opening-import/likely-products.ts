@@ -15,7 +15,9 @@ import { prepared } from '../../database/prepared.ts'
 import type { Db } from '../../database/tables.ts'
 import { nextTurn } from '../../database/turns.ts'
 import { byCodeUnits } from '../../log/position.ts'
+import { isMadeId } from '../../vocabulary/made-id.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
+import { rowNameKey } from './cell-text.ts'
 import { type NameTerms, nameConfidence, nameWords } from './name-likeness.ts'
 
 export interface LikelyProduct {
@@ -41,6 +43,26 @@ const ownNames = prepared((db, p: { business: string }) =>
   db.selectFrom('products').select(['id', 'name', 'strength', 'form']).where('business_id', '=', p.business),
 )
 
+/** What the workbook's rows became at this pharmacy. */
+const productsOf = prepared((db, p: { pharmacy: string; file: string }) =>
+  db
+    .selectFrom('opening_import_rows as imported')
+    .innerJoin('stock_items as item', 'item.id', 'imported.stock_item_id')
+    .select('item.product_id as id')
+    .distinct()
+    .where('imported.file', '=', p.file)
+    .where('item.pharmacy_id', '=', p.pharmacy),
+)
+
+/** Where a name is looked for. */
+export type NamesFor = (name: string) => readonly ArrangedNames[]
+
+/** The business's own names before a workbook added any, and those that it added. */
+interface NamesBefore {
+  names: ArrangedNames
+  added: ReadonlySet<string>
+}
+
 interface Scored extends LikelyProduct {
   displayName: string
 }
@@ -50,6 +72,7 @@ const likeliestFirst = (a: Scored, b: Scored): number =>
 
 export const openLikelyProducts = (scope: Scope) => {
   const keptOwnNames = keptAnswer<ArrangedNames>()
+  let keptBefore = { file: '', names: keptAnswer<NamesBefore | null>() }
   const terms = new WeakMap<NamedForm, NameTerms>()
 
   const termsOf = (product: NamedForm): NameTerms => {
@@ -76,25 +99,44 @@ export const openLikelyProducts = (scope: Scope) => {
     return []
   }
 
+  /** Null where the workbook added nothing yet. */
+  const namesBefore = async (db: Db, file: string): Promise<NamesBefore | null> => {
+    if (keptBefore.file !== file) keptBefore = { file, names: keptAnswer() }
+    return keptBefore.names(db, { tables: ['products', 'counted_stock_items'] }, async () => {
+      const became = await productsOf(db, { pharmacy: scope.pharmacyId, file })
+      // Only an import makes the id of a product that it adds.
+      const added = new Set(became.flatMap(({ id }) => (isMadeId(id) ? [id] : [])))
+      if (added.size === 0) return null
+      const own = await ownNames(db, { business: scope.businessId })
+      const { before = [], now = [] } = Object.groupBy(own, ({ id }) => (added.has(id) ? 'now' : 'before'))
+      return { names: await arrangeNames(before, nextTurn), added: new Set(now.map(({ name }) => rowNameKey(name))) }
+    })
+  }
+
   return {
-    /** All that there are. To read and arrange them takes long once, so whoever sells goes first in between. */
-    readNames: async (db: Db): Promise<ArrangedNames[]> => {
+    /**
+     * To read and arrange all names takes long once, so whoever sells goes first in between. An import that was stopped goes on
+     * as it began: what the workbook added itself is no likely product for its other rows, or each would have to be confirmed.
+     */
+    readNames: async (db: Db, file: string): Promise<NamesFor> => {
       const listed = await catalogueNames(db)
       await nextTurn()
       const own = await keptOwnNames(db, { tables: ['products'] }, async () =>
         arrangeNames(await ownNames(db, { business: scope.businessId }), nextTurn),
       )
       await nextTurn()
-      return [listed, own]
+      const before = await namesBefore(db, file)
+      await nextTurn()
+      return name => [listed, !before || before.added.has(rowNameKey(name)) ? own : before.names]
     },
 
     /** For each of the names at most five, the likeliest first: each as the search shows it in this pharmacy. */
     likelyProducts: async (
       db: Db,
-      lists: readonly ArrangedNames[],
+      namesFor: NamesFor,
       names: ReadonlySet<string>,
     ): Promise<Map<string, LikelyProduct[]>> => {
-      const found = new Map([...names].map(name => [name, likeliest(lists, name.slice(0, NAME_LOOKED_AT))]))
+      const found = new Map([...names].map(name => [name, likeliest(namesFor(name), name.slice(0, NAME_LOOKED_AT))]))
       const standing = await standingHere(
         db,
         scope,

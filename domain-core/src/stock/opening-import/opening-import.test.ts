@@ -183,6 +183,20 @@ test('one workbook counts once, at whichever PCs it is imported', async () => {
   expect(await ownProducts(pc)).toHaveLength(2)
 })
 
+test('the rest of a workbook is matched as it was before a part of it went in', async () => {
+  const soap = { unitsPerPack: 12, pack: 'box', price: 9 }
+  const rows = [
+    { name: 'Adom shea soap 100g', ...soap },
+    { name: 'Adom shea soap 250g', ...soap },
+    { name: 'Adom shea soap 100g', ...soap, unitsPerPack: 10 },
+  ]
+  const statuses = async (file?: string) => (await match(pc, rows, file)).map(({ status }) => status)
+  expect(await statuses()).toEqual(['new', 'new', 'new'])
+  expect(await take(pc, rows.slice(0, 1))).toMatchObject([{ newProduct: true }])
+  expect(await statuses()).toEqual(['imported', 'new', 'counted'])
+  expect(await statuses('f2')).toEqual(['counted', 'unsure', 'counted'])
+})
+
 test('a product that is refused keeps no other from going in', async () => {
   const refused = { name: 'Chair', price: 9, batch: 'x'.repeat(50) }
   const outcomes = await take(pc, [refused, { name: 'Soap', price: 9 }, { ...refused, batch: 'B2' }])
