@@ -109,7 +109,9 @@ test('who has gone on to another row, or to the search, stays there when the one
   await page.getByText('5 rows to confirm before importing').waitFor()
 
   counter.takes = 500
-  await leaveOut()
+  await press(page, 'Enter')
+  await page.waitForTimeout(600) // sooner, nobody has read what stands there
+  await press(page, 'ArrowDown', 'ArrowDown', 'Enter')
   await page.getByText('4 rows to confirm before importing').waitFor()
   await shows('Bitte')
   await leaveOut()

@@ -22,7 +22,10 @@ export const ImportFoot = ({ state, opening: { busy, run }, said, onShowNotImpor
   const [leaving, askToLeave] = useState<'closeImport' | 'chooseWorkbook' | null>(null)
 
   const done = phase === 'done'
-  const leave = (next: 'closeImport' | 'chooseWorkbook') => (done ? run(next) : askToLeave(next))
+  const leave = (next: 'closeImport' | 'chooseWorkbook') => {
+    if (done) run(next)
+    else if (!busy) askToLeave(next)
+  }
   return (
     <footer className="screen-foot">
       <div className="says">
@@ -43,22 +46,23 @@ export const ImportFoot = ({ state, opening: { busy, run }, said, onShowNotImpor
         </button>
       )}
       {!done && (
-        <button type="button" className="button button-quiet" disabled={busy} onClick={() => leave('closeImport')}>
+        <button type="button" className="button button-quiet" aria-disabled={busy} onClick={() => leave('closeImport')}>
           {t('import.putAway')}
         </button>
       )}
-      <button type="button" className="button" disabled={busy} onClick={() => leave('chooseWorkbook')}>
+      <button type="button" className="button" aria-disabled={busy} onClick={() => leave('chooseWorkbook')}>
         {t('import.chooseAnother')}
       </button>
       {done ? (
-        <button type="button" className="button button-go" disabled={busy} onClick={() => leave('closeImport')}>
+        <button type="button" className="button button-go" aria-disabled={busy} onClick={() => leave('closeImport')}>
           {t('import.finish')}
         </button>
       ) : (
         <button
           type="button"
           className="button button-go"
-          disabled={busy || unconfirmed > 0 || toImport === 0}
+          disabled={unconfirmed > 0 || toImport === 0}
+          aria-disabled={busy}
           onClick={() => run('runImport')}
         >
           {toImport === 1 ? t('import.runOne') : t('import.run', { count: formatCount(toImport) })}

@@ -1,5 +1,5 @@
 import { countedUnit } from '@corvessa/domain-core/rules'
-import { type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react'
 import { chosenPack, type ImportChoice, type ImportRowView, isImportable } from '../../../../shared/opening-import.ts'
 import { t } from '../../../../shared/texts/index.ts'
 import { formatCount } from '../../../kit/formats/days.ts'
@@ -88,7 +88,7 @@ const ProductChoice = ({ row, done, busy, onChoose }: ProductChoiceProps) => {
     <>
       <h2>{questionText(match)}</h2>
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see */}
-      <div className="list import-choices" role="group" aria-label={t('import.whichProduct')}>
+      <div className="list import-choices" role="group" aria-label={t('import.whichProduct')} onKeyDown={toNextChoice}>
         {candidates.map(candidate => (
           <button
             key={candidate.productId}
@@ -156,6 +156,15 @@ const ProductChoice = ({ row, done, busy, onChoose }: ProductChoiceProps) => {
       )}
     </>
   )
+}
+
+/** The arrows lead from choice to choice here, as they do in any list. */
+const toNextChoice = (event: KeyboardEvent<HTMLElement>) => {
+  if (event.key !== 'ArrowUp' && event.key !== 'ArrowDown') return
+  event.preventDefault()
+  const choices = [...event.currentTarget.querySelectorAll<HTMLElement>(':scope > :enabled')]
+  const at = choices.findIndex(choice => choice.matches(':focus'))
+  choices[at + (event.key === 'ArrowDown' ? 1 : -1)]?.focus()
 }
 
 const questionText = ({ by, candidates }: ImportRowView['match']): string => {
