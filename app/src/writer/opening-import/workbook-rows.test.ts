@@ -29,12 +29,12 @@ const XML = '<?xml version="1.0" encoding="UTF-8"?>'
 const RELATION = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
 
 /** A workbook whose first sheet has these rows, as they stand in the file. */
-const written = (rows: string, { since1904 = false } = {}): Buffer =>
+const written = (rows: string, { since1904 = false, styles = 'styles' } = {}): Buffer =>
   pack(
     Object.entries({
       'xl/workbook.xml': `${XML}<workbook xmlns:r="${RELATION}"><workbookPr date1904="${since1904 ? 1 : 0}"/><sheets><sheet name="Stock" sheetId="1" r:id="rId1"/></sheets></workbook>`,
-      'xl/_rels/workbook.xml.rels': `${XML}<Relationships><Relationship Id="rId1" Type="${RELATION}/worksheet" Target="worksheets/sheet1.xml"/><Relationship Id="rId2" Type="${RELATION}/styles" Target="styles.xml"/></Relationships>`,
-      'xl/styles.xml': `${XML}<styleSheet><numFmts>${FORMATS.map((code, index) => `<numFmt numFmtId="${164 + index}" formatCode="${code.replaceAll('"', '&quot;')}"/>`).join('')}</numFmts><cellXfs>${FORMATS.map((_, index) => `<xf numFmtId="${164 + index}"/>`).join('')}</cellXfs></styleSheet>`,
+      'xl/_rels/workbook.xml.rels': `${XML}<Relationships><Relationship Id="rId1" Type="${RELATION}/worksheet" Target="worksheets/sheet1.xml"/><Relationship Id="rId2" Type="${RELATION}/styles" Target="${styles}.xml"/></Relationships>`,
+      [`xl/${styles}.xml`]: `${XML}<styleSheet><numFmts>${FORMATS.map((code, index) => `<numFmt numFmtId="${164 + index}" formatCode="${code.replaceAll('"', '&quot;')}"/>`).join('')}</numFmts><cellXfs>${FORMATS.map((_, index) => `<xf numFmtId="${164 + index}"/>`).join('')}</cellXfs></styleSheet>`,
       'xl/worksheets/sheet1.xml': `${XML}<worksheet><sheetData>${rows}</sheetData></worksheet>`,
     }).map(([name, text]) => ({ name, data: Buffer.from(text) })),
   )
@@ -137,6 +137,12 @@ const withLongSizes = (archive: Buffer): Buffer => {
   }
   return Buffer.concat([...parts, archive.subarray(end)])
 }
+
+test('formats may lie in another place', async () => {
+  const row = `<row r="2">${text('A2', 'Soap')}<c r="B2"><v>1</v></c><c r="C2" s="${DAY}"><v>${march31}</v></c></row>`
+  const read = await workbookRows(written(TITLES + row, { styles: 'looks' }))
+  expect(read).toMatchObject({ rows: [{ expiry: '2027-03-31' }] })
+})
 
 const manyRows = (count: number) =>
   Array.from({ length: count }, (_, index) => `<row r="${index + 2}"><c r="B${index + 2}"><v>1</v></c></row>`).join('')

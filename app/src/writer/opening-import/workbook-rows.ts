@@ -52,6 +52,8 @@ const columnsIn = (cells: Cells): Map<ImportColumn, number> | null => {
 
 const cellOf = (column: ImportColumn, cell: unknown): string | number | boolean | null => {
   if (WORDS.includes(column) && isSheetError(cell)) return null
+  // Only where the file keeps its formats in an unusual place: all other dates are texts by now.
+  if (cell instanceof Date) return Number.isNaN(cell.getTime()) ? String(cell) : cell.toISOString().slice(0, 10)
   return typeof cell === 'string' || typeof cell === 'number' || typeof cell === 'boolean' ? cell : null
 }
 
