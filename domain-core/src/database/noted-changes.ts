@@ -63,6 +63,12 @@ const TRIGGERS: readonly (readonly [on: string, does: string])[] = [
   ['insert on main.fact_sale_lines', noteSold('new')],
   ['update of cost_total, voided_at on main.fact_sale_lines', noteSold('new')],
   ['delete on main.fact_sale_lines', noteSold('old')],
+  // It may be heard of after its sale.
+  [
+    'insert on main.sale_payments',
+    `insert into noted_changes select 'sold ' || (completed_at / ${DAY_MS}), 1 from sales
+      where id = new.sale_id on conflict do update set times = times + 1;`,
+  ],
 ]
 
 /** For tables that have just been made: a table takes its triggers with it when it is dropped. */

@@ -25,6 +25,7 @@ import { creditLeft, isPaymentHere, readOwedAndRepaid, readSaleMoney } from '../
 import { readSalePage, readSalePageAsked, SALE_FILTERS, type SaleSummary, saleSummary } from '../sales/sale-pages.ts'
 import { findSales, type SalesSelect, saleWordsToFind } from '../sales/sale-search.ts'
 import { findSale, type SaleLine } from '../sales/sales.ts'
+import { openSalesByDay } from '../sales/sales-by-day.ts'
 import { isVoided, readVoided } from '../sales/voided-sales.ts'
 import type { OwedAndRepaid } from './refund.ts'
 import { readReturnedLines } from './return-checks.ts'
@@ -80,6 +81,7 @@ export interface ReturnSalesDeps {
 
 export const openReturnSales = ({ db, scope, countryPack, requireActor }: ReturnSalesDeps) => {
   const readGoodsNames = openGoodsNames(scope)
+  const salesByDay = openSalesByDay(scope)
 
   return {
     queries: {
@@ -91,40 +93,57 @@ export const openReturnSales = ({ db, scope, countryPack, requireActor }: Return
         const { from, before } = dayRange(question, countryPack.timeZone)
         const page = readSalePageAsked(question, { sort, last: 'id' })
 
-        return asOfOneMoment(db, async db => {
-          const staffNames = await readStaffNames(db, scope.businessId)
-          const goodsNames = words.length === 0 ? new Map() : await readGoodsNames(db)
-          const among = (sales: SalesSelect, areFew: boolean) => {
-            const pharmacy = sql.ref<string>('sales.pharmacy_id')
-            let narrowed = sales.where(FILTERS[filter])
-            narrowed = narrowed.where(areFew ? unindexed(db, pharmacy) : pharmacy, '=', scope.pharmacyId)
-            if (from !== null) narrowed = narrowed.where('completed_at', '>=', from)
-            return before === null ? narrowed : narrowed.where('completed_at', '<', before)
-          }
-          const isOnlyPaidBy = isPaymentMethod(filter) && words.length === 0 && from === null && before === null
-          const paid = isOnlyPaidBy ? await countPaidBy(db, scope, filter) : null
-          const found =
-            paid === null
-              ? await findSales(
-                  db,
-                  words,
-                  { staffNames, goodsNames },
-                  { among, areFew: filter === 'returned' || filter === 'voided' },
-                )
-              : { sales: among(db.selectFrom('sales'), false), total: paid }
-          return readSalePage(db, scope, staffNames, page, found, async saleIds => {
-            const returnedOf = await readReturnedLines(db, saleIds)
-            const voided = await readVoided(db, saleIds)
-            return ({ summary, lines, money }) => ({
-              ...summary,
-              lineNames: lines.map(({ name }) => name),
-              returned: money.returned,
-              fullyReturned:
-                lines.length > 0 && lines.every(({ quantity }, line) => returnedOf(summary.saleId, line) >= quantity),
-              voided: voided.has(summary.saleId),
-            })
-          })
+        const readNames = async (db: Db) => ({
+          staffNames: await readStaffNames(db, scope.businessId),
+          goodsNames: words.length === 0 ? new Map() : await readGoodsNames(db),
         })
+        const method = isPaymentMethod(filter) ? filter : null
+        /** Null where it takes the times of all that hold the words. */
+        const readPage = (times: readonly number[] | null) =>
+          asOfOneMoment(db, async db => {
+            const { staffNames, goodsNames } = await readNames(db)
+            const among = (sales: SalesSelect, areFew: boolean) => {
+              const pharmacy = sql.ref<string>('sales.pharmacy_id')
+              let narrowed = sales.where(FILTERS[filter])
+              narrowed = narrowed.where(areFew ? unindexed(db, pharmacy) : pharmacy, '=', scope.pharmacyId)
+              if (from !== null) narrowed = narrowed.where('completed_at', '>=', from)
+              return before === null ? narrowed : narrowed.where('completed_at', '<', before)
+            }
+            const isOnlyPaidBy = words.length === 0 && from === null && before === null
+            const paid = method !== null && isOnlyPaidBy ? await countPaidBy(db, scope, method) : null
+            const found =
+              paid === null
+                ? await findSales(
+                    db,
+                    words,
+                    { staffNames, goodsNames },
+                    { among, areFew: filter === 'returned' || filter === 'voided' },
+                    times,
+                  )
+                : { sales: among(db.selectFrom('sales'), false), total: paid }
+            return (
+              found &&
+              readSalePage(db, scope, staffNames, page, found, async saleIds => {
+                const returnedOf = await readReturnedLines(db, saleIds)
+                const voided = await readVoided(db, saleIds)
+                return ({ summary, lines, money }) => ({
+                  ...summary,
+                  lineNames: lines.map(({ name }) => name),
+                  returned: money.returned,
+                  fullyReturned:
+                    lines.length > 0 &&
+                    lines.every(({ quantity }, line) => returnedOf(summary.saleId, line) >= quantity),
+                  voided: voided.has(summary.saleId),
+                })
+              })
+            )
+          })
+        const found = await readPage(null)
+        // Whoever has the list before them types next.
+        if (words.length === 0) salesByDay.readAhead(db)
+        if (found) return found
+        const search = await readNames(db)
+        return (await readPage(await salesByDay.find(db, { words, search, method, from, before })))!
       },
 
       /** A voided sale is shown too. */

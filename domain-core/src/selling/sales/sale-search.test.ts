@@ -2,7 +2,8 @@ import { openStaffedPcs, openTill, sell, stockShelves } from '@corvessa/testing'
 import { expect, test } from 'vitest'
 import { readStockItemNames } from '../../catalogue/stock-item-names.ts'
 import { readStaffNames } from '../../people/staff-members.ts'
-import { findSales, saleHoldsWord } from './sale-search.ts'
+import { findSales, type SalesSelect, saleHoldsWord } from './sale-search.ts'
+import { openSalesByDay } from './sales-by-day.ts'
 
 test('sales are found by receipt, seller, credit account and product, each word as it is typed', async () => {
   const [pc] = await openStaffedPcs('ka')
@@ -17,10 +18,13 @@ test('sales are found by receipt, seller, credit account and product, each word 
 
   const staffNames = await readStaffNames(db, core.device.businessId)
   const goodsNames = await readStockItemNames(db, core.device, [soap.stockItemId, gauze.stockItemId])
+  const salesByDay = openSalesByDay(core.device)
   const found = async (...words: string[]) => {
     const search = { staffNames, goodsNames }
     const oneByOne = words.reduce((sales, word) => sales.where(saleHoldsWord(db, word, search)), db.selectFrom('sales'))
-    const found = await findSales(db, words, search, { among: sales => sales, areFew: false })
+    const asked = { words, search, method: null, from: null, before: null }
+    const narrowed = { among: (sales: SalesSelect) => sales, areFew: false }
+    const found = (await findSales(db, words, search, narrowed, await salesByDay.find(db, asked)))!
     const [rows, others] = await Promise.all(
       [found.sales, oneByOne].map(async sales => {
         const rows = await sales.select('receipt_sequence').execute()
@@ -39,5 +43,21 @@ test('sales are found by receipt, seller, credit account and product, each word 
   expect(await found('ate')).toEqual([])
   expect(await found('soa')).toEqual([1, 3])
   expect(await found('soa', 'esi')).toEqual([3])
+
+  // So short a word is looked for in what is kept of each day, which follows what happens.
+  expect(await found('so')).toEqual([1, 3])
+  await sell(pc, [{ ...soap, quantity: 1 }])
+  expect(await found('so')).toEqual([1, 3, 4])
+  expect(await found('ga')).toEqual([2])
+  // Another PC's payment may come in after its sale.
+  const onAccount = db.selectFrom('sale_payments').selectAll().where('method', '=', 'credit')
+  const first = db.selectFrom('sales').select('id').where('receipt_sequence', '=', 1)
+  const payment = { ...(await onAccount.executeTakeFirstOrThrow()), id: 'late' }
+  const { id: sale_id } = await first.executeTakeFirstOrThrow()
+  await db
+    .insertInto('sale_payments')
+    .values({ ...payment, sale_id })
+    .execute()
+  expect(await found('ga')).toEqual([1, 2])
   await pc.close()
 })

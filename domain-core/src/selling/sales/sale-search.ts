@@ -47,15 +47,17 @@ export type SalesSelect = SelectQueryBuilder<Schema, 'sales', object>
 /**
  * Searches all sales. `among` narrows what is looked through; `areFew` when that leaves few.
  *
- * It starts from a word that few sales hold, where there is one: the index of each thing that may hold it finds them. Else all
- * are counted in one pass, and of very many, the first in the list's own order soon fill a page.
+ * It starts from a word that few sales hold, where there is one: the index of each thing that may hold it finds them. Else it
+ * goes by `times`, when all those sales were made that hold the words and are among these, and answers null while they are
+ * missing. Of very many, the first in the list's own order soon fill a page.
  */
 export const findSales = async (
   db: Db,
   words: readonly string[],
   search: SaleSearch,
   { among, areFew }: { among: (sales: SalesSelect, areFew: boolean) => SalesSelect; areFew: boolean },
-): Promise<{ sales: SalesSelect; total: number }> => {
+  times: readonly number[] | null,
+): Promise<{ sales: SalesSelect; total: number } | null> => {
   const all = db.selectFrom('sales')
   const holdingEach = (sales: SalesSelect, each: readonly string[]) =>
     each.reduce((found, word) => found.where(saleHoldsWord(db, word, search)), sales)
@@ -73,17 +75,12 @@ export const findSales = async (
     return withTotal(among(holdingEach(few, others), true))
   }
 
-  const inPassing = words.reduce(
-    (sales, word) =>
-      sales.where(
-        sql<SqlBool>`(${numberHolds(db, word)} or ${sellerHolds(db, word, search)}
-          or sales.id in (${salesBesides(db, word, search)}))`,
-      ),
-    all,
-  )
-  const { sales, total } = await withTotal(among(inPassing, false))
-  if (total > FEW) return { sales: among(holdingEach(all, words), false), total }
-  return { sales: all.where('id', 'in', idsOf(db, await sales.select('id').execute())), total }
+  if (times === null) return null
+  const holding = (sales: SalesSelect) => among(holdingEach(sales, words), false)
+  if (times.length > FEW) return { sales: holding(all), total: times.length }
+  const listed = textsOf(db, times.map(String))
+  const madeThen = sql<SqlBool>`completed_at in (select cast(value as bigint) from ${listed} as times)`
+  return withTotal(holding(all.where(madeThen)))
 }
 
 const idsOf = (db: Db, rows: readonly { id: string }[]) =>
@@ -98,7 +95,7 @@ const numberHolds = (db: Db, word: string) =>
 const sellerHolds = (db: Db, word: string, { staffNames }: SaleSearch) =>
   sql<SqlBool>`sales.staff_member_id in ${textsOf(db, idsNamed(staffNames, word))}`
 
-const accountHolds = (word: string) => sql<SqlBool>`credit_accounts.search like ${likePattern('% ', word)}`
+export const accountHolds = (word: string) => sql<SqlBool>`credit_accounts.search like ${likePattern('% ', word)}`
 
 /** Compared here, since SQLite knows the small letters of English only. */
 export const idsNamed = (names: ReadonlyMap<string, string>, word: string): string[] =>
