@@ -70,6 +70,7 @@ test('each view of what sells is read, narrowed and saved', async () => {
   await page.getByLabel('Cover Target').fill('30')
   await press(page, 'Enter')
   await page.getByText('Suggestions aim for 30 days of cover').waitFor()
+  await page.locator('[aria-label="Change the Cover Target"]:focus').waitFor()
 
   await pc.core.execute({ type: 'recordAskedNotStocked', word: 'Zincovit' })
   const views = page.getByRole('group', { name: 'Stock analytics' }).getByRole('button')

@@ -1,8 +1,10 @@
 import { COVER_TARGET_MAX_DAYS } from '@corvessa/domain-core/rules'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { NumberSetting } from '../../../kit/inputs/number-setting.tsx'
+import { useWindowKeys } from '../../../kit/keys/use-window-keys.ts'
 import { useRead } from '../../../kit/reads/use-read.ts'
 import './cover-target.css'
 
@@ -15,6 +17,13 @@ interface CoverTargetProps {
 export const CoverTarget = ({ mayChange, onChanged }: CoverTargetProps) => {
   const settings = useRead(() => writerClient.query({ type: 'pharmacySettings' }))
   const [changing, change] = useState(false)
+  const changeButton = useRef<HTMLButtonElement>(null)
+  /** The keyboard is back where it began. */
+  const leave = () => {
+    flushSync(() => change(false))
+    changeButton.current?.focus()
+  }
+  useWindowKeys(({ key }) => key === 'Escape' && leave(), { active: changing })
   const { latest } = settings
   if (!latest) return null
   const days = latest.coverTargetDays
@@ -28,7 +37,7 @@ export const CoverTarget = ({ mayChange, onChanged }: CoverTargetProps) => {
     // It holds from now on, also where the settings can't be read again.
     settings.put({ ...latest, coverTargetDays })
     void settings.refresh()
-    change(false)
+    leave()
     onChanged()
     return true
   }
@@ -40,6 +49,7 @@ export const CoverTarget = ({ mayChange, onChanged }: CoverTargetProps) => {
           {t('analytics.coverTarget.line', { days })}
           {mayChange && (
             <button
+              ref={changeButton}
               type="button"
               className="button button-quiet"
               aria-label={t('analytics.coverTarget.changeLabel')}
@@ -63,7 +73,7 @@ export const CoverTarget = ({ mayChange, onChanged }: CoverTargetProps) => {
         max={COVER_TARGET_MAX_DAYS}
         onSave={save}
       />
-      <button type="button" className="button button-quiet" onClick={() => change(false)}>
+      <button type="button" className="button button-quiet" onClick={leave}>
         {t('expiring.cancelWindow')}
       </button>
     </div>
