@@ -89,6 +89,17 @@ const inOrder: Record<ImportSort, (rows: readonly ReviewRow[]) => readonly Revie
   leastSure: rows => rows.toSorted((a, b) => sureness(a) - sureness(b) || a.row.row - b.row.row),
 }
 
+/** Thousands of names take longer to put in order than a sale should wait, and a list is read after each row that is settled. */
+const orders = new WeakMap<readonly ReviewRow[], Partial<Record<ImportSort, readonly ReviewRow[]>>>()
+
+const orderOf = (rows: readonly ReviewRow[], sort: ImportSort): readonly ReviewRow[] => {
+  const known = orders.get(rows) ?? {}
+  orders.set(rows, known)
+  // While they are being matched there are more each time.
+  if (known[sort]?.length !== rows.length) known[sort] = inOrder[sort](rows)
+  return known[sort] ?? rows
+}
+
 const sureness = ({ match }: ReviewRow): number => match.candidates[0]?.confidence ?? -1
 
 /** What comes from the page is of any kind. */
@@ -102,7 +113,7 @@ export const pageOf = (rows: readonly ReviewRow[], phase: ImportPhase, question:
     const text = searchText(row)
     return words.every(word => text.includes(word))
   }
-  const found = inOrder[sort](rows.filter(isFound))
+  const found = orderOf(rows, sort).filter(isFound)
   const from = Math.max(Math.trunc(Number(question.after ?? 0)), 0) || 0
   const limit = Math.min(Math.max(Math.trunc(Number(question.limit)) || PAGE_ROWS, 1), PAGE_ROWS_MAX)
   const end = from + limit
