@@ -149,6 +149,7 @@ export const openOpeningImport = ({
     let next = 0
     try {
       while (next < groups.length) {
+        await nextTurn()
         if (!(await goesOn(kept))) {
           kept.failure = 'refused'
           break
@@ -167,7 +168,6 @@ export const openOpeningImport = ({
         })
         kept.done += rows.length
         await copied(rows.length * ENTRIES_OF_A_ROW)
-        await nextTurn()
       }
     } catch (error) {
       kept.failure = error instanceof DomainError ? 'refused' : 'stopped'
