@@ -7,7 +7,7 @@ import { nameAndStrength } from '../../../kit/formats/labels.ts'
 import { ConfirmDrawer } from '../../../kit/inputs/dialogs.tsx'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
-import { isSecondPress } from '../../../kit/keys/double-presses.ts'
+import { isPressedTwice, isSecondPress } from '../../../kit/keys/double-presses.ts'
 import { useWindowKeys } from '../../../kit/keys/use-window-keys.ts'
 import { ChipGroup } from '../../../kit/lists/chips.tsx'
 import { type Candidate, chosenCandidate, factsText, faultText, rowName, rowTag, warningText } from './import-words.ts'
@@ -61,13 +61,25 @@ export const ImportRowDetail = ({ row, done, busy, problem, onChoose }: ImportRo
   )
 }
 
-/** A key that was pressed before anybody can have read what stands here was meant for what stood there before. */
+/**
+ * A key that was pressed before anybody can have read what stands here was meant for what stood there before; and one that
+ * was pressed twice at once has brought the keyboard here, and decides nothing.
+ */
 const useOwnPresses = (place: RefObject<HTMLElement | null>) => {
   const [shownAt] = useState(() => performance.now())
+  const enteredAt = useRef(shownAt)
+  useLayoutEffect(() => {
+    const here = place.current
+    const enter = ({ relatedTarget }: FocusEvent) => {
+      if (!here?.contains(relatedTarget as Node | null)) enteredAt.current = performance.now()
+    }
+    here?.addEventListener('focusin', enter)
+    return () => here?.removeEventListener('focusin', enter)
+  }, [place])
   useWindowKeys(event => {
     const presses = event.key === 'Enter' || event.key === ' '
-    const here = event.target instanceof Node && place.current?.contains(event.target)
-    if (presses && here && isSecondPress(event, shownAt)) event.preventDefault()
+    if (!presses || !(event.target instanceof Node) || !place.current?.contains(event.target)) return
+    if (isSecondPress(event, shownAt) || isPressedTwice(event, enteredAt.current)) event.preventDefault()
   })
 }
 
