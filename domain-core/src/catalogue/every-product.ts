@@ -72,13 +72,17 @@ export const pageOfProducts = async (
   const left = textsOf(db, hidden)
   const matching = (condition?: Expression<boolean>) =>
     everyProduct(db, scope, words, condition ? [...conditions, condition] : conditions)
-  const found = await inNameOrder(matching(sql`product.id not in ${left}`), sort === 'name' ? 'asc' : 'desc')
+  const isShown = sql<boolean>`product.id not in ${left}`
+  const isHidden = sql<boolean>`product.id in ${left}`
+  const found = await inNameOrder(matching(isShown), sort === 'name' ? 'asc' : 'desc')
     .limit(limit + 1)
     .offset(offset)
     .execute()
-  // Counted apart: few are hidden, and looking for each product among them takes longer than all the rest.
   const count = (products: ReturnType<typeof matching>) => countRows(db.selectFrom(products.as('product')))
-  const total = (await count(matching())) - (await count(matching(sql`product.id in ${left}`)))
+  // Few are hidden. Where no word narrows the list, they are counted apart: looking for each of all products among them takes
+  // longer than all the rest.
+  const total =
+    words.length > 0 ? await count(matching(isShown)) : (await count(matching())) - (await count(matching(isHidden)))
   const { rows, ...page } = offsetPage(found, offset, limit, total)
   return { ...page, rows: rows.map(({ id }) => id) }
 }
