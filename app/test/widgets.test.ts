@@ -198,9 +198,11 @@ test('a list grows, and shows only what answers the words that stand in its sear
   await showList('list')
   await arrive()
   await shows('30 of 65')
-  await page.getByRole('button', { name: 'Show 30 more' }).click()
+  await page.getByRole('button', { name: 'Show 30 more' }).focus()
+  await press(page, 'Enter')
   await arrive()
-  await page.getByRole('button', { name: 'Show 5 more' }).click()
+  await shows('60 of 65')
+  await press(page, 'Enter')
   await arrive()
   await shows('65 of 65')
 

@@ -15,7 +15,7 @@ export const ListMore = <Row,>({ list }: { list: GrowingList<Row> }) => (
       {t('list.showing', { shown: formatCount(list.rows.length), total: formatCount(list.total) })}
     </HowMany>
     {list.hasMore && !list.failed && (
-      <button type="button" className="button button-quiet" disabled={list.loadingMore} onClick={list.more}>
+      <button type="button" className="button button-quiet" aria-disabled={list.loadingMore} onClick={list.more}>
         {t('list.more', { count: formatCount(list.moreCount) })}
       </button>
     )}
@@ -44,12 +44,12 @@ export const ListPager = <Row,>({ label, list }: { label: string; list: PagedLis
       </HowMany>
       {(rows.length > 0 || previous) && (
         <>
-          <button type="button" className="button" disabled={!previous} onClick={() => previous?.()}>
+          <button type="button" className="button" aria-disabled={!previous} onClick={() => previous?.()}>
             <Icon name="chevronLeft" size={16} />
             {t('list.previous')}
             <KeyCap>{t('list.keyPrevious')}</KeyCap>
           </button>
-          <button type="button" className="button" disabled={!next} onClick={() => next?.()}>
+          <button type="button" className="button" aria-disabled={!next} onClick={() => next?.()}>
             {t('list.next')}
             <KeyCap>{t('list.keyNext')}</KeyCap>
             <Icon name="chevronRight" size={16} />
