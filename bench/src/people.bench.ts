@@ -14,7 +14,7 @@ const SCREENS = {
   settings: { tab: /Settings/, drawn: '.setting' },
   pcs: { tab: /^PCs/, drawn: '.pcs > p:not(.list-reading)' }, // this one is alone
   hardware: { tab: /Hardware/, drawn: '.hardware .setting' },
-  setup: { tab: /Finish setup/, drawn: '.setup-items' },
+  setup: { tab: /Finish setup/, drawn: '.setup-place .tasks' },
 }
 const words: number[] = []
 for (const [name, { tab, drawn }] of Object.entries(SCREENS)) {
