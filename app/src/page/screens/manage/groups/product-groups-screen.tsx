@@ -139,12 +139,6 @@ const AddGroup = ({ groups, problem, onAdded }: AddGroupProps) => {
           readOnly={readOnly}
           value={value}
           onChange={event => onChange(event.target.value)}
-          onKeyDown={event => {
-            if (event.key !== 'Enter') return
-            // Also one that was typed ahead, while the group before was being added.
-            event.preventDefault()
-            event.currentTarget.form?.requestSubmit()
-          }}
         />
         <button type="submit" className="button" disabled={form.busy || name === ''}>
           <Icon name="plus" />
