@@ -1,4 +1,4 @@
-import { type SyntheticEvent, useId } from 'react'
+import { type ReactNode, type SyntheticEvent, useId } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { ErrorLine } from './notice.tsx'
 import { refuseForm } from './sending.ts'
@@ -16,6 +16,8 @@ interface NumberSettingProps {
   /** Both answer whether it was saved. */
   onSave: (value: number) => Promise<boolean>
   onClear?: () => Promise<boolean>
+  /** More buttons in its line. */
+  children?: ReactNode
 }
 
 /** A whole number that is kept when "Save" is pressed. What was typed stays until it has been saved. */
@@ -29,6 +31,7 @@ export const NumberSetting = ({
   disabled = false,
   onSave,
   onClear,
+  children,
 }: NumberSettingProps) => {
   const id = useId()
   const kept = value === null ? '' : String(value)
@@ -85,6 +88,7 @@ export const NumberSetting = ({
             {t('number.clear')}
           </button>
         )}
+        {children}
       </div>
       <p className="help" id={`${id}-help`}>
         {help}

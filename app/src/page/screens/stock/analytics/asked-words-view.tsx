@@ -53,6 +53,7 @@ export const AskedWordsView = (view: AnalyticsViewProps) => {
           },
           mayPrice && {
             title: t('asked.col.action'),
+            unseen: true,
             cell: ({ product }) =>
               product &&
               !product.stockItem &&

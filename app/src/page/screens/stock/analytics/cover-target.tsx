@@ -6,7 +6,6 @@ import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { NumberSetting } from '../../../kit/inputs/number-setting.tsx'
 import { useWindowKeys } from '../../../kit/keys/use-window-keys.ts'
 import { useRead } from '../../../kit/reads/use-read.ts'
-import './cover-target.css'
 
 interface CoverTargetProps {
   mayChange: boolean
@@ -63,7 +62,7 @@ export const CoverTarget = ({ mayChange, onChanged }: CoverTargetProps) => {
     )
   }
   return (
-    <div className="cover-target" ref={toItsBox}>
+    <div ref={toItsBox}>
       <NumberSetting
         label={t('settings.coverTarget')}
         unit={t('settings.coverTargetUnit')}
@@ -72,10 +71,11 @@ export const CoverTarget = ({ mayChange, onChanged }: CoverTargetProps) => {
         min={1}
         max={COVER_TARGET_MAX_DAYS}
         onSave={save}
-      />
-      <button type="button" className="button button-quiet" onClick={leave}>
-        {t('expiring.cancelWindow')}
-      </button>
+      >
+        <button type="button" className="button button-quiet" onClick={leave}>
+          {t('expiring.cancelWindow')}
+        </button>
+      </NumberSetting>
     </div>
   )
 }
