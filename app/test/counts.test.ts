@@ -3,7 +3,7 @@ import { gtinOf, openStaffedPcs, openTill, type StaffedPc, sell, stockShelves } 
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { expectUsableInEveryWindow, press, scan } from './counter.ts'
-import { openBrowser, openCounterPage } from './plain-page.ts'
+import { nameOf, openBrowser, openCounterPage } from './plain-page.ts'
 
 const GOODS = Array.from({ length: 60 }, (_, at) => `Soap ${at + 1}`)
 
@@ -12,6 +12,8 @@ let page: Page
 let pc: StaffedPc
 /** How long each answer of the records takes, in milliseconds. */
 let takes = 0
+/** The query that takes two seconds. */
+let slowest = ''
 
 beforeAll(async () => {
   browser = await openBrowser()
@@ -27,7 +29,8 @@ beforeAll(async () => {
   page = await openCounterPage(browser, {
     status: { kind: 'ready', registered: true, ownerToSetUp: null },
     answer: async request => {
-      if (takes > 0) await new Promise(resolve => setTimeout(resolve, takes))
+      const ms = nameOf(request) === slowest ? 2000 : takes
+      if (ms > 0) await new Promise(resolve => setTimeout(resolve, ms))
       if (request.kind === 'execute') return core.execute(request.command as never)
       if (request.kind === 'query') return core.query(request.query as never)
       return request.kind === 'hardware' ? { drawer: null, receipt: null } : undefined
@@ -41,7 +44,10 @@ afterAll(async () => {
 })
 
 const openCounts = async () => {
-  await page.getByRole('button', { name: /^Stock/ }).waitFor()
+  await page
+    .getByRole('button', { name: /^Stock/ })
+    .first()
+    .waitFor()
   await press(page, 'Control+4')
   await page.getByRole('tab', { name: 'Counts' }).click()
 }
@@ -162,4 +168,30 @@ test('a barcode that nobody knows is linked to its pack, and counted at once', a
   await page.getByText('Counted Gauze: 12 rolls on the shelf.').waitFor()
   await expectUsableInEveryWindow(page)
   takes = 0
+})
+
+test('what is scanned while the list is still being read is what is counted', async () => {
+  const { core } = pc
+  const packLevels = [{ name: 'bottle', baseUnits: 1 }]
+  for (const [at, name] of ['Honey', 'Iodine', 'Jelly 4'].entries()) {
+    const { productId } = await core.execute({ type: 'addLocalProduct', name, baseUnit: 'bottle', packLevels })
+    await core.execute({ type: 'addStockItem', productId, prices: [{ packLevel: 'bottle', price: 500 }] })
+    await core.execute({ type: 'linkBarcode', gtin: gtinOf(900 + at), productId, packLevel: 'bottle' })
+  }
+  await openCounts()
+  await page.getByRole('button', { name: 'Opening Count', exact: true }).click()
+  await page.getByRole('button', { name: /^Honey/ }).waitFor()
+  await page.getByRole('searchbox').focus()
+  slowest = 'countItems'
+  await press(page, 'honey', 'Enter', '3', 'Enter')
+  await scan(page, gtinOf(901))
+  await press(page, '4', 'Enter')
+  await page.getByText('Counted Iodine: 4 bottles on the shelf.').waitFor()
+  // What is counted already takes no count, and that finds nothing else.
+  await scan(page, gtinOf(900))
+  await press(page, '4', 'Enter')
+  await scan(page, gtinOf(902))
+  await press(page, '5', 'Enter')
+  await page.getByText('Counted Jelly 4: 5 bottles on the shelf.').waitFor()
+  slowest = ''
 })

@@ -15,7 +15,7 @@ import { byName, catalogueNames, type Named } from './master-catalogue/catalogue
 import { mergedHere } from './merges/followed-merges.ts'
 import { hiddenTwinsAmong } from './merges/waiting-twins.ts'
 import { type ProductMatch, readProducts } from './products.ts'
-import { hasWords, productWordsOf, searchWords, wordsLed } from './words.ts'
+import { calledAs, hasWords, namesFirst, searchWords } from './words.ts'
 
 const MAX_SEARCH_RESULTS = 50
 
@@ -36,8 +36,8 @@ export interface SearchOptions {
 /** What is called as was typed first, then by name. */
 const asTyped = <P extends Named>(products: readonly P[], words: readonly string[]): P[] =>
   products
-    .map(product => ({ product, led: wordsLed(productWordsOf(product), words) }))
-    .sort((a, b) => b.led - a.led || byName(a.product, b.product))
+    .map(product => ({ product, as: calledAs(product, words) }))
+    .sort((a, b) => b.as - a.as || byName(a.product, b.product))
     .map(({ product }) => product)
 
 const stockedBefore = (a: Found, b: Found): number => Number(a.stockItemId === null) - Number(b.stockItemId === null)
@@ -48,9 +48,7 @@ export const searchProducts = (
   text: unknown,
   { limit: asked, stockedOnly = false }: SearchOptions = {},
 ): Promise<ProductMatch[]> => {
-  const typed = wordsToFind(searchWords(text))
-  // Names come before strengths, in whichever order they were typed.
-  const words = [...typed.filter(word => !/^\d/.test(word)), ...typed.filter(word => /^\d/.test(word))]
+  const words = namesFirst(wordsToFind(searchWords(text)))
   if (words.length === 0) return Promise.resolve([])
   const limit = pageSize(asked, MAX_SEARCH_RESULTS, MAX_SEARCH_RESULTS)
   return asOfOneMoment(db, async db => {

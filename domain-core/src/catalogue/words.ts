@@ -149,6 +149,12 @@ export const productWordsOf = ({ name, strength }: { name: string; strength: str
   ...new Set(searchWords(`${name} ${strength ?? ''}`)),
 ]
 
+/** Names come before strengths, in whichever order they were typed. */
+export const namesFirst = (typed: readonly string[]): string[] => [
+  ...typed.filter(word => !/^\d/.test(word)),
+  ...typed.filter(word => /^\d/.test(word)),
+]
+
 /** Whether the product has, for every one of the words, one that begins with it. */
 export const hasWords = (product: { name: string; strength: string | null }, words: readonly string[]): boolean => {
   if (words.length === 0) return true
@@ -164,6 +170,14 @@ export const wordsLed = (own: readonly string[], typed: readonly string[]): numb
   let led = 0
   while (led < typed.length && isMeant(own[led] ?? '', typed[led]!)) led++
   return led
+}
+
+/** Of products that all have the typed words, the one with the most is called as was typed. */
+export const calledAs = (product: { name: string; strength: string | null }, typed: readonly string[]): number => {
+  const own = productWordsOf(product)
+  const numbers = typed.filter(word => /^\d/.test(word))
+  const hasNumbers = numbers.every(number => own.some(one => isMeant(one, number)))
+  return wordsLed(own, typed) + (hasNumbers ? 0.5 : 0)
 }
 
 const isMeant = (own: string, typed: string): boolean =>

@@ -74,6 +74,25 @@ export const beginsScan = (later: readonly HeldKey[]): boolean => {
 }
 
 /**
+ * What is left of waiting keys without the number that they begin with, and its Enter: it was counted for something that
+ * isn't there. The digits of the next scan stay.
+ */
+export const withoutNumber = (keys: readonly HeldKey[]): readonly HeldKey[] => {
+  const isScan = (from: number) => {
+    const scanned = keys.slice(from, from + SCAN_KEYS)
+    return (
+      scanned.length === SCAN_KEYS &&
+      scanned.every(({ at }, place) => place === 0 || at - scanned[place - 1]!.at <= SCAN_GAP_MS)
+    )
+  }
+  let left = 0
+  while (/^(\d|Tab|Enter)$/.test(keys[left]?.key ?? '') && !isScan(left)) {
+    if (keys[left++]?.key === 'Enter') break
+  }
+  return keys.slice(left)
+}
+
+/**
  * Hears of every key when it is handled, with the time at which it was typed, and answers whether it is part of a scan
  * that has no place here. The first keys of a scan could still be a person's and are written; they are taken back.
  */

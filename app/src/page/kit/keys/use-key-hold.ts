@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom'
 import { KeyHoldBuffer, type Release } from './key-hold-buffer.ts'
 import { addKeyHolder } from './keyboard.ts'
 import { handOverHeldKeys, isHeldKey, replayDrawn, typedAt } from './replay.ts'
-import { beginsScan } from './scans.ts'
+import { beginsScan, withoutNumber } from './scans.ts'
 
 /** A scanner's next key is there by then, also on a busy PC. */
 const QUIET_MS = 60
@@ -40,6 +40,8 @@ export interface KeyHold {
   listed(): void
   /** Forgets what was typed. */
   drop(): void
+  /** Forgets the number that was typed first: it was for something that isn't there. */
+  dropNumber(): void
   /** Does what closes this part of the screen, then gives its held keys to what has the focus after that. */
   handOver(close: () => void): void
 }
@@ -106,6 +108,9 @@ const openKeyHold = (options: KeyHoldOptions) => {
     },
     listed: () => replay(openingHold),
     drop: () => void buffer.takeAll(),
+    dropNumber: () => {
+      for (const key of withoutNumber(buffer.takeAll()).toReversed()) buffer.putBack(key)
+    },
     handOver: close => {
       flushSync(close)
       handOverHeldKeys(buffer.takeAll())

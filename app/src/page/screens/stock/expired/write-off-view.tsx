@@ -42,7 +42,7 @@ export const WriteOffView = ({ session, views, onChanged }: ExpiryViewProps) => 
     question => query({ type: 'countItems', ...question }),
     item => item.stockItemId,
   )
-  const { shown: item, picked, pick, show } = usePicked(list)
+  const { shown: item, picked, pick, show, stays } = usePicked(list)
   const stockItemId = item?.stockItemId ?? ''
   const read = useRead(
     async () => (stockItemId === '' ? [] : (await query({ type: 'stockItemBatches', stockItemId })).batches),
@@ -113,7 +113,7 @@ export const WriteOffView = ({ session, views, onChanged }: ExpiryViewProps) => 
         </List>
         <DeedNotice deeds={deeds} />
       </section>
-      <aside className="side-paper" inert={list.loading}>
+      <aside className="side-paper" inert={list.loading && !stays}>
         {item && (
           <>
             <header className="side-head">

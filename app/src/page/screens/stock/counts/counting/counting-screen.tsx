@@ -10,7 +10,7 @@ import { FindBox } from '../../../../kit/inputs/find-box.tsx'
 import { useGrowingList } from '../../../../kit/lists/growing-list.ts'
 import { useListFilter } from '../../../../kit/lists/list-filter.ts'
 import { useRead } from '../../../../kit/reads/use-read.ts'
-import { packSizesText } from '../../counted-packs.ts'
+import { isCountAlone, packSizesText } from '../../counted-packs.ts'
 import { countLinesText, type StockCount, someone } from '../count-words.tsx'
 import type { CountsViewProps } from '../counts-screen.tsx'
 import { LinkBarcode } from '../link-barcode.tsx'
@@ -98,9 +98,11 @@ export const CountingScreen = ({ session, views, count, toCount, onClosed, onGoT
           placeholder={t('stock.findPlaceholder')}
           autoFocus={toCount === null}
           // As at the till, so that "warfarin 1" is not first of all that of 10mg. The number in "3 warfarin" means nothing.
-          find={async text =>
-            (await query({ type: 'searchStockItems', text: text.replace(/^\d{1,4}\s+/, '') })).slice(0, MATCHES)
-          }
+          find={async text => {
+            if (isCountAlone(text)) return []
+            const found = await query({ type: 'searchStockItems', text: text.replace(/^\d{1,4}\s+/, '') })
+            return found.slice(0, MATCHES)
+          }}
           idOf={item => item.stockItemId}
           onPick={counting.open}
           onScan={counting.lookUp}

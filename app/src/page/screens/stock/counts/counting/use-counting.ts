@@ -138,6 +138,8 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
       const refused =
         ({ problem, linkable, clash }: ScanRefused) =>
         () => {
+          // The count that was typed after it would look for another Stock Item.
+          keyHold.dropNumber()
           offer(linkable && mayLink ? gtin : null)
           say({ tone: 'problem', text: problem, clash })
         }

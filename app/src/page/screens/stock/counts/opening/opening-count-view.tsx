@@ -1,4 +1,11 @@
-import { COUNT_ITEM_FILTERS, COUNT_ITEM_SORTS, calendarDateAt } from '@corvessa/domain-core/rules'
+import {
+  COUNT_ITEM_FILTERS,
+  COUNT_ITEM_SORTS,
+  calendarDateAt,
+  calledAs,
+  namesFirst,
+  searchWords,
+} from '@corvessa/domain-core/rules'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../../../../shared/texts/index.ts'
@@ -18,7 +25,7 @@ import { DeedNotice } from '../../../../kit/reads/deed-notice.tsx'
 import { remembers, useScreenMemory } from '../../../../kit/reads/screen-memory.ts'
 import { useDeeds } from '../../../../kit/reads/use-deeds.ts'
 import { useRead, useReadRows } from '../../../../kit/reads/use-read.ts'
-import { packSizesText } from '../../counted-packs.ts'
+import { isCountAlone, packSizesText } from '../../counted-packs.ts'
 import { ScanProblem } from '../../scan-problem.tsx'
 import { findScanned, type ScanRefused } from '../../scanned-item.ts'
 import type { CountsViewProps } from '../counts-screen.tsx'
@@ -41,6 +48,23 @@ const without = <Value,>(all: Readonly<Record<string, Value>>, id: string): Reco
 
 const idOfItem = ({ stockItemId, productId }: ItemToOpen): string => stockItemId ?? productId
 
+/**
+ * Whoever types a name, Enter and a count at once means what is called so, not what comes first by name: "warfarin 1" is
+ * not that of 10mg, also where the one of 1mg isn't listed since it has been counted.
+ */
+const meantFirst = (
+  listed: readonly ItemToOpen[],
+  found: ItemToOpen | undefined,
+  text: string,
+): readonly ItemToOpen[] => {
+  if (text === '') return listed
+  const typed = namesFirst(searchWords(text))
+  const isListed = listed.some(({ stockItemId }) => stockItemId === found?.stockItemId)
+  const all = found && found.stockItemId !== null && !isListed ? [...listed, found] : [...listed]
+  const [first] = all.toSorted((one, other) => calledAs(other, typed) - calledAs(one, typed))
+  return first ? [first, ...listed.filter(item => item !== first)] : []
+}
+
 /** Each stock item is counted once, and begins with that. What isn't stocked yet begins with its count and a price. */
 export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsViewProps) => {
   const mayLink = session.permissions.includes('editStockItems')
@@ -60,24 +84,27 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
   const products = useRead(async () => {
     if (text === '') return []
     const found = await query({ type: 'searchProducts', text, limit: PRODUCTS_LOOKED_AT })
-    return found.filter(({ stockItem }) => !stockItem).slice(0, NOT_STOCKED_SHOWN)
+    const meant = found[0]?.stockItem ? [await itemToOpen(found[0])] : []
+    const notStocked = found.filter(({ stockItem }) => !stockItem).slice(0, NOT_STOCKED_SHOWN)
+    return [...meant, ...notStocked.map(product => itemOfProduct(product))]
   }, text)
-  const notStocked = useReadRows(products, product => product.productId)
+  const found = useReadRows(products, idOfItem)
   const progress = useRead(() => query({ type: 'countProgress' }))
-  const rows = [...stocked.rows, ...(products.latest ?? []).map(product => itemOfProduct(product))]
+  const notStocked = (products.latest ?? []).filter(({ stockItemId }) => stockItemId === null)
+  const rows = [...meantFirst(stocked.rows, products.latest?.[0], text), ...notStocked]
   const firstNew = rows.find(({ stockItemId }) => stockItemId === null)
   const list = {
     ...stocked,
     rows,
-    total: stocked.total + (products.latest?.length ?? 0),
-    settled: stocked.settled && notStocked.settled,
+    total: stocked.total + notStocked.length,
+    settled: stocked.settled && found.settled,
     refresh: () => {
       stocked.refresh()
-      notStocked.refresh()
+      found.refresh()
       void progress.refresh()
     },
   }
-  const { shown, picked, pick, show } = usePicked<ItemToOpen>(list)
+  const { shown, picked, pick, show, stays } = usePicked<ItemToOpen>(list)
   const goOn = useEffectEvent(() => {
     const latest = Object.keys(typed).at(-1)
     if (latest !== undefined) pick(latest)
@@ -120,12 +147,15 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
       const found = await findScanned(gtin)
       if ('problem' in found) {
         return () => {
+          // The count that was typed after it would look for another Stock Item.
+          keyHold.dropNumber()
           refuse(found)
           setScanned(gtin)
         }
       }
       const item = await itemToOpen(found.product)
       return () => {
+        if (item.counted) keyHold.dropNumber()
         flushSync(() => show(item))
         enter()
       }
@@ -179,6 +209,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
           picked={picked}
           onPick={pick}
           onOpen={id => {
+            if (isCountAlone(text)) return filter.setText('')
             flushSync(() => pick(id))
             enter()
           }}
@@ -195,7 +226,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
         <DeedNotice deeds={deeds} />
         {linked !== null && <DoneNotice text={linked} />}
       </section>
-      <aside className="side-paper" inert={list.loading}>
+      <aside className="side-paper" inert={list.loading && !stays}>
         {!shown && <p className="empty-place">{rows.length > 0 && t('opening.pick')}</p>}
         {shown?.counted && (
           <div className="part">
