@@ -9,7 +9,7 @@ import { exceptionText } from './exceptions/exception-words.ts'
 let pharmacy: Awaited<ReturnType<typeof openPharmacyOfEverything>>
 beforeAll(async () => {
   pharmacy = await openPharmacyOfEverything()
-}, 60_000)
+})
 afterAll(async () => {
   for (const pc of pharmacy.pcs) await pc.close()
 })
