@@ -16,7 +16,9 @@ export const dayCountText = (days: number): string => (days === 1 ? t('analytics
 const coverText = (demand: DemandRow['demand']): string => {
   if (demand.state !== 'enough') return t('analytics.cover.noHistory')
   if (demand.daysOfCover === null) return t('analytics.cover.noSales')
-  return demand.daysOfCover === 1 ? t('analytics.cover.day') : t('analytics.cover.days', { days: demand.daysOfCover })
+  return demand.daysOfCover === 1
+    ? t('analytics.cover.day')
+    : t('analytics.cover.days', { days: formatCount(demand.daysOfCover) })
 }
 
 export const packsText = (packs: number, pack: { packLevel: string; baseUnits: number }, baseUnit: string): string =>

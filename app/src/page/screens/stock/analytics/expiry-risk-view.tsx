@@ -1,7 +1,7 @@
 import { EXPIRY_RISK_FILTERS, EXPIRY_RISK_SORTS, EXPIRY_RISK_STOCK } from '@corvessa/domain-core/rules'
 import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
-import { formatDay } from '../../../kit/formats/days.ts'
+import { formatCount, formatDay } from '../../../kit/formats/days.ts'
 import { FilterChips, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useListFilter } from '../../../kit/lists/list-filter.ts'
 import { usePagedList } from '../../../kit/lists/paged-list.ts'
@@ -46,7 +46,7 @@ export const ExpiryRiskView = (view: AnalyticsViewProps) => {
             <>
               {formatDay(expiry)}
               <span className="also">
-                {daysLeft < 0 ? t('analytics.expiredAgo', { days: -daysLeft }) : daysLeftText(daysLeft)}
+                {daysLeft < 0 ? t('analytics.expiredAgo', { days: formatCount(-daysLeft) }) : daysLeftText(daysLeft)}
               </span>
             </>
           ),
