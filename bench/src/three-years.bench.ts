@@ -251,6 +251,9 @@ const questionsOn = async ({ core, db, clock }: PharmacyPc): Promise<EveryQuesti
 
 const { pc, started } = await openThreeYears(await keepThreeYears())
 console.log(`The records are open after ${Math.round(started)} ms.`)
+const ahead = performance.now()
+await pc.core.readAhead()
+console.log(`What is read ahead after the start took ${Math.round(performance.now() - ahead)} ms.`)
 const wanted = process.argv.slice(2)
 const asked = questionsOf(await questionsOn(pc)).filter(
   ({ type }) => type !== 'entries' && (wanted.length === 0 || wanted.includes(type)),

@@ -225,6 +225,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const pcNames = openPcNames({ ...staff, db, pharmacyId: scope.pharmacyId, thisPc: device.id, writeEntries })
   const seenMarks = openSeenMarks({ ...staff, writeEntries, isOwner })
 
+  const returnSales = openReturnSales({ ...deps, ...acting })
   const reading = { ...deps, ...acting }
   const activityReads = openActivityReads(reading)
   const exceptionReads = openExceptionReads(reading)
@@ -301,7 +302,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...openTiles({ ...deps, scope }).queries,
     ...openGroupLists({ db, scope, countryPack, today }).queries,
     ...openSaleView({ db, scope }).queries,
-    ...openReturnSales({ ...deps, ...acting }).queries,
+    ...returnSales.queries,
     ...openReturnLists({ ...deps, ...acting }).queries,
     ...receipts.queries,
     ...taxRegistrations.queries,
@@ -324,6 +325,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
     query: dispatcher('query', queries),
     device,
     giveUpSignIn: staff.giveUpSignIn,
+    /** For a quiet moment after the start: what takes seconds to read after years of trade is then there for whoever searches. */
+    readAhead: returnSales.readAhead,
     log,
     rebuildProjections: () => rebuildProjections(db, engine),
     ...(deps.catalogue === 'provided' ? providedMasterCatalogue : openMasterCatalogue({ db, writeEntries })),

@@ -39,6 +39,9 @@ import { openPharmacySync, type PharmacySync } from './sync/pharmacy-sync.ts'
 import { watchRequests } from './update/requests-in-progress.ts'
 import { openUpdates } from './update/updates.ts'
 
+/** Whoever starts the program signs in first. */
+const READ_AHEAD_AFTER_MS = 5000
+
 export interface WriterDeps {
   /** The database. What else the writer keeps stands beside it. */
   file: string
@@ -179,6 +182,7 @@ export const openWriter = async (deps: WriterDeps) => {
       copyLog: () => copyLog(database),
       pickFile: (mode, name) => pickFile(mode, name, 'workbook'),
     })
+    setTimeout(core.readAhead, READ_AHEAD_AFTER_MS).unref()
     const updates = openUpdates({ core, onUpdateNow })
     const drafts = openDrafts(beside('drafts.json'), () => core.query({ type: 'session' }))
     const requests = watchRequests(

@@ -84,6 +84,8 @@ export const openReturnSales = ({ db, scope, countryPack, requireActor }: Return
   const salesByDay = openSalesByDay(scope)
 
   return {
+    readAhead: () => salesByDay.readAhead(db),
+
     queries: {
       pharmacySales: async (question: PharmacySalesQuestion): Promise<ListPage<PharmacySaleView>> => {
         await requireActor(db, 'sell')
@@ -139,8 +141,6 @@ export const openReturnSales = ({ db, scope, countryPack, requireActor }: Return
             )
           })
         const found = await readPage(null)
-        // Whoever has the list before them types next.
-        if (words.length === 0) salesByDay.readAhead(db)
         if (found) return found
         const search = await readNames(db)
         return (await readPage(await salesByDay.find(db, { words, search, method, from, before })))!

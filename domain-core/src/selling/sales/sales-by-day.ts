@@ -74,8 +74,8 @@ export const openSalesByDay = ({ pharmacyId }: { pharmacyId: string }) => {
 
   return {
     /** For whoever may search soon. PostgreSQL notes no changes, so that nothing is kept there. */
-    readAhead: (db: Db): void => {
-      if (dialectOf(db) === 'sqlite') readAll(db).catch(() => {})
+    readAhead: async (db: Db): Promise<void> => {
+      if (dialectOf(db) === 'sqlite') await readAll(db).catch(() => {})
     },
 
     /** When the sales were made that hold every one of the words. */
