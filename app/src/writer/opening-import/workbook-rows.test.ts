@@ -155,6 +155,8 @@ const packed = (data: Buffer, saidSize: number, method = 8): Buffer => {
   archive.writeUInt32LE(saidSize, listed + 24)
   return archive
 }
+/** To look through them takes minutes. Of one that is much longer the reader makes minutes itself, on a busy machine. */
+const BRACKETS = Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', column => text(`${column}1`, '('.repeat(150_000)))
 const zeros = Buffer.alloc(IMPORT_UNZIPPED_BYTES_MAX + 1)
 
 test.for<[what: string, book: () => Buffer | Promise<Buffer>, comesTo: string]>([
@@ -169,7 +171,7 @@ test.for<[what: string, book: () => Buffer | Promise<Buffer>, comesTo: string]>(
   ['half a workbook', async () => (await saved({ rows: [['Item', 'Qty']] })).subarray(0, 900), 'notWorkbook'],
   ['a damaged cell', () => written(`${TITLES}<row r="2"><c r="A2" t="s"><v>77</v></c></row>`), 'notWorkbook'],
   ['a cell without an end', () => written(`${TITLES}<row r="2"><c r="A2" t="e"><v>7</row>`), 'notWorkbook'],
-  ['a title of a million brackets', () => written(`<row>${text('A1', '('.repeat(1_000_000))}</row>`), 'noHeader'],
+  ['titles that are nothing but brackets', () => written(`<row>${BRACKETS.join('')}</row>`), 'noHeader'],
   ['a way of packing that nobody knows', () => packed(Buffer.from('x'), 1, 99), 'notWorkbook'],
   ['a size that is too much', () => packed(zeros, zeros.length), 'tooBig'],
   ['a size that is a lie', () => packed(zeros, 10), 'tooBig'],
