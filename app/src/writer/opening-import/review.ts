@@ -166,7 +166,8 @@ const sameFor = (row: ReviewRow, chosen: ReviewRow, choice: ImportChoice): Impor
   return productChoice(choice.productId, candidate.packLevel ?? (saysTheSame ? choice.packLevel : null))
 }
 
-const packWritten = ({ row }: ReviewRow): string => `${rowNameKey(row.pack)}|${cellText(row.unitsPerPack) ?? ''}`
+const packWritten = ({ row }: ReviewRow): string =>
+  [rowNameKey(row.pack), cellText(row.unitsPerPack), rowNameKey(row.unit)].join('|')
 
 export const isChoosable = (row: ReviewRow | undefined): row is ReviewRow => row !== undefined && isImportable(row)
 

@@ -6,19 +6,30 @@ import type { ImportRowRead } from './import-records.ts'
 /** A pack's name without its plural "s". */
 const packKey = (name: string): string => name.trim().toLowerCase().replace(/e?s$/, '')
 
-type PackRead = Pick<ImportRowRead, 'pack' | 'unitsPerPack'>
+type PackRead = Pick<ImportRowRead, 'pack' | 'unitsPerPack' | 'unit'>
 
-/** The name of the level, or null where that isn't clear. What the row says goes before what its barcode stands for. */
+/**
+ * The name of the level, or null where that isn't clear. What the row says goes before what its barcode stands for. A pack
+ * that holds another number than the row says is a different one: it would be counted many times over, at another pack's price.
+ */
 export const packLevelFor = (
-  { pack, unitsPerPack }: PackRead,
+  { pack, unitsPerPack, unit }: PackRead,
   packLevels: readonly PackLevel[],
   barcodePack: string | null = null,
 ): string | null => {
-  const only = (levels: readonly PackLevel[]) => (levels.length === 1 ? levels[0]!.name : null)
-  if (pack === null) return barcodePack ?? only(packLevels)
-  const key = packKey(pack)
-  const named = packLevels.find(({ name }) => packKey(name) === key)
-  return named?.name ?? only(packLevels.filter(({ baseUnits }) => baseUnits === unitsPerPack))
+  const holdsAsMany = ({ baseUnits }: PackLevel) => baseUnits === (unitsPerPack ?? baseUnits)
+  const only = (levels: readonly PackLevel[]) => (levels.length === 1 ? levels[0] : undefined)
+  const called = (written: string) => packLevels.find(({ name }) => packKey(name) === packKey(written))
+  if (pack !== null) {
+    const level = called(pack) ?? (unitsPerPack === null ? undefined : only(packLevels.filter(holdsAsMany)))
+    return level && holdsAsMany(level) ? level.name : null
+  }
+  const scanned = packLevels.find(({ name }) => name === barcodePack)
+  const level = scanned ?? only(packLevels)
+  if (!level || !holdsAsMany(level)) return null
+  // "300, unit: tablet" may well be single ones, where the only pack is a strip.
+  const isSure = scanned || unit === null || unitsPerPack !== null || level.baseUnits === 1 || called(unit) === level
+  return isSure ? level.name : null
 }
 
 /** The pack in which a product of the pharmacy's own is counted. */

@@ -117,14 +117,18 @@ const strip = { name: 'strip', baseUnits: 10 }
 const dozen = { name: 'dozen', baseUnits: 12 }
 
 test.each([
-  [{ pack: 'Boxes', unitsPerPack: null }, [strip, box], null, 'box'],
-  [{ pack: 'Strips', unitsPerPack: 100 }, [strip, box], 'box', 'strip'],
+  [{ pack: 'Boxes' }, [strip, box], null, 'box'],
+  [{ pack: 'Strips' }, [strip, box], 'box', 'strip'],
+  [{ pack: 'box', unitsPerPack: 10 }, [strip, box], 'box', null],
   [{ pack: 'carton', unitsPerPack: 12 }, [strip, dozen], null, 'dozen'],
   [{ pack: 'carton', unitsPerPack: 12 }, [dozen, { ...dozen, name: 'tray' }], 'tray', null],
-  [{ pack: 'carton', unitsPerPack: null }, [strip], 'strip', null],
-  [{ pack: null, unitsPerPack: null }, [strip, box], 'box', 'box'],
-  [{ pack: null, unitsPerPack: null }, [strip, box], null, null],
-  [{ pack: null, unitsPerPack: null }, [strip], null, 'strip'],
+  [{ pack: 'carton' }, [strip], 'strip', null],
+  [{}, [strip, box], 'box', 'box'],
+  [{}, [strip, box], null, null],
+  [{}, [strip], null, 'strip'],
+  [{ unit: 'tablet' }, [strip], null, null],
+  [{ unit: 'tablet', unitsPerPack: 10 }, [strip], null, 'strip'],
+  [{ unit: 'Strips' }, [strip], null, 'strip'],
 ])('a row of %o counts, of %o with the barcode of %s, %s', (read, levels, barcodePack, counted) => {
-  expect(packLevelFor(read, levels, barcodePack)).toBe(counted)
+  expect(packLevelFor({ pack: null, unitsPerPack: null, unit: null, ...read }, levels, barcodePack)).toBe(counted)
 })
