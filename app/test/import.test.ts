@@ -2,6 +2,7 @@
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import type { RunningProgram } from '@corvessa/testing/program'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { expectUsableInEveryWindow, press, startCounter } from './counter.ts'
@@ -12,12 +13,14 @@ import { openToldPage } from './told-page.ts'
 
 let folder: string
 let browser: Browser
+let program: RunningProgram | undefined
 
 beforeAll(async () => {
   folder = await mkdtemp(path.join(tmpdir(), 'import-'))
   browser = await openBrowser()
 })
 afterAll(async () => {
+  await program?.stop()
   await browser?.close()
   await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 })
@@ -44,7 +47,9 @@ const NAMES = ['Ibupr', 'Metro', 'Cipro', 'Omepr', 'Metfo', 'Amlod', 'Lisin', 'L
 
 test('two hundred rows are settled and imported, and the same workbook never counts twice', async () => {
   const picked = path.join(folder, 'picked')
-  const { program, page } = await startCounter(path.join(folder, 'pc'), `--dialog-answer=${picked}`)
+  const counter = await startCounter(path.join(folder, 'pc'), `--dialog-answer=${picked}`)
+  program = counter.program
+  const { page } = counter
   const said = (text: string) => page.getByText(text).first().waitFor()
   await setUpOwner(page)
   await openImport(page)
@@ -91,7 +96,6 @@ test('two hundred rows are settled and imported, and the same workbook never cou
   await said('Imported before')
   expect(await page.getByRole('button', { name: 'Import 0 rows' }).isDisabled()).toBe(true)
   expect(await recorded()).toBe(last)
-  await program.stop()
 })
 
 /** At the import's first step, with the workbook that will be chosen there. */
