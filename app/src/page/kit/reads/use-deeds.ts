@@ -124,6 +124,8 @@ export const useDeeds = <Done = string>(
       const around = place.current
       const now = document.activeElement
       if (!around || now?.matches('input, select, textarea')) return
+      // A button outside the rows may be pressed again, such as the one that decides a whole page.
+      if (focus === 'next row' && now !== document.body && !now?.closest(ROWS)) return
       // On another page no row took the place, and nobody has looked at those there.
       const samePage = question === pressedAt.current
       if (focus === 'next row' && samePage && standing.current && focusNextRow(around, standing.current)) return
