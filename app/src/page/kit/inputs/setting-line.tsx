@@ -53,8 +53,8 @@ export const useSettings = <Values extends object>(
       return false
     }
     // What can't be read again stays as it was chosen: that is how it has been saved.
-    const isRead = await refresh()
-    choose(now => (isRead ? now.slice(now.indexOf(one) + 1) : now.map(o => (o === one ? { ...one, saved: true } : o))))
+    if (await refresh()) choose(now => now.slice(now.indexOf(one) + 1))
+    else choose(now => now.map(other => (other === one ? { ...one, saved: true } : other)))
     say(line, { state: 'saved' })
     onSaved?.()
     return true
