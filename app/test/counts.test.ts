@@ -180,7 +180,7 @@ test('what is scanned while the list is still being read is what is counted', as
   }
   await openCounts()
   await page.getByRole('button', { name: 'Opening Count', exact: true }).click()
-  await page.getByRole('button', { name: /^Honey/ }).waitFor()
+  await page.getByRole('heading', { name: 'Opening Count' }).waitFor()
   await page.getByRole('searchbox').focus()
   slowest = 'countItems'
   await press(page, 'honey', 'Enter', '3', 'Enter')
