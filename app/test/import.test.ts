@@ -96,6 +96,18 @@ test('two hundred rows are settled and imported, and the same workbook never cou
   await said('Imported before')
   expect(await page.getByRole('button', { name: 'Import 0 rows' }).isDisabled()).toBe(true)
   expect(await recorded()).toBe(last)
+
+  // Corrected, it is another workbook. Who presses on through it leaves out what is counted.
+  await writeStockWorkbook(workbook, [{ ...rows[0], Quantity: 3 }])
+  await writeFile(picked, workbook)
+  await pressOn(page, 'Choose another workbook')
+  await page.getByRole('button', { name: 'Choose another', exact: true }).click()
+  await said('1 row to confirm before importing')
+  await read(page, 'Ibupr')
+  await press(page, 'Enter')
+  await read(page, 'Ibupr')
+  await press(page, 'Enter')
+  await said('Left out')
 })
 
 /** At the import's first step, with the workbook that will be chosen there. */

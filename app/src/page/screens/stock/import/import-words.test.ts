@@ -47,6 +47,12 @@ test.each<[string, string, Partial<Match>, ImportChoice | null, warns?: RegExp]>
   ['its product is chosen', 'Confirmed', {}, product('likeliest')],
   ['its product is chosen, but not its pack', 'To confirm', {}, product('packless'), /say which pack/],
   ['its pack is chosen too', 'Confirmed', { problem: 'pickPack' }, product('packless', 'strip')],
+  [
+    'the product that it may be is counted, whose pack nobody can say',
+    'To confirm',
+    { problem: 'pickPack', candidates: [{ ...candidate('counted', null), counted: true }] },
+    null,
+  ],
   ['its barcode is none', 'To confirm', { problem: 'badBarcode', problemValue: '12' }, null, /barcode “12”/],
   ['it stays as it was matched', 'Matched', { status: 'matched' }, product('likeliest')],
   ['it is another than was matched', 'Confirmed', { status: 'matched' }, product('packless', 'strip')],

@@ -97,5 +97,7 @@ export const warningText = (row: ImportRowView): string | null => {
   const { match, choice } = row
   if (!isUnconfirmed(row)) return null
   const problem = choice === null ? match.problem : 'pickPack'
+  // Of a product that can't be chosen nobody can say the pack.
+  if (problem === 'pickPack' && choice === null && match.candidates[0]?.counted) return null
   return problem && problemText(problem, match.problemValue)
 }
