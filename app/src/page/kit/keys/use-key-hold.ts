@@ -76,7 +76,10 @@ const openKeyHold = (options: KeyHoldOptions) => {
           onLost?.()
         },
       )
+    const wasShown = shown
     while (shown && giveBack());
+    // One of them has closed this part: those after it were typed for what stands there now.
+    if (wasShown && !shown) handOverHeldKeys(buffer.takeAll())
   }
 
   const keyHold: KeyHold = {
