@@ -48,12 +48,16 @@ export const scan = async (page: Page, code: string, end = ['Enter']): Promise<v
   await page.waitForTimeout(50) // nobody types until the very moment of a scan
   const keyboard = await page.context().newCDPSession(page)
   let timestamp = Date.now() / 1000
-  for (const key of [...code, ...end]) {
+  // All are on their way before the first has come through: the page takes a pause between two keys for a person's.
+  const sent = [...code, ...end].flatMap(key => {
     timestamp += 0.01
     const text = key === 'Enter' ? '\r' : key
-    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text, timestamp })
-    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', key, timestamp })
-  }
+    return [
+      keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text, timestamp }),
+      keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', key, timestamp }),
+    ]
+  })
+  await Promise.all(sent)
   await keyboard.detach()
   // Whatever is typed next comes after it by this clock too.
   while (Date.now() <= timestamp * 1000) await page.waitForTimeout(10)
