@@ -169,6 +169,13 @@ test('a prescription medicine needs its patient, its prescriber, and a pharmacis
   await press(page, '4071', 'Enter')
   await page.getByText('For Kwesi Boakye, Dr Owusu').waitFor()
   await expectUsableHere()
+
+  // More of it than the pharmacist has seen needs their PIN again.
+  await press(page, 'Escape', 'Escape', 'Escape', 'Escape', 'Escape', '5 amox', 'Enter', 'F1', 'Enter', 'Enter')
+  await page.getByText('6 capsules').waitFor()
+  await press(page, '4071', 'Enter', 'Enter')
+  await page.getByText('For Kwesi Boakye, Dr Owusu').waitFor()
+  await page.waitForTimeout(500) // sooner, an Enter belongs to the PIN
   await press(page, 'Enter')
   await done().getByText('Dispensed for Kwesi Boakye, Pharmacist Ama Mensah').waitFor()
 })

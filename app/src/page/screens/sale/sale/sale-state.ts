@@ -10,9 +10,13 @@ import { useState, useSyncExternalStore } from 'react'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import type { ReceiptPrintState } from '../../../kit/hardware/receipt-print.ts'
 import type { Session } from '../../session.ts'
-import type { Basket, PickedPack, SaleStockRecord } from './basket/basket.ts'
+import { type Basket, lineKey, type PickedPack, type SaleStockRecord } from './basket/basket.ts'
 import type { PaymentDraft } from './payment/payment-draft.ts'
-import type { DispensingNeeds, PrescriptionDraft } from './prescription/prescription-draft.ts'
+import {
+  basketDispensingNeeds,
+  type DispensingNeeds,
+  type PrescriptionDraft,
+} from './prescription/prescription-draft.ts'
 
 export type SalePayments = RecordSale['payments']
 export type Buyer = { name: string; tin: string | null }
@@ -66,6 +70,16 @@ const NEW_SALE: SaleState = {
   taken: [],
 }
 
+/** The sale is being written down: nothing may change meanwhile, and nobody leaves it. */
+export const isRecording = ({ stage }: SaleState): boolean => stage.kind === 'paying' && stage.completing
+
+/** More of a prescription medicine than there was. */
+const prescribesMore = (before: Basket, now: Basket): boolean =>
+  now.some(line => {
+    const had = before.find(one => lineKey(one) === lineKey(line))?.quantity ?? 0
+    return line.quantity > had && basketDispensingNeeds([line], false).dispensing
+  })
+
 export type ChangeSale = (change: (now: SaleState) => Partial<SaleState>) => void
 
 const SALE_START_GAP_MS = 1000
@@ -76,10 +90,13 @@ const openKeptSale = () => {
   let isLast = false
   const hearers = new Set<() => void>()
   const change: ChangeSale = changed => {
-    const had = state.basket.length > 0
+    const before = state.basket
     state = { ...state, ...changed(state) }
+    // A pharmacist has put their PIN to what was in the basket then, and to no more.
+    if (state.rx?.authorisation && prescribesMore(before, state.basket))
+      state = { ...state, rx: { ...state.rx, authorisation: null } }
     // Whoever comes next has nothing to do with a prescription or a payment for what was put back.
-    if (had && state.basket.length === 0 && state.stage.kind !== 'done')
+    if (before.length > 0 && state.basket.length === 0 && state.stage.kind !== 'done')
       state = { ...state, rx: null, taken: [], stage: { kind: 'selling' } }
     for (const hear of hearers) hear()
   }

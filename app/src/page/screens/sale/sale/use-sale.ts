@@ -17,7 +17,15 @@ import {
   RX_DRAFT_EMPTY,
   rxReady,
 } from './prescription/prescription-draft.ts'
-import type { Buyer, Done, KeptSale, Sale, SalePayments, SaleState } from './sale-state.ts'
+import {
+  type Buyer,
+  type Done,
+  isRecording,
+  type KeptSale,
+  type Sale,
+  type SalePayments,
+  type SaleState,
+} from './sale-state.ts'
 
 interface UseSaleOptions {
   session: Session
@@ -131,8 +139,6 @@ export const useSale = (
     printReceipt: () => printReceipt(kept),
   }
 }
-
-const isRecording = ({ stage }: SaleState): boolean => stage.kind === 'paying' && stage.completing
 
 /** An answer that comes after its sale was recorded knows nothing of what that one took. */
 const readStock = async (kept: KeptSale, stockItemId: string, unit?: string): Promise<void> => {

@@ -80,7 +80,11 @@ export const usePrescription = (sale: Sale) => {
   const toAdd = mayAdd ? typed : null
 
   const edit = (changes: Partial<PrescriptionDraft>) => {
-    sale.change(now => ({ rx: { ...(now.rx ?? RX_DRAFT_EMPTY), ...changes } }))
+    // A pharmacist's PIN is for this patient, and for what this prescriber wrote.
+    const forOther = 'patient' in changes || 'prescriberText' in changes
+    sale.change(now => ({
+      rx: { ...(now.rx ?? RX_DRAFT_EMPTY), ...(forOther && { authorisation: null }), ...changes },
+    }))
     changePaying(() => ({ error: null }))
   }
   const refuse = (problem: RxProblem, changes: Partial<PrescriptionDraft> = {}) => {
@@ -118,8 +122,12 @@ export const usePrescription = (sale: Sale) => {
     else edit({ box: 'reference' })
   }
 
+  /** What the current box offers has been read for the text in it. */
+  const landed =
+    box === 'patient' ? !searching || patients.state !== 'reading' : !prescribing || prescribers.state !== 'reading'
+
   const next = () => {
-    if (busy) return
+    if (busy || !landed) return
     if (box === 'patient') nextOfPatient()
     else if (box === 'prescriber') nextOfPrescriber()
     else if (!patient) refuse('patientNeeded', { box: 'patient', highlight: 0 })
@@ -171,9 +179,7 @@ export const usePrescription = (sale: Sale) => {
     mayAdd,
     patients: { rows: found.rows, more: found.total - found.rows.length, toAdd, read: patients },
     names,
-    /** What the current box offers has been read for the text in it. */
-    landed:
-      box === 'patient' ? !searching || patients.state !== 'reading' : !prescribing || prescribers.state !== 'reading',
+    landed,
     pharmacists,
     registered,
     pharmacist,
