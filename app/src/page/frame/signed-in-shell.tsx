@@ -26,7 +26,7 @@ import {
   tabOfScreen,
   visibleTabs,
 } from '../screens/navigation.ts'
-import { useKeptSale, useSaleInProgress } from '../screens/sale/sale/sale-state.ts'
+import { isRecording, useKeptSale, useSaleInProgress } from '../screens/sale/sale/sale-state.ts'
 import type { ScreenProps } from '../screens/screen-props.ts'
 import { mayDecide, type Session } from '../screens/session.ts'
 import { ACTIVITY_LIST } from '../screens/views.ts'
@@ -108,8 +108,12 @@ export const SignedInShell = ({ session, onSessionChanged, onSwitch }: SignedInS
   }
 
   /** What would clear the basket asks first. */
-  const askFirst = (reason: 'switch' | 'count', go: () => void) =>
-    sale.now().basket.length > 0 ? askToLeave(reason) : go()
+  const askFirst = (reason: 'switch' | 'count', go: () => void) => {
+    // Its change is still to be given, and nothing could clear it any more.
+    if (isRecording(sale.now())) return
+    if (sale.now().basket.length > 0) askToLeave(reason)
+    else go()
+  }
   const countTill = () => {
     askToLeave(null)
     setClosing(true)
