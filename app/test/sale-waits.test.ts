@@ -98,6 +98,31 @@ test('a price that changed since the scan is shown before anybody pays it', asyn
   expect(await sales()).toMatchObject([{ total: 250 }])
 })
 
+test('a press picks nobody of the name before, however late those of the name just typed come', async () => {
+  for (const name of ['Adom Transport', 'Zed Clinic']) await pc.core.execute({ type: 'addCreditAccount', name })
+  const waits = Promise.withResolvers<void>()
+  const page = await openSale(async (request, answer) => {
+    if (JSON.stringify(request).includes('"text":"zed"')) await waits.promise
+    return answer
+  })
+  await scan(page, barcodeOf('Paracetamol'))
+  await basket(page).getByText('1 line').waitFor()
+  await press(page, 'F3')
+  const account = page
+    .getByRole('dialog')
+    .getByRole('definition')
+    .filter({ hasText: /^(Adom Transport|Zed Clinic)$/ })
+  await account.filter({ hasText: 'Adom Transport' }).waitFor()
+  await press(page, 'zed')
+  const confirm = page.getByRole('button', { name: /^Put on account/ })
+  await confirm.click()
+  waits.resolve()
+  await account.filter({ hasText: 'Zed Clinic' }).waitFor()
+  expect(await sales()).toEqual([])
+  await confirm.click()
+  await page.getByText('Zed Clinic now owes GHS 2.50').waitFor()
+})
+
 test('who may approve is read again when it could not be, and nobody is said to be missing', async () => {
   let fails = true
   const page = await openSale((request, answer) => {

@@ -2,7 +2,7 @@ import { type MouseEvent, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../../../shared/texts/index.ts'
 import { isBarcode, scanInto } from '../../../kit/formats/barcode.ts'
-import { isSecondPress } from '../../../kit/keys/double-presses.ts'
+import { isPressedTwice, isSecondPress } from '../../../kit/keys/double-presses.ts'
 import { scannedText } from '../../../kit/keys/scans.ts'
 import { isWritten } from '../../../kit/keys/text-fields.ts'
 import { useHoldUntilReady, useKeyHold } from '../../../kit/keys/use-key-hold.ts'
@@ -49,6 +49,7 @@ export const SaleScreen = (props: SaleScreenProps) => {
   const [edit, setEdit] = useState<LineEdit | null>(null)
   const [choosing, choose] = useState<string | null>(null)
   const [repricing, setRepricing] = useState<string | null>(null)
+  const repricedAt = useRef(Number.NEGATIVE_INFINITY)
   const { stage, basket, total } = sale
   const selling = stage.kind === 'selling'
 
@@ -130,7 +131,9 @@ export const SaleScreen = (props: SaleScreenProps) => {
     event => {
       if (event.ctrlKey || event.altKey || event.metaKey || isForItsTarget(event)) return
       const act = actions[event.key]
-      if (act) {
+      if (event.key === 'Enter' && isPressedTwice(event, repricedAt.current)) {
+        event.preventDefault() // it was for the approver's PIN, and doesn't pay
+      } else if (act) {
         event.preventDefault()
         act()
       } else if (!edit && (isWritten(event) || event.key === 'Backspace')) typeInSearch()
@@ -229,6 +232,7 @@ export const SaleScreen = (props: SaleScreenProps) => {
           onChange={(key, change) => {
             sale.change(now => ({ basket: setLinePriceChange(now.basket, key, change) }))
             setRepricing(null)
+            repricedAt.current = performance.now()
           }}
           onCancel={() => setRepricing(null)}
         />

@@ -15,7 +15,7 @@ interface PaymentKeysOptions {
 
 /** The keys while people pay. What is typed goes into the box, wherever the focus is. */
 export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOptions): void => {
-  const { active, draft, accounts, edit, submit, payBy, split, back } = payment
+  const { active, prescribed, draft, accounts, edit, submit, payBy, split, back } = payment
   const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
   const waitsForAccounts = useHoldUntilReady(keyHold, accounts.landed)
 
@@ -51,9 +51,14 @@ export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOp
     shownAt.current = performance.now()
   }, [active, method, draft.split, parts.length])
 
-  /** Exact cash is paid at once. Whatever else there is to look at, the press that brought it up doesn't confirm it. */
+  /**
+   * Exact cash is paid at once. Whatever else there is to look at, the press that brought it up doesn't confirm it, nor does
+   * one that was for the pharmacist's PIN.
+   */
   const comesTooSoon = (event: KeyboardEvent): boolean =>
-    (method !== 'cash' || draft.split) && /^(Enter|F\d)$/.test(event.key) && isPressedTwice(event, shownAt.current)
+    (method !== 'cash' || draft.split || prescribed) &&
+    /^(Enter|F\d)$/.test(event.key) &&
+    isPressedTwice(event, shownAt.current)
 
   /** With MoMo as a part of the payment there are two boxes, one under the other. */
   const boxes = (): HTMLInputElement[] => [...(box.current?.closest('section')?.querySelectorAll('input') ?? [])]

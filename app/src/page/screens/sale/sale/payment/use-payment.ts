@@ -58,6 +58,8 @@ export const usePayment = (sale: Sale) => {
 
   const submit = (given: { amount?: number; account?: CreditAccount } = {}) => {
     if (!paying || busy) return
+    // The account in sight may be that of another name than the one typed last.
+    if (draft.method === 'credit' && !given.account && !accounts.landed) return
     const decision = decidePayment(draft, { total, account, ...given })
     if (decision.kind === 'complete') sale.complete(decision.payments)
     else if (decision.kind === 'part') edit(decision.draft)
@@ -105,6 +107,8 @@ export const usePayment = (sale: Sale) => {
 
   return {
     active: paying !== null,
+    /** The prescription came before it. */
+    prescribed: needs.dispensing,
     busy,
     free,
     draft,
