@@ -58,8 +58,8 @@ test('a till is closed by keyboard: it is counted blind, and then says what is m
   await press(page, '73492155081', 'Enter', '7349', 'Escape')
   await says('1 line')
   await page.getByRole('button', { name: /^Till Session: Till open/ }).focus()
-  // A double Enter asks, and doesn't answer.
-  await press(page, 'Enter', 'Enter')
+  // A double Enter, however busy this machine is, asks and doesn't answer.
+  await scan(page, '', ['Enter', 'Enter'])
   await leaveSale()
   await heading('MoMo payments with no MoMo Reference')
   await says('1 MoMo payment still without one')

@@ -18,7 +18,6 @@ afterAll(() => browser?.close())
 beforeEach(async () => {
   counter = await openToldPage(browser)
   await counter.page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
-  counter.page.setDefaultTimeout(12_000)
   counter.takes = 300
   return () => counter.close()
 })

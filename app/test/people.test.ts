@@ -22,7 +22,6 @@ beforeEach(async () => {
   elsewhere = other
   counter = await openToldPage(browser, { pc: here })
   await counter.page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
-  counter.page.setDefaultTimeout(12_000)
   counter.takes = 300
   return async () => {
     await counter.close()
@@ -102,7 +101,8 @@ test('a Role is added and changed, and a Permission that another owner took away
   await press(page, 'Control+6')
   await pressButton('Roles')
   await says(/Held here by Esi Owusu/)
-  await pressButton('Add a Role')
+  // The second click leaves the focus where the first one led it.
+  await button('Add a Role').dblclick()
   await press(page, 'counter staff', 'Enter')
   await says('Tick at least one Permission.')
   await tick(/^Sell \(cash/)

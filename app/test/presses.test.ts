@@ -106,17 +106,6 @@ test.skipIf(!canHaveScreen()).each(OPENS)(
   },
 )
 
-test.skipIf(!canHaveScreen())('a second click leaves the focus where the first one led it', async () => {
-  await page.reload()
-  await page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
-  await press(page, 'Control+6')
-  await buttonNamed('Add a staff member').waitFor()
-  await doubleClick('Add a staff member')
-  await page.waitForTimeout(300)
-  await press(page, 'Yaa')
-  expect(await page.getByRole('textbox', { name: 'Name', exact: true }).inputValue()).toBe('Yaa')
-})
-
 test.skipIf(!canHaveScreen())('a payout whose PIN is confirmed twice is one, and begins no other', async () => {
   await page.reload()
   await page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
