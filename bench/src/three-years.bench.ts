@@ -154,7 +154,7 @@ const questionsOn = async ({ core, db, clock }: PharmacyPc): Promise<EveryQuesti
     batchCorrectionCheck: { batchId, batchNumber: ['PX9'], expiry: ['2028-01'] },
     countItems: { text, filter: COUNT_ITEM_FILTERS, sort: COUNT_ITEM_SORTS },
     countProgress: {},
-    openingImportMatches: { file: [''], rows: [await workbookOf(db)] },
+    openingImportMatches: { file: [''], rows: [await workbookOf(db)], rowNames: [undefined] },
     stockCounts: { text, filter: STOCK_COUNT_FILTERS, order },
     stockCount: { countId },
     stockCountInProgress: {},

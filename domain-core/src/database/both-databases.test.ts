@@ -169,7 +169,7 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<EveryQuesti
     },
     countItems: { text: ['', 'para 500', 'ÉOS'], filter: COUNT_ITEM_FILTERS, sort: COUNT_ITEM_SORTS },
     countProgress: {},
-    openingImportMatches: { file: ['workbook', 'another'], rows: [WORKBOOK] },
+    openingImportMatches: { file: ['workbook', 'another'], rows: [WORKBOOK], rowNames: [undefined, []] },
     stockCounts: { text: ['', 'ama MENS', 'kofi'], filter: STOCK_COUNT_FILTERS, order: HISTORY_ORDERS },
     stockCount: { countId: counts.map(({ countId }) => countId) },
     stockCountInProgress: {},

@@ -116,6 +116,7 @@ export const openOpeningImport = ({
     kept.file = workbook.file
     kept.phase = 'matching'
     kept.total = workbook.rows.length
+    const rowNames = workbook.rows.map(({ name }) => name)
     const pace = openPace(MATCHED_AT_ONCE)
     while (kept.done < kept.total) {
       if (!(await goesOn(kept))) {
@@ -125,7 +126,7 @@ export const openOpeningImport = ({
       const rows = workbook.rows.slice(kept.done, kept.done + pace.amount)
       try {
         await pace.timed(rows.length, async () => {
-          const matches = await core.query({ type: 'openingImportMatches', file: kept.file, rows })
+          const matches = await core.query({ type: 'openingImportMatches', file: kept.file, rows, rowNames })
           for (const [index, match] of matches.entries()) {
             kept.rows.push({ row: rows[index]!, match, choice: firstChoice(match), outcome: null })
           }

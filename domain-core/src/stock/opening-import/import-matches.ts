@@ -17,7 +17,7 @@ import { existingLocalFor, packLevelFor } from './import-packs.ts'
 import type { ImportRowRead, MatchCandidate, OpeningImportMatch, WorkbookRow } from './import-records.ts'
 import { type RowReading, readImportRow } from './import-rows.ts'
 import { checkedRows, importedRows, localByName, requireImporter } from './known-rows.ts'
-import { type NamesFor, openLikelyProducts } from './likely-products.ts'
+import { type NamesFor, openLikelyProducts, type RowNames } from './likely-products.ts'
 
 const ROWS_MAX = 1000
 /** Below it a row is taken for something new. */
@@ -100,12 +100,18 @@ export const openImportMatches = ({ db, scope, countryPack, requireActor }: Impo
 
   return {
     /** Whoever sells waits for as long as a query takes: its asker cuts the rows by time, not by their number. */
-    openingImportMatches: async (asked: { file: string; rows: WorkbookRow[] }): Promise<OpeningImportMatch[]> => {
+    openingImportMatches: async (asked: {
+      file: string
+      rows: WorkbookRow[]
+      /** Of all the workbook's rows, where these are only some: the same list each time. */
+      rowNames?: RowNames
+    }): Promise<OpeningImportMatch[]> => {
       await requireImporter(db, requireActor)
       if (!Array.isArray(asked.rows)) refuse('invalidImport', "Send the workbook's rows.")
       const rows = checkedRows(asked.rows, ROWS_MAX)
       const file = typeof asked.file === 'string' ? asked.file : ''
-      const namesFor = await readNames(db, file)
+      const rowNames = Array.isArray(asked.rowNames) ? asked.rowNames : rows.map(({ name }) => name)
+      const namesFor = await readNames(db, rowNames)
       return asOfOneMoment(db, db => matchesOf(db, namesFor, file, rows))
     },
   }

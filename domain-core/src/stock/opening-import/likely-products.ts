@@ -18,6 +18,7 @@ import { byCodeUnits } from '../../log/position.ts'
 import { isMadeId } from '../../vocabulary/made-id.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
 import { rowNameKey } from './cell-text.ts'
+import type { WorkbookCell } from './import-records.ts'
 import { type NameTerms, nameConfidence, nameWords } from './name-likeness.ts'
 
 export interface LikelyProduct {
@@ -43,21 +44,13 @@ const ownNames = prepared((db, p: { business: string }) =>
   db.selectFrom('products').select(['id', 'name', 'strength', 'form']).where('business_id', '=', p.business),
 )
 
-/** What the workbook's rows became at this pharmacy. */
-const productsOf = prepared((db, p: { pharmacy: string; file: string }) =>
-  db
-    .selectFrom('opening_import_rows as imported')
-    .innerJoin('stock_items as item', 'item.id', 'imported.stock_item_id')
-    .select('item.product_id as id')
-    .distinct()
-    .where('imported.file', '=', p.file)
-    .where('item.pharmacy_id', '=', p.pharmacy),
-)
+/** Those of all rows of a workbook. */
+export type RowNames = readonly (WorkbookCell | undefined)[]
 
 /** Where a name is looked for. */
 export type NamesFor = (name: string) => readonly ArrangedNames[]
 
-/** The business's own names before a workbook added any, and those that it added. */
+/** The business's own names without those that imports of a workbook's rows added, and these. */
 interface NamesBefore {
   names: ArrangedNames
   added: ReadonlySet<string>
@@ -72,7 +65,7 @@ const likeliestFirst = (a: Scored, b: Scored): number =>
 
 export const openLikelyProducts = (scope: Scope) => {
   const keptOwnNames = keptAnswer<ArrangedNames>()
-  let keptBefore = { file: '', names: keptAnswer<NamesBefore | null>() }
+  let keptBefore: { rowNames: RowNames; names: ReturnType<typeof keptAnswer<NamesBefore | null>> } | null = null
   const terms = new WeakMap<NamedForm, NameTerms>()
 
   const termsOf = (product: NamedForm): NameTerms => {
@@ -99,33 +92,36 @@ export const openLikelyProducts = (scope: Scope) => {
     return []
   }
 
-  /** Null where the workbook added nothing yet. */
-  const namesBefore = async (db: Db, file: string): Promise<NamesBefore | null> => {
-    if (keptBefore.file !== file) keptBefore = { file, names: keptAnswer() }
-    return keptBefore.names(db, { tables: ['products', 'counted_stock_items'] }, async () => {
-      const became = await productsOf(db, { pharmacy: scope.pharmacyId, file })
-      // Only an import makes the id of a product that it adds.
-      const added = new Set(became.flatMap(({ id }) => (isMadeId(id) ? [id] : [])))
-      if (added.size === 0) return null
+  /** Null where no import added anything of the workbook's names yet. */
+  const namesBefore = async (db: Db, rowNames: RowNames): Promise<NamesBefore | null> => {
+    if (keptBefore?.rowNames !== rowNames) keptBefore = { rowNames, names: keptAnswer() }
+    return keptBefore.names(db, { tables: ['products'] }, async () => {
       const own = await ownNames(db, { business: scope.businessId })
-      const { before = [], now = [] } = Object.groupBy(own, ({ id }) => (added.has(id) ? 'now' : 'before'))
-      return { names: await arrangeNames(before, nextTurn), added: new Set(now.map(({ name }) => rowNameKey(name))) }
+      await nextTurn()
+      const keys = new Set(rowNames.map(rowNameKey))
+      // Only an import makes the id of a product that it adds.
+      const { before = [], added = [] } = Object.groupBy(own, ({ id, name }) =>
+        isMadeId(id) && keys.has(rowNameKey(name)) ? 'added' : 'before',
+      )
+      if (added.length === 0) return null
+      return { names: await arrangeNames(before, nextTurn), added: new Set(added.map(({ name }) => rowNameKey(name))) }
     })
   }
 
   return {
     /**
      * To read and arrange all names takes long once, so whoever sells goes first in between. An import that was stopped goes on
-     * as it began: what the workbook added itself is no likely product for its other rows, or each would have to be confirmed.
+     * as it began, and so does a workbook that was corrected: what was added for one of its rows is no likely product for the
+     * others, or each would have to be confirmed.
      */
-    readNames: async (db: Db, file: string): Promise<NamesFor> => {
+    readNames: async (db: Db, rowNames: RowNames): Promise<NamesFor> => {
       const listed = await catalogueNames(db)
       await nextTurn()
       const own = await keptOwnNames(db, { tables: ['products'] }, async () =>
         arrangeNames(await ownNames(db, { business: scope.businessId }), nextTurn),
       )
       await nextTurn()
-      const before = await namesBefore(db, file)
+      const before = await namesBefore(db, rowNames)
       await nextTurn()
       return name => [listed, !before || before.added.has(rowNameKey(name)) ? own : before.names]
     },

@@ -194,7 +194,9 @@ test('the rest of a workbook is matched as it was before a part of it went in', 
   expect(await statuses()).toEqual(['new', 'new', 'new'])
   expect(await take(pc, rows.slice(0, 1))).toMatchObject([{ newProduct: true }])
   expect(await statuses()).toEqual(['imported', 'new', 'counted'])
-  expect(await statuses('f2')).toEqual(['counted', 'unsure', 'counted'])
+  // Corrected, it is another file with the same names.
+  expect(await statuses('f2')).toEqual(['counted', 'new', 'counted'])
+  expect(await match(pc, rows.slice(1, 2), 'f3')).toMatchObject([{ status: 'unsure' }])
 })
 
 test('a product that is refused keeps no other from going in', async () => {
