@@ -123,6 +123,21 @@ test('a press picks nobody of the name before, however late those of the name ju
   await page.getByText('Zed Clinic now owes GHS 2.50').waitFor()
 })
 
+test('what was typed before a press that pays is paid with it, and confirms nothing', async () => {
+  const waits = Promise.withResolvers<void>()
+  const page = await openSale(async (request, answer) => {
+    if (JSON.stringify(request).includes('"text":"cetir"')) await waits.promise
+    return answer
+  })
+  await scan(page, barcodeOf('Paracetamol'))
+  await basket(page).getByText('1 line').waitFor()
+  await press(page, 'cetir', 'Enter')
+  await page.getByRole('button', { name: /^Cash/ }).dblclick()
+  waits.resolve()
+  await page.getByRole('dialog').getByText('GHS 9.50').first().waitFor()
+  expect(await sales()).toEqual([])
+})
+
 test('who may approve is read again when it could not be, and nobody is said to be missing', async () => {
   let fails = true
   const page = await openSale((request, answer) => {

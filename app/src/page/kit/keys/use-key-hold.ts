@@ -36,6 +36,10 @@ export interface KeyHold {
    * typed until then waits.
    */
   unlessScanned(act: () => void): void
+  /** Whether keys are held now, or are still to be given back. */
+  holding(): boolean
+  /** For a button that does what this key does: while others are held, its press takes its turn behind them. */
+  takes(key: string): boolean
   /** The list that the screen waited for is drawn. */
   listed(): void
   /** Forgets what was typed. */
@@ -109,6 +113,9 @@ const openKeyHold = (options: KeyHoldOptions) => {
       }
       setTimeout(decide, QUIET_MS, 0)
     },
+    holding: () => buffer.holding() || buffer.waiting().length > 0,
+    // Of a double click, the second press is none.
+    takes: key => buffer.waiting().at(-1)?.key === key || buffer.offer({ key, at: performance.now() }),
     listed: () => replay(openingHold),
     drop: () => void buffer.takeAll(),
     dropNumber: () => {
@@ -145,19 +152,28 @@ export const useKeyHoldUntil = (ready: boolean, { holdsTab = false }: Pick<KeyHo
   }, [ready, keyHold])
 }
 
+const ALWAYS = (): boolean => true
+
 /**
  * For a key that acts on a list which may not have come yet. Answers whether the key was held: the caller then drops
- * it, and gets it again once the list is there.
+ * it, and gets it again once the list is there, where `areStillFor` doesn't say that the held keys have lost their place.
  */
-export const useHoldUntilReady = (keyHold: KeyHold, ready: boolean): ((key: string) => boolean) => {
+export const useHoldUntilReady = (
+  keyHold: KeyHold,
+  ready: boolean,
+  areStillFor = ALWAYS,
+): ((key: string) => boolean) => {
   const open = useRef<Release | null>(null)
 
   useLayoutEffect(() => {
     const release = open.current
     if (!ready || !release) return
     open.current = null
-    queueMicrotask(() => keyHold.replay(release))
-  }, [ready, keyHold])
+    queueMicrotask(() => {
+      if (!areStillFor()) keyHold.drop()
+      keyHold.replay(release)
+    })
+  }, [ready, keyHold, areStillFor])
 
   return key => {
     if (ready) return false

@@ -2,6 +2,7 @@ import { type MouseEvent, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../../../shared/texts/index.ts'
 import { isBarcode, scanInto } from '../../../kit/formats/barcode.ts'
+import { modalDialogOpen } from '../../../kit/inputs/dialogs.tsx'
 import { isPressedTwice, isSecondPress } from '../../../kit/keys/double-presses.ts'
 import { scannedText } from '../../../kit/keys/scans.ts'
 import { isWritten } from '../../../kit/keys/text-fields.ts'
@@ -18,6 +19,7 @@ import { FinderPanel } from './finder/finder-panel.tsx'
 import { useFinder } from './finder/use-finder.ts'
 import { useTiles } from './finder/use-tiles.ts'
 import { newPaymentDraft } from './payment/payment-draft.ts'
+import { PAYMENT_METHODS } from './payment/payment-methods.ts'
 import type { KeptSale } from './sale-state.ts'
 import { SaleStep } from './sale-step.tsx'
 import { useSale } from './use-sale.ts'
@@ -36,6 +38,9 @@ const isForItsTarget = ({ key, target }: KeyboardEvent): boolean => {
   return target.matches('button') && (key === 'Enter' || key === ' ')
 }
 
+/** An Enter for the search answers no question that somebody has opened above it since. */
+const isInReach = (): boolean => !modalDialogOpen()
+
 /** Finding products, the basket, and the steps that make a sale of it. */
 export const SaleScreen = (props: SaleScreenProps) => {
   const { session, kept, paymentLayout, requirePharmacistForClassA, onSold, onGoTo } = props
@@ -44,7 +49,7 @@ export const SaleScreen = (props: SaleScreenProps) => {
   const sale = useSale(kept, { session, requirePharmacistForClassA, keyHold, onSold })
   const finder = useFinder(sale, { notice, say })
   const tiles = useTiles(sale.saleNumber)
-  const waitsForMatches = useHoldUntilReady(keyHold, finder.landed)
+  const waitsForMatches = useHoldUntilReady(keyHold, finder.landed, isInReach)
   const search = useRef<HTMLInputElement>(null)
   const [edit, setEdit] = useState<LineEdit | null>(null)
   const [choosing, choose] = useState<string | null>(null)
@@ -80,6 +85,12 @@ export const SaleScreen = (props: SaleScreenProps) => {
     finder.say(null)
     // A sale of nothing is paid with no money at all, and that is cash.
     if (total > 0 || (method === 'cash' && !options?.split)) sale.startPaying(newPaymentDraft(method, options))
+  }
+
+  /** What was scanned or typed before it belongs to what is paid. */
+  const payByPress: Pay = (method, options) => {
+    const { key } = PAYMENT_METHODS.find(one => one.method === method)!
+    if (!keyHold.takes(options?.split ? 'F5' : key)) pay(method, options)
   }
 
   /** Without a key, of the last line. */
@@ -198,7 +209,7 @@ export const SaleScreen = (props: SaleScreenProps) => {
             setEdit(next)
           }}
           onEdited={takeQuantity}
-          onPay={pay}
+          onPay={payByPress}
           onChoose={choose}
           onChangePrice={changePrice}
           done={inline && done ? done : null}

@@ -155,6 +155,8 @@ export interface Sale extends SaleState {
   add: (pack: PickedPack) => void
   /** Asks, and then draws what the function that comes back changes, before a waiting key is given back. */
   keysWait: (ask: () => Promise<() => void>) => Promise<void>
+  /** Whether keys wait now: what was scanned or typed may still come into the basket. */
+  awaitsMore: () => boolean
   /** Begins with the prescription, when that is still to be done. Nothing with an empty basket. */
   startPaying: (draft?: PaymentDraft) => void
   backToSelling: () => void

@@ -47,7 +47,14 @@ export const PaymentStep = ({ sale, inline, box }: StepProps) => {
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a press leaves the focus in the box that takes typing */}
-      <div className={stepClass(inline, active)} onMouseDown={keepFocusInBox}>
+      <div
+        className={stepClass(inline, active)}
+        onMouseDown={keepFocusInBox}
+        onClickCapture={event => {
+          // In the foot of the basket a press pays while something scanned is still on its way into it.
+          if (sale.awaitsMore()) event.stopPropagation()
+        }}
+      >
         <PaymentHead payment={payment} inline={inline} />
         <div className="sides">
           <section className="side-ground pay-entry">

@@ -17,7 +17,8 @@ interface PaymentKeysOptions {
 export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOptions): void => {
   const { active, prescribed, draft, accounts, edit, submit, payBy, split, back } = payment
   const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
-  const waitsForAccounts = useHoldUntilReady(keyHold, accounts.landed)
+  // An Enter for an account pays no cash, where somebody has pressed that since.
+  const waitsForAccounts = useHoldUntilReady(keyHold, accounts.landed, () => draft.method === 'credit')
 
   const step = (down: boolean) => {
     const { rows, picked } = accounts
