@@ -13,7 +13,7 @@ import { standingHere } from '../../catalogue/merges/standing-products.ts'
 import { keptAnswer } from '../../database/noted-changes.ts'
 import { prepared } from '../../database/prepared.ts'
 import type { Db } from '../../database/tables.ts'
-import { nextTurn } from '../../database/turns.ts'
+import { inTurns, nextTurn } from '../../database/turns.ts'
 import { byCodeUnits } from '../../log/position.ts'
 import { isMadeId } from '../../vocabulary/made-id.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
@@ -97,14 +97,20 @@ export const openLikelyProducts = (scope: Scope) => {
     if (keptBefore?.rowNames !== rowNames) keptBefore = { rowNames, names: keptAnswer() }
     return keptBefore.names(db, { tables: ['products'] }, async () => {
       const own = await ownNames(db, { business: scope.businessId })
-      await nextTurn()
-      const keys = new Set(rowNames.map(rowNameKey))
       // Only an import makes the id of a product that it adds.
-      const { before = [], added = [] } = Object.groupBy(own, ({ id, name }) =>
-        isMadeId(id) && keys.has(rowNameKey(name)) ? 'added' : 'before',
-      )
-      if (added.length === 0) return null
-      return { names: await arrangeNames(before, nextTurn), added: new Set(added.map(({ name }) => rowNameKey(name))) }
+      const made = own.filter(({ id }) => isMadeId(id))
+      if (made.length === 0) return null
+      const named = new Set(await keysOf(rowNames))
+      const keys = await keysOf(made.map(({ name }) => name))
+      const added = new Set(made.filter((_, at) => named.has(keys[at]!)))
+      if (added.size === 0) return null
+      return {
+        names: await arrangeNames(
+          own.filter(product => !added.has(product)),
+          nextTurn,
+        ),
+        added: new Set(keys.filter(key => named.has(key))),
+      }
     })
   }
 
@@ -152,6 +158,9 @@ export const openLikelyProducts = (scope: Scope) => {
     },
   }
 }
+
+/** Of 20,000 names it takes longer than a sale should wait. */
+const keysOf = (names: RowNames): Promise<string[]> => inTurns(names, 1000, async part => part.map(rowNameKey))
 
 /**
  * By what products are looked for, until a likely one is found. Thousands have the strength of a misspelt name, and nothing else
