@@ -40,6 +40,8 @@ export const holdDown = async (page: Page, key: string, repeats: number): Promis
   await page.keyboard.up(key)
 }
 
+const KEY_MS = 10
+
 /**
  * What a scanner does: a key every 10 ms by its own clock, however busy this machine is, and Enter at the end, unless it
  * was set up without.
@@ -47,10 +49,13 @@ export const holdDown = async (page: Page, key: string, repeats: number): Promis
 export const scan = async (page: Page, code: string, end = ['Enter']): Promise<void> => {
   await page.waitForTimeout(50) // nobody types until the very moment of a scan
   const keyboard = await page.context().newCDPSession(page)
-  let timestamp = Date.now() / 1000
+  const began = Date.now()
+  const keys = [...code, ...end]
+  // No key comes before its own time, and whatever is typed next comes after all of them.
+  while (Date.now() <= began + keys.length * KEY_MS) await page.waitForTimeout(KEY_MS)
   // All are on their way before the first has come through: the page takes a pause between two keys for a person's.
-  const sent = [...code, ...end].flatMap(key => {
-    timestamp += 0.01
+  const sent = keys.flatMap((key, at) => {
+    const timestamp = (began + (at + 1) * KEY_MS) / 1000
     const text = key === 'Enter' ? '\r' : key
     return [
       keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text, timestamp }),
@@ -59,8 +64,6 @@ export const scan = async (page: Page, code: string, end = ['Enter']): Promise<v
   })
   await Promise.all(sent)
   await keyboard.detach()
-  // Whatever is typed next comes after it by this clock too.
-  while (Date.now() <= timestamp * 1000) await page.waitForTimeout(10)
 }
 
 /** The usual window, the smallest, and the usual one at 150 % scaling. */
