@@ -34,7 +34,7 @@ export const BalanceAdjustDrawer = ({
 }: BalanceAdjustDrawerProps) => {
   const form = useForm({ amount: '', direction: initialDirection }, { scanned: () => t('adjust.amountNeeded') })
   const family = owedToPharmacy ? 'adjust' : 'supplierAdjust'
-  const valuesOf = (owed: number) => ({ name, balance: formatLocalMoney(owed) })
+  const valuesOf = (owed: number) => ({ name, balance: formatLocalMoney(Math.max(0, owed)) })
 
   const read = async () => {
     const owed = await readBalance()

@@ -6,7 +6,7 @@ import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { LocalMoney, SignedMoney } from '../../../kit/formats/local-money.tsx'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
 import type { Session } from '../../session.ts'
-import { type AccountDone, accountDone } from './account-done.ts'
+import { type AccountDone, accountDone, readAccount } from './account-done.ts'
 import type { CreditAccount } from './credit-account-fields.ts'
 
 interface AdjustBalanceProps {
@@ -19,25 +19,28 @@ interface AdjustBalanceProps {
 /** What a customer owes is put right: first by how much, then who approves it. */
 export const AdjustBalance = ({ account, session, onAdjusted, onCancel }: AdjustBalanceProps) => {
   const { creditAccountId, name, balance } = account
-  const [amount, setAmount] = useState<number | null>(null)
-  const inFavour = balance < 0
-  const owed = formatLocalMoney(Math.abs(balance))
-  if (amount === null) {
+  const [change, setChange] = useState<{ amount: number; owed: number } | null>(null)
+  if (change === null) {
     return (
       <BalanceAdjustDrawer
         account={account}
-        intro={t(inFavour ? 'adjust.introInFavour' : 'adjust.intro', { name, balance: owed })}
-        onNext={setAmount}
+        intro={t(balance < 0 ? 'adjust.introInFavour' : 'adjust.intro', {
+          name,
+          balance: formatLocalMoney(Math.abs(balance)),
+        })}
+        readBalance={async () => (await readAccount(creditAccountId))?.balance ?? balance}
+        onNext={(amount, owed) => setChange({ amount, owed })}
         onCancel={onCancel}
       />
     )
   }
 
+  const { amount, owed } = change
   const adjust = async (approvalId: string): Promise<AccountDone> => {
     const adjusted = await writerClient.execute({ type: 'adjustCreditBalance', creditAccountId, amount, approvalId })
     return accountDone(
       creditAccountId,
-      t('creditScreen.adjusted', { name, balance: formatLocalMoney(adjusted.balance) }),
+      t('creditScreen.adjusted', { name, balance: formatLocalMoney(Math.max(0, adjusted.balance)) }),
     )
   }
 
@@ -47,8 +50,11 @@ export const AdjustBalance = ({ account, session, onAdjusted, onCancel }: Adjust
       title={t('adjust.title', { name })}
       summary={[
         { label: t('adjust.summaryAmount'), value: <SignedMoney>{amount}</SignedMoney>, lead: true },
-        { label: t(inFavour ? 'creditScreen.inFavour' : 'creditScreen.balance'), value: owed },
-        { label: t('adjust.summaryAfter'), value: <LocalMoney>{balance + amount}</LocalMoney> },
+        {
+          label: t(owed < 0 ? 'creditScreen.inFavour' : 'creditScreen.balance'),
+          value: formatLocalMoney(Math.abs(owed)),
+        },
+        { label: t('adjust.summaryAfter'), value: <LocalMoney>{Math.max(0, owed + amount)}</LocalMoney> },
       ]}
       confirmLabel={t('adjust.confirm')}
       requester={session}
