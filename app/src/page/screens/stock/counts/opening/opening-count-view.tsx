@@ -96,7 +96,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
   const list = {
     ...stocked,
     rows,
-    total: stocked.total + notStocked.length,
+    total: stocked.total + rows.length - stocked.rows.length,
     settled: stocked.settled && found.settled,
     refresh: () => {
       stocked.refresh()
