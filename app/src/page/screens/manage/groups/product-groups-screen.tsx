@@ -59,7 +59,9 @@ export const ProductGroupsScreen = () => {
         <ReadPlace read={groups.read}>
           {all =>
             all.length === 0 ? (
-              <p className="empty-place">{t('groups.none')}</p>
+              <div className="list">
+                <p className="empty-place">{t('groups.none')}</p>
+              </div>
             ) : (
               <ol className="list groups-list" aria-label={t('groups.list')}>
                 {all.map((group, place) => (
