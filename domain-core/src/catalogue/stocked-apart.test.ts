@@ -178,6 +178,15 @@ const cases: Record<string, Case> = {
     stands: { x: 'box 4500, tray 900' },
     waits: ['tray 900'],
   },
+  'a pack that was given up, and is listed again, costs what it is priced at now': {
+    deeds: [
+      { pc: 'a', at: 1, does: stocks('x', { box: 4500, strip: 600 }, { box: 100, strip: 10 }) },
+      { pc: 'b', at: 2, does: accepts({ strip: 10 }) },
+      { pc: 'c', at: 3, does: prices('box', 9900, 100, firstOf('b', 2)) },
+    ],
+    stands: { x: 'strip 600, box 9900' },
+    waits: ['box 9900'],
+  },
   'a pack priced under two spellings is listed once': {
     deeds: [
       { pc: 'b', at: 1, does: stocks('x', { Boxes: 4500 }, { Boxes: 100 }) },

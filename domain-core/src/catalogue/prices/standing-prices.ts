@@ -97,6 +97,8 @@ export const standingOffers = (
     const stands = (offer: Offer): boolean => {
       const { base, base_units: baseUnits } = offer
       if (!level) return base === 1 && isBeside(offer, keptAt)
+      // What it cost before it was given up says nothing of what it costs now that it is listed again.
+      if (isPriced && !isBeside(offer, keptAt)) return false
       return baseUnits === null ? !isPriced : baseUnits === level.baseUnits
     }
     const standing = offers.filter(stands)
