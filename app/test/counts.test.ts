@@ -100,6 +100,9 @@ test('no count is replaced unnoticed, and a scan into a count leaves it as it wa
   await press(page, '1.5', 'Enter')
   await page.getByRole('alert').filter({ hasText: 'Counts are whole numbers.' }).waitFor()
   await expectUsableInEveryWindow(page)
+  // Nor does the count of what was named without a look, after an Enter was forgotten.
+  await press(page, '3', 'zinc', 'Enter', '8', 'Enter')
+  expect(await page.getByLabel('How many strip of Soap 6').inputValue()).toBe('3zinc8')
   await press(page, 'Escape')
 
   // A count stands for the minute it was taken in: what is only looked at isn't counted anew.
@@ -168,6 +171,24 @@ test('a barcode that nobody knows is linked to its pack, and counted at once', a
   await page.getByText('Counted Gauze: 12 rolls on the shelf.').waitFor()
   await expectUsableInEveryWindow(page)
   takes = 0
+})
+
+test('whoever counts on without a look gives no product the next one’s count as its price', async () => {
+  const { core } = pc
+  const packLevels = [{ name: 'pair', baseUnits: 1 }]
+  const { productId } = await core.execute({ type: 'addLocalProduct', name: 'Gloves', baseUnit: 'pair', packLevels })
+  await core.execute({ type: 'linkBarcode', gtin: gtinOf(950), productId, packLevel: 'pair' })
+  await scan(page, gtinOf(950))
+  await press(page, '12', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'Type the price it sells for.' }).waitFor()
+  await scan(page, gtinOf(1))
+  await press(page, '7', 'Enter')
+  await press(page, 'soap', 'Enter', '7', 'Enter')
+  expect(await page.getByLabel(/^Price of one pair/).inputValue()).toBe('soap7')
+  await press(page, 'Control+a', '3.50', 'Enter')
+  await page.getByText('Counted Gloves: 12 pairs on the shelf.').waitFor()
+  const [gloves] = await core.query({ type: 'searchStockItems', text: 'gloves' })
+  expect(gloves?.prices).toEqual([{ packLevel: 'pair', price: 350 }])
 })
 
 test('what is scanned while the list is still being read is what is counted', async () => {

@@ -66,6 +66,7 @@ export const AmountField = ({
         <input
           id={id}
           inputMode="decimal"
+          data-takes-figures
           autoComplete="off"
           aria-invalid={invalid || Boolean(problem)}
           aria-describedby={help || problem ? `${id}-help` : undefined}

@@ -42,8 +42,17 @@ export const keepFocusInScreen = (event: MouseEvent): void => {
 export const preventDefaultHandler = (event: SyntheticEvent): void => event.preventDefault()
 
 /**
+ * What is typed takes the place of what was refused. But a name in a box for figures was typed ahead, for what somebody
+ * thinks comes next, and the figure after it belongs to that name.
+ */
+export const selectRefused = (box: HTMLInputElement): void => {
+  const isName = box.dataset.takesFigures !== undefined && /\p{L}{2}/u.test(box.value)
+  if (!isName) box.select()
+}
+
+/**
  * After a refused form, once the screen shows what is wrong: draw that at once, or the next key still goes where the
- * focus was. What is typed takes the place of what was refused.
+ * focus was.
  */
 export const focusFirstInvalid = (container: HTMLElement): void => {
   const invalid = container.querySelector<HTMLElement>('[aria-invalid="true"]')
@@ -51,7 +60,7 @@ export const focusFirstInvalid = (container: HTMLElement): void => {
     ? invalid
     : invalid?.querySelector<HTMLElement>(`${FIELDS}, button`)
   control?.focus()
-  if (control instanceof HTMLInputElement) control.select()
+  if (control instanceof HTMLInputElement) selectRefused(control)
 }
 
 /** Who presses Enter between two boxes goes on in the next. */

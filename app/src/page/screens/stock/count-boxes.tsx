@@ -64,6 +64,7 @@ export const CountBoxes = (props: CountBoxesProps) => {
               <input
                 ref={place === 0 ? firstBox : undefined}
                 inputMode="numeric"
+                data-takes-figures
                 autoComplete="off"
                 aria-label={t('stock.unitLabel', { unit: label, name })}
                 aria-invalid={invalid}

@@ -11,6 +11,7 @@ import { t } from '../../../../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client.ts'
 import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { modalDialogOpen } from '../../../../kit/inputs/dialogs.tsx'
+import { selectRefused } from '../../../../kit/inputs/focus.ts'
 import { useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
 import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
 import { remembers, useScreenMemory } from '../../../../kit/reads/screen-memory.ts'
@@ -170,7 +171,7 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
     setEntry(now => now && { ...now, invalid: true })
     say({ tone: 'wrongCount', text })
     firstBox.current?.focus()
-    firstBox.current?.select()
+    if (firstBox.current) selectRefused(firstBox.current)
   }
 
   const record = (): void => {

@@ -1,5 +1,5 @@
 import { BATCH_NUMBER_MAX, countedUnit } from '@corvessa/domain-core/rules'
-import { type Ref, useState } from 'react'
+import { type Ref, useRef, useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { writerClient } from '../../../../kit/clients/writer-client.ts'
 import { CURRENCY } from '../../../../kit/formats/country.ts'
@@ -12,6 +12,7 @@ import { refuseForm, useSending } from '../../../../kit/inputs/sending.ts'
 import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
 import { CountBoxes } from '../../count-boxes.tsx'
 import { baseUnitsText, countBoxesOf } from '../../counted-packs.ts'
+import { useScannedOn } from '../../scanned-on.ts'
 import type { ItemToOpen } from './items-to-open.ts'
 import {
   buildOpeningCount,
@@ -47,6 +48,8 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
     onRefused: () => onRecording(false),
   })
   useRefusedScan(() => say(t('counting.scanned')))
+  // Also in its price: the next pack's count is none.
+  const scannedOn = useScannedOn(useRef<HTMLDivElement>(null))
   const { price, batches } = form
   const name = nameAndStrength(item)
   const total = openingTotal(item, form)
@@ -94,7 +97,15 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
         </div>
       </header>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: its boxes are what has the focus */}
-      <div className="side-body opening-entry" ref={formRef} onFocus={onFocus}>
+      <div
+        className="side-body opening-entry"
+        {...scannedOn}
+        ref={element => {
+          scannedOn.ref.current = element
+          formRef(element)
+        }}
+        onFocus={onFocus}
+      >
         {price && (
           <section className="opening-price">
             <p className="help">{t('opening.priceHelp')}</p>

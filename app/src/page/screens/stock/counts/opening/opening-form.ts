@@ -56,13 +56,19 @@ type Built =
 
 /** What `recordOpeningCount` takes of it, or the first thing that is wrong. */
 export const buildOpeningCount = (item: InPacks, { price, batches }: OpeningForm): Built => {
+  const boxes = countBoxesOf(item)
   const prices = []
   if (price) {
+    // Who typed the next product's name after a count would give that one's count as this one's price.
+    const misread = batches.findIndex(({ draft }) => {
+      const counted = countParts(boxes, draft)
+      return !counted.ok && counted.problem === 'notWhole'
+    })
+    if (misread >= 0) return { ok: false, problem: 'notWhole', batch: misread + 1 }
     const amount = parseMoney(price.text, CURRENCY)
     if (amount === null) return { ok: false, problem: 'price', batch: null }
     prices.push({ packLevel: price.packLevel, price: amount })
   }
-  const boxes = countBoxesOf(item)
   const built: BatchToRecord[] = []
   for (const [place, { draft, batchNumber, expiry, cost, costPackLevel }] of batches.entries()) {
     const wrong = (problem: Problem): Built => ({ ok: false, problem, batch: place + 1 })
