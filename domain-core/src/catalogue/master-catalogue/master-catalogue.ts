@@ -13,7 +13,7 @@ import { prepared } from '../../database/prepared.ts'
 import { bigint, type Columns, index, integer, type Row, type Table, table, text } from '../../database/table.ts'
 import type { Db, Transaction } from '../../database/tables.ts'
 import { wordTable } from '../../database/words.ts'
-import { readMeta, writeMeta } from '../../log/core-meta.ts'
+import { deleteMeta, readMeta, writeMeta } from '../../log/core-meta.ts'
 import { byCodeUnits } from '../../log/position.ts'
 import { isWholeNumber, type Unchecked } from '../../vocabulary/checks.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
@@ -196,6 +196,8 @@ export const replaceCopy = async (
   for (const { write } of Object.values(changes)) await write(trx, kept)
   await writeMeta(trx, VERSION_META, version)
   await writeMeta(trx, SERIAL_META, String(serial))
+  // One that the copy dropped may be taken up once more, and is then something new to whoever goes by `loadedCopy`.
+  await deleteMeta(trx, TAKEN_UP_META)
   return changed.filter(({ productId }) => stocked.has(productId))
 }
 
