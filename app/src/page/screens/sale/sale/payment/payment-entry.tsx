@@ -152,10 +152,7 @@ export const CreditEntry = ({ payment, box }: EntryProps) => {
                 className="row row-tall"
                 aria-pressed={account === picked}
                 disabled={busy}
-                onClick={() => {
-                  edit({ accountId: account.creditAccountId })
-                  submit({ account })
-                }}
+                onClick={() => submit({ account })}
               >
                 <KeyCap>{String(place + 1)}</KeyCap>
                 <span className="two-lines">

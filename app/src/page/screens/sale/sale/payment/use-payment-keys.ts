@@ -34,9 +34,7 @@ export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOp
     if (digit) {
       const account = accounts.rows[Number(key) - 1]
       keyHold.unlessScanned(() => {
-        if (!account) return
-        edit({ accountId: account.creditAccountId })
-        submit({ account })
+        if (account) submit({ account })
       })
     } else if (key.startsWith('Arrow')) step(key === 'ArrowDown')
     else if (key === 'Enter' && accounts.read.state === 'failed') void accounts.read.refresh()

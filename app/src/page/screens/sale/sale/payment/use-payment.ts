@@ -60,13 +60,14 @@ export const usePayment = (sale: Sale) => {
     if (!paying || busy) return
     // The account in sight may be that of another name than the one typed last.
     if (draft.method === 'credit' && !given.account && !accounts.landed) return
+    // Should it be refused, the next try is for the same one, whoever comes first in the list by then.
+    const charged = draft.method === 'credit' ? (given.account ?? account) : null
+    if (charged) edit({ accountId: charged.creditAccountId })
     const decision = decidePayment(draft, { total, account, ...given })
     if (decision.kind === 'complete') sale.complete(decision.payments)
     else if (decision.kind === 'part') edit(decision.draft)
-    else if (decision.kind === 'approveCredit') {
-      edit({ accountId: decision.account.creditAccountId })
-      askOverLimit(decision)
-    } else {
+    else if (decision.kind === 'approveCredit') askOverLimit(decision)
+    else {
       if (decision.problem === 'scanned') edit({ cashText: '', momoAmountText: '' })
       say(problemText(decision.problem, preview.due))
     }
