@@ -130,12 +130,13 @@ const Lines = ({ sale, edit, onEdit, onEdited, choosing, onChoose, onChangePrice
   )
 }
 
-/** In a long basket, the line that something came to is brought into sight. */
+/** In a long basket, the line that something came to is brought into sight. One that is being pressed stays where it is. */
 const useShownWhenChanged = (list: React.RefObject<HTMLElement | null>, basket: Basket) => {
   const before = useRef<Basket>([])
   useEffect(() => {
     const place = basket.findLastIndex(line => !before.current.includes(line))
-    if (place >= 0) list.current?.children[place]?.scrollIntoView({ block: 'nearest' })
+    const line = list.current?.children[place]
+    if (line && !line.matches(':hover')) line.scrollIntoView({ block: 'nearest' })
     before.current = basket
   }, [list, basket])
 }
