@@ -2,10 +2,10 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { stockShelves } from '@corvessa/testing'
+import { gtinOf, stockShelves } from '@corvessa/testing'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { expectUsableInEveryWindow, press, startCounter } from './counter.ts'
+import { expectUsableInEveryWindow, press, scan, startCounter } from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
 import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
@@ -120,12 +120,20 @@ test('a supplier is paid partly from the till, and never more than they are owed
 test('an order is typed in, made once, printed and copied', async () => {
   const { page, pc } = counter
   await pc.core.execute({ type: 'addSupplier', name: 'Osu Wholesale' })
+  await stockShelves(pc, ['Zinc 20mg'], { quantity: 0 })
   await press(page, 'Control+4')
   await page.getByRole('tab', { name: 'Suppliers' }).click()
   await said('No Deliveries or payments yet.')
   await pressOn('New Purchase Order')
   await press(page, 'gauz', 'Enter', '12', 'Enter', 'hone', 'Enter', '0', 'Enter', 'gauz', 'Enter')
   await page.getByLabel('Quantity, line 2').waitFor()
+  // What a scan didn't find is not ordered: nor is another product, for having that number in its name.
+  await page.locator('[aria-label="Quantity, line 1"]:focus').waitFor()
+  await press(page, 'Enter')
+  await scan(page, gtinOf(999))
+  await press(page, '20', 'Enter')
+  await said('Nothing found for “20”')
+  await press(page, 'Escape')
   await expectUsableInEveryWindow(page)
   await pressOn('Make Purchase Order')
   await refused('Line 2: type how many, a whole number above zero.')

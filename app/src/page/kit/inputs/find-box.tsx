@@ -7,7 +7,7 @@ import { preventDefaultHandler } from './focus.ts'
 import { Icon, type IconName } from './icon.tsx'
 import { intoSight } from './into-sight.ts'
 import { KeyCap } from './key-cap.tsx'
-import { typedScan } from './typed-scan.ts'
+import { isCountAlone, typedScan } from './typed-scan.ts'
 import './choice-picker.css'
 import './find-box.css'
 
@@ -44,7 +44,7 @@ interface FindBoxProps<Match> {
 }
 
 /**
- * Finds one thing among many by what is typed. Enter picks the first match, or the one that the arrows marked, and waits
+ * Finds one thing among many by its name. Enter picks the first match, or the one that the arrows marked, and waits
  * until there are matches for the text as it stands: who types a name and Enter at once gets what they typed.
  */
 export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
@@ -55,7 +55,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
   const [mark, setMark] = useState(NONE_MARKED)
   const [misread, setMisread] = useState(false)
   const [hasFocus, setHasFocus] = useState(false)
-  const { of, rows, landed, failed, refresh } = useMatches(text, find)
+  const { of, rows, landed, failed, refresh } = useMatches(text, async name => (isCountAlone(name) ? [] : find(name)))
   const marked = mark.of === of ? mark.place : 0
   const keyHold = useKeyHold({ toHandlers: true, holdsTab: true, escapeGoesThrough: true })
   const waitsForMatches = useHoldUntilReady(keyHold, landed)

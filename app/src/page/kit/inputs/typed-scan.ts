@@ -1,6 +1,9 @@
 import { isBarcode, scanInto } from '../formats/barcode.ts'
 import { scannedText } from '../keys/scans.ts'
 
+/** In a search: it was counted for a scan that found nothing, and must not pick what only has the number in its name. */
+export const isCountAlone = (text: string): boolean => /^\d{1,6}$/.test(text.trim())
+
 /**
  * For a box that takes scans, at its Enter: what was scanned, by its barcode, which is null when the scan didn't read
  * properly. Null when a person typed something else.

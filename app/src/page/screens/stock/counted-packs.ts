@@ -51,9 +51,6 @@ export const countParts = (boxes: readonly CountBox[], draft: CountDraft): Count
   return parts.length === 0 ? { ok: false, problem: 'empty' } : { ok: true, parts, total }
 }
 
-/** In a search: it was counted for a scan that found nothing, and must not open what only has the number in its name. */
-export const isCountAlone = (text: string): boolean => /^\d{1,6}$/.test(text.trim())
-
 export const countDraftOf = (parts: readonly CountPart[]): CountDraft =>
   Object.fromEntries(parts.map(({ packLevel, quantity }) => [packKeyOf(packLevel), String(quantity)]))
 

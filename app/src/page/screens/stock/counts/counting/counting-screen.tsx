@@ -10,7 +10,7 @@ import { FindBox } from '../../../../kit/inputs/find-box.tsx'
 import { useGrowingList } from '../../../../kit/lists/growing-list.ts'
 import { useListFilter } from '../../../../kit/lists/list-filter.ts'
 import { useRead } from '../../../../kit/reads/use-read.ts'
-import { isCountAlone, packSizesText } from '../../counted-packs.ts'
+import { packSizesText } from '../../counted-packs.ts'
 import { countLinesText, type StockCount, someone } from '../count-words.tsx'
 import type { CountsViewProps } from '../counts-screen.tsx'
 import { LinkBarcode } from '../link-barcode.tsx'
@@ -99,7 +99,6 @@ export const CountingScreen = ({ session, views, count, toCount, onClosed, onGoT
           autoFocus={toCount === null}
           // As at the till, so that "warfarin 1" is not first of all that of 10mg. The number in "3 warfarin" means nothing.
           find={async text => {
-            if (isCountAlone(text)) return []
             const found = await query({ type: 'searchStockItems', text: text.replace(/^\d{1,4}\s+/, '') })
             return found.slice(0, MATCHES)
           }}
