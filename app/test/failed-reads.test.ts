@@ -79,3 +79,19 @@ test('neither the pharmacists nor the till are gone because they could not be re
   await press(page, 'Enter')
   await page.getByRole('heading', { name: 'This till' }).waitFor()
 })
+
+test('a screen that can’t be drawn takes neither the sale with it nor the other screens', async () => {
+  const { page } = counter
+  const inBasket = page.locator('.basket').getByText('Paracetamol 500mg')
+  await press(page, 'Control+1', 'parac', 'Enter')
+  await inBasket.waitFor()
+  counter.hardware = async () => ({ paper: 'no such paper' })
+  await press(page, 'Control+6')
+  await page.getByRole('tab', { name: 'Hardware' }).click()
+  await failed()
+  counter.hardware = async () => ({ printer: null, paper: '80mm', drawerPin: 2 })
+  await press(page, 'Enter')
+  await page.getByRole('heading', { name: 'Set up your printer and drawer' }).waitFor()
+  await press(page, 'Control+1')
+  await inBasket.waitFor()
+})

@@ -36,6 +36,7 @@ import { LeaveQuestion } from './leave-question.tsx'
 import { useOwnRetirement } from './retired/own-retirement.ts'
 import { SalePlace } from './sale-place.tsx'
 import { SCREEN_COMPONENTS } from './screen-components.ts'
+import { ScreenFault } from './screen-fault.tsx'
 import { CounterStrips } from './strips/counter-strips.tsx'
 import { SubTabs, screenPanel } from './tabs/sub-tabs.tsx'
 import { TabBar } from './tabs/tab-bar.tsx'
@@ -191,19 +192,21 @@ export const SignedInShell = ({ session, onSessionChanged, onSwitch }: SignedInS
         )}
         <div className="screen" {...(marked && withSubTabs && screenPanel(marked))}>
           <ScreenMemory value={memory}>
-            {shown === 'sale' ? (
-              <SalePlace
-                {...screenProps}
-                counter={counter}
-                sale={sale}
-                retirement={retirement}
-                onSwitch={onSwitch}
-                backup={backup.status}
-                onCount={countTill}
-              />
-            ) : (
-              shown && <ShownScreen key={timesLeft} screen={shown} {...screenProps} />
-            )}
+            <ScreenFault key={shown}>
+              {shown === 'sale' ? (
+                <SalePlace
+                  {...screenProps}
+                  counter={counter}
+                  sale={sale}
+                  retirement={retirement}
+                  onSwitch={onSwitch}
+                  backup={backup.status}
+                  onCount={countTill}
+                />
+              ) : (
+                shown && <ShownScreen key={timesLeft} screen={shown} {...screenProps} />
+              )}
+            </ScreenFault>
           </ScreenMemory>
         </div>
       </main>

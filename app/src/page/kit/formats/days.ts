@@ -2,6 +2,7 @@
  * Days, times and counts as people read them. A calendar day never passes through a time zone; an instant is shown in
  * the zone that the caller names, which is the pharmacy's, whatever the PC is set to.
  */
+import { calendarDateAt } from '@corvessa/domain-core/rules'
 import { t } from '../../../shared/texts/index.ts'
 
 /** Formatters are costly to make and are asked for in every row of long lists: each is made once. */
@@ -42,5 +43,14 @@ export const formatMonth = (text: string): string => {
 
 /** Hours and minutes on the 24-hour clock. */
 export const formatTime = (instant: number, timeZone: string): string => timeFormatter(timeZone).format(instant)
+
+/** The end of the year 9999. */
+const LAST_INSTANT = Date.UTC(10_000, 0) - 1
+
+/** A broken PC may have recorded any number as its time, and many are no date that can be written: null for these. */
+export const dateAndTimeAt = (instant: number, timeZone: string): { date: string; time: string } | null =>
+  instant >= 0 && instant <= LAST_INSTANT
+    ? { date: formatDay(calendarDateAt(instant, timeZone)), time: formatTime(instant, timeZone) }
+    : null
 
 export const formatCount = (count: number): string => countFormatter().format(count)

@@ -1,9 +1,8 @@
 /** What the exceptions and the activity log share: who and which PCs there are, and when something was. */
-import { calendarDateAt } from '@corvessa/domain-core/rules'
 import { t } from '../../../shared/texts/index.ts'
 import { type AnswerOf, writerClient } from '../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../kit/formats/country.ts'
-import { formatDay, formatTime } from '../../kit/formats/days.ts'
+import { dateAndTimeAt } from '../../kit/formats/days.ts'
 import { hasSeveralPcs, usePcsList } from '../../kit/reads/pcs-list.ts'
 import { useRead } from '../../kit/reads/use-read.ts'
 import { pcLookup } from '../../words/pcs.ts'
@@ -12,14 +11,7 @@ type LogDevice = Pick<AnswerOf<'activityDevices'>[number], 'deviceId' | 'thisDev
 
 export type PcOf = ReturnType<typeof pcLookup>
 
-/** The end of the year 9999. */
-const LAST_INSTANT = Date.UTC(10_000, 0) - 1
-
-/** A broken PC may have recorded any number as its time, and many are no date that can be written. */
-export const dateAndTime = (instant: number): { date: string; time: string } | null =>
-  instant >= 0 && instant <= LAST_INSTANT
-    ? { date: formatDay(calendarDateAt(instant, TIME_ZONE)), time: formatTime(instant, TIME_ZONE) }
-    : null
+export const dateAndTime = (instant: number) => dateAndTimeAt(instant, TIME_ZONE)
 
 export const whenText = (instant: number): string => {
   const when = dateAndTime(instant)

@@ -1,11 +1,10 @@
-import { calendarDateAt } from '@corvessa/domain-core/rules'
 import { t } from '../../../../shared/texts/index.ts'
 import type { PcList } from '../../../../shared/writer-requests.ts'
 import type { RowOf } from '../../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
-import { formatDay, formatTime } from '../../../kit/formats/days.ts'
+import { dateAndTimeAt } from '../../../kit/formats/days.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
-import { pcDisplayName } from '../../../words/pcs.ts'
+import { pcDisplayName, pcLookup } from '../../../words/pcs.ts'
 import { settingName } from '../../../words/settings.ts'
 import { settingValueText } from './setting-value.ts'
 
@@ -34,10 +33,10 @@ export const LostSettingChanges = ({ changes, pcs, pharmacists }: LostSettingCha
           {t('settings.lost.row', {
             setting: settingName(setting),
             kept: valueText(setting, kept.value),
-            keptBy: byText(kept),
+            keptBy: byText(kept, pcs),
             keptWhen: whenText(kept),
             lost: valueText(setting, lost.value),
-            lostBy: byText(lost),
+            lostBy: byText(lost, pcs),
             lostWhen: whenText(lost),
           })}
         </p>
@@ -46,11 +45,14 @@ export const LostSettingChanges = ({ changes, pcs, pharmacists }: LostSettingCha
   )
 }
 
-const byText = ({ byName, deviceId, deviceLabel, deviceName }: LostChange['kept']): string =>
+/** Of a PC that hasn't sold yet only the list of PCs knows the label. */
+const byText = ({ byName, deviceId, deviceLabel, deviceName }: LostChange['kept'], pcs: PcList | null): string =>
   t('settings.lost.on', {
     name: byName ?? t('settings.lost.someone'),
-    device: pcDisplayName({ deviceId, prefix: deviceLabel, name: deviceName }),
+    device: pcDisplayName(pcLookup(pcs, [{ deviceId, prefix: deviceLabel, name: deviceName }])(deviceId)),
   })
 
-const whenText = ({ at }: LostChange['kept']): string =>
-  `${formatDay(calendarDateAt(at, TIME_ZONE))} ${formatTime(at, TIME_ZONE)}`
+const whenText = ({ at }: LostChange['kept']): string => {
+  const when = dateAndTimeAt(at, TIME_ZONE)
+  return when ? `${when.date} ${when.time}` : t('exceptions.noTime')
+}

@@ -1,0 +1,23 @@
+import { Component, type ReactNode } from 'react'
+import { ReadFailed } from '../kit/reads/read-place.tsx'
+
+/** A screen that can't be drawn takes neither the others with it nor the sale in progress. */
+export class ScreenFault extends Component<{ children: ReactNode }, { failed: boolean }> {
+  override state = { failed: false }
+
+  static getDerivedStateFromError = () => ({ failed: true })
+
+  private readonly drawAgain = async (): Promise<boolean> => {
+    this.setState({ failed: false })
+    return true
+  }
+
+  override render() {
+    if (!this.state.failed) return this.props.children
+    return (
+      <section className="side-ground one-side">
+        <ReadFailed read={{ state: 'failed', trying: false, refresh: this.drawAgain }} autoFocus />
+      </section>
+    )
+  }
+}
