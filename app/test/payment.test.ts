@@ -129,18 +129,22 @@ test('a customer is added and buys on credit; over the limit a manager is asked;
   await done().getByText('Efua now owes GHS 50.00').waitFor()
 })
 
-test('the account that the keys have picked is in sight, however many there are', async () => {
-  for (const place of '1234567') await pc.core.execute({ type: 'addCreditAccount', name: `Zongo ${place}` })
+test('the account that the keys have picked is in sight, and a number in its name picks no other', async () => {
+  for (const number of '2345678') await pc.core.execute({ type: 'addCreditAccount', name: `Zongo ${number}` })
   await scan(page, strip)
   await press(page, 'F3')
-  await page.getByText('Zongo 7').waitFor()
+  await page.getByText('Zongo 8').waitFor()
   await press(page, 'ArrowUp')
-  const last = page.getByRole('button', { name: 'Zongo 7', pressed: true })
+  const last = page.getByRole('button', { name: 'Zongo 8', pressed: true })
   const hidden = await last.evaluate(
     row => row.getBoundingClientRect().bottom - row.parentElement!.getBoundingClientRect().bottom,
   )
   expect(hidden).toBeLessThan(1)
-  await press(page, 'Escape', 'Escape')
+  await press(page, 'zongo 3')
+  await scan(page, strip)
+  await hears('Pick an account')
+  await press(page, 'Enter')
+  await done().getByText('Zongo 3 now owes GHS 50.00').waitFor()
 })
 
 test('a prescription medicine needs its patient, its prescriber, and a pharmacist where the pharmacy says so', async () => {

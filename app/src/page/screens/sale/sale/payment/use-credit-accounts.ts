@@ -25,6 +25,12 @@ export const useCreditAccounts = (sale: Sale, { method, accountText, accountId }
   )
   const { rows, total } = read.latest ?? NONE
 
+  /** "3B Pharmacy" is a name too, and the 3 no account's number. */
+  const beginsName = (digit: string): boolean => {
+    const typed = `${text}${digit}`.toLowerCase()
+    return rows.some(({ name }) => name.toLowerCase().startsWith(typed))
+  }
+
   /** With the name alone: what else there is to know of them can wait until the customer has gone. */
   const add = () => {
     if (text === '' || adding) return
@@ -54,6 +60,7 @@ export const useCreditAccounts = (sale: Sale, { method, accountText, accountId }
     /** For when it has failed. */
     read,
     picked: rows.find(account => account.creditAccountId === accountId) ?? rows[0] ?? null,
+    beginsName,
     adding,
     add,
     permitted: sale.session.permissions.includes('sellOnCredit'),

@@ -30,7 +30,10 @@ export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOp
   const accountKey = (key: string): boolean => {
     const digit = /^\d$/.test(key)
     if (!digit && !/^(Enter|ArrowDown|ArrowUp|F3)$/.test(key)) return false
+    // "Room 2" is being typed: the 2 is no account's number.
+    if (digit && /[\s\d]$/.test(draft.accountText)) return false
     if (waitsForAccounts(key)) return true
+    if (digit && accounts.beginsName(key)) return false
     if (digit) {
       const account = accounts.rows[Number(key) - 1]
       keyHold.unlessScanned(() => {
