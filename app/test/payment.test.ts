@@ -113,6 +113,46 @@ test('a sale is paid in parts; a scan is neither money nor a reference; F7 print
   expect(await lastSale()).toMatchObject({ cash: 4000, momo: 1000 })
 })
 
+/** The writer records the next sale, and its answer is lost on the way to the page. */
+const loseNextAnswer = () =>
+  page.evaluate(() => {
+    const { set } = Map.prototype
+    Map.prototype.set = function (request: unknown, hear: unknown) {
+      if (typeof hear !== 'function') return set.call(this, request, hear)
+      return set.call(this, request, (answer: { result?: { receiptNumber?: string } } | undefined) => {
+        if (!answer?.result?.receiptNumber) return hear(answer)
+        Map.prototype.set = set
+        hear({ ok: false, error: { code: 'internal', message: 'The writer went away.' } })
+      })
+    }
+  })
+
+test('a sale whose answer was lost is completed again: there is one, and its receipt prints once', async () => {
+  const sales = async () => (await pc.core.query({ type: 'tillSales' })).total
+  await pc.core.execute({ type: 'setPharmacySettings', receiptPrinting: 'always' })
+  const [sold, jobs] = [await sales(), printer.jobs.length]
+  await scan(page, strip)
+  await press(page, 'F1', '60')
+  await loseNextAnswer()
+  const complete = page.getByRole('button', { name: 'Complete sale' })
+  await complete.click()
+  await hears("The Sale couldn't be completed. Please try again.")
+  expect(await sales()).toBe(sold + 1)
+  expect(printer.jobs).toHaveLength(jobs)
+  await complete.click()
+  await done().getByText('GHS 10.00').first().waitFor()
+  await done().getByText('Receipt printed').waitFor()
+  expect(await sales()).toBe(sold + 1)
+  expect(printer.jobs).toHaveLength(jobs + 1)
+
+  // Another customer buys the same.
+  await scan(page, strip)
+  await press(page, 'F1', '60', 'Enter')
+  await expect.poll(sales).toBe(sold + 2)
+  await done().getByText('Receipt printed').waitFor()
+  await pc.core.execute({ type: 'setPharmacySettings', receiptPrinting: 'asked' })
+})
+
 test('a customer is added and buys on credit; over the limit a manager is asked; a scan picks nobody', async () => {
   await pc.core.execute({ type: 'addCreditAccount', name: 'Adom Transport', creditLimit: 4999 })
   await scan(page, strip)

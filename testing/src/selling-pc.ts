@@ -4,14 +4,17 @@ import { openPc } from './pharmacy-pc.ts'
 import { openSqlite } from './sqlite.ts'
 import { sell } from './trading.ts'
 
-/** Sells what the pharmacy in the file given stocks until it is killed, and says each receipt number once it is answered. */
-const [file, staffMemberId, pin] = process.argv.slice(2) as [string, string, string]
+/**
+ * Sells what the pharmacy in the file given stocks until it is killed, and says each receipt number once it is answered.
+ * The sales have numbers for ids, from the one given on.
+ */
+const [file, staffMemberId, pin, first] = process.argv.slice(2) as [string, string, string, string]
 const pc = await openPc('a', { db: openSqlite(file), ids: { next: randomUUID } })
 await pc.core.execute({ type: 'signIn', staffMemberId, pin })
 const goods = await pc.db.selectFrom('stock_items').select('id').execute()
-for (;;) {
+for (let number = Number(first); ; number++) {
   const lines = goods.map(({ id: stockItemId }) => ({ stockItemId, packLevel: 'strip', quantity: 1 }))
-  const { receiptNumber } = await sell(pc, lines)
+  const { receiptNumber } = await sell(pc, lines, { saleId: `sale-${number}` })
   process.stdout.write(`${receiptNumber}\n`)
   // So that it ends when nobody listens any more.
   await nextTurn()

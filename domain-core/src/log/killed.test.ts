@@ -54,7 +54,7 @@ test('a PC killed while it records loses nothing that was confirmed, and its cha
   }
 })
 
-test('a PC killed while it sells keeps every sale that was answered, and numbers its receipts on without gaps', {
+test('a PC killed while it sells keeps every sale that was answered, and has one that is sent again once', {
   timeout: 180_000,
 }, async () => {
   const folder = await mkdtemp(join(tmpdir(), 'corvessa-killed-'))
@@ -68,7 +68,10 @@ test('a PC killed while it sells keeps every sale that was answered, and numbers
     await shop.close()
     const answered: string[] = []
     for (let time = 0; time < 5; time++) {
-      answered.push(...(await killedWhile('selling', [file, staffMemberId, pin], chance)))
+      const first = String(answered.length + 1)
+      const answers = await killedWhile('selling', [file, staffMemberId, pin, first], chance)
+      // Nobody has heard the last one: the next PC is asked for that sale again.
+      answered.push(...answers.slice(0, -1))
       const pc = await openPc('a', { db: openSqlite(file) })
       const chain = await pc.core.query({ type: 'entries' })
       verifyChain(chain)
@@ -78,7 +81,8 @@ test('a PC killed while it sells keeps every sale that was answered, and numbers
         .orderBy('receipt_sequence')
         .execute()
       expect(sales.map(sale => sale.receipt_sequence)).toEqual(sales.map((_, place) => place + 1))
-      expect(sales.map(sale => sale.receipt_number)).toEqual(expect.arrayContaining(answered))
+      expect(sales.map(sale => sale.receipt_number).slice(0, answered.length)).toEqual(answered)
+      expect([1, 2]).toContain(sales.length - answered.length)
       const of = (type: string) => chain.filter(entry => entry.type === type)
       expect([of('sale').length, of('salePayment').length]).toEqual([sales.length, sales.length])
       const quantities = await pc.db.selectFrom('stock_item_quantities').select('quantity').execute()

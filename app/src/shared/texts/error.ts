@@ -20,8 +20,10 @@ export const error = {
   'error.supplierNameTaken': 'There is already a Supplier with that name.',
   'error.unknownSupplier': 'That Supplier can’t be found here.',
   'error.supplierPaymentTooLarge': 'That’s more than the Supplier is owed.',
-  'error.supplierMovementRecorded':
-    'This is on record already, as you typed it before. Leave the form, and look at the Supplier’s history.',
+  'error.recordedOtherwise':
+    'This is on record already, as you typed it before. Leave the form, and look at what was recorded.',
+  'error.saleRecorded':
+    'This basket was sold already, and something has changed since: see Receipts. Empty it before you sell anything more.',
   'error.supplierBalanceTooLow': 'That would take the balance below zero: the Supplier is owed less than that.',
   'error.invalidPurchaseOrder': 'Check the Purchase Order’s lines and note.',
   'error.purchaseOrderMade':

@@ -7,6 +7,8 @@ import { prepared } from '../../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../../database/table.ts'
 import type { Transaction } from '../../database/tables.ts'
 import type { Entry } from '../../log/entry.ts'
+import { entryIdAt } from '../../log/position.ts'
+import { readSentBefore } from '../../log/sent-again.ts'
 import { creditChanged } from '../../oversight/credit-rules.ts'
 import type { CREDIT_MOVEMENT_KINDS } from '../../vocabulary/lists.ts'
 import type { Approval } from '../approvals/approval.ts'
@@ -139,6 +141,17 @@ const sumUpAgain = prepared((db, p: { account: string }) =>
         .groupBy('credit_account_id'),
     ),
 )
+
+const movementWithId = prepared((db, p: { id: string }) =>
+  db.selectFrom('credit_movements').select('position').where('id', '=', p.id),
+)
+
+/** Whether a form has moved it already; refused where it says something else by now. */
+export const hasMoved = async (trx: Transaction, id: string, says: object): Promise<boolean> => {
+  const movement = await movementWithId.first(trx, { id })
+  if (movement) await readSentBefore(trx, entryIdAt(movement.position), says)
+  return movement !== undefined
+}
 
 const insertMovement = prepared((db, row: Row<typeof creditMovements>) => db.insertInto('credit_movements').values(row))
 

@@ -6,6 +6,7 @@
  * blocked once they hear of each other. See oversight/credit-rules.ts.
  */
 import type { Transaction } from '../../database/tables.ts'
+import { formId } from '../../log/sent-again.ts'
 import type { Actor, WriteAs } from '../../people/actor.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import { fields, type Is, isText, orNone } from '../../projections/payload-fields.ts'
@@ -25,7 +26,7 @@ import { optionalReference } from '../payments/momo-references.ts'
 import type { CreditCharge } from '../payments/payments.ts'
 import { tillSessionForSale } from '../tills/tills.ts'
 import { CREDIT_PERMISSION, type CreditAccountView, findCreditAccount } from './credit-accounts.ts'
-import { addMovement } from './credit-movements.ts'
+import { addMovement, hasMoved } from './credit-movements.ts'
 
 const REPAYMENT_METHODS = ['cash', 'momo'] as const
 
@@ -63,6 +64,8 @@ export const openCreditPayments = ({ device, ids, writeAs, approvals }: CreditPa
   return {
     commands: {
       recordRepayment: async (asked: {
+        /** Of the form that it was typed into: sent again, it is taken once. */
+        repaymentId?: string
         creditAccountId: string
         amount: number
         method: RepaymentMethod
@@ -74,8 +77,13 @@ export const openCreditPayments = ({ device, ids, writeAs, approvals }: CreditPa
         }
         if (!isMethod(method)) refuse('unsupportedPaymentMethod', 'A Repayment is made in cash or by MoMo.')
         const reference = method === 'momo' ? optionalReference(asked.reference) : null
-        const repaymentId = ids.next()
+        const repaymentId = formId(asked.repaymentId, ids)
         return writeAs(CREDIT_PERMISSION, async (trx, add, actor) => {
+          const says = { repaymentId, creditAccountId: asked.creditAccountId, amount, method, reference }
+          if (await hasMoved(trx, repaymentId, says)) {
+            const { balance } = await findCreditAccount(trx, pharmacyId, asked.creditAccountId)
+            return { repaymentId, balance }
+          }
           const { tillSessionId } = await tillSessionForSale(trx, { pharmacyId, deviceId }, actor)
           const { creditAccountId, name, balance } = await findCreditAccount(trx, pharmacyId, asked.creditAccountId)
           if (amount > balance || !isSum(amount)) refuse('repaymentTooLarge', `${name} owes less than that.`)
@@ -85,12 +93,21 @@ export const openCreditPayments = ({ device, ids, writeAs, approvals }: CreditPa
         })
       },
 
-      adjustCreditBalance: async (asked: { creditAccountId: string; amount: number; approvalId: string }) => {
+      adjustCreditBalance: async (asked: {
+        /** Of the form that it was typed into: sent again, it is adjusted once. */
+        adjustmentId?: string
+        creditAccountId: string
+        amount: number
+        approvalId: string
+      }) => {
         const amount = adjustment(asked.amount)
-        const adjustmentId = ids.next()
+        const adjustmentId = formId(asked.adjustmentId, ids)
         return approvals.spending(takeApproval =>
           writeAs(CREDIT_PERMISSION, async (trx, add) => {
             const { creditAccountId, balance } = await findCreditAccount(trx, pharmacyId, asked.creditAccountId)
+            if (await hasMoved(trx, adjustmentId, { adjustmentId, creditAccountId, amount })) {
+              return { adjustmentId, balance }
+            }
             const approval = takeApproval(asked.approvalId, { kind: 'creditAdjustment', creditAccountId, amount })
             await add('creditBalanceAdjusted', { adjustmentId, creditAccountId, amount, approval })
             return { adjustmentId, balance: balance + amount }

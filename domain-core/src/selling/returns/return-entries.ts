@@ -4,7 +4,9 @@
 import { recordReturnFacts } from '../../analytics/sale-facts.ts'
 import { prepared } from '../../database/prepared.ts'
 import type { Row } from '../../database/table.ts'
+import type { Transaction } from '../../database/tables.ts'
 import type { Entry } from '../../log/entry.ts'
+import { readSentBefore } from '../../log/sent-again.ts'
 import type { ActivityLine } from '../../oversight/activity-line.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import {
@@ -111,6 +113,21 @@ export const insertReturn = prepared((db, row: Row<typeof saleReturns>) => db.in
 export const insertReturnedLine = prepared((db, row: Row<typeof saleReturnLines>) =>
   db.insertInto('sale_return_lines').values(row),
 )
+
+const returnWithId = prepared((db, p: { returnId: string }) =>
+  db.selectFrom('sale_returns').select('entry_id').where('id', '=', p.returnId),
+)
+
+/** The return that a form has made already, if any; refused where the form says something else by now. */
+export const readReturnMade = async <Made extends ReturnMade>(
+  trx: Transaction,
+  returnId: string,
+  says: object,
+  inItsWords: (made: Made) => object,
+): Promise<Made | null> => {
+  const made = await returnWithId.first(trx, { returnId })
+  return made ? readSentBefore(trx, made.entry_id, says, inItsWords) : null
+}
 
 const setCashApproval = prepared((db, p: { id: string; approval: string }) =>
   db.updateTable('sale_returns').set({ repaid_in_cash_approval: p.approval }).where('id', '=', p.id),

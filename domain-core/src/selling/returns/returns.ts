@@ -8,16 +8,20 @@
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { bigint, index, integer, orNull, table, text } from '../../database/table.ts'
+import type { Transaction } from '../../database/tables.ts'
 import type { DeviceIdentity } from '../../log/append.ts'
+import { formId } from '../../log/sent-again.ts'
 import type { WriteEntriesWithIds } from '../../log/write-entries.ts'
 import type { RequireActor } from '../../people/actor.ts'
 import type { Approval, HeldApprovals, ReturnedQuantity } from '../approvals/approval.ts'
 import { readCreditAccount } from '../credit/credit-accounts.ts'
 import { readBuyers } from '../sales/buyers.ts'
+import { saidOfLines } from '../sales/said-lines.ts'
 import { fiscalLines, runFiscalHook } from '../tax/fiscal.ts'
 import { saleReceiptTax } from '../tax/receipt-tax.ts'
 import type { LineTax } from '../tax/tax.ts'
 import { inCashAmount, openReturnChecks } from './return-checks.ts'
+import { readReturnMade } from './return-entries.ts'
 import { nextReturnNumber } from './return-numbers.ts'
 
 export const saleReturns = table(
@@ -145,6 +149,8 @@ export interface ReturnRefundedInCash {
 }
 
 export interface ReturnSale {
+  /** Of the form that it was typed into: sent again, it is returned once. */
+  returnId?: string
   saleId: string
   lines: ReturnedQuantity[]
   approvalId: string
@@ -167,14 +173,39 @@ export const openReturns = (deps: ReturnsDeps) => {
   const { currency, version: countryPackVersion } = countryPack
   const { checkReturn, actionChecks } = openReturnChecks({ device })
 
+  const answerOf = async (trx: Transaction, made: SaleReturned) => {
+    const { returnId, returnNumber, receiptNumber, total, refund } = made
+    const { cash, credit, repaidInCash = 0, creditAccountId } = refund
+    const account = credit > 0 ? await readCreditAccount(trx, pharmacyId, creditAccountId) : null
+    return {
+      returnId,
+      returnNumber,
+      receiptNumber,
+      total,
+      cash,
+      credit,
+      repaidInCash,
+      creditAccount: account && {
+        creditAccountId: account.creditAccountId,
+        name: account.name,
+        balance: account.balance,
+      },
+    }
+  }
+
   return {
     actionChecks,
     commands: {
       returnSale: async (asked: ReturnSale) => {
-        const returnId = ids.next()
+        const returnId = formId(asked.returnId, ids)
         const { answer, document } = await approvals.spending(takeApproval =>
           writeEntriesWithIds(async (trx, add) => {
             const actor = await requireActor(trx, 'sell')
+            const says = saidOf(asked.saleId, asked.lines, asked.repaidInCash?.amount)
+            const before = await readReturnMade<SaleReturned>(trx, returnId, says, ({ saleId, lines, refund }) =>
+              saidOf(saleId, lines, refund.repaidInCash),
+            )
+            if (before) return { answer: await answerOf(trx, before), document: null }
             const { request, repaidCredit, ...checked } = await checkReturn(trx, actor, asked)
             const { receiptNumber, tillSessionId, lines, total, refund, creditAccountId } = checked
             const { saleId } = request
@@ -187,7 +218,7 @@ export const openReturns = (deps: ReturnsDeps) => {
             const cash = refund.cash + paidOut
             const credit = refund.credit - paidOut
             const { returnSequence, returnNumber } = await nextReturnNumber(trx, device)
-            const entryId = await add('saleReturned', {
+            const made: SaleReturned = {
               returnId,
               saleId,
               receiptNumber,
@@ -205,7 +236,8 @@ export const openReturns = (deps: ReturnsDeps) => {
                 creditAccountId: refund.credit > 0 ? creditAccountId : null,
               },
               approval,
-            })
+            }
+            const entryId = await add('saleReturned', made)
             if (paidOutApproval && creditAccountId !== null) {
               await add('returnRefundedInCash', {
                 returnId,
@@ -217,21 +249,6 @@ export const openReturns = (deps: ReturnsDeps) => {
                 amount: paidOut,
                 approval: paidOutApproval,
               })
-            }
-            const account = credit > 0 ? await readCreditAccount(trx, pharmacyId, creditAccountId) : null
-            const answer = {
-              returnId,
-              returnNumber,
-              receiptNumber,
-              total,
-              cash,
-              credit,
-              repaidInCash: paidOut,
-              creditAccount: account && {
-                creditAccountId: account.creditAccountId,
-                name: account.name,
-                balance: account.balance,
-              },
             }
             const document = {
               kind: 'return' as const,
@@ -246,12 +263,19 @@ export const openReturns = (deps: ReturnsDeps) => {
               total,
               lines: fiscalLines(lines),
             }
-            return { answer, document }
+            return { answer: await answerOf(trx, made), document }
           }),
         )
-        runFiscalHook(countryPack, document)
+        if (document) runFiscalHook(countryPack, document)
         return answer
       },
     },
   }
 }
+
+/** A return as its form says it. */
+const saidOf = (saleId: unknown, lines: unknown, inCash = 0) => ({
+  saleId,
+  lines: saidOfLines(lines, ['line', 'quantity', 'restock']),
+  inCash,
+})

@@ -11,6 +11,7 @@ import { prepared } from '../../database/prepared.ts'
 import { table, text } from '../../database/table.ts'
 import type { Transaction } from '../../database/tables.ts'
 import type { DeviceIdentity } from '../../log/append.ts'
+import { formId } from '../../log/sent-again.ts'
 import type { WriteEntriesWithIds } from '../../log/write-entries.ts'
 import type { Actor, RequireActor } from '../../people/actor.ts'
 import { entryType } from '../../projections/entry-type.ts'
@@ -21,12 +22,14 @@ import { isRecord, isWholeNumber } from '../../vocabulary/checks.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import type { HeldApprovals, UnseenReturnLine } from '../approvals/approval.ts'
 import type { CheckAction } from '../approvals/protected-actions.ts'
+import { saidOfLines } from '../sales/said-lines.ts'
 import { withReceiptDash } from '../sales/sale-search.ts'
 import { fiscalLines, runFiscalHook } from '../tax/fiscal.ts'
 import { tillSessionForSale } from '../tills/tills.ts'
 import { noLines, restockOf } from './return-checks.ts'
 import {
   insertReturn,
+  readReturnMade,
   returnActivity,
   returnException,
   returnedFields,
@@ -100,8 +103,7 @@ export const openUnseenReturns = (deps: UnseenReturnsDeps) => {
     actor: Actor,
     asked: { receiptNumber?: unknown; lines?: unknown },
   ) => {
-    const receiptNumber =
-      typeof asked.receiptNumber === 'string' ? withReceiptDash(asked.receiptNumber.trim().toUpperCase()) : ''
+    const receiptNumber = receiptNumberOf(asked.receiptNumber)
     if (receiptNumber === '' || receiptNumber.length > RECEIPT_NUMBER_MAX) {
       refuse('invalidReturn', "Give the Receipt Number printed on the customer's receipt.")
     }
@@ -135,16 +137,24 @@ export const openUnseenReturns = (deps: UnseenReturnsDeps) => {
 
     commands: {
       /** Nobody can tell yet what was paid by MoMo or on credit: all of it is refunded in cash. */
-      returnUnseenSale: async (asked: { receiptNumber: string; lines: UnseenReturnLine[]; approvalId: string }) => {
-        const returnId = ids.next()
+      returnUnseenSale: async (asked: {
+        /** Of the form that it was typed into: sent again, it is returned once. */
+        returnId?: string
+        receiptNumber: string
+        lines: UnseenReturnLine[]
+        approvalId: string
+      }) => {
+        const returnId = formId(asked.returnId, ids)
         const { answer, document } = await approvals.spending(takeApproval =>
           writeEntriesWithIds(async (trx, add) => {
             const actor = await requireActor(trx, 'sell')
+            const before = await readReturnMade<UnseenSaleReturned>(trx, returnId, saidOf(asked), saidOf)
+            if (before) return { answer: answerOf(before), document: null }
             const { request, lines, total, tillSessionId } = await checkUnseenReturn(trx, actor, asked)
             const { receiptNumber } = request
             const approval = takeApproval(asked.approvalId, request)
             const { returnSequence, returnNumber } = await nextReturnNumber(trx, device)
-            const entryId = await add('unseenSaleReturned', {
+            const made: UnseenSaleReturned = {
               returnId,
               receiptNumber,
               tillSessionId,
@@ -155,7 +165,8 @@ export const openUnseenReturns = (deps: UnseenReturnsDeps) => {
               lines,
               total,
               approval,
-            })
+            }
+            const entryId = await add('unseenSaleReturned', made)
             const document = {
               kind: 'return' as const,
               taxed: false,
@@ -169,15 +180,33 @@ export const openUnseenReturns = (deps: UnseenReturnsDeps) => {
               total,
               lines: fiscalLines(lines.map(line => ({ ...line, tax: null }))),
             }
-            return { answer: { returnId, returnNumber, receiptNumber, total, cash: total }, document }
+            return { answer: answerOf(made), document }
           }),
         )
-        runFiscalHook(countryPack, document)
+        if (document) runFiscalHook(countryPack, document)
         return answer
       },
     },
   }
 }
+
+const answerOf = ({ returnId, returnNumber, receiptNumber, total }: UnseenSaleReturned) => ({
+  returnId,
+  returnNumber,
+  receiptNumber,
+  total,
+  cash: total,
+})
+
+/** As it is printed, however it was typed. */
+const receiptNumberOf = (typed: unknown): string =>
+  typeof typed === 'string' ? withReceiptDash(typed.trim().toUpperCase()) : ''
+
+/** A return as its form says it. */
+const saidOf = ({ receiptNumber, lines }: { receiptNumber: unknown; lines: unknown }) => ({
+  receiptNumber: receiptNumberOf(receiptNumber),
+  lines: saidOfLines(lines, ['stockItemId', 'packLevel', 'quantity', 'unitPrice', 'restock']),
+})
 
 const refuseTooMuch = (): never =>
   refuse('invalidQuantity', 'That is more than a Return can hold: look at the quantities again.')

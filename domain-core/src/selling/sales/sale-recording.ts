@@ -11,6 +11,7 @@ import type { FindStockItem } from '../../catalogue/stock-items.ts'
 import type { Transaction } from '../../database/tables.ts'
 import type { DeviceIdentity } from '../../log/append.ts'
 import { newestOf } from '../../log/reads.ts'
+import { formId } from '../../log/sent-again.ts'
 import type { WriteEntriesWithIds } from '../../log/write-entries.ts'
 import type { DispensingRequest, ForSale, openDispensing } from '../../medicines/dispensing-at-sale.ts'
 import type { Actor, RequireActor } from '../../people/actor.ts'
@@ -27,6 +28,7 @@ import { lineTaxOf } from '../tax/tax-back-out.ts'
 import { tillSessionForSale } from '../tills/tills.ts'
 import { checkBuyer } from './buyers.ts'
 import { openSalePicking, priceLines, type RequestedLine, refuseTooMuch } from './sale-lines.ts'
+import { readSaleSentBefore, type SaleAnswer } from './sale-sent-again.ts'
 import type { Sale, SaleLine } from './sales.ts'
 
 /** Puts the credit part of a sale on its account, or refuses it. */
@@ -38,6 +40,8 @@ export type ChargeSale = (
 ) => Promise<CreditCharge>
 
 export interface RecordSale {
+  /** Of the basket that is sold: sent again, it is sold once. */
+  saleId?: string
   lines: RequestedLine[]
   payments: RequestedPayment[]
   dispensing?: DispensingRequest | null
@@ -68,13 +72,16 @@ const formatReceiptNumber = (prefix: string, sequence: number): string =>
 export const openSaleRecording = (deps: SaleRecordingDeps) => {
   const { device, clock, ids, countryPack, today, writeEntriesWithIds, requireActor, approvals } = deps
   const { findStockItem, duringSale, chargeSale, chargedNow } = deps
-  const here = { pharmacyId: device.pharmacyId, deviceId: device.id }
+  const { pharmacyId } = device
+  const here = { pharmacyId, deviceId: device.id }
   const { currency, version: countryPackVersion } = countryPack
 
   const record = (sale: RecordSale, buyer: Buyer | null, takeApproval: TakeApproval, forSale: ForSale) =>
     writeEntriesWithIds(async (trx, add) => {
-      const saleId = ids.next()
+      const saleId = formId(sale.saleId, ids)
       const seller = await requireActor(trx, 'sell')
+      const before = sale.saleId && (await readSaleSentBefore(trx, { pharmacyId, findStockItem }, sale, buyer))
+      if (before) return { answer: before, document: null }
       const by = seller.staff.staffMemberId
       const { tillSessionId } = await tillSessionForSale(trx, here, seller)
 
@@ -150,7 +157,7 @@ export const openSaleRecording = (deps: SaleRecordingDeps) => {
         total,
         lines: fiscalLines(lines),
       }
-      const answer = {
+      const answer: SaleAnswer = {
         saleId,
         receiptNumber,
         total,
@@ -177,7 +184,7 @@ export const openSaleRecording = (deps: SaleRecordingDeps) => {
         const { answer, document } = await duringSale(forSale =>
           approvals.spending(takeApproval => record(sale, buyer, takeApproval, forSale)),
         )
-        runFiscalHook(countryPack, document)
+        if (document) runFiscalHook(countryPack, document)
         return answer
       },
     },

@@ -118,11 +118,14 @@ const saleOf = prepared((db, p: { pharmacyId: string; id: string }) =>
   db.selectFrom('sales').selectAll().where('id', '=', p.id).where('pharmacy_id', '=', p.pharmacyId),
 )
 
-export const findSale = async (db: Db, pharmacyId: string, saleId: unknown) => {
-  const sale = typeof saleId === 'string' ? await saleOf.first(db, { pharmacyId, id: saleId }) : undefined
-  if (!sale) return refuse('unknownSale', `No Sale ${saleId}.`)
-  return { ...sale, lines: JSON.parse(sale.lines) as SaleLine[] }
+export const readSale = async (db: Db, pharmacyId: string, id: string) => {
+  const sale = await saleOf.first(db, { pharmacyId, id })
+  return sale ? { ...sale, lines: JSON.parse(sale.lines) as SaleLine[] } : null
 }
+
+export const findSale = async (db: Db, pharmacyId: string, saleId: unknown) =>
+  (typeof saleId === 'string' ? await readSale(db, pharmacyId, saleId) : null) ??
+  refuse('unknownSale', `No Sale ${saleId}.`)
 
 const newestReceipt = prepared((db, p: { device: string }) =>
   db

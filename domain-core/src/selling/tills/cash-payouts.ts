@@ -6,6 +6,7 @@ import { textsOf } from '../../database/dialect.ts'
 import { prepared } from '../../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../../database/table.ts'
 import type { Db } from '../../database/tables.ts'
+import { formId, refuseOtherwise } from '../../log/sent-again.ts'
 import type { WriteAs } from '../../people/actor.ts'
 import { readStaffNames } from '../../people/staff-members.ts'
 import { entryType } from '../../projections/entry-type.ts'
@@ -105,11 +106,18 @@ export const openCashPayouts = ({ db, scope, device, ids, writeAs, approvals }: 
     }) satisfies CheckAction<'cashPayout'>,
 
     commands: {
-      recordCashPayout: async (payout: { amount: number; approvalId: string }) => {
+      recordCashPayout: async (payout: {
+        /** Of the form that it was typed into: sent again, it is paid out once. */
+        payoutId?: string
+        amount: number
+        approvalId: string
+      }) => {
         const amount = payoutAmount(payout.amount)
-        const payoutId = ids.next()
+        const payoutId = formId(payout.payoutId, ids)
         await approvals.spending(takeApproval =>
           writeAs('sell', async (trx, add, actor) => {
+            const paidOut = await payoutWithId.first(trx, { payoutId })
+            if (paidOut) return paidOut.amount === amount ? undefined : refuseOtherwise()
             const { tillSessionId } = await tillSessionForSale(trx, here, actor)
             const approval = takeApproval(payout.approvalId, { kind: 'cashPayout', amount })
             await add('cashPayout', { payoutId, tillSessionId, amount, approval })
@@ -174,6 +182,10 @@ const payoutAmount = (amount: unknown): number =>
   isSum(amount) && amount > 0
     ? amount
     : refuse('invalidAmount', 'A payout is a whole number of minor units above zero.')
+
+const payoutWithId = prepared((db, p: { payoutId: string }) =>
+  db.selectFrom('cash_payouts').select('amount').where('id', '=', p.payoutId),
+)
 
 const insertPayout = prepared((db, row: Row<typeof cashPayouts>) => db.insertInto('cash_payouts').values(row))
 

@@ -81,7 +81,7 @@ test('what is sent again, since nobody heard the answer, is paid or adjusted onc
   }
   for (const deed of [() => pay('cash'), () => pay('till'), () => raise(50)]) expect(await deed()).toEqual(await deed())
   expect(await balanceAt(pc, supplierId)).toBe(450)
-  const otherwise = { code: 'supplierMovementRecorded' }
+  const otherwise = { code: 'recordedOtherwise' }
   await expect(pay('cash', { amount: 200 })).rejects.toMatchObject(otherwise)
   await expect(pay('till', { supplierPaymentId: 'form' })).rejects.toMatchObject(otherwise)
   await expect(raise(60)).rejects.toMatchObject(otherwise)

@@ -7,7 +7,7 @@
 import { prepared } from '../../database/prepared.ts'
 import type { Transaction } from '../../database/tables.ts'
 import { entryIdAt } from '../../log/position.ts'
-import { readEntry } from '../../log/reads.ts'
+import { formId, readSentBefore } from '../../log/sent-again.ts'
 import type { WriteAs } from '../../people/actor.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import { fields, type Is, isText, orNone } from '../../projections/payload-fields.ts'
@@ -22,7 +22,7 @@ import {
 import type { CheckAction } from '../../selling/approvals/protected-actions.ts'
 import { tillSessionForSale } from '../../selling/tills/tills.ts'
 import { isChange, isSum } from '../../vocabulary/ceilings.ts'
-import { isPlainId, isWholeNumber, writtenOrNone } from '../../vocabulary/checks.ts'
+import { isWholeNumber, writtenOrNone } from '../../vocabulary/checks.ts'
 import { isOneOf } from '../../vocabulary/lists.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import { moveBalance } from './supplier-balances.ts'
@@ -93,7 +93,7 @@ export const openSupplierPayments = ({ device, ids, writeAs, approvals }: Suppli
           )
         }
         const reference = paymentReference(asked.reference)
-        const supplierPaymentId = formId(asked.supplierPaymentId ?? ids.next())
+        const supplierPaymentId = formId(asked.supplierPaymentId, ids)
         const payoutId = method === 'till' ? ids.next() : null
         return approvals.spending(takeApproval =>
           writeAs(SUPPLIER_PERMISSION, async (trx, add, actor) => {
@@ -140,7 +140,7 @@ export const openSupplierPayments = ({ device, ids, writeAs, approvals }: Suppli
         amount: number
         approvalId: string
       }) => {
-        const adjustmentId = formId(asked.adjustmentId ?? ids.next())
+        const adjustmentId = formId(asked.adjustmentId, ids)
         return approvals.spending(takeApproval =>
           writeAs(SUPPLIER_PERMISSION, async (trx, add) => {
             const supplier = await findSupplier(trx, pharmacyId, asked.supplierId)
@@ -160,9 +160,6 @@ export const openSupplierPayments = ({ device, ids, writeAs, approvals }: Suppli
   }
 }
 
-const formId = (id: unknown): string =>
-  isPlainId(id) ? id : refuse('invalidPayment', 'The id of what a Supplier is paid is a text without blanks.')
-
 const movementWithId = prepared((db, p: { id: string }) =>
   db.selectFrom('supplier_movements').select('position').where('id', '=', p.id),
 )
@@ -171,14 +168,10 @@ const movementWithId = prepared((db, p: { id: string }) =>
 const readRecorded = async <Recorded extends SupplierPayment | SupplierBalanceAdjusted>(
   trx: Transaction,
   id: string,
-  asked: Partial<Recorded>,
+  says: Partial<Recorded>,
 ): Promise<Recorded | null> => {
   const movement = await movementWithId.first(trx, { id })
-  if (!movement) return null
-  const recorded = (await readEntry(trx, entryIdAt(movement.position)))?.payload as Partial<Recorded> | undefined
-  const same = Object.entries(asked).every(([field, value]) => recorded?.[field as keyof Recorded] === value)
-  if (!same) refuse('supplierMovementRecorded', 'That is on record already, with another amount or paid otherwise.')
-  return recorded as Recorded
+  return movement ? readSentBefore<Recorded>(trx, entryIdAt(movement.position), says) : null
 }
 
 const isMethod: Is<SupplierPaymentMethod> = value => isOneOf(SUPPLIER_PAYMENT_METHODS, value)

@@ -19,6 +19,8 @@ interface AdjustBalanceProps {
 /** What a customer owes is put right: first by how much, then who approves it. */
 export const AdjustBalance = ({ account, session, onAdjusted, onCancel }: AdjustBalanceProps) => {
   const { creditAccountId, name, balance } = account
+  /** Becomes the adjustment's: however often it is approved, it is made once. */
+  const [adjustmentId] = useState(() => crypto.randomUUID())
   const [change, setChange] = useState<{ amount: number; owed: number } | null>(null)
   if (change === null) {
     return (
@@ -37,7 +39,8 @@ export const AdjustBalance = ({ account, session, onAdjusted, onCancel }: Adjust
 
   const { amount, owed } = change
   const adjust = async (approvalId: string): Promise<AccountDone> => {
-    const adjusted = await writerClient.execute({ type: 'adjustCreditBalance', creditAccountId, amount, approvalId })
+    const adjustment = { adjustmentId, creditAccountId, amount, approvalId }
+    const adjusted = await writerClient.execute({ type: 'adjustCreditBalance', ...adjustment })
     return accountDone(
       creditAccountId,
       t('creditScreen.adjusted', { name, balance: formatLocalMoney(Math.max(0, adjusted.balance)) }),

@@ -1,4 +1,5 @@
 import { MOMO_REFERENCE_MAX } from '@corvessa/domain-core/rules'
+import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { repaymentAmount } from '../../../dialogs/balance/owed-amounts.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
@@ -24,6 +25,8 @@ interface RepaymentDrawerProps {
 /** A customer pays back some of what they owe, or all of it. */
 export const RepaymentDrawer = ({ account, onTaken, onCancel }: RepaymentDrawerProps) => {
   const { creditAccountId, name, balance } = account
+  /** Becomes the repayment's: however often it is sent, it is taken once. */
+  const [repaymentId] = useState(() => crypto.randomUUID())
   const form = useForm(
     { amount: '', method: METHODS[0] as (typeof METHODS)[number], reference: '' },
     {
@@ -45,8 +48,9 @@ export const RepaymentDrawer = ({ account, onTaken, onCancel }: RepaymentDrawerP
     }
     const { amount } = paid
     const said = method === 'momo' && reference.trim()
-    const { repaymentId, balance: left } = await writerClient.execute({
+    const { balance: left } = await writerClient.execute({
       type: 'recordRepayment',
+      repaymentId,
       creditAccountId,
       amount,
       method,

@@ -23,6 +23,7 @@ interface ApproveProps {
 }
 
 interface ApproveReturnProps extends ApproveProps {
+  returnId: string
   split: ReturnType<typeof refundSplit>
   inCash: InCash | null
   onReturned: (done: ReturnDone) => void
@@ -31,15 +32,15 @@ interface ApproveReturnProps extends ApproveProps {
 const money = (label: string, amount: number) => ({ label, value: <LocalMoney>{amount}</LocalMoney> })
 
 export const ApproveReturn = (props: ApproveReturnProps) => {
-  const { sale, chosen, split, inCash, session, onReturned, onCancel } = props
+  const { returnId, sale, chosen, split, inCash, session, onReturned, onCancel } = props
   const { saleId, receiptNumber, creditAccount } = sale
   const { lines, total } = chosen
   const onAccount = split.credit > 0 || split.repaidInCash > 0
 
   const giveBack = async (approvalId: string): Promise<ReturnDone> => {
-    const asked = { saleId, lines, approvalId, repaidInCash: inCash }
+    const asked = { returnId, saleId, lines, approvalId, repaidInCash: inCash }
     const answer = await writerClient.execute({ type: 'returnSale', ...asked })
-    return { returnId: answer.returnId, text: returnedText(answer) }
+    return { returnId, text: returnedText(answer) }
   }
 
   return (

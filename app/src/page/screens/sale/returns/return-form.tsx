@@ -110,6 +110,8 @@ const LinesToReturn = ({
 }: ReturnFormProps & { children: ReactNode }) => {
   const firstBox = useRef<HTMLInputElement>(null)
   const confirmButton = useRef<HTMLButtonElement>(null)
+  /** Becomes the return's: however often it is approved, it is made once. */
+  const [returnId] = useState(() => crypto.randomUUID())
   const [choices, setChoices] = useState<readonly LineChoice[]>(() => sale.lines.map(() => NOTHING_BACK))
   const [problem, setProblem] = useState<Problem | null>(null)
   const [asking, ask] = useState<'return' | 'inCash' | null>(null)
@@ -229,7 +231,7 @@ const LinesToReturn = ({
       </div>
       {asking === 'return' && chosen.problem === null && (
         <ApproveReturn
-          {...{ sale, session, split, inCash, chosen }}
+          {...{ returnId, sale, session, split, inCash, chosen }}
           onReturned={done => {
             ask(null)
             onReturned(done)

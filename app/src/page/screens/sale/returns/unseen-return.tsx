@@ -29,6 +29,8 @@ interface UnseenReturnProps {
 
 /** The PC that made the sale is off, or has not been heard since: what came back is copied from the receipt. */
 export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given }: UnseenReturnProps) => {
+  /** Becomes the return's: however often it is approved, it is made once. */
+  const [returnId] = useState(() => crypto.randomUUID())
   const receiptBox = useRef<HTMLInputElement>(null)
   const findBox = useRef<HTMLInputElement>(null)
   const newest = useRef<HTMLInputElement>(null)
@@ -159,8 +161,8 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
           confirmLabel={t('unseenReturn.confirmCash', { amount: formatLocalMoney(checked.total) })}
           requester={session}
           onApproved={async approvalId => {
-            const asked = { receiptNumber, lines: checked.lines, approvalId }
-            const { returnId, cash, ...made } = await writerClient.execute({ type: 'returnUnseenSale', ...asked })
+            const asked = { returnId, receiptNumber, lines: checked.lines, approvalId }
+            const { cash, ...made } = await writerClient.execute({ type: 'returnUnseenSale', ...asked })
             return { returnId, text: t('unseenReturn.done', { ...made, cash: formatLocalMoney(cash) }) }
           }}
           onDone={onReturned}

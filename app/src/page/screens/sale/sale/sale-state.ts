@@ -51,6 +51,8 @@ export type SaleStage = { kind: 'selling' } | Paying | Done
 export interface SaleState {
   /** Another one with each sale: what was asked for an earlier sale says nothing of this one. */
   saleNumber: number
+  /** Of the basket, and then of its sale: however often that is sent, it is sold once. */
+  saleId: string
   basket: Basket
   /** By stock item, for all that was in the basket during this sale. */
   stock: ReadonlyMap<string, SaleStockRecord>
@@ -63,6 +65,7 @@ export interface SaleState {
 
 const NEW_SALE: SaleState = {
   saleNumber: 1,
+  saleId: '',
   basket: [],
   stock: new Map(),
   stage: { kind: 'selling' },
@@ -72,6 +75,15 @@ const NEW_SALE: SaleState = {
 
 /** The sale is being written down: nothing may change meanwhile, and nobody leaves it. */
 export const isRecording = ({ stage }: SaleState): boolean => stage.kind === 'paying' && stage.completing
+
+/**
+ * Begins with the time, as the ids that the writer makes: what is recorded together then stands together in its indexes,
+ * and a sale writes no more pages.
+ */
+const newSaleId = (): string => {
+  const time = Date.now().toString(16).padStart(12, '0')
+  return `${time.slice(0, 8)}-${time.slice(8)}-7${crypto.randomUUID().slice(15)}`
+}
 
 /** More of a prescription medicine than there was. */
 const prescribesMore = (before: Basket, now: Basket): boolean =>
@@ -92,6 +104,7 @@ const openKeptSale = () => {
   const change: ChangeSale = changed => {
     const before = state.basket
     state = { ...state, ...changed(state) }
+    if (before.length === 0 && state.basket.length > 0) state = { ...state, saleId: newSaleId() }
     // A pharmacist has put their PIN to what was in the basket then, and to no more.
     if (state.rx?.authorisation && prescribesMore(before, state.basket))
       state = { ...state, rx: { ...state.rx, authorisation: null } }

@@ -87,6 +87,7 @@ export const useSale = (
     try {
       const sold = await execute({
         type: 'recordSale',
+        saleId: sale.saleId,
         lines: saleLinesOf(sale),
         payments,
         ...(needsOf(sale.basket).dispensing && sale.rx && { dispensing: buildDispensing(sale.rx) }),
@@ -222,12 +223,13 @@ const saleLinesOf = ({ basket, stock }: SaleState): RecordSale['lines'] =>
   })
 
 const soldState = (
-  { saleNumber, basket }: SaleState,
+  { saleNumber, saleId, basket }: SaleState,
   sold: Awaited<ReturnType<typeof execute<'recordSale'>>>,
   payments: SalePayments,
   buyer: Buyer | null,
 ): SaleState => ({
   saleNumber: saleNumber + 1,
+  saleId,
   basket: [],
   stock: new Map(),
   rx: null,

@@ -20,11 +20,13 @@ interface PayOutProps {
 
 /** Cash leaves the drawer: first how much, then who approves it. */
 export const PayOut = ({ session, onDone, onCancel }: PayOutProps) => {
+  /** Becomes the payout's: however often it is approved, it is paid out once. */
+  const [payoutId] = useState(() => crypto.randomUUID())
   const [amount, setAmount] = useState<number | null>(null)
   if (amount === null) return <PayoutAmountDialog onAmount={setAmount} onCancel={onCancel} />
 
   const payOut = async (approvalId: string): Promise<TillDone> => {
-    const { payoutId } = await writerClient.execute({ type: 'recordCashPayout', amount, approvalId })
+    await writerClient.execute({ type: 'recordCashPayout', payoutId, amount, approvalId })
     return {
       text: t('tillScreen.payoutDone', { amount: formatLocalMoney(amount) }),
       drawer: openDrawerForCash({ kind: 'payout', payoutId }),
