@@ -187,6 +187,24 @@ const cases: Record<string, Case> = {
     stands: { x: 'strip 600, box 9900' },
     waits: ['box 9900'],
   },
+  'and once it is kept again, however it was spelled': {
+    deeds: [
+      { pc: 'a', at: 1, does: stocks('x', { Boxes: 4500, strip: 600 }, { Boxes: 100, strip: 10 }) },
+      { pc: 'b', at: 2, does: accepts({ strip: 10 }) },
+      { pc: 'c', at: 3, does: prices('box', 9900, 100, firstOf('b', 2)) },
+      { pc: 'a', at: 4, does: accepts({ box: 100, strip: 10 }) },
+    ],
+    stands: { x: 'strip 600, box 9900' },
+    waits: ['box 9900'],
+  },
+  "a pack of one's own product that a fast PC priced is gone once others are chosen": {
+    deeds: [
+      { pc: 'a', at: 1, does: stocks('x', { strip: 600 }, { strip: 10 }, { levels: undefined }) },
+      { pc: 'b', at: 600, does: prices('carton', 9900, 86) },
+      { pc: 'c', at: 2, does: accepts({ strip: 10 }) },
+    ],
+    stands: { x: 'strip 600' },
+  },
   'a pack priced under two spellings is listed once': {
     deeds: [
       { pc: 'b', at: 1, does: stocks('x', { Boxes: 4500 }, { Boxes: 100 }) },

@@ -7,6 +7,7 @@ import { prepared } from '../../database/prepared.ts'
 import { bigint, index, integer, orNull, table, text } from '../../database/table.ts'
 import type { Transaction } from '../../database/tables.ts'
 import type { Entry } from '../../log/entry.ts'
+import { asAdded } from '../../log/position.ts'
 import type { WriteAs } from '../../people/actor.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import { isWholeNumber, type Unchecked } from '../../vocabulary/checks.ts'
@@ -76,7 +77,7 @@ export interface PackLevelPriced {
   price: number
   /** What the pack held for whoever priced it. */
   baseUnits: number
-  /** The position of the packs that the stock item kept then. */
+  /** The position of the packs that the stock item kept then, if it kept any. */
   keptAt: string | null
   by: string
 }
@@ -196,7 +197,8 @@ export const priceEntries = {
         at: correctedTime,
         base_units: sizeOrNull(baseUnits),
         level_word: standardWord(packLevel),
-        kept_at: typeof kept === 'string' && kept.length <= POSITION_MAX ? kept : null,
+        // None were kept, as of a product of one's own: whoever chooses some does so after it, whatever the clocks say.
+        kept_at: kept === null ? asAdded('') : typeof kept === 'string' && kept.length <= POSITION_MAX ? kept : null,
       })
       await settleItem(trx, stockItemId)
     },

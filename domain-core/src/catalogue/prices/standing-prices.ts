@@ -3,8 +3,8 @@
  *
  * Two PCs that were apart may price the same pack. Every price given is kept as an offer, and the same one stands on
  * every PC, in whatever order they heard of them:
- * 1. An offer stands as long as the pack holds what it held when it was priced. A pack that is known only by its price
- *    goes when someone chooses the packs to keep, whatever the clocks say.
+ * 1. An offer stands as long as the pack holds what it held when it was priced, unless the pack was given up and priced anew
+ *    since. A pack that is known only by its price goes when someone chooses the packs to keep, whatever the clocks say.
  * 2. A price given when the product was stocked goes before one set at a sale; of each kind the earliest stands.
  * 3. Whatever else stands at another price is its rival, and someone looks at it.
  */
@@ -74,6 +74,16 @@ const isBeside = ({ base, kept_at, entry_position }: Offer, keptAt: string | nul
   return base === 0 && (kept_at === null ? entry_position > keptAt : kept_at === keptAt)
 }
 
+/**
+ * Nobody prices a pack that has a price: where one was priced beside packs that somebody had chosen, its price of before had gone
+ * with the packs of before. It doesn't come back, also when the pack is kept again.
+ */
+const sincePacksWereChosen = (offers: Offer[]): Offer[] => {
+  const chosenAt = offers.reduce((latest, { kept_at }) => (kept_at !== null && kept_at > latest ? kept_at : latest), '')
+  if (chosenAt < FIRST_CHANGE) return offers
+  return offers.filter(({ kept_at, entry_position }) => kept_at === chosenAt || entry_position > chosenAt)
+}
+
 const sizeOf = (name: string, baseUnits: number): string => `${baseUnits} ${standardWord(name)}`
 
 export interface StandingOffer {
@@ -90,23 +100,19 @@ export const standingOffers = (
 ): StandingOffer[] => {
   const levels = levelsByWord(levelsRead({ kept, priced, own: own ?? [], copy: [], added }, pharmacyId))
   const pricedWords = levelsByWord(priced)
-  const given = Map.groupBy([...offers].sort(byPosition), offer => offer.pack_level)
-  return [...given].flatMap(([name, offers]) => {
+  const stands = (offer: Offer): boolean => {
+    const { pack_level: name, base, base_units: baseUnits } = offer
     const level = levels.get(standardWord(name))
-    const isPriced = pricedWords.has(standardWord(name))
-    const stands = (offer: Offer): boolean => {
-      const { base, base_units: baseUnits } = offer
-      if (!level) return base === 1 && isBeside(offer, keptAt)
-      // What it cost before it was given up says nothing of what it costs now that it is listed again.
-      if (isPriced && !isBeside(offer, keptAt)) return false
-      return baseUnits === null ? !isPriced : baseUnits === level.baseUnits
-    }
-    const standing = offers.filter(stands)
-    const offer = standing.find(({ base }) => base === 1) ?? standing[0]
-    if (!offer) return []
-    const prices = new Set(standing.map(({ price }) => price))
+    if (!level) return base === 1 && isBeside(offer, keptAt)
+    return baseUnits === null ? !pricedWords.has(standardWord(name)) : baseUnits === level.baseUnits
+  }
+  const byPack = Map.groupBy([...offers].sort(byPosition).filter(stands), offer => standardWord(offer.pack_level))
+  const standing = [...byPack.values()].flatMap(sincePacksWereChosen)
+  return [...Map.groupBy(standing, offer => offer.pack_level).values()].map(offers => {
+    const offer = offers.find(({ base }) => base === 1) ?? offers[0]!
+    const prices = new Set(offers.map(({ price }) => price))
     prices.delete(offer.price)
-    return [{ offer, state: [offer.price, ...[...prices].sort((a, b) => a - b)].join('/') }]
+    return { offer, state: [offer.price, ...[...prices].sort((a, b) => a - b)].join('/') }
   })
 }
 
