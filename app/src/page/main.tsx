@@ -2,6 +2,7 @@ import { StrictMode } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { App } from './app.tsx'
+import { ScreenFault } from './frame/screen-fault.tsx'
 import { openPointer } from './kit/keys/double-presses.ts'
 import { openKeyboard } from './kit/keys/keyboard.ts'
 import './kit/look/fonts.css'
@@ -21,7 +22,9 @@ openPointer()
 flushSync(() =>
   createRoot(root).render(
     <StrictMode>
-      <App />
+      <ScreenFault>
+        <App />
+      </ScreenFault>
     </StrictMode>,
   ),
 )

@@ -1,7 +1,10 @@
 import { Component, type ReactNode } from 'react'
 import { ReadFailed } from '../kit/reads/read-place.tsx'
 
-/** A screen that can't be drawn takes neither the others with it nor the sale in progress. */
+/**
+ * A screen that can't be drawn takes neither the others with it nor the sale in progress. Around the whole page, what stands
+ * outside the screens leaves no empty window.
+ */
 export class ScreenFault extends Component<{ children: ReactNode }, { failed: boolean }> {
   override state = { failed: false }
 
