@@ -184,11 +184,15 @@ test('a scan counts whatever was typed before it', async () => {
   await expect.poll(lineTexts).toEqual(['Paracetamol 500mg 1 GHS 2.50 strip, GHS 2.50'])
 })
 
-test('what a scanner misread, and what nobody lists, is said; what is asked for in vain is noted', async () => {
+test('what a scanner misread, and what nobody lists, is said; a number alone sells nothing; what is asked for in vain is noted', async () => {
   await scan(page, '6031000000016')
   await page.getByRole('alert').filter({ hasText: "That scan didn't read properly." }).waitFor()
   await scan(page, '4006381333931')
+  await scan(page, paracetamol)
+  await expect.poll(lineTexts).toHaveLength(1)
   await page.getByRole('alert').filter({ hasText: 'No product has barcode 4006381333931.' }).waitFor()
+  await press(page, '500', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'Nothing found for “500”' }).waitFor()
   await press(page, '2 xylometazoline', 'F9')
   await page.getByText('Noted: xylometazoline, asked for by 2 customers').waitFor()
 })

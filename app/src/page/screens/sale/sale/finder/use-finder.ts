@@ -5,6 +5,7 @@ import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client
 import { scanInto } from '../../../../kit/formats/barcode.ts'
 import { formatCount } from '../../../../kit/formats/days.ts'
 import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts'
+import { isCountAlone } from '../../../../kit/inputs/typed-scan.ts'
 import { cycleIndex } from '../../../../kit/keys/cycle-index.ts'
 import { scannedText } from '../../../../kit/keys/scans.ts'
 import { useMatches } from '../../../../kit/reads/use-matches.ts'
@@ -29,10 +30,15 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
   const [noted, setNoted] = useState<string | null>(null)
   const [clash, setClash] = useState<SizeClash | null>(null)
   const [toPrice, setToPrice] = useState<PickedPack | null>(null)
+  /** Of a scan that brought nothing into the basket. Whoever scans on without a look must still find it said. */
+  const [missed, setMissed] = useState<string | null>(null)
 
   const input = parseBasketInput(text)
   const wanted = input.kind === 'search' ? input.text : ''
-  const found = useMatches(wanted, words => query({ type: 'searchProducts', text: words }))
+  // A number alone is an amount or a count, and must not sell what only has it in its name.
+  const found = useMatches(wanted, async words =>
+    isCountAlone(words) ? [] : query({ type: 'searchProducts', text: words }),
+  )
   const { rows: matches, landed } = found
   const marked = mark.of === found.of ? mark.place : 0
   const markAt = (place: number) => setMark({ of: found.of, place })
@@ -51,17 +57,24 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
     say(said)
   }
 
+  const miss = (said: string) => {
+    setMissed(said)
+    finish(said)
+  }
+
   const pick = (product: Product, packLevel: string | null, quantity: number, entered: PickedPack['entered']) => {
     if (sale.recording) return
     const level = packLevel ?? product.stockItem?.prices[0]?.packLevel ?? product.packLevels[0]?.name
     if (level === undefined) return
     const pack = { product, packLevel: level, quantity, entered }
+    const stillSaid = entered === 'scan' ? missed : null
+    setMissed(stillSaid)
     if (priceOf(product, level) !== undefined) {
       sale.add(pack)
-      finish()
+      finish(stillSaid)
     } else if (product.packLevels.some(({ name }) => name === level)) {
       setToPrice(pack)
-      finish()
+      finish(stillSaid)
     } else {
       finish(t('search.packNotSold', { name: nameAndStrength(product), packLevel: level }))
     }
@@ -73,10 +86,10 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
     void sale.keysWait(() =>
       query({ type: 'productByBarcode', gtin }).then(
         scanned => () => {
-          if (!scanned) finish(t('scan.unknown', { gtin }))
+          if (!scanned) miss(t('scan.unknown', { gtin }))
           else if ('sizesDiffer' in scanned) {
             setClash(scanned.sizesDiffer)
-            finish(sizeClashText(scanned.sizesDiffer))
+            miss(sizeClashText(scanned.sizesDiffer))
           } else pick(scanned.product, scanned.packLevel, quantity, 'scan')
         },
         failed,
@@ -91,6 +104,7 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
     else if (input.kind === 'blank') sale.startPaying()
     else if (input.kind === 'scan') lookUp(input.gtin, input.quantity)
     else if (isAllDigits(input.text) && scanned !== null) finish(t('scan.misread'))
+    else if (isCountAlone(input.text)) finish(t('search.noMatches', { text: input.text }))
     else if (!landed) return false
     else if (found.failed) found.refresh()
     else if (matches[marked]) pick(matches[marked], null, input.quantity, 'typed')
@@ -135,7 +149,10 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
     pick,
     lookUp,
     submit,
-    clear: () => finish(),
+    clear: () => {
+      setMissed(null)
+      finish()
+    },
     toPrice,
     setToPrice,
   }
