@@ -64,7 +64,7 @@ test('cash is paid out once somebody has said why, and their PIN is right', asyn
   await press(page, 'Backspace', '45.5', 'Enter')
 
   await step('Why?')
-  await press(page, '6', 'Enter')
+  await press(page, '6', 'Enter', '4071', 'Enter') // a PIN that comes too soon is no reason
   await step('Why?')
   await expectUsableInEveryWindow(page)
   await press(page, 'Ice for the fridge', 'Enter')

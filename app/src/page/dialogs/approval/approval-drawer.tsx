@@ -31,6 +31,9 @@ interface ApprovalDrawerProps<Done> {
   onCancel: () => void
 }
 
+/** Digits alone say no reason: they are a PIN that was typed too soon, and what is said here is kept and shown to many. */
+const saidIn = (note: string): string => (/^\d{1,6}$/.test(note.trim()) ? '' : note.trim())
+
 /** Somebody asks and says why; somebody who may approve it does so with their own PIN. */
 export const ApprovalDrawer = <Done,>({
   action,
@@ -53,7 +56,8 @@ export const ApprovalDrawer = <Done,>({
   const { approvers, failed, available, now, lock, readAgain } = useApprovers(action.kind)
   const { busy, problem, say, send } = useSending({ otherProblem: 'approval.other', onRefused: () => setPin('') })
 
-  const complete = reason !== null && (!needsNote(reason) || note.trim() !== '')
+  const said = saidIn(note)
+  const complete = reason !== null && (!needsNote(reason) || said !== '')
   const approver = approvers?.find(({ staffMemberId }) => staffMemberId === picked)
   const selected =
     available.find(({ staffMemberId }) => staffMemberId === picked) ??
@@ -79,6 +83,7 @@ export const ApprovalDrawer = <Done,>({
   }
 
   const next = () => {
+    setNote(said)
     if (complete) goTo('approver')
     else if (needsNote(reason)) noteField.current?.focus()
   }
@@ -92,7 +97,6 @@ export const ApprovalDrawer = <Done,>({
   const submit = () => {
     if (!approver || reason === null) return
     const { staffMemberId: approverId, name } = approver
-    const said = note.trim()
     send(async () => {
       const answer = await writerClient.execute({
         type: 'approveProtectedAction',
@@ -165,7 +169,7 @@ export const ApprovalDrawer = <Done,>({
               <dt>{t('approval.reasonChosen')}</dt>
               <dd>
                 <ReasonChip
-                  text={reasonWithNote(action.kind, reason, note.trim())}
+                  text={reasonWithNote(action.kind, reason, said)}
                   disabled={busy}
                   onPress={() => goTo('reason')}
                 />
