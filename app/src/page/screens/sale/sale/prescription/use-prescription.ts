@@ -145,7 +145,9 @@ export const usePrescription = (sale: Sale) => {
       const answer = await execute({ type: 'authoriseDispensing', pharmacistId, pin: rx.pin })
       if (answer.outcome !== 'authorised') return failed(approvalPinProblemText(answer, name))
       const authorisation = { authorisationId: answer.authorisationId, pharmacistId }
-      return () => finish('prescription', { pin: '', authorisation })
+      // A PIN that was typed a box too soon is no prescription's number: the register shows that for good.
+      const referenceText = rx.referenceText.trim() === rx.pin ? '' : rx.referenceText
+      return () => finish('prescription', { pin: '', authorisation, referenceText })
     } catch (error) {
       return failed(errorMessage(errorCodeOf(error)))
     }
