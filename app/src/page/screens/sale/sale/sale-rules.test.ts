@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { scanInto } from '../../../kit/formats/barcode.ts'
 import { addBasketLine, type Basket, oversoldItems, type SaleStockRecord, type SoldItem } from './basket/basket.ts'
 import { lineDiscountOf, newLinePrice, pricePreviewText } from './basket/line-price.ts'
-import { askedCandidate, parseBasketInput } from './finder/search-text.ts'
+import { askedCandidate, parseBasketInput, quantityOf } from './finder/search-text.ts'
 
 const barcode = '6031000000015'
 
@@ -16,6 +16,15 @@ test.each([
   [' ', { kind: 'blank' }],
 ])('"%s" in the search box', (text, read) => {
   expect(parseBasketInput(text)).toEqual(read)
+})
+
+test.each([
+  ['7 seas', 1],
+  ['7 7 seas', 7],
+  ['2 seas', 2],
+])('"%s" is %i of 7 Seas', (text, quantity) => {
+  const input = parseBasketInput(text)
+  expect(input.kind === 'search' && quantityOf(input, { name: '7 Seas', strength: null } as never)).toBe(quantity)
 })
 
 test.each([

@@ -12,7 +12,7 @@ import { SizeClashAction } from '../../../size-clash.tsx'
 import type { Sale } from '../sale-state.ts'
 import { GroupPills } from './group-pills.tsx'
 import { MatchRow, ProductTile } from './product-tile.tsx'
-import { isAllDigits } from './search-text.ts'
+import { isAllDigits, quantityOf } from './search-text.ts'
 import type { Finder } from './use-finder.ts'
 import type { Tiles } from './use-tiles.ts'
 import './finder-panel.css'
@@ -75,7 +75,7 @@ export const FinderPanel = ({ sale, finder, tiles, search, onPickGroup, onGroups
               product={product}
               marked={place === finder.marked}
               onMark={() => finder.mark(place)}
-              onPick={packLevel => finder.pick(product, packLevel, input.quantity, 'typed')}
+              onPick={packLevel => finder.pick(product, packLevel, quantityOf(input, product), 'typed')}
             />
           ))}
         </div>
@@ -122,14 +122,14 @@ const FinderStatus = ({ finder, tiles, searching, session, onGoTo }: FinderStatu
     )
   }
   if (!searching || input.kind !== 'search') return <TilesTitle tiles={tiles} />
-  const { quantity, text } = input
+  const quantity = quantityOf(input, matches[finder.marked])
   const hint = quantity > 1 ? t('search.hintQuantity', { quantity: formatCount(quantity) }) : t('search.hint')
   return (
     <div className="finder-status">
       {matches.length > 0 && <p className="help">{hint}</p>}
       {landed && matches.length === 0 && (
         <p className="cut" role="status">
-          {failed ? t('read.failed') : t('search.noMatches', { text })}
+          {failed ? t('read.failed') : t('search.noMatches', { text: input.text })}
         </p>
       )}
       {asked && (

@@ -20,6 +20,15 @@ export const parseBasketInput = (typed: string): BasketInput => {
   return isBarcode(text) ? { kind: 'scan', quantity, gtin: text } : { kind: 'search', quantity, text }
 }
 
+/** Of the product that is picked. "7 seas" is one of what is called so, and not seven. */
+export const quantityOf = (
+  { quantity, text }: Extract<BasketInput, { kind: 'search' }>,
+  product: Product | undefined,
+): number => {
+  const begins = product && nameAndStrength(product).toLowerCase().startsWith(`${quantity} ${text}`.toLowerCase())
+  return begins ? 1 : quantity
+}
+
 export const isAllDigits = (text: string): boolean => /^\d+$/.test(text)
 
 /** What customers ask for and the pharmacy does not stock: the marked product, or else what was typed in vain. */
@@ -29,5 +38,11 @@ export const askedCandidate = (input: BasketInput, matches: readonly Product[], 
   if (product?.stockItem) return null
   const asked = [...(product ? nameAndStrength(product) : input.text)].slice(0, ASKED_WORD_MAX).join('')
   const word = askedWordOf(asked)
-  return word && { word, count: Math.min(input.quantity, ASKED_COUNT_MAX), productId: product?.productId ?? null }
+  return (
+    word && {
+      word,
+      count: Math.min(quantityOf(input, product), ASKED_COUNT_MAX),
+      productId: product?.productId ?? null,
+    }
+  )
 }

@@ -12,7 +12,7 @@ import { useMatches } from '../../../../kit/reads/use-matches.ts'
 import { type SizeClash, sizeClashText } from '../../../size-clash.tsx'
 import { type PickedPack, type Product, priceOf } from '../basket/basket.ts'
 import type { Sale } from '../sale-state.ts'
-import { askedCandidate, isAllDigits, parseBasketInput } from './search-text.ts'
+import { askedCandidate, isAllDigits, parseBasketInput, quantityOf } from './search-text.ts'
 
 const { query, execute } = writerClient
 
@@ -107,7 +107,7 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
     else if (isCountAlone(input.text)) finish(t('search.noMatches', { text: input.text }))
     else if (!landed) return false
     else if (found.failed) found.refresh()
-    else if (matches[marked]) pick(matches[marked], null, input.quantity, 'typed')
+    else if (matches[marked]) pick(matches[marked], null, quantityOf(input, matches[marked]), 'typed')
     return true
   }
 
