@@ -42,11 +42,11 @@ export const keepFocusInScreen = (event: MouseEvent): void => {
 export const preventDefaultHandler = (event: SyntheticEvent): void => event.preventDefault()
 
 /**
- * What is typed takes the place of what was refused. But a name in a box for figures was typed ahead, for what somebody
- * thinks comes next, and the figure after it belongs to that name.
+ * What is typed takes the place of what was refused. But a name, or a batch number, in a box for figures was typed ahead for
+ * what somebody thinks comes next, and so is the figure after it.
  */
 export const selectRefused = (box: HTMLInputElement): void => {
-  const isName = box.dataset.takesFigures !== undefined && /\p{L}{2}/u.test(box.value)
+  const isName = box.dataset.takesFigures !== undefined && /\p{L}/u.test(box.value)
   if (!isName) box.select()
 }
 
