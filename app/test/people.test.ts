@@ -139,6 +139,8 @@ test('who may do less by now sees it on the next screen, and who can’t be aske
   await pc.signIn('manager')
   await page.reload()
   await says('Tap a tile, type or scan to start a Sale')
+  await press(page, 'parac', 'Enter')
+  await says('1 line')
   await press(page, 'Control+6')
   await button(/Esi Owusu/).waitFor()
   await exchange(pc, elsewhere)
@@ -149,6 +151,16 @@ test('who may do less by now sees it on the next screen, and who can’t be aske
   await page.getByText('Counter Staff', { exact: true }).waitFor()
   await press(page, 'Control+6')
   await page.getByRole('tab', { name: 'Patients' }).waitFor()
+  await press(page, 'Control+1')
+  await says('1 line')
+
+  // Whoever was removed has nothing left to sell, and the next person begins their own sale.
+  await elsewhere.core.execute({ type: 'removeStaffMember', staffMemberId })
+  await exchange(pc, elsewhere)
+  await press(page, 'Control+3')
+  await heading('Who’s at the counter?')
+  await press(page, 'ama', 'Enter', pc.people.owner.pin, 'Enter')
+  await says('Tap a tile, type or scan to start a Sale')
 })
 
 test('what two owners changed apart is the same on both PCs, and both read which change was lost', async () => {
