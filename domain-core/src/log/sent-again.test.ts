@@ -24,14 +24,14 @@ beforeEach(async () => {
   return () => pc.close()
 })
 
-const sellMedicine = async (id: string, quantity: number) => {
+const sellMedicine = async (id: string, quantity: number, patient = 'Adwoa Sarpong') => {
   const { staffMemberId: pharmacistId, pin } = pc.people.owner
   const authorised = await core.execute({ type: 'authoriseDispensing', pharmacistId, pin })
   const approvalId = await pc.approve({ kind: 'priceChange', ...codeine, unitPrice: 450 })
   return sell(pc, [{ ...codeine, quantity, priceChange: { unitPrice: 450, approvalId } }], {
     saleId: id,
     buyer: { name: 'Ridge  School', tin: 'c 1' },
-    dispensing: { newPatient: { name: 'Adwoa Sarpong' }, prescriber: 'Dr Ofori', ...authorised },
+    dispensing: { newPatient: { name: patient }, prescriber: 'Dr Ofori', ...authorised },
     payments: [
       { method: 'momo', amount: 100, reference: ' MP 1 ' },
       { method: 'cash', tendered: 5000 },
@@ -105,8 +105,9 @@ test.each<[string, string, (id: string, many: number) => Promise<object>]>([
   expect((await made()) - once).toBe(once - before)
 })
 
-test('who has taken a sale back sells the same once more with another basket only', async () => {
+test('a sale is not taken for one to another patient, nor for one that was taken back since', async () => {
   const { saleId: taken } = await sellMedicine('form-1', 1)
+  await expect(sellMedicine('form-1', 1, 'Kojo')).rejects.toMatchObject({ code: 'saleRecorded' })
   const approvalId = await pc.approve({ kind: 'void', saleId: taken })
   await core.execute({ type: 'voidSale', saleId: taken, approvalId })
   await expect(sellMedicine('form-1', 1)).rejects.toMatchObject({ code: 'saleRecorded' })

@@ -5,7 +5,7 @@
 import type { FindStockItem } from '../../catalogue/stock-items.ts'
 import { prepared } from '../../database/prepared.ts'
 import type { Transaction } from '../../database/tables.ts'
-import type { DispensingSummary } from '../../medicines/dispensing-at-sale.ts'
+import type { DispensingRequest, DispensingSummary } from '../../medicines/dispensing-at-sale.ts'
 import { isCounted } from '../../stock/counts/counted-stock-items.ts'
 import { trimmedOrNull, type Unchecked } from '../../vocabulary/checks.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
@@ -32,19 +32,21 @@ export interface SaleAnswer {
 export const readSaleSentBefore = async (
   trx: Transaction,
   { pharmacyId, findStockItem }: { pharmacyId: string; findStockItem: FindStockItem },
-  { saleId = '', lines, payments: asked }: RecordSale,
+  { saleId = '', lines, payments: asked, dispensing }: RecordSale,
   buyer: Buyer | null,
 ): Promise<SaleAnswer | null> => {
   const sale = await readSale(trx, pharmacyId, saleId)
   if (!sale) return null
   const payments = await readPayments(trx, saleId)
+  const record = (await recordOf.first(trx, { saleId })) ?? null
   const isSame =
     JSON.stringify(saidOfLines(lines, SAID)) === JSON.stringify(saidOfLines(sale.lines, SAID)) &&
     sale.buyer_name === (buyer?.name ?? null) &&
     sale.buyer_tin === (buyer?.tin ?? null) &&
     Array.isArray(asked) &&
     asked.length === payments.length &&
-    payments.every((payment, place) => isSamePayment(payment, Object(asked[place])))
+    payments.every((payment, place) => isSamePayment(payment, Object(asked[place]))) &&
+    isSameRecord(record, dispensing ?? null)
   // Whoever took it back since means to sell once more.
   if (!isSame || (await takenBack.first(trx, { saleId }))) {
     refuse('saleRecorded', `That is on record already as Sale ${sale.receipt_number}, or was until it was taken back.`)
@@ -66,7 +68,12 @@ export const readSaleSentBefore = async (
     creditAccount: account
       ? { creditAccountId: account.creditAccountId, name: account.name, tin: account.tin, balance: account.balance }
       : null,
-    dispensing: (await dispensingOf.first(trx, { saleId })) ?? null,
+    dispensing: record && {
+      dispensingId: record.id,
+      patientId: record.patient_id,
+      patientName: record.patient_name,
+      pharmacistName: record.pharmacist,
+    },
   }
 }
 
@@ -84,6 +91,22 @@ const isSamePayment = (made: Payment, asked: Unchecked<RequestedPayment>): boole
   return said === null || said === made.reference
 }
 
+type DispensingRecord = NonNullable<Awaited<ReturnType<typeof recordOf.first>>>
+
+/** For the same patient, on the same prescription. */
+const isSameRecord = (made: DispensingRecord | null, asked: DispensingRequest | null): boolean => {
+  if (!made || !asked) return made === asked
+  const { patientId, newPatient, patientName, prescriber, prescriptionReference } = asked
+  return (
+    (patientId ? patientId === made.patient_id : asWritten(newPatient?.name ?? patientName) === made.patient_name) &&
+    asWritten(prescriber) === made.prescriber &&
+    asWritten(prescriptionReference) === made.reference
+  )
+}
+
+const asWritten = (text: unknown): string | null =>
+  typeof text === 'string' ? trimmedOrNull(text.replace(/\s+/g, ' ')) : null
+
 const takenBack = prepared((db, p: { saleId: string }) =>
   db
     .selectFrom('sale_voids')
@@ -92,11 +115,11 @@ const takenBack = prepared((db, p: { saleId: string }) =>
     .union(db.selectFrom('sale_returns').select('sale_id').where('sale_id', '=', p.saleId)),
 )
 
-const dispensingOf = prepared((db, p: { saleId: string }) =>
+const recordOf = prepared((db, p: { saleId: string }) =>
   db
     .selectFrom('dispensings as record')
-    .leftJoin('staff_members as pharmacist', 'pharmacist.id', 'record.pharmacist_id')
-    .select(['record.id as dispensingId', 'record.patient_id as patientId', 'record.patient_name as patientName'])
-    .select('pharmacist.name as pharmacistName')
+    .leftJoin('staff_members as person', 'person.id', 'record.pharmacist_id')
+    .select(['record.id', 'record.patient_id', 'record.patient_name', 'record.prescriber', 'record.reference'])
+    .select('person.name as pharmacist')
     .where('record.sale_id', '=', p.saleId),
 )
