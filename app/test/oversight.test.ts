@@ -108,6 +108,17 @@ test('the cash of a lost PC is counted from here, and what is being typed stays 
   await close()
 })
 
+test('an exception that holds no more goes when it is marked seen, and the next one is there', async () => {
+  const { page, pc, close } = await openOversight()
+  await page.getByRole('button', { name: 'Till short by' }).click()
+  await pc.db.deleteFrom('exceptions').where('kind', '=', 'tillVariance').execute()
+  await page.waitForTimeout(550) // to see which one it is
+  await page.getByRole('button', { name: 'Mark seen' }).click()
+  await page.getByText('9 of 9').waitFor()
+  await page.getByRole('heading', { name: 'Price change on' }).waitFor()
+  await close()
+})
+
 test('the log is narrowed and turned by keyboard, and shows what came since the last backup', async () => {
   const { page, says, close, later } = await openOversight()
   await page.getByRole('tab', { name: 'Activity log' }).click()

@@ -7,7 +7,7 @@ import {
 } from '@corvessa/domain-core/rules'
 import { flushSync } from 'react-dom'
 import { t } from '../../../../shared/texts/index.ts'
-import { type AnswerOf, writerClient } from '../../../kit/clients/writer-client.ts'
+import { type AnswerOf, errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { useToday } from '../../../kit/formats/clock.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
 import { FilterChips, FilterDays, FilterSelect, FilterSort } from '../../../kit/lists/filters.tsx'
@@ -79,14 +79,24 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
     row?.focus()
   }
 
+  /** What another PC told meanwhile may have put it right: then there is nothing left to see of it. */
+  const mark = (entryId: string): Promise<'seen' | 'gone'> =>
+    writerClient.execute({ type: 'markExceptionSeen', entryId }).then(
+      () => 'seen',
+      error => {
+        if (errorCodeOf(error) === 'unknownException') return 'gone'
+        throw error
+      },
+    )
+
   const markSeen = ({ entryId }: Exception) => {
     const at = list.rows.findIndex(row => row.entryId === entryId)
-    const next = filter.values.seen === 'unseen' ? (list.rows[at + 1] ?? list.rows[at - 1]) : list.rows[at]
     deeds.run(async () => {
-      await writerClient.execute({ type: 'markExceptionSeen', entryId })
+      const leaves = (await mark(entryId)) === 'gone' || filter.values.seen === 'unseen'
+      const next = leaves ? (list.rows[at + 1] ?? list.rows[at - 1]) : list.rows[at]
       // What was typed meanwhile finds the next one there.
       flushSync(() => {
-        if (filter.values.seen === 'unseen') list.drop(entryId)
+        if (leaves) list.drop(entryId)
         if (next) pick(next.entryId)
         else leave()
       })
