@@ -4,6 +4,8 @@
  */
 export const canonicalJson = (value: unknown): string => {
   if (value === null || typeof value !== 'object') return JSON.stringify(value) ?? 'null'
+  const known = writtenOut.get(value)
+  if (known !== undefined) return known
   // Joined, since a text that grows bit by bit is kept in bits: of a count of thousands these would hold everybody up.
   const texts: string[] = []
   if (Array.isArray(value)) {
@@ -16,6 +18,22 @@ export const canonicalJson = (value: unknown): string => {
     if (member !== undefined) texts.push(nameOf(key) + canonicalJson(member))
   }
   return `{${texts.join()}}`
+}
+
+const writtenOut = new WeakMap<object, string>()
+
+/**
+ * For the many parts of a long entry, each of which is written out before its transaction: whoever sells would wait for all
+ * of them. From then on nobody can change it, so that what is signed is what is recorded.
+ */
+export const writeOutAhead = <T extends object>(value: T): T => {
+  writtenOut.set(freeze(value), canonicalJson(value))
+  return value
+}
+
+const freeze = <T extends object>(value: T): T => {
+  for (const member of Object.values(value)) if (typeof member === 'object' && member !== null) freeze(member)
+  return Object.freeze(value)
 }
 
 const NAMES_KEPT = 1000

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { type HeldOrders, orderOf } from './append.ts'
-import { canonicalJson, utf8Length } from './canonical-json.ts'
+import { canonicalJson, utf8Length, writeOutAhead } from './canonical-json.ts'
 import { orderAt, replayPosition } from './position.ts'
 
 describe('the text that is hashed', () => {
@@ -12,6 +12,12 @@ describe('the text that is hashed', () => {
     [{ z: { b: 1, a: {} } }, '{"z":{"a":{},"b":1}}'],
   ])('%o', (value, text) => {
     expect(canonicalJson(value)).toBe(text)
+  })
+
+  test('is the same where a part was written out ahead, which nobody can change any more', () => {
+    const line = writeOutAhead({ b: [{ d: 1, c: 2 }], a: 'x' })
+    expect(canonicalJson({ lines: [line], by: 'y' })).toBe('{"by":"y","lines":[{"a":"x","b":[{"c":2,"d":1}]}]}')
+    expect(() => Object.assign(line.b[0]!, { c: 3 })).toThrow()
   })
 
   test.each(['', 'abc', 'é', '₵', '😀a', '\ud800x', 'x\udc00'])('takes as many bytes as UTF-8 gives %o', text => {

@@ -2,6 +2,7 @@ import { isDatabaseFailure, isTakenKey } from '../database/failure.ts'
 import { prepared } from '../database/prepared.ts'
 import { underSavepoint } from '../database/savepoint.ts'
 import type { Db, Transaction } from '../database/tables.ts'
+import { nextTurn } from '../database/turns.ts'
 import type { Entry } from '../log/entry.ts'
 import { byCodeUnits, replayPosition } from '../log/position.ts'
 import { readEntry } from '../log/reads.ts'
@@ -300,6 +301,7 @@ export const openProjectionEngine = (rules: ProjectionRules, openTurn: OpenTurn 
   const workInOwn = async (db: Db): Promise<void> => {
     if (!hasOwnLeft) return brokeOff ? workInLeft(db, 1) : undefined
     hasOwnLeft = false
+    await nextTurn()
     await workInLeft(db)
   }
 

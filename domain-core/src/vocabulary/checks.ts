@@ -63,8 +63,15 @@ const holdsAny = (value: unknown, isSuch: (found: string | number) => boolean, d
   if (typeof value === 'string' || typeof value === 'number') return isSuch(value)
   if (typeof value !== 'object' || value === null) return false
   if (depth === DEEPEST) return true
-  if (Array.isArray(value)) return value.some(element => holdsAny(element, isSuch, depth + 1))
-  return Object.entries(value).some(([key, member]) => isSuch(key) || holdsAny(member, isSuch, depth + 1))
+  // In loops: a count of thousands of lines is looked through while others wait.
+  if (Array.isArray(value)) {
+    for (const element of value) if (holdsAny(element, isSuch, depth + 1)) return true
+    return false
+  }
+  for (const key of Object.keys(value)) {
+    if (isSuch(key) || holdsAny((value as Record<string, unknown>)[key], isSuch, depth + 1)) return true
+  }
+  return false
 }
 
 export const holdsUnsafe = (value: unknown): boolean =>

@@ -10,7 +10,8 @@
 import type { FindStockItem } from '../../catalogue/stock-items.ts'
 import { inTransaction } from '../../database/in-transaction.ts'
 import type { Db, Transaction } from '../../database/tables.ts'
-import { inTurns } from '../../database/turns.ts'
+import { inTurns, nextTurn } from '../../database/turns.ts'
+import { writeOutAhead } from '../../log/canonical-json.ts'
 import type { WriteAs } from '../../people/actor.ts'
 import type { HeldApprovals } from '../../selling/approvals/approval.ts'
 import type { CheckAction } from '../../selling/approvals/protected-actions.ts'
@@ -21,7 +22,7 @@ import { type ApprovedLine, adjustedLines } from './count-approval-entries.ts'
 import { type CountedLine, countedLines, readCount } from './count-records.ts'
 import { type BatchMovement, batchesHeld, clearUnbatched, settle, unknownBatch, withEmptied } from './count-settling.ts'
 import { heldWhenCounted, isOutdated } from './latest-counting.ts'
-import { linesCountedAhead } from './lines-to-count-again.ts'
+import { type LineToCountAgain, linesCountedAhead } from './lines-to-count-again.ts'
 import { pcsBehind } from './pcs-behind.ts'
 
 export interface CountApprovalsDeps {
@@ -33,6 +34,12 @@ export interface CountApprovalsDeps {
   writeAs: WriteAs
   approvals: HeldApprovals
   findStockItem: FindStockItem
+}
+
+interface Compared {
+  /** By the position of what was counted. */
+  lines: ReadonlyMap<string, ApprovedLine | null>
+  countAgain: LineToCountAgain[]
 }
 
 /** Whoever sells waits until so many lines are compared. */
@@ -90,16 +97,23 @@ export const openCountApprovals = (deps: CountApprovalsDeps) => {
    * Before anything is written, so that whoever sells waits for a part of it at most. What is heard of meanwhile is as if it
    * were heard of after the approval, which is then corrected by it.
    */
-  const compareAhead = async (countId: unknown): Promise<Map<string, ApprovedLine | null>> => {
-    const lines = typeof countId === 'string' ? await countedLines(db, { countId }) : []
+  const compareAhead = async (countId: unknown): Promise<Compared> => {
+    if (typeof countId !== 'string') return { lines: new Map(), countAgain: [] }
+    const lines = await countedLines(db, { countId })
     const compared = await inTurns(lines, COMPARED_AT_ONCE, part =>
       inTransaction(db, async trx => {
         const done: [position: string, line: ApprovedLine | null][] = []
-        for (const line of part) done.push([line.position, await compareLine(trx, line)])
+        for (const counted of part) {
+          const line = await compareLine(trx, counted)
+          done.push([counted.position, line && writeOutAhead(line)])
+        }
         return done
       }),
     )
-    return new Map(compared)
+    await nextTurn()
+    const countAgain = await inTransaction(db, trx => linesCountedAhead(trx, countId, clock.correctedNow()))
+    await nextTurn()
+    return { lines: new Map(compared), countAgain }
   }
 
   return {
@@ -115,13 +129,15 @@ export const openCountApprovals = (deps: CountApprovalsDeps) => {
             const { countId, override } = action
             const now = clock.correctedNow()
             const overrode = override ? await pcsBehind(trx, countId, device.id, now) : []
-            const countAgain = await linesCountedAhead(trx, countId, now)
+            const counted = await countedLines(trx, { countId })
+            const isAsCompared = counted.every(({ position }) => compared.lines.has(position))
+            const countAgain = isAsCompared ? compared.countAgain : await linesCountedAhead(trx, countId, now)
             const leftOut = new Set(countAgain.map(({ stockItemId }) => stockItemId))
             const lines: ApprovedLine[] = []
-            for (const counted of await countedLines(trx, { countId })) {
-              if (leftOut.has(counted.stockItemId)) continue
-              const known = compared.get(counted.position)
-              const line = known === undefined ? await compareLine(trx, counted) : known
+            for (const countedLine of counted) {
+              if (leftOut.has(countedLine.stockItemId)) continue
+              const known = compared.lines.get(countedLine.position)
+              const line = known === undefined ? await compareLine(trx, countedLine) : known
               if (line) lines.push(line)
             }
             await add('stockCountApproved', {
