@@ -109,11 +109,14 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
   /** A count that was typed and not recorded would be missing once the counting is finished. */
   const isUnrecorded = (): boolean => entry !== null && !isSameDraft(entry.draft, countDraftOf(entry.before ?? []))
 
-  /** What is to be said where another entry takes the place of one. */
-  const leftUnrecorded = (next: ItemToCount): CountingNotice | null =>
-    entry && entry.item.stockItemId !== next.stockItemId && isUnrecorded()
-      ? { tone: 'problem', text: t('counting.leftUnrecorded', { name: nameAndStrength(entry.item) }) }
+  /** What is to be said where another entry takes the place of one, also of one that was typed before a customer came. */
+  const leftUnrecorded = (next: ItemToCount): CountingNotice | null => {
+    const typedBefore = unrecorded?.countId === countId ? unrecorded.item : null
+    const left = entry ? isUnrecorded() && entry.item : typedBefore
+    return left && left.stockItemId !== next.stockItemId
+      ? { tone: 'problem', text: t('counting.leftUnrecorded', { name: nameAndStrength(left) }) }
       : null
+  }
 
   const close = () => {
     setEntry(null)
@@ -266,7 +269,10 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
     },
     type: (draft: CountDraft) => {
       setEntry(now => now && { ...now, draft, invalid: false })
-      if (entry) remember({ countId, item: entry.item, draft })
+      if (entry) {
+        const isRecorded = isSameDraft(draft, countDraftOf(entry.before ?? []))
+        remember(isRecorded ? null : { countId, item: entry.item, draft })
+      }
       if (notice?.tone === 'wrongCount') say(null)
     },
   }
