@@ -1,5 +1,5 @@
 import { BATCH_NUMBER_MAX, countedUnit } from '@corvessa/domain-core/rules'
-import { type Ref, useRef, useState } from 'react'
+import { type ReactNode, type Ref, useRef, useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { writerClient } from '../../../../kit/clients/writer-client.ts'
 import { CURRENCY } from '../../../../kit/formats/country.ts'
@@ -153,40 +153,38 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
                 onChange={draft => changeBatch(batch, { draft })}
                 onSubmit={record}
               />
-              <details>
-                <summary>
-                  {t('opening.details')} <span className="help">{t('opening.detailsOptional')}</span>
-                </summary>
-                <div className="opening-details">
-                  <Field
-                    label={t('opening.batchNumber')}
-                    maxLength={BATCH_NUMBER_MAX}
-                    value={batch.batchNumber}
-                    onChange={batchNumber => changeBatch(batch, { batchNumber })}
-                    {...recordAtEnter}
-                  />
-                  <MonthField
-                    label={t('opening.expiry')}
-                    value={batch.expiry}
-                    invalid={wrongBox === `expiry ${number}`}
-                    onChange={expiry => changeBatch(batch, { expiry })}
-                    {...recordAtEnter}
-                  />
-                  <AmountField
-                    label={t('opening.cost', { packLevel: batch.costPackLevel, currency: CURRENCY.code })}
-                    value={batch.cost}
-                    invalid={wrongBox === `cost ${number}`}
-                    onChange={cost => changeBatch(batch, { cost })}
-                    {...recordAtEnter}
-                  />
-                  <SelectField
-                    label={t('opening.costPack')}
-                    options={levels}
-                    value={batch.costPackLevel}
-                    onChange={costPackLevel => changeBatch(batch, { costPackLevel })}
-                  />
-                </div>
-              </details>
+              <BatchDetails
+                typed={[batch.batchNumber, batch.expiry, batch.cost].some(text => text !== '')}
+                wrong={wrongBox === `expiry ${number}` || wrongBox === `cost ${number}`}
+              >
+                <Field
+                  label={t('opening.batchNumber')}
+                  maxLength={BATCH_NUMBER_MAX}
+                  value={batch.batchNumber}
+                  onChange={batchNumber => changeBatch(batch, { batchNumber })}
+                  {...recordAtEnter}
+                />
+                <MonthField
+                  label={t('opening.expiry')}
+                  value={batch.expiry}
+                  invalid={wrongBox === `expiry ${number}`}
+                  onChange={expiry => changeBatch(batch, { expiry })}
+                  {...recordAtEnter}
+                />
+                <AmountField
+                  label={t('opening.cost', { packLevel: batch.costPackLevel, currency: CURRENCY.code })}
+                  value={batch.cost}
+                  invalid={wrongBox === `cost ${number}`}
+                  onChange={cost => changeBatch(batch, { cost })}
+                  {...recordAtEnter}
+                />
+                <SelectField
+                  label={t('opening.costPack')}
+                  options={levels}
+                  value={batch.costPackLevel}
+                  onChange={costPackLevel => changeBatch(batch, { costPackLevel })}
+                />
+              </BatchDetails>
             </fieldset>
           )
         })}
@@ -216,5 +214,26 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
         </button>
       </footer>
     </>
+  )
+}
+
+interface BatchDetailsProps {
+  /** Some of it was typed before another item was looked at. */
+  typed: boolean
+  wrong: boolean
+  children: ReactNode
+}
+
+/** What few type of their opening stock. What was typed, and what is wrong, is in sight. */
+const BatchDetails = ({ typed, wrong, children }: BatchDetailsProps) => {
+  const [open, setOpen] = useState(typed)
+  if (wrong && !open) setOpen(true)
+  return (
+    <details open={open} onToggle={event => setOpen(event.currentTarget.open)}>
+      <summary>
+        {t('opening.details')} <span className="help">{t('opening.detailsOptional')}</span>
+      </summary>
+      <div className="opening-details">{children}</div>
+    </details>
   )
 }
