@@ -1,4 +1,5 @@
 import type { Entry } from '@corvessa/domain-core'
+import { projectionRules } from '@corvessa/domain-core/testing'
 import { type Chance, chanceOf } from './chance.ts'
 import { makePcKey, PHARMACY, type PharmacyPc } from './pharmacy-pc.ts'
 import { sealEntry } from './signed-chain.ts'
@@ -13,15 +14,22 @@ export const openBrokenPc = (chance: Chance) => {
   const chain: Entry[] = []
 
   const record = (like: Entry, others: readonly unknown[], now: number): void => {
-    const last = chain.at(-1)
-    const sequence = chain.length + 1
-    const time = chance.below(6) > 0 ? now + chance.below(1_000_000) - 500_000 : chance.pick(ODD_TIMES)
     let payload = like.payload
     for (let changes = chance.below(4); changes > 0; changes--) {
       const odd = changed(payload, chance, others)
       // Nobody takes an entry that carries anything else.
       if (isObject(odd) && !Array.isArray(odd)) payload = odd
     }
+    const type = chance.below(15) === 0 ? chance.pick(ODD_TYPES) : like.type
+    const version = chance.below(12) === 0 ? chance.pick([0, 99, Number.MAX_SAFE_INTEGER]) : like.version
+    copy({ type, version, payload }, now)
+  }
+
+  /** As if it had recorded that itself. */
+  const copy = ({ type, version, payload }: Pick<Entry, 'type' | 'version' | 'payload'>, now: number): void => {
+    const last = chain.at(-1)
+    const sequence = chain.length + 1
+    const time = chance.below(6) > 0 ? now + chance.below(1_000_000) - 500_000 : chance.pick(ODD_TIMES)
     const entry = {
       id: `${deviceId}-${sequence}`,
       pharmacyId: PHARMACY.pharmacyId,
@@ -32,13 +40,17 @@ export const openBrokenPc = (chance: Chance) => {
       // Every PC refuses an order that goes back, so one at the end of all time would be the last.
       order: Math.max(last?.order ?? chance.pick([0, now]), Math.min(time, now + 1_000_000)),
       timeProof: 'none',
-      type: chance.below(15) === 0 ? chance.pick(ODD_TYPES) : like.type,
-      version: chance.below(12) === 0 ? chance.pick([0, 99, Number.MAX_SAFE_INTEGER]) : like.version,
+      type,
+      version,
       payload,
       previousHash: last?.hash ?? null,
     }
     chain.push(sealEntry(entry, key))
   }
+
+  /** Lets the PC hear of what was recorded since there were so many, or of all. */
+  const tell = (pc: PharmacyPc, before: number): Promise<void> =>
+    chance.below(3) > 0 ? tellAll(pc) : pc.core.log.receive(chain.slice(before))
 
   const tellAll = ({ core }: PharmacyPc): Promise<void> => core.log.receive(chain)
 
@@ -54,7 +66,17 @@ export const openBrokenPc = (chance: Chance) => {
       for (let entries = 1 + chance.below(5); entries > 0; entries--) {
         record(chance.pick(held), valuesIn(chance.pick(held).payload), pc.clock.now)
       }
-      await (chance.below(3) > 0 ? tellAll(pc) : pc.core.log.receive(chain.slice(before)))
+      await tell(pc, before)
+    },
+    /** Records a few things once more that one PC holds, word for word, and lets another hear of these or of all. */
+    copySome: async (from: PharmacyPc, to: PharmacyPc): Promise<void> => {
+      const held = (await from.core.query({ type: 'entries' })).filter(
+        ({ type }) => projectionRules.types.get(type)?.copies,
+      )
+      if (held.length === 0) return
+      const before = chain.length
+      for (let entries = 1 + chance.below(5); entries > 0; entries--) copy(chance.pick(held), from.clock.now)
+      await tell(to, before)
     },
   }
 }

@@ -23,10 +23,12 @@ export interface RandomPharmacy {
   start?: (pcs: readonly PharmacyPc[]) => Promise<void>
   /** One more PC records well-signed nonsense, which all others hear of. */
   withBrokenPc?: boolean
+  /** One more PC records what others did once more. It is often heard of first, and has nobody work everything out anew. */
+  withCopyingPc?: boolean
 }
 
 export const runRandomPharmacy = async (run: RandomPharmacy): Promise<void> => {
-  const { seed, deeds, pcs: count = 3, steps = 120, start, withBrokenPc = false } = run
+  const { seed, deeds, pcs: count = 3, steps = 120, start, withBrokenPc = false, withCopyingPc = false } = run
   const chance = chanceOf(seed)
   const cloud = openCloudKey()
   const pcs = await Promise.all([...'abcdefgh'].slice(0, count).map(openRandomPc))
@@ -45,6 +47,7 @@ export const runRandomPharmacy = async (run: RandomPharmacy): Promise<void> => {
     [1, pc => pc.learn(cloud)],
     [1, async pc => pc.trusts(cloud) && retire(pc, chance.pick(pcs), cloud, chance)],
     [withBrokenPc ? 8 : 0, brokenPc.meet],
+    [withCopyingPc ? 8 : 0, pc => brokenPc.copySome(chance.pick(pcs), pc)],
   ]
   const happenings = besides.flatMap(([often, happens]) => Array.from({ length: often }, () => happens))
   const deed = (pc: RandomPc) =>
@@ -70,6 +73,8 @@ export const runRandomPharmacy = async (run: RandomPharmacy): Promise<void> => {
     }
     for (const pc of pcs) {
       await pc.learn(cloud)
+      if (withCopyingPc && (await isRebuildDue(pc)))
+        throw new Error(`Seed ${seed}: a copy has everything worked out anew.`)
       await pc.startAgain()
     }
     const [first, ...others] = await Promise.all(pcs.map(projectedRows))
@@ -160,6 +165,12 @@ const meet = async (nodes: Map<RandomPc, SyncingPc>, one: RandomPc, other: Rando
   if (one !== other && one.isCutOff() === other.isCutOff()) await syncThroughPipe(pair, chance)
   const problems = pair.flatMap(({ node }) => [...node.failures.map(({ error }) => error), ...node.refused])
   if (problems.length > 0) throw new Error(`Sync between PCs that do nothing wrong: ${JSON.stringify(problems[0])}`)
+}
+
+/** Whether its next start works everything out anew. */
+export const isRebuildDue = async ({ db }: PharmacyPc): Promise<boolean> => {
+  const version = db.selectFrom('core_meta').select('value').where('key', '=', 'projectionsVersion')
+  return (await version.executeTakeFirst())?.value === 'due'
 }
 
 type Rows = Map<string, string[]>

@@ -19,6 +19,7 @@ for (const [at, seed] of seeds.entries()) {
     // Every fifth begins with nothing, and so hardly gets to trade.
     ...(seed % 5 > 0 && { start: openForTrade }),
     withBrokenPc: seed % 2 === 0,
+    withCopyingPc: seed % 4 === 1,
   })
 }
 process.stdout.write('\nEvery PC ended with the same rows.\n')

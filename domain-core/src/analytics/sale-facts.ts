@@ -220,6 +220,11 @@ const insertReturnLine = prepared((db, row: Row<typeof factReturnLines>) =>
     .onConflict(conflict => conflict.doNothing()),
 )
 
+/** For a sale that is taken back. */
+export const forgetSaleFacts = prepared((db, p: { saleId: string }) =>
+  db.deleteFrom('fact_sale_lines').where('sale_id', '=', p.saleId),
+)
+
 const markVoided = prepared((db, p: { saleId: string; voidId: string; voidedAt: number }) =>
   db.updateTable('fact_sale_lines').set({ void_id: p.voidId, voided_at: p.voidedAt }).where('sale_id', '=', p.saleId),
 )

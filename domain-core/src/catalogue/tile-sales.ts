@@ -2,6 +2,7 @@
  * How often each stock item sold, for the best sellers among the sale screen's tiles: one row for each day and stock
  * item, which only ever grows. What was voided stands apart, since a void may be heard of before its sale.
  */
+import { type SqlBool, sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, integer, type Row, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
@@ -50,6 +51,19 @@ export const countTileSale = async (trx: Transaction, sale: SoldItems): Promise<
   if (voided) await takeOut(trx, sale, voided.voided_at)
 }
 
+/** For a sale that is taken back. */
+export const uncountTileSale = async (trx: Transaction, sale: SoldItems): Promise<void> => {
+  const { pharmacyId, saleId, completedAt, stockItemIds } = sale
+  const day = { pharmacy_id: pharmacyId, day: Math.floor(completedAt / DAY_MS) }
+  await uncountDay(trx, day)
+  await forgetEmptyDay(trx, day)
+  for (const stock_item_id of stockItemIds) {
+    await uncountItem(trx, { ...day, stock_item_id })
+    await forgetEmptyItem(trx, { ...day, stock_item_id })
+  }
+  await forgetVoid(trx, { saleId })
+}
+
 /** For the projection of a void, whenever another one comes to stand. A sale not heard of yet is taken out once it is. */
 export const takeOutVoidedSale = async (trx: Transaction, saleId: string, voidedAt: number): Promise<void> => {
   const lines = await linesOf(trx, { sale: saleId })
@@ -79,6 +93,32 @@ const countItem = prepared((db, item: Omit<Row<typeof tileSaleDays>, 'sales'>) =
         .doUpdateSet(({ eb }) => ({ sales: eb('tile_sale_days.sales', '+', 1) })),
     ),
 )
+
+type DayKey = Omit<Row<typeof tileDays>, 'sales'>
+type ItemKey = Omit<Row<typeof tileSaleDays>, 'sales'>
+
+const ofDay = (p: DayKey) => sql<SqlBool>`pharmacy_id = ${p.pharmacy_id} and day = ${p.day}`
+const ofItem = (p: ItemKey) => sql<SqlBool>`${ofDay(p)} and stock_item_id = ${p.stock_item_id}`
+
+const uncountDay = prepared((db, p: DayKey) =>
+  db
+    .updateTable('tile_days')
+    .set(({ eb }) => ({ sales: eb('sales', '-', 1) }))
+    .where(ofDay(p)),
+)
+const forgetEmptyDay = prepared((db, p: DayKey) => db.deleteFrom('tile_days').where(ofDay(p)).where('sales', '=', 0))
+
+const uncountItem = prepared((db, p: ItemKey) =>
+  db
+    .updateTable('tile_sale_days')
+    .set(({ eb }) => ({ sales: eb('sales', '-', 1) }))
+    .where(ofItem(p)),
+)
+const forgetEmptyItem = prepared((db, p: ItemKey) =>
+  db.deleteFrom('tile_sale_days').where(ofItem(p)).where('sales', '=', 0),
+)
+
+const forgetVoid = prepared((db, p: { saleId: string }) => db.deleteFrom('tile_voids').where('sale_id', '=', p.saleId))
 
 const voidOf = prepared((db, p: { sale: string }) =>
   db.selectFrom('sale_voids').select('voided_at').where('sale_id', '=', p.sale),

@@ -20,7 +20,7 @@ import {
 } from '../projections/payload-fields.ts'
 import type { Sale } from '../selling/sales/sales.ts'
 import { textWords } from '../vocabulary/lists.ts'
-import { addToStretch, spanKey } from './medicine-flags.ts'
+import { addToStretch, measureStretch, spanKey } from './medicine-flags.ts'
 import type { MedicineRecord } from './medicine-rules.ts'
 
 /** The record as it was made at the sale: later changes of the patient, product or pharmacist leave it alone. */
@@ -307,6 +307,19 @@ const insertLine = prepared((db, row: Row<typeof medicineLines>) => db.insertInt
 
 /** Of a sale's entry. Those of early sales say nothing of medicines. */
 type SoldMedicines = Pick<Sale, 'saleId' | 'stretchId'> & { lines: readonly Pick<Sale['lines'][number], 'medicine'>[] }
+
+const forgetLines = prepared((db, p: { saleId: string }) =>
+  db.deleteFrom('medicine_lines').where('sale_id', '=', p.saleId),
+)
+
+/** For a sale that is taken back. */
+export const takeBackSaleMedicine = async (
+  trx: Transaction,
+  { pharmacyId, payload: { saleId, stretchId } }: Pick<Entry<SoldMedicines>, 'pharmacyId' | 'payload'>,
+): Promise<void> => {
+  await forgetLines(trx, { saleId })
+  if (typeof stretchId === 'string') await measureStretch(trx, spanKey(pharmacyId, stretchId))
+}
 
 /** Part of the projection of a sale. */
 export const applySaleMedicine = async (

@@ -137,6 +137,34 @@ export const addToStretch = async (trx: Transaction, key: string, at: number, li
   await growStretch(trx, { key, first_at: at, last_at: at, lines, sales: 1 })
 }
 
+const forgetStretch = prepared((db, p: { key: string }) =>
+  db.deleteFrom('unsupervised_stretches').where('key', '=', p.key),
+)
+
+const sumUpStretch = prepared((db, p: { key: string }) =>
+  db
+    .insertInto('unsupervised_stretches')
+    .columns(['key', 'first_at', 'last_at', 'lines', 'sales'])
+    .expression(({ selectFrom }) =>
+      selectFrom('medicine_lines')
+        .select(({ fn }) => [
+          sql.ref<string>('stretch_id').as('key'),
+          fn.min('at').as('first_at'),
+          fn.max('at').as('last_at'),
+          fn.countAll<number>().as('lines'),
+          fn.count<number>('sale_id').distinct().as('sales'),
+        ])
+        .where('stretch_id', '=', p.key)
+        .groupBy('stretch_id'),
+    ),
+)
+
+/** From all that is left of it, after a sale was taken back. */
+export const measureStretch = async (trx: Transaction, key: string): Promise<void> => {
+  await forgetStretch(trx, { key })
+  await sumUpStretch(trx, { key })
+}
+
 /** How far a stretch or a day reached, on all PCs. */
 export interface Span {
   /** The times of the first and the last sale. */

@@ -14,7 +14,7 @@ export const IN_STEP_MS = 3_600_000
 /** Of the few lines that days can't be found by, since they stand elsewhere in the order. */
 export const OUT_OF_STEP = `cast(substr(position, 1, 17) as bigint) - ${ORDER_SHIFT} - "at" not between 0 and ${IN_STEP_MS}`
 
-/** Rows are only ever added: the word index keeps no track of changes. */
+/** Rows never change: the word index keeps no track of it. */
 export const activity = table(
   'activity',
   {
@@ -83,6 +83,15 @@ const insertRow = prepared((db, row: Row<typeof activity>) =>
 /** Not every type's payload is looked at whole before it comes here. */
 const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null)
 const wholeOrNull = (value: unknown): number | null => (Number.isSafeInteger(value) ? (value as number) : null)
+
+const deleteRow = prepared((db, p: { position: string; at: number }) =>
+  db.deleteFrom('activity').where('position', '=', p.position).where('at', '=', p.at),
+)
+
+/** For an entry that is taken back. */
+export const forgetActivity: Step = async (trx, { correctedTime: at }, position) => {
+  await deleteRow(trx, { position, at })
+}
 
 /** Writes the line of every projected entry, as its type tells it. */
 export const activityStep =

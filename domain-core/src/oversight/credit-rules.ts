@@ -124,8 +124,14 @@ interface Charge {
   sale_id: string | null
 }
 
+const overshootId = (position: string): string => `overshoot:${entryIdAt(position)}`
+
+/** For a sale that stands at the position no more. */
+export const forgetOvershoot = (trx: Transaction, position: string): Promise<void> =>
+  unflagDerived(trx, overshootId(position))
+
 const flagOvershoot = async (trx: Transaction, { id, position, at, sale_id }: Charge, over: number): Promise<void> => {
-  const flag = `overshoot:${entryIdAt(position)}`
+  const flag = overshootId(position)
   await unflagDerived(trx, flag)
   if (over === 0) return
   await flagDerived(trx, flag, { correctedTime: at, deviceId: deviceAt(position) }, position, {

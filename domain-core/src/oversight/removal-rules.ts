@@ -123,6 +123,16 @@ export const openRemovalRules = ({ types, judgedByRights }: RemovalRulesDeps) =>
         await staffChanged(trx, { staff: staffMemberId, pharmacy: entry.pharmacyId }, position)
       }
     }) satisfies Step,
+
+    /** For an entry that is taken back. */
+    forgetAction: (async (trx, entry, position) => {
+      const type = types.get(entry.type)
+      const doer = type ? await doerOf(trx, type, entry as Entry<never>) : null
+      if (doer === null) return
+      const action = { staff_member_id: doer, pharmacy_id: entry.pharmacyId, position, entry_id: entry.id }
+      await deleteAction(trx, action)
+      await unflagDerived(trx, flagIdOf(action))
+    }) satisfies Step,
   }
 }
 
@@ -158,6 +168,17 @@ const addAction = prepared((db, row: Action) =>
     .onConflict(conflict => conflict.doNothing()),
 )
 
+type ActionKey = Pick<Action, 'staff_member_id' | 'pharmacy_id' | 'position' | 'entry_id'>
+
+const deleteAction = prepared((db, p: ActionKey) =>
+  db
+    .deleteFrom('staff_actions')
+    .where('staff_member_id', '=', p.staff_member_id)
+    .where('pharmacy_id', '=', p.pharmacy_id)
+    .where('position', '=', p.position)
+    .where('entry_id', '=', p.entry_id),
+)
+
 const holdersOf = prepared((db, p: { role: string }) =>
   db
     .selectFrom('staff_history')
@@ -184,7 +205,8 @@ const firstDefinition = prepared((db, p: { role: string }) =>
   db.selectFrom('role_history').select('position').where('role_id', '=', p.role).orderBy('position').limit(sql.lit(1)),
 )
 
-const flagIdOf = ({ entry_id, staff_member_id }: Action): string => `afterRemoval:${entry_id}:${staff_member_id}`
+const flagIdOf = ({ entry_id, staff_member_id }: Pick<Action, 'entry_id' | 'staff_member_id'>): string =>
+  `afterRemoval:${entry_id}:${staff_member_id}`
 
 const flag = async (trx: Transaction, action: Action, against: string): Promise<void> => {
   const raiser = { correctedTime: action.at, deviceId: action.device_id }

@@ -2,6 +2,7 @@ import {
   bring,
   compareRows,
   exchange,
+  isRebuildDue,
   openPc,
   openSqlite,
   openStaffedPcs,
@@ -84,29 +85,31 @@ test('of two things with one id one is flagged, and after the next start the sam
   }
 })
 
-test('what another PC copied later is flagged, and leaves nothing to be worked out anew', async () => {
-  const [a] = await openStaffedPcs('a')
-  const [b, c] = [await open('b'), await open('c')]
-  const [soap] = await stockShelves(a, ['Soap'])
-  await openTill(a)
-  await sell(a, [{ ...soap, quantity: 1 }])
-  const copied = (await a.core.query({ type: 'entries' })).filter(({ type }) =>
-    ['delivery', 'sale', 'salePayment'].includes(type),
-  )
-  b.clock.now = a.clock.now + 1
-  await b.write(async (_, add) => {
-    for (const { type, payload } of copied) await add(type as 'sale', payload as never)
-  })
-  await exchange(a, c)
-  await bring(b, c)
-  expect((await flags(c)).filter(flag => flag.kind === 'unprojectable')).toHaveLength(3)
-  const version = c.db.selectFrom('core_meta').select('value').where('key', '=', 'projectionsVersion')
-  expect(await version.executeTakeFirst()).not.toEqual({ value: 'due' })
-  const shown = await projectedRows(c)
-  await c.core.rebuildProjections()
-  compareRows('Worked out anew, and as heard', await projectedRows(c), shown)
-  await a.close()
-})
+test.each(['after', 'before'])(
+  'a copy heard %s what it copies is flagged, and leaves nothing to be worked out anew',
+  async heard => {
+    const [a] = await openStaffedPcs('a')
+    const [b, c] = [await open('b'), await open('c')]
+    const [soap] = await stockShelves(a, ['Soap'])
+    await openTill(a)
+    await sell(a, [{ ...soap, quantity: 1 }])
+    const copied = (await a.core.query({ type: 'entries' })).filter(({ type }) =>
+      ['delivery', 'sale', 'salePayment'].includes(type),
+    )
+    b.clock.now = a.clock.now + 1
+    await b.write(async (_, add) => {
+      for (const { type, payload } of copied) await add(type as 'sale', payload as never)
+    })
+    for (const pc of heard === 'after' ? [a, b] : [b, a]) await bring(pc, c)
+    const flagged = (await flags(c)).filter(({ kind }) => kind === 'unprojectable').map(({ subject }) => subject)
+    expect(flagged).toEqual((await b.core.query({ type: 'entries' })).map(({ id }) => id))
+    expect(await isRebuildDue(c)).toBe(false)
+    const shown = await projectedRows(c)
+    await c.core.rebuildProjections()
+    compareRows('Worked out anew, and as heard', await projectedRows(c), shown)
+    await a.close()
+  },
+)
 
 test('entries of newer programs are held and told once for each PC and type, at the earliest', async () => {
   const pc = await open('a')

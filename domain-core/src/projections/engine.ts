@@ -7,6 +7,7 @@ import type { Entry } from '../log/entry.ts'
 import { byCodeUnits, replayPosition } from '../log/position.ts'
 import { readEntry } from '../log/reads.ts'
 import { flagDerived, unflagDerived } from '../oversight/exceptions.ts'
+import { openCopies } from './copies.ts'
 import { leaveCosts, takeCostsLeft } from './costs-later.ts'
 import { type Deferred, deferReceipt, deferStock, inOrder } from './deferred.ts'
 import type { EntryType, Lines, TakenOver } from './entry-type.ts'
@@ -46,6 +47,8 @@ export interface ProjectionRules {
   /** Each keeps only the first by position of the exceptions that stand for one thing. */
   readonly replacedExceptions: readonly Step[]
   readonly activity?: Step
+  /** Each deletes what it has written of an entry that is taken back. */
+  readonly forget?: readonly Step[]
 }
 
 export type Step = (trx: Transaction, entry: Entry, position: string) => Promise<void>
@@ -54,6 +57,8 @@ export type Step = (trx: Transaction, entry: Entry, position: string) => Promise
 export interface ReceiptRules {
   /** Notes the entry, and answers the receipt that it has to do with, if there is anything to match. */
   note(trx: Transaction, entry: Entry, position: string): Promise<Receipt | null>
+  /** The same for an entry that is taken back. */
+  forget(trx: Transaction, entry: Entry, position: string): Promise<Receipt | null>
   /** Those that fell due by the time that an entry proves. */
   due(trx: Transaction, due: DueReceipts): Promise<readonly Receipt[]>
   /** Given where the entries stand that are new to it; null where anything else may have changed. */
@@ -198,26 +203,26 @@ export const openProjectionEngine = (rules: ProjectionRules, openTurn: OpenTurn 
     }
   }
 
-  const isTakenBefore = async (trx: Transaction, entry: Entry): Promise<boolean> => {
-    const takenAt = await types.get(entry.type)?.takenAt?.(trx, entry.payload as never)
-    return typeof takenAt === 'string' && takenAt < replayPosition(entry)
-  }
-
   const applyOrFlag = async (trx: Transaction, entry: Entry, deferred: Deferred): Promise<void> => {
     try {
       await underSavepoint(trx, 'project_entry', () => applyEntry(trx, entry, deferred))
     } catch (error) {
       if (isDatabaseFailure(error)) throw error
-      await flagDerived(trx, unprojectableId(entry), entry, replayPosition(entry), {
-        kind: 'unprojectable',
-        subject: entry.id,
-        detail: `${entry.type}@${entry.version}`,
-      })
-      // Of two things with one id, which only a broken PC makes, this PC shows the one that it heard of first. In the
-      // order of positions it may be the other, as on a PC that works everything out anew.
-      if (isTakenKey(error) && !deferred.isReplay && !(await isTakenBefore(trx, entry))) await rebuildAtNextStart(trx)
+      // A replay goes in the order of positions, where the first one counts.
+      if (isTakenKey(error) && !deferred.isReplay && (await takePlace(trx, entry, deferred))) return
+      await flagUnprojectable(trx, entry)
     }
   }
+
+  const takePlace = openCopies({
+    rules,
+    applyEntry,
+    flag: flagUnprojectable,
+    tryAgain: async (trx, entry, deferred) => {
+      await unflagDerived(trx, unprojectableId(entry))
+      await applyOrFlag(trx, entry, deferred)
+    },
+  })
 
   const projectLogged = async (trx: Transaction, entries: readonly Entry[], deferred: Deferred): Promise<void> => {
     try {
@@ -320,6 +325,13 @@ export const openProjectionEngine = (rules: ProjectionRules, openTurn: OpenTurn 
 }
 
 const unprojectableId = ({ deviceId, sequence }: Entry): string => `unprojectable:${deviceId}:${sequence}`
+
+const flagUnprojectable = (trx: Transaction, entry: Entry): Promise<void> =>
+  flagDerived(trx, unprojectableId(entry), entry, replayPosition(entry), {
+    kind: 'unprojectable',
+    subject: entry.id,
+    detail: `${entry.type}@${entry.version}`,
+  })
 
 const attestedTimeOf = prepared((db, p: { id: string }) =>
   db.selectFrom('entries').select('attested_time').where('id', '=', p.id),

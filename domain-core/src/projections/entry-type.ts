@@ -32,11 +32,8 @@ export interface EntryType<P> {
   readonly activity: ((payload: P) => ActivityLine) | null
   /** Writes the rows that follow from it. */
   readonly apply: Apply<P>
-  /**
-   * Where an entry stands that has the id of something this one adds, if any. Of two, which only a broken PC makes, the
-   * earlier one counts: where that is known to be this, nothing is worked out anew for the other.
-   */
-  readonly takenAt?: (trx: Transaction, payload: P) => Promise<string | null>
+  /** For what a broken PC may record under ids that are taken. Left out, the next start then works everything out anew. */
+  readonly copies?: CopiesOf<P>
   /** For one that may tell of thousands of stock items: what follows for each of them. See lines-later.ts. */
   readonly lines?: Lines<P>
 }
@@ -67,6 +64,18 @@ export interface ChangesOf<P> {
    * that `carries` and `apply` let pass.
    */
   readonly stand: (trx: Transaction, entry: Entry<P>, position: string) => Promise<void>
+}
+
+/** See copies.ts. */
+export interface CopiesOf<P> {
+  /** Where the earliest entry stands that has taken what this one adds, if any. */
+  readonly takenAt: (trx: Transaction, entry: Entry<P>) => Promise<string | null>
+  /** Deletes what `apply` wrote. An entry that says the same is applied next. */
+  readonly takeBack: (trx: Transaction, entry: Entry<P>, position: string) => Promise<void>
+  /** The ids of the same PC's entries that have taken something from what it wrote. */
+  readonly followers?: (trx: Transaction, entry: Entry<P>) => Promise<readonly string[]>
+  /** The ids of the same PC's entries that it kept from being projected, by what the other doesn't take. */
+  readonly kept?: (trx: Transaction, entry: Entry<P>) => Promise<readonly string[]>
 }
 
 export interface Lines<P> {

@@ -2,7 +2,7 @@ import { foldStockItem } from '../analytics/cost-fold.ts'
 import { daysJudgedFrom, judgeDays } from '../analytics/stock-days.ts'
 import { settleFirstPricesBy } from '../catalogue/prices/price-settlement.ts'
 import { keepFirstOfSpan } from '../medicines/medicine-flags.ts'
-import { activityStep } from '../oversight/activity.ts'
+import { activityStep, forgetActivity } from '../oversight/activity.ts'
 import { noteClock } from '../oversight/clock-skew.ts'
 import { judgeCredit } from '../oversight/credit-rules.ts'
 import { exceptionsStep } from '../oversight/exceptions.ts'
@@ -10,7 +10,7 @@ import { openRemovalRules } from '../oversight/removal-rules.ts'
 import { noteRetiredDevice } from '../oversight/retirements.ts'
 import { openSettingRules } from '../oversight/settings-rules.ts'
 import { rolesOfSubject } from '../people/staff-members.ts'
-import { dueReceipts, matchReceipt, noteReceipt } from '../selling/returns/receipt-matching.ts'
+import { dueReceipts, forgetReceipt, matchReceipt, noteReceipt } from '../selling/returns/receipt-matching.ts'
 import { settleTillCloses } from '../selling/tills/till-sessions.ts'
 import { keepFirstOfCount } from '../stock/counts/count-approval-entries.ts'
 import { keepFirstOfCheck } from '../stock/expiry/expiry-checks.ts'
@@ -45,7 +45,7 @@ export const projectionRules: ProjectionRules = {
       await judgeCredit(trx)
     },
   },
-  receipts: { note: noteReceipt, due: dueReceipts, match: matchReceipt },
+  receipts: { note: noteReceipt, forget: forgetReceipt, due: dueReceipts, match: matchReceipt },
   stock: {
     touched: stockItemsTouched,
     judgedFrom: daysJudgedFrom,
@@ -55,4 +55,5 @@ export const projectionRules: ProjectionRules = {
   },
   replacedExceptions: [keepFirstOfCount, keepFirstOfCheck, keepFirstOfSpan],
   activity: activityStep(entryTypesByName),
+  forget: [rights.forgetAction, forgetActivity],
 }

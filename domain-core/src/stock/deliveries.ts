@@ -17,9 +17,9 @@ import { isPrice, isQuantity, isSum } from '../vocabulary/ceilings.ts'
 import { isPlainId, isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { refuseLongNumber } from './batches/batch-details.ts'
-import { makeBatch } from './batches/batches.ts'
-import { recordMovement } from './stock-movements.ts'
-import { applySupplierDelivery } from './suppliers/supplier-balances.ts'
+import { forgetBatch, makeBatch } from './batches/batches.ts'
+import { recordMovement, takeBackMovements } from './stock-movements.ts'
+import { applySupplierDelivery, takeBackSupplierDelivery } from './suppliers/supplier-balances.ts'
 import { findSupplier } from './suppliers/suppliers.ts'
 
 export interface DeliveryLine {
@@ -138,7 +138,8 @@ export const openDeliveries = ({ db, ids, pharmacyId, writeAs, requireActor, fin
   },
 })
 
-const batchIdsOf = ({ lines }: Pick<Delivery, 'lines'>): string[] => lines.map(({ batchId }) => batchId)
+const batchIdsOf = ({ lines }: { lines: readonly Pick<DeliveryLine, 'batchId'>[] }): string[] =>
+  lines.map(({ batchId }) => batchId)
 
 /** One that was recorded under the id of its form. */
 const readDelivery = async (db: Db, deliveryId: string): Promise<Delivery | null> => {
@@ -228,9 +229,14 @@ export const deliveryEntries = {
       }
       await applySupplierDelivery(trx, entry, position)
     },
-    takenAt: async (trx, { lines }) => {
-      const batchIds = lines.map(({ batchId }) => batchId)
-      return (await originsOf(trx, {}, batchIds)).map(({ position }) => position).sort(byCodeUnits)[0] ?? null
+    copies: {
+      takenAt: async (trx, { payload }) =>
+        (await originsOf(trx, {}, batchIdsOf(payload))).map(({ position }) => position).sort(byCodeUnits)[0] ?? null,
+      takeBack: async (trx, entry) => {
+        await takeBackMovements(trx, entry.id)
+        for (const batchId of batchIdsOf(entry.payload)) await forgetBatch(trx, batchId)
+        await takeBackSupplierDelivery(trx, entry)
+      },
     },
   }),
 }

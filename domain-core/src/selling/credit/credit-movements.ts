@@ -9,7 +9,7 @@ import type { Transaction } from '../../database/tables.ts'
 import type { Entry } from '../../log/entry.ts'
 import { entryIdAt } from '../../log/position.ts'
 import { readSentBefore } from '../../log/sent-again.ts'
-import { creditChanged } from '../../oversight/credit-rules.ts'
+import { creditChanged, forgetOvershoot } from '../../oversight/credit-rules.ts'
 import type { CREDIT_MOVEMENT_KINDS } from '../../vocabulary/lists.ts'
 import type { Approval } from '../approvals/approval.ts'
 
@@ -102,12 +102,25 @@ export const takeBackVoid = async (
 ): Promise<void> => {
   const taken = await movementsOfVoid(trx, standing)
   await deleteMovementsOfVoid(trx, standing)
-  for (const account of new Set(taken.map(movement => movement.credit_account_id))) {
-    // When it was last used can only be told from all that is left.
-    await forgetBalance(trx, { account })
-    await sumUpAgain(trx, { account })
-    creditChanged(trx, account, position)
-  }
+  for (const account of new Set(taken.map(movement => movement.credit_account_id))) await sumUp(trx, account, position)
+}
+
+/** The same for the payment of a sale. */
+export const takeBackCharge = async (
+  trx: Transaction,
+  { paymentId, creditAccountId }: { paymentId: string; creditAccountId: string },
+  position: string,
+): Promise<void> => {
+  await deleteMovement(trx, { id: paymentId })
+  await forgetOvershoot(trx, position)
+  await sumUp(trx, creditAccountId, position)
+}
+
+/** When an account was last used can only be told from all that is left. */
+const sumUp = async (trx: Transaction, account: string, position: string): Promise<void> => {
+  await forgetBalance(trx, { account })
+  await sumUpAgain(trx, { account })
+  creditChanged(trx, account, position)
 }
 
 /** Their ids begin with the void's. */
@@ -124,6 +137,8 @@ const movementsOfVoid = prepared((db, p: { saleId: string; voidId: string }) =>
 const deleteMovementsOfVoid = prepared((db, p: { saleId: string; voidId: string }) =>
   db.deleteFrom('credit_movements').where(idsOfVoid(p.voidId)).where('sale_id', '=', p.saleId),
 )
+
+const deleteMovement = prepared((db, p: { id: string }) => db.deleteFrom('credit_movements').where('id', '=', p.id))
 
 const forgetBalance = prepared((db, p: { account: string }) =>
   db.deleteFrom('credit_balances').where('credit_account_id', '=', p.account),

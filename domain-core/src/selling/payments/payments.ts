@@ -9,7 +9,7 @@ import { fields, type Is, isText, isWhole, maybe, orNone } from '../../projectio
 import { isSum } from '../../vocabulary/ceilings.ts'
 import { isOneOf } from '../../vocabulary/lists.ts'
 import { type Approval, approvalFacts, isApproval } from '../approvals/approval.ts'
-import { addMovement } from '../credit/credit-movements.ts'
+import { addMovement, takeBackCharge } from '../credit/credit-movements.ts'
 
 export const salePayments = table(
   'sale_payments',
@@ -149,9 +149,20 @@ export const paymentEntries = {
         approval,
       })
     },
-    takenAt: async (trx, { paymentId }) => (await paymentWithId.first(trx, { paymentId }))?.position ?? null,
+    copies: {
+      takenAt: async (trx, { payload: { paymentId } }) =>
+        (await paymentWithId.first(trx, { paymentId }))?.position ?? null,
+      takeBack: async (trx, { payload: { paymentId, credit } }, position) => {
+        await forgetPayment(trx, { paymentId })
+        if (credit) await takeBackCharge(trx, { paymentId, creditAccountId: credit.creditAccountId }, position)
+      },
+    },
   }),
 }
+
+const forgetPayment = prepared((db, p: { paymentId: string }) =>
+  db.deleteFrom('sale_payments').where('id', '=', p.paymentId),
+)
 
 const paymentWithId = prepared((db, p: { paymentId: string }) =>
   db.selectFrom('sale_payments').select('position').where('id', '=', p.paymentId),

@@ -81,6 +81,15 @@ export const noteReceipt = async (trx: Transaction, entry: Entry, position: stri
   return (await someReturnOf.first(trx, receipt)) ? receipt : null
 }
 
+/** For an entry that is taken back. Answers the receipt, where something came back of it. */
+export const forgetReceipt = async (trx: Transaction, entry: Entry, position: string): Promise<Receipt | null> => {
+  if (!POINT_KINDS.has(entry.type)) return null
+  const { id: entryId, pharmacyId, payload } = entry as Entry<{ receiptNumber: string }>
+  const receipt = { pharmacyId, receiptNumber: payload.receiptNumber }
+  await deletePoint(trx, { ...receipt, position, entryId })
+  return (await someReturnOf.first(trx, receipt)) ? receipt : null
+}
+
 /** Those whose unseen returns a newly logged entry may find too late, or no longer so. */
 export const dueReceipts = async (
   trx: Transaction,
@@ -213,6 +222,15 @@ const heldAfter = prepared((db, p: { time: number }) =>
 )
 
 const insertPoint = prepared((db, row: Row<typeof receiptPoints>) => db.insertInto('receipt_points').values(row))
+
+const deletePoint = prepared((db, p: Receipt & { position: string; entryId: string }) =>
+  db
+    .deleteFrom('receipt_points')
+    .where('pharmacy_id', '=', p.pharmacyId)
+    .where('receipt_number', '=', p.receiptNumber)
+    .where('position', '=', p.position)
+    .where('entry_id', '=', p.entryId),
+)
 
 const someReturnOf = prepared((db, p: Receipt) =>
   db

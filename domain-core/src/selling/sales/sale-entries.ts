@@ -2,19 +2,20 @@
  * What a sale's entry must hold, and what follows from it: it sells out of stock, and counts in whatever tells of sales.
  */
 import { sql } from 'kysely'
-import { recordSaleFacts } from '../../analytics/sale-facts.ts'
-import { countTileSale } from '../../catalogue/tile-sales.ts'
+import { forgetSaleFacts, recordSaleFacts } from '../../analytics/sale-facts.ts'
+import { countTileSale, uncountTileSale } from '../../catalogue/tile-sales.ts'
 import { prepared } from '../../database/prepared.ts'
 import type { Row } from '../../database/table.ts'
-import { applySaleMedicine, isLineMedicine } from '../../medicines/dispensing.ts'
+import { deviceAt, entryIdAt, sequenceAt } from '../../log/position.ts'
+import { applySaleMedicine, isLineMedicine, takeBackSaleMedicine } from '../../medicines/dispensing.ts'
 import { unflagDerived } from '../../oversight/exceptions.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import { fields, type Is, isCount, isText, isWhole, listOf, maybe, orNone } from '../../projections/payload-fields.ts'
 import { missingId } from '../../stock/recompute/missing-stock.ts'
-import { recordMovement } from '../../stock/stock-movements.ts'
+import { recordMovement, takeBackMovement } from '../../stock/stock-movements.ts'
 import { isChange, isPrice, isQuantity, isSum } from '../../vocabulary/ceilings.ts'
 import { isApproval } from '../approvals/approval.ts'
-import { recordSaleTax } from '../tax/tax-records.ts'
+import { recordSaleTax, takeBackSaleTax } from '../tax/tax-records.ts'
 import { buyerOf } from './buyers.ts'
 import { type PriceChange, priceChangesOf } from './sale-price-changes.ts'
 import { type RecordedSaleLine, type Sale, saleLineOf, type sales } from './sales.ts'
@@ -106,7 +107,37 @@ export const saleEntries = {
       await recordSaleTax(trx, entry, position)
       await recordSaleFacts(trx, entry, position)
     },
-    takenAt: async (trx, { saleId }) => (await firstLineOf.first(trx, { saleId }))?.position ?? null,
+    copies: {
+      // Its receipt's number may be taken too, by an earlier sale of the same PC.
+      takenAt: async (trx, { deviceId, payload: { saleId, receiptSequence } }) => {
+        const numbered = await saleNumbered.first(trx, { deviceId, receiptSequence })
+        const earlier = numbered && (await firstLineOf.first(trx, { saleId: numbered.id }))
+        return (earlier ?? (await firstLineOf.first(trx, { saleId })))?.position ?? null
+      },
+      takeBack: async (trx, entry, position) => {
+        const { id: entry_id, pharmacyId, correctedTime: completedAt, payload } = entry
+        const { saleId, lines } = payload
+        await forgetSale(trx, { saleId })
+        const stockItemIds = [...new Set(lines.map(({ stockItemId }) => stockItemId))]
+        await uncountTileSale(trx, { pharmacyId, saleId, completedAt, stockItemIds })
+        for (const [part, { stockItemId, batchId = null, baseUnitQuantity }] of lines.entries()) {
+          const moved = { stock_item_id: stockItemId, batch_id: batchId, base_units: -baseUnitQuantity }
+          await takeBackMovement(trx, { entry_id, part, position, ...moved })
+        }
+        await takeBackSaleMedicine(trx, entry)
+        await takeBackSaleTax(trx, entry)
+        await forgetSaleFacts(trx, { saleId })
+      },
+      // The payments of a sale take its seller and its receipt's number from it.
+      followers: async (trx, { deviceId, sequence, payload: { saleId } }) =>
+        (await paymentsOf(trx, { saleId }))
+          .filter(({ position }) => deviceAt(position) === deviceId && sequenceAt(position) > sequence)
+          .map(({ position }) => entryIdAt(position)),
+      kept: async (trx, { id, deviceId, payload: { receiptSequence } }) =>
+        (await unprojectedSales(trx, { from: `unprojectable:${deviceId}:`, upTo: `unprojectable:${deviceId};` }))
+          .filter(sale => sale.id !== id && JSON.parse(sale.payload).receiptSequence === receiptSequence)
+          .map(sale => sale.id),
+    },
   }),
 
   missingStock: entryType<MissingStock>({
@@ -136,6 +167,31 @@ export const saleEntries = {
     apply: async (trx, { payload: { saleId, stockItemId } }) => unflagDerived(trx, missingId(saleId, stockItemId)),
   }),
 }
+
+const forgetSale = prepared((db, p: { saleId: string }) => db.deleteFrom('sales').where('id', '=', p.saleId))
+
+const saleNumbered = prepared((db, p: { deviceId: string; receiptSequence: number }) =>
+  db
+    .selectFrom('sales')
+    .select('id')
+    .where('device_id', '=', p.deviceId)
+    .where('receipt_sequence', '=', p.receiptSequence),
+)
+
+const paymentsOf = prepared((db, p: { saleId: string }) =>
+  db.selectFrom('sale_payments').select('position').where('sale_id', '=', p.saleId).orderBy('position'),
+)
+
+const unprojectedSales = prepared((db, p: { from: string; upTo: string }) =>
+  db
+    .selectFrom('exceptions')
+    .innerJoin('entries', 'entries.id', 'exceptions.subject')
+    .select(['entries.id', 'entries.payload'])
+    .where('exceptions.entry_id', '>', p.from)
+    .where('exceptions.entry_id', '<', p.upTo)
+    .where('entries.type', '=', sql.lit('sale'))
+    .orderBy('entries.sequence'),
+)
 
 const firstLineOf = prepared((db, p: { saleId: string }) =>
   db.selectFrom('fact_sale_lines').select('position').where('sale_id', '=', p.saleId).limit(sql.lit(1)),

@@ -12,7 +12,7 @@ import { refuse } from '../../vocabulary/refusal.ts'
 import type { Buyer, LineTax } from '../tax/tax.ts'
 import type { PriceChange } from './sale-price-changes.ts'
 
-/** Each PC numbers its receipts without gaps or repeats. Rows are only ever added: the word index tracks no changes. */
+/** Each PC numbers its receipts without gaps or repeats. Rows never change: the word index keeps no track of it. */
 export const sales = table(
   'sales',
   {

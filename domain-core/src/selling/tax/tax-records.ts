@@ -9,7 +9,7 @@ import { prepared } from '../../database/prepared.ts'
 import { bigint, index, integer, type Row, table, text } from '../../database/table.ts'
 import type { Db, Transaction } from '../../database/tables.ts'
 import type { Entry } from '../../log/entry.ts'
-import { flagDerived } from '../../oversight/exceptions.ts'
+import { flagDerived, unflagDerivedMany } from '../../oversight/exceptions.ts'
 import { isWholeNumber } from '../../vocabulary/checks.ts'
 import type { Sale } from '../sales/sales.ts'
 import { isLineTax, taxMatchesLine, taxOf } from './tax-back-out.ts'
@@ -112,7 +112,7 @@ export const recordSaleTax = async (trx: Transaction, entry: Entry<Sale>, positi
   for (const [line, { lineTotal, tax }] of payload.lines.entries()) {
     if (!isLineTax(tax)) continue
     if (!taxMatchesLine(tax, lineTotal)) {
-      await flagDerived(trx, `taxMismatch|${saleId}|${line}`, entry, position, {
+      await flagDerived(trx, mismatchId(saleId, line), entry, position, {
         kind: 'taxMismatch',
         staffMemberId,
         amount: lineTotal,
@@ -139,6 +139,21 @@ export const recordSaleTax = async (trx: Transaction, entry: Entry<Sale>, positi
       await insertSaleLevy(trx, { sale_id: saleId, line, code, rate, amount })
     await recountReturns(trx, saleId, line)
   }
+}
+
+const mismatchId = (saleId: string, line: number): string => `taxMismatch|${saleId}|${line}`
+
+/** For a sale that is taken back. */
+export const takeBackSaleTax = async (
+  trx: Transaction,
+  { pharmacyId, correctedTime: completedAt, payload: { saleId, lines } }: Entry<Sale>,
+): Promise<void> => {
+  await forgetSaleTaxes(trx, { pharmacyId, completedAt, saleId })
+  await forgetSaleLevies(trx, { saleId })
+  await unflagDerivedMany(
+    trx,
+    lines.map((_, line) => mismatchId(saleId, line)),
+  )
 }
 
 /** What the taxes of a return are made from; its entry says more. */
@@ -207,6 +222,17 @@ const insertSaleLevy = prepared((db, row: Row<typeof saleTaxLevies>) => db.inser
 const insertReturnTax = prepared((db, row: Row<typeof returnTaxes>) => db.insertInto('return_taxes').values(row))
 const insertReturnLevy = prepared((db, row: Row<typeof returnTaxLevies>) =>
   db.insertInto('return_tax_levies').values(row),
+)
+
+const forgetSaleTaxes = prepared((db, p: { pharmacyId: string; completedAt: number; saleId: string }) =>
+  db
+    .deleteFrom('sale_taxes')
+    .where('pharmacy_id', '=', p.pharmacyId)
+    .where('completed_at', '=', p.completedAt)
+    .where('sale_id', '=', p.saleId),
+)
+const forgetSaleLevies = prepared((db, p: { saleId: string }) =>
+  db.deleteFrom('sale_tax_levies').where('sale_id', '=', p.saleId),
 )
 
 interface SoldLine {

@@ -107,6 +107,17 @@ export const makeBatch = async (trx: Transaction, batch: NewBatch, position: str
   await syncBatch(trx, batch.batchId)
 }
 
+/** For a batch whose delivery is taken back. What others moved of it stays. */
+export const forgetBatch = async (trx: Transaction, batchId: string): Promise<void> => {
+  await deleteBatch(trx, { batchId })
+  await deleteOrigin(trx, { batchId })
+}
+
+const deleteBatch = prepared((db, p: { batchId: string }) => db.deleteFrom('batches').where('id', '=', p.batchId))
+const deleteOrigin = prepared((db, p: { batchId: string }) =>
+  db.deleteFrom('batch_origins').where('batch_id', '=', p.batchId),
+)
+
 const insertBatch = prepared((db, p: NewBatch) =>
   db.insertInto('batches').values({
     id: p.batchId,

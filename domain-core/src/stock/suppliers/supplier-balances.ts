@@ -130,3 +130,43 @@ export const applySupplierDelivery = async (
     invoiceNumber,
   })
 }
+
+/** For a delivery that is taken back. */
+export const takeBackSupplierDelivery = async (
+  trx: Transaction,
+  { pharmacyId, payload: { deliveryId: id, supplierId } }: Entry<Delivery>,
+): Promise<void> => {
+  if (!supplierId) return
+  await deleteMovement(trx, { id })
+  // When the latest came can only be told from all that is left.
+  await forgetBalance(trx, { pharmacyId, supplierId })
+  await sumUpAgain(trx, { pharmacyId, supplierId })
+}
+
+const deleteMovement = prepared((db, p: { id: string }) => db.deleteFrom('supplier_movements').where('id', '=', p.id))
+
+interface OneSupplier {
+  pharmacyId: string
+  supplierId: string
+}
+
+const forgetBalance = prepared((db, p: OneSupplier) =>
+  db.deleteFrom('supplier_balances').where('pharmacy_id', '=', p.pharmacyId).where('supplier_id', '=', p.supplierId),
+)
+
+const sumUpAgain = prepared((db, p: OneSupplier) =>
+  db
+    .insertInto('supplier_balances')
+    .columns(['pharmacy_id', 'supplier_id', 'balance', 'last_delivery_at'])
+    .expression(({ selectFrom }) =>
+      selectFrom('supplier_movements')
+        .select(['pharmacy_id', 'supplier_id'])
+        .select(({ fn }) => [
+          fn.sum<number>('change').as('balance'),
+          sql<number>`max(case when kind in ('creditDelivery', 'paidDelivery') then at end)`.as('last_delivery_at'),
+        ])
+        .where('pharmacy_id', '=', p.pharmacyId)
+        .where('supplier_id', '=', p.supplierId)
+        .groupBy(['pharmacy_id', 'supplier_id']),
+    ),
+)

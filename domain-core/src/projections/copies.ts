@@ -1,0 +1,93 @@
+/**
+ * Two entries that add something under one id: only a broken PC copies what another has recorded. The earlier by position
+ * counts, whichever was heard of first, and the other is flagged.
+ *
+ * 1. What counts already stays as it is.
+ * 2. A copy that came first makes room: what it wrote is taken back, and the other is applied in its place.
+ * 3. Where its type can't do so, or the two don't say the same, the next start works everything out anew.
+ */
+import { isDatabaseFailure } from '../database/failure.ts'
+import { underSavepoint } from '../database/savepoint.ts'
+import type { Transaction } from '../database/tables.ts'
+import { canonicalJson } from '../log/canonical-json.ts'
+import type { Entry } from '../log/entry.ts'
+import { entryIdAt, replayPosition } from '../log/position.ts'
+import { readEntry } from '../log/reads.ts'
+import { unflagDerivedMany } from '../oversight/exceptions.ts'
+import { type Deferred, deferReceipt } from './deferred.ts'
+import type { ProjectionRules } from './engine.ts'
+import type { CopiesOf } from './entry-type.ts'
+import { rebuildAtNextStart } from './rebuild.ts'
+
+export interface CopiesDeps {
+  rules: ProjectionRules
+  applyEntry: (trx: Transaction, entry: Entry, deferred: Deferred) => Promise<void>
+  /** Says of an entry that it is not projected. */
+  flag: (trx: Transaction, entry: Entry) => Promise<void>
+  /** Projects one that was flagged, if it can be now. */
+  tryAgain: (trx: Transaction, entry: Entry, deferred: Deferred) => Promise<void>
+}
+
+/** For an entry that finds something of its own taken. Answers whether it has taken the other's place. */
+export type TakePlace = (trx: Transaction, entry: Entry, deferred: Deferred) => Promise<boolean>
+
+export const openCopies = ({ rules, applyEntry, flag, tryAgain }: CopiesDeps): TakePlace => {
+  const copiesOf = ({ type }: Entry) => rules.types.get(type)?.copies as CopiesOf<unknown> | undefined
+
+  const takeBack = async (trx: Transaction, entry: Entry, deferred: Deferred): Promise<void> => {
+    const position = replayPosition(entry)
+    for (const forget of rules.forget ?? []) await forget(trx, entry, position)
+    const receipt = await rules.receipts?.forget(trx, entry, position)
+    if (receipt) deferReceipt(deferred, receipt, entry, null)
+    await unflagDerivedMany(trx, [entry.id, `problem:merge:${entry.id}`, `problem:returns:${entry.id}`])
+    await copiesOf(entry)?.takeBack(trx, entry, position)
+  }
+
+  /** Does what changes the entry's rows, and has those that took something from them take it anew. */
+  const withFollowers = async (
+    trx: Transaction,
+    entry: Entry,
+    deferred: Deferred,
+    work: () => Promise<void>,
+  ): Promise<void> => {
+    const followers = await readEntries(trx, (await copiesOf(entry)?.followers?.(trx, entry)) ?? [])
+    for (const follower of followers) await takeBack(trx, follower, deferred)
+    await work()
+    for (const follower of followers) await applyEntry(trx, follower, deferred)
+  }
+
+  const replace = async (trx: Transaction, copy: Entry, entry: Entry, deferred: Deferred): Promise<void> => {
+    const kept = await readEntries(trx, (await copiesOf(copy)?.kept?.(trx, copy)) ?? [])
+    await withFollowers(trx, copy, deferred, async () => {
+      await takeBack(trx, copy, deferred)
+      await applyEntry(trx, entry, deferred)
+      await flag(trx, copy)
+    })
+    for (const other of kept) await withFollowers(trx, other, deferred, () => tryAgain(trx, other, deferred))
+  }
+
+  return async (trx, entry, deferred) => {
+    const takenAt = (await copiesOf(entry)?.takenAt(trx, entry)) ?? null
+    if (takenAt !== null && takenAt < replayPosition(entry)) return false
+    const copy = takenAt === null ? null : await readEntry(trx, entryIdAt(takenAt))
+    try {
+      if (copy && saysSame(copy, entry)) {
+        await underSavepoint(trx, 'take_place', () => replace(trx, copy, entry, deferred))
+        return true
+      }
+    } catch (error) {
+      if (isDatabaseFailure(error)) throw error
+    }
+    await rebuildAtNextStart(trx)
+    return false
+  }
+}
+
+const saysSame = (a: Entry, b: Entry): boolean =>
+  a.type === b.type && a.version === b.version && canonicalJson(a.payload) === canonicalJson(b.payload)
+
+const readEntries = async (trx: Transaction, ids: readonly string[]): Promise<Entry[]> => {
+  const entries: Entry[] = []
+  for (const id of ids) entries.push((await readEntry(trx, id))!)
+  return entries
+}
