@@ -18,14 +18,20 @@ export const personKey = <Person extends { name: string }>(
   choose: (person: Person, firstDigit?: string) => void,
 ): boolean => {
   if (!selected) return false
+  // "Manager 2" is a name too.
+  const name = nameWith(typed, event.key, typedAt(event))
+  const numbered = /.\d$/.test(name.text) && findPersonByTyping(people, name.text)
   if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
     move(people[cycleIndex(people.indexOf(selected), people.length, event.key === 'ArrowDown')] ?? selected)
+  } else if (numbered) {
+    typed = name
+    move(numbered)
   } else if (event.key === 'Enter' || /^\d$/.test(event.key)) {
     typed = NO_NAME_TYPED
     choose(selected, event.key === 'Enter' ? undefined : event.key)
   } else if (!isWritten(event)) return false
   else {
-    typed = nameWith(typed, event.key, typedAt(event))
+    typed = name
     const found = findPersonByTyping(people, typed.text)
     // A blank within a name belongs to it; any other presses the button.
     if (!found && event.key === ' ') return false

@@ -39,8 +39,11 @@ export const usePeopleKeys = <Person extends { name: string }>({
 
   /** Answers whether it found somebody. */
   const typeAhead = (key: string, now: number): boolean => {
-    typed.current = nameWith(typed.current, key, now)
-    const found = findPersonByTyping(people, typed.current.text)
+    const name = nameWith(typed.current, key, now)
+    // Digits begin no name: they are a scan's, or of a PIN that comes too soon.
+    if (name.text === key && !/\p{L}/u.test(key)) return false
+    const found = findPersonByTyping(people, name.text)
+    typed.current = name
     if (found) tiles()[people.indexOf(found)]?.focus()
     return found !== undefined
   }
@@ -54,8 +57,8 @@ export const usePeopleKeys = <Person extends { name: string }>({
       if (step) moveBy(step, focused)
       else if (/^\p{L}$/u.test(event.key)) typeAhead(event.key, typedAt(event))
       else if (event.key === 'Enter' && person) onPick(person)
-      // A blank within a name belongs to it; any other presses the tile.
-      else if (event.key !== ' ' || !typeAhead(' ', typedAt(event))) return
+      // A blank or a number within a name belongs to it; any other blank presses the tile.
+      else if (!/^[ \d]$/.test(event.key) || !typeAhead(event.key, typedAt(event))) return
       event.preventDefault()
     },
     { active },
