@@ -82,7 +82,7 @@ test('missing MoMo References are typed in a row, and the exceptions seen one by
 })
 
 test('the cash of a lost PC is counted from here, and what is being typed stays at its exception', async () => {
-  const { page, pc, close, unread } = await openOversight()
+  const { page, pc, close, unread, says } = await openOversight()
   unread.add('tillSession')
   await page.getByRole('button', { name: 'Front counter was retired' }).click()
   await page.getByRole('alert').filter({ hasText: 'This couldn’t be read just now.' }).waitFor()
@@ -94,7 +94,11 @@ test('the cash of a lost PC is counted from here, and what is being typed stays 
     .getByRole('heading', { name: /Front counter/ })
     .last()
     .waitFor()
+  // Another PC may be quicker.
+  const retiredDeviceId = says.pcs!.retired[0]!.deviceId
+  await pc.core.execute({ type: 'closeTillSession', countedCash: 11_500, retiredDeviceId })
   await press(page, 'Escape')
+  await page.getByText('Its till isn’t open: nothing to count.').waitFor()
 
   await page.getByRole('button', { name: '5 MoMo payments' }).click()
   const box = page.getByRole('textbox', { name: /^MoMo Reference for/ }).first()

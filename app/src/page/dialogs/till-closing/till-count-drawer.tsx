@@ -1,6 +1,6 @@
 import { type Dispatch, type SetStateAction, useLayoutEffect, useRef, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
-import { type AnswerOf, writerClient } from '../../kit/clients/writer-client.ts'
+import { type AnswerOf, errorCodeOf, writerClient } from '../../kit/clients/writer-client.ts'
 import { CURRENCY, TIME_ZONE } from '../../kit/formats/country.ts'
 import { formatTime } from '../../kit/formats/days.ts'
 import { LocalMoney } from '../../kit/formats/local-money.tsx'
@@ -10,7 +10,7 @@ import { KeyCap } from '../../kit/inputs/key-cap.tsx'
 import { keypadEdit } from '../../kit/inputs/keypad-edit.ts'
 import { MoneyKeypad } from '../../kit/inputs/money-keypad.tsx'
 import { ErrorLine } from '../../kit/inputs/notice.tsx'
-import { useSending } from '../../kit/inputs/sending.ts'
+import { refuseForm, useSending } from '../../kit/inputs/sending.ts'
 import { SideDrawer } from '../../kit/inputs/side-drawer.tsx'
 import { isSecondPress } from '../../kit/keys/double-presses.ts'
 import { useRefusedScan } from '../../kit/keys/use-refused-scan.ts'
@@ -27,11 +27,17 @@ export interface RetiredPc {
 }
 
 const closeTill = (counted: NonNullable<ReturnType<typeof countedOf>>, retired: RetiredPc | undefined) =>
-  writerClient.execute({
-    type: 'closeTillSession',
-    ...counted,
-    ...(retired && { retiredDeviceId: retired.deviceId }),
-  })
+  writerClient
+    .execute({
+      type: 'closeTillSession',
+      ...counted,
+      ...(retired && { retiredDeviceId: retired.deviceId }),
+    })
+    .catch(error => {
+      // It was counted on another PC meanwhile.
+      if (retired && errorCodeOf(error) === 'noOpenTillSession') refuseForm(t('retired.putRight.tillNone'))
+      throw error
+    })
 
 export type TillClose = Awaited<ReturnType<typeof closeTill>>
 

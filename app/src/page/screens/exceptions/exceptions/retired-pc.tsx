@@ -159,7 +159,11 @@ const TillStep = ({ deviceId, name, mayCount, onTillClosed }: TillStepProps) => 
         <CloseTillFlow
           till={open}
           retired={{ deviceId, name }}
-          onBack={() => setCounting(false)}
+          onBack={() => {
+            setCounting(false)
+            // Another PC may have counted it meanwhile.
+            void till.refresh()
+          }}
           onClosed={closed => {
             setCounting(false)
             setClose(closed)
