@@ -23,12 +23,6 @@ interface CloseMomoReferencesProps {
   onAdded: () => void
 }
 
-const addReference = (paymentId: string, reference: string) =>
-  writerClient.execute({ type: 'addMomoReference', paymentId, reference }).catch((error: unknown) => {
-    if (errorCodeOf(error) === 'momoReferenceAlreadyGiven') refuseForm(t('exceptions.momo.alreadyGiven'))
-    throw error
-  })
-
 /** The MoMo payments that a till was closed without a reference for, and the references that have come since. */
 export const CloseMomoReferences = ({ payments, deviceLabel, canAdd, onAdded }: CloseMomoReferencesProps) => {
   const [typed, setTyped] = useState<Readonly<Record<string, string>>>({})
@@ -60,15 +54,22 @@ export const CloseMomoReferences = ({ payments, deviceLabel, canAdd, onAdded }: 
     if (!reference) return
     const place = payments.indexOf(payment)
     const next = [...payments.slice(place + 1), ...payments.slice(0, place)].find(isMissing)
+    const goOn = () => {
+      if (next) block.current?.querySelector<HTMLElement>(`[data-payment="${CSS.escape(next.paymentId)}"]`)?.focus()
+      onAdded()
+    }
+    const add = () =>
+      writerClient.execute({ type: 'addMomoReference', paymentId, reference }).catch((error: unknown) => {
+        if (errorCodeOf(error) !== 'momoReferenceAlreadyGiven') throw error
+        // It takes the place of the box.
+        goOn()
+        return refuseForm(t('exceptions.momo.alreadyGiven'))
+      })
     setSaving(paymentId)
-    send(
-      () => addReference(paymentId, reference),
-      () => {
-        setSaved(all => new Map(all).set(paymentId, reference))
-        if (next) block.current?.querySelector<HTMLElement>(`[data-payment="${CSS.escape(next.paymentId)}"]`)?.focus()
-        onAdded()
-      },
-    )
+    send(add, () => {
+      setSaved(all => new Map(all).set(paymentId, reference))
+      goOn()
+    })
   }
 
   const boxFor = (payment: ClosePayment) => {
