@@ -98,6 +98,26 @@ test('a price that changed since the scan is shown before anybody pays it', asyn
   expect(await sales()).toMatchObject([{ total: 250 }])
 })
 
+test('a medicine that has come to need a prescription since it was found asks for whom it is', async () => {
+  const packLevels = [{ name: 'strip', baseUnits: 10 }]
+  const { productId } = await pc.core.execute({
+    type: 'addLocalProduct',
+    name: 'Codeine',
+    baseUnit: 'tablet',
+    packLevels,
+  })
+  await pc.core.execute({ type: 'addStockItem', productId, prices: [{ packLevel: 'strip', price: 900 }] })
+  const page = await openSale((_, answer) => answer)
+  await press(page, 'codeine', 'Enter')
+  await basket(page).getByText('1 line').waitFor()
+  await pc.core.execute({ type: 'setRegulatoryAttributes', productId, medicineClass: 'A' })
+  await press(page, 'Enter', 'Enter')
+  await page.getByText('For these prescription medicines').waitFor()
+  await press(page, 'F6', 'Enter')
+  await page.getByText('Dispensed, no patient named').waitFor()
+  expect(await sales()).toMatchObject([{ total: 900 }])
+})
+
 test('a press picks nobody of the name before, however late those of the name just typed come', async () => {
   for (const name of ['Adom Transport', 'Zed Clinic']) await pc.core.execute({ type: 'addCreditAccount', name })
   const waits = Promise.withResolvers<void>()

@@ -8,11 +8,12 @@ import { errorMessage } from '../../../kit/formats/labels.ts'
 import { PRINT_STARTED, printAgain, startReceiptAndDrawer } from '../../../kit/hardware/receipt-print.ts'
 import type { KeyHold } from '../../../kit/keys/use-key-hold.ts'
 import type { Session } from '../../session.ts'
-import { addBasketLine, type Basket, basketTotal, priceOf, soldItemOf } from './basket/basket.ts'
+import { addBasketLine, type Basket, type BasketItem, basketTotal, soldItemOf } from './basket/basket.ts'
 import { draftWithParts, newPaymentDraft } from './payment/payment-draft.ts'
 import {
   basketDispensingNeeds,
   buildDispensing,
+  type DispensingNeeds,
   type PrescriptionDraft,
   RX_DRAFT_EMPTY,
   rxReady,
@@ -100,12 +101,14 @@ export const useSale = (
       }
     } catch (error) {
       const code = errorCodeOf(error)
-      const repriced = await readLinesAgain(kept)
-      const problem =
-        code === 'paymentsDontAddUp' && repriced.length > 0
-          ? t('basket.pricesChanged', { names: repriced.join(t('list.separator')) })
-          : errorMessage(code)
-      return () => change(now => refusedState(now, code, problem))
+      const { repriced, unsold } = await readLinesAgain(kept)
+      const problem = () => {
+        if (code === 'paymentsDontAddUp' && repriced.length > 0) {
+          return t('basket.pricesChanged', { names: repriced.join(t('list.separator')) })
+        }
+        return code === 'packLevelNotSold' && unsold ? t('search.packNotSold', unsold) : errorMessage(code)
+      }
+      return () => change(now => refusedState(now, code, problem(), needsOf(now.basket)))
     }
   }
 
@@ -157,23 +160,26 @@ const readStock = async (kept: KeptSale, stockItemId: string, unit?: string): Pr
   }
 }
 
-/** After a refusal: what the lines cost and come out of now. Answers which of them have another price. */
-const readLinesAgain = async (kept: KeptSale): Promise<string[]> => {
+/**
+ * After a refusal: what the lines are by now. Another PC may have changed a price, a pack or a medicine's class since they
+ * came into the basket. Answers which have another price, and one that can't be sold any more.
+ */
+const readLinesAgain = async (kept: KeptSale): Promise<{ repriced: string[]; unsold: BasketItem | undefined }> => {
   const { basket } = kept.now()
   const stock = [...new Set(basket.map(({ stockItemId }) => stockItemId))].map(id => readStock(kept, id))
-  const prices = basket.map(async line => {
+  const reads = basket.map(async line => {
     const product = await query({ type: 'product', productId: line.productId }).catch(() => null)
-    return { line, unitPrice: (product && priceOf(product, line.packLevel)) ?? line.unitPrice }
+    return { line, item: product ? soldItemOf({ product, packLevel: line.packLevel }) : line }
   })
   await Promise.all(stock)
-  const changed = (await Promise.all(prices)).filter(({ line, unitPrice }) => unitPrice !== line.unitPrice)
+  const read = await Promise.all(reads)
   kept.change(now => ({
-    basket: now.basket.map(line => {
-      const unitPrice = changed.find(one => one.line === line)?.unitPrice
-      return unitPrice === undefined ? line : { ...line, unitPrice }
-    }),
+    basket: now.basket.map(line => ({ ...line, ...read.find(one => one.line === line)?.item })),
   }))
-  return changed.map(({ line }) => line.name)
+  return {
+    repriced: read.flatMap(({ line, item }) => (item && item.unitPrice !== line.unitPrice ? line.name : [])),
+    unsold: read.find(({ item }) => !item)?.line,
+  }
 }
 
 const changeDone = (kept: KeptSale, saleId: string, change: (done: Done) => Partial<Done>): void =>
@@ -246,10 +252,21 @@ const soldState = (
   },
 })
 
-/** A pharmacist's authorisation that no longer holds is asked for again; anything else is said where people pay. */
-const refusedState = ({ stage, rx }: SaleState, code: string, problem: string): Partial<SaleState> => {
+/**
+ * A pharmacist's authorisation that no longer holds is asked for again, and so is for whom a medicine is that has come to
+ * need it; anything else is said where people pay.
+ */
+const refusedState = (
+  { stage, rx }: SaleState,
+  code: string,
+  problem: string,
+  needs: DispensingNeeds,
+): Partial<SaleState> => {
   if (stage.kind !== 'paying') return {}
   const refused = { ...stage, completing: false, error: problem }
-  if (!rx || (code !== 'pharmacistPinNeeded' && code !== 'registrationExpired')) return { stage: refused }
-  return { stage: { ...refused, phase: 'rx' }, rx: { ...rx, authorisation: null, done: null, box: 'pin' } }
+  if (rx && (code === 'pharmacistPinNeeded' || code === 'registrationExpired')) {
+    return { stage: { ...refused, phase: 'rx' }, rx: { ...rx, authorisation: null, done: null, box: 'pin' } }
+  }
+  if (rxReady(rx, needs)) return { stage: refused }
+  return { stage: { ...refused, phase: 'rx' }, rx: openedAgain(rx ?? RX_DRAFT_EMPTY) }
 }
