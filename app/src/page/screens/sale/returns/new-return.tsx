@@ -112,6 +112,13 @@ export const NewReturn = ({ head, views, session, tillOpen, onChanged }: NewRetu
     deeds.done(done)
   }
 
+  /** What was refused may have come back already, or been voided, on another PC meanwhile. */
+  const lookAgain = async () => {
+    if (!shown) return
+    const now = await query({ type: 'saleToReturn', saleId: shown.sale.saleId }).catch(() => shown.sale)
+    if (JSON.stringify(now) !== JSON.stringify(shown.sale)) sale.open(now.saleId)
+  }
+
   return (
     <div className="sides wide-panel" ref={deeds.placeRef}>
       <section className="side-ground">
@@ -152,6 +159,7 @@ export const NewReturn = ({ head, views, session, tillOpen, onChanged }: NewRetu
             earlier={earlier}
             opened={sale.opened}
             onBack={deeds.toSearch}
+            onGivenUp={() => void lookAgain()}
             onReturned={returned}
             {...{ session, tillOpen }}
           />

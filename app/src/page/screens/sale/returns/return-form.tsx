@@ -37,6 +37,8 @@ interface ReturnFormProps {
   opened: boolean
   session: Session
   onBack: () => void
+  /** Nobody approved it. */
+  onGivenUp: () => void
   onReturned: (done: ReturnDone) => void
 }
 
@@ -105,6 +107,7 @@ const LinesToReturn = ({
   opened,
   session,
   onBack,
+  onGivenUp,
   onReturned,
   children,
 }: ReturnFormProps & { children: ReactNode }) => {
@@ -150,6 +153,11 @@ const LinesToReturn = ({
       const { line, name, returnable } = chosen.line
       setProblem({ text: t('returns.tooMany', { count: formatCount(returnable), name }), line })
     }
+  }
+
+  const giveUp = () => {
+    ask(null)
+    onGivenUp()
   }
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -236,7 +244,7 @@ const LinesToReturn = ({
             ask(null)
             onReturned(done)
           }}
-          onCancel={() => ask(null)}
+          onCancel={giveUp}
         />
       )}
       {asking === 'inCash' && chosen.problem === null && (
@@ -250,7 +258,7 @@ const LinesToReturn = ({
             // Once the approval has closed, which gives the focus back to where it was.
             queueMicrotask(() => confirmButton.current?.focus())
           }}
-          onCancel={() => ask(null)}
+          onCancel={giveUp}
         />
       )}
     </>

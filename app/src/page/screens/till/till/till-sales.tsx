@@ -82,7 +82,10 @@ export const TillSales = ({ session, head, views, onChanged }: TillViewProps) =>
             pick(voiding.saleId)
             deeds.done(done)
           }}
-          onCancel={() => setVoiding(null)}
+          onCancel={() => {
+            setVoiding(null)
+            list.refresh() // what was refused may have come back on another PC meanwhile
+          }}
         />
       )}
     </div>
