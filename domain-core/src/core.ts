@@ -326,7 +326,10 @@ export const openDomainCore = async (deps: CoreDeps) => {
     device,
     giveUpSignIn: staff.giveUpSignIn,
     /** For a quiet moment after the start: what takes seconds to read after years of trade is then there for whoever searches. */
-    readAhead: returnSales.readAhead,
+    readAhead: async () => {
+      await returnSales.readAhead()
+      await activityReads.readAhead()
+    },
     log,
     rebuildProjections: () => rebuildProjections(db, engine),
     ...(deps.catalogue === 'provided' ? providedMasterCatalogue : openMasterCatalogue({ db, writeEntries })),

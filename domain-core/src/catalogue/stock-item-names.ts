@@ -1,3 +1,5 @@
+import { sql } from 'kysely'
+import { unindexed } from '../database/dialect.ts'
 import { keptAnswer } from '../database/noted-changes.ts'
 import { prepared } from '../database/prepared.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
@@ -11,7 +13,7 @@ const productsOf = preparedForTexts((db, p: { pharmacy: string }, ids) =>
     .selectFrom('stock_items')
     .select(['id', 'product_id'])
     .where('id', 'in', ids)
-    .where('pharmacy_id', '=', p.pharmacy),
+    .where(unindexed(db, sql.ref<string>('pharmacy_id')), '=', p.pharmacy),
 )
 
 /** What records call a stock item today: its product's name and strength. One that is not known here is left out. */

@@ -82,6 +82,12 @@ export const noteChanges = async (db: Db): Promise<void> => {
   await say(note("'all'"))
 }
 
+/** How often all tables were made anew, and filled again. On SQLite only. */
+export const timesMadeAnew = async (db: Db): Promise<number> => {
+  const { rows } = await sql<{ times: number }>`select times from noted_changes where what = 'all'`.execute(db)
+  return rows[0]!.times
+}
+
 /** Another number whenever something has changed; null where nobody notes it. Never asked by who is writing. */
 const timesChanged = async (db: Db, { tables, expiries }: RestsOn): Promise<number | null> => {
   if (dialectOf(db) !== 'sqlite') return null

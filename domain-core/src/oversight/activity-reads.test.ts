@@ -128,10 +128,39 @@ test('what most of many lines hold is found as what few do', async () => {
     select ${sql.join(others.map(column => sql.ref(column)))},
       substr(position, 1, length(position) - 12) || printf('%012d', substr(position, -12) + 1000 * n)
     from copy cross join activity`.execute(a.db)
-  for (const [at, question] of questions.entries()) {
-    const { total, rows } = await ask(question)
-    expect(total, JSON.stringify(question)).toBe(before[at]!.total * (COPIES + 1))
-    expect(rows.map(row => row.entryId)).toEqual(before[at]!.rows.map(row => row.entryId))
+  // At once, and from memory once all lines are read into it.
+  for (const readAhead of [async () => {}, a.core.readAhead]) {
+    await readAhead()
+    for (const [at, question] of questions.entries()) {
+      const { total, rows } = await ask(question)
+      expect(total, JSON.stringify(question)).toBe(before[at]!.total * (COPIES + 1))
+      expect(rows.map(row => row.entryId)).toEqual(before[at]!.rows.map(row => row.entryId))
+    }
   }
   for (const pc of [a, b]) await pc.close()
+})
+
+test('its pages follow one another, also where many lines are of one moment and new ones come meanwhile', async () => {
+  const [{ core, clock, ...pc }] = await openStaffedPcs('a')
+  for (let at = 0; at < 12; at++) {
+    if (at % 5 === 0) clock.now += 1000
+    await core.execute({ type: 'addCreditAccount', name: `Clinic ${at}` })
+  }
+  let added = 0
+  for (const question of [{ text: 'clinic' }, { activityType: 'credit' }, { text: 'ama' }] as const) {
+    for (const order of ['oldest', 'newest'] as const) {
+      const ask = (more: ActivityQuestion) => core.query({ type: 'activity', ...question, order, ...more })
+      const whole = await ask({})
+      const paged: string[] = []
+      let after: string | null = null
+      do {
+        const page = await ask({ limit: 2, after })
+        paged.push(...page.rows.map(row => row.entryId))
+        after = page.next
+        if (order === 'newest') await core.execute({ type: 'addCreditAccount', name: `New Clinic ${++added}` })
+      } while (after !== null)
+      expect(paged).toEqual(whole.rows.map(row => row.entryId))
+    }
+  }
+  await pc.close()
 })

@@ -27,6 +27,7 @@ import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import type { ActivityLine } from './activity-line.ts'
 import { findLines } from './activity-search.ts'
+import { openKeptActivity } from './kept-activity.ts'
 import { readPcNames } from './pc-names.ts'
 
 export interface ActivityQuestion {
@@ -75,6 +76,8 @@ export interface ActivityReadsDeps {
 }
 
 export const openActivityReads = ({ db, scope, device, countryPack, requireActor }: ActivityReadsDeps) => {
+  const kept = openKeptActivity(db)
+
   const activity = async (question: ActivityQuestion): Promise<ListPage<ActivityView>> => {
     const staffMemberId = optionalText(question.staffMemberId, 'A Staff Member')
     const deviceId = optionalText(question.deviceId, 'A Device')
@@ -86,12 +89,13 @@ export const openActivityReads = ({ db, scope, device, countryPack, requireActor
     }
     const order = readChoice(HISTORY_ORDERS, question.order, 'newest', 'order of activity')
     const limit = pageSize(question.limit, 100, 500)
-    readKeyset(question.after, BY_POSITION[order])
+    const [after = null] = readKeyset(question.after, BY_POSITION[order]) ?? []
 
     return asOfOneMoment(db, async db => {
       const staffNames = await readStaffNames(db, scope.businessId)
       const asked = { staffMemberId, deviceId, activityType: activityType ?? null, from, before, words }
-      const { lines, total } = await findLines(db, scope.businessId, staffNames, asked)
+      const page = { order, after: after === null ? null : String(after), limit }
+      const { lines, total } = await findLines(db, scope.businessId, staffNames, asked, page, kept)
       const columns = lines.select(['activity.entry_id', 'activity.position'])
       const rows = await keysetSelect(columns, BY_POSITION[order], question.after, limit).execute()
       const viewOf = await activityViews(db, scope, rows.slice(0, limit), staffNames)
@@ -118,6 +122,7 @@ export const openActivityReads = ({ db, scope, device, countryPack, requireActor
     })
 
   return {
+    readAhead: kept.readAhead,
     queries: {
       activity: async (question: ActivityQuestion) => {
         await requireActor(db, 'exportData')

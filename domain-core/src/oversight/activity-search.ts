@@ -1,12 +1,23 @@
 /** Finds lines of the activity log among years of them. */
-import { sql } from 'kysely'
-import { holdsText, unindexed } from '../database/dialect.ts'
+import { type RawBuilder, sql } from 'kysely'
+import { holdsText, placeOf, textsIn, unindexed } from '../database/dialect.ts'
 import type { Db } from '../database/tables.ts'
 import { byCodeUnits, END, replayPosition } from '../log/position.ts'
 import { ACTIVITY_TYPES } from '../vocabulary/lists.ts'
 import { countRows } from '../vocabulary/paging.ts'
 import { activityWords, IN_STEP_MS, OUT_OF_STEP } from './activity.ts'
-import { FEW, findByIndex, OF_SALE, type SearchedList, saleHolds, searchRows } from './list-search.ts'
+import type { KeptActivity, LinesPage, LineTest } from './kept-activity.ts'
+import {
+  FEW,
+  findByIndex,
+  OF_SALE,
+  rowsWhere,
+  type SearchedList,
+  saleHolds,
+  searchRows,
+  type WaysToHold,
+  waysToHold,
+} from './list-search.ts'
 
 export interface LinesAsked {
   /** Who did or approved it. */
@@ -19,13 +30,25 @@ export interface LinesAsked {
   words: readonly string[]
 }
 
+/** The lines answered are all that were asked for, or of those kept in memory the next of the page. */
 export const findLines = async (
   db: Db,
   business: string,
   staffNames: ReadonlyMap<string, string>,
-  { staffMemberId, deviceId, activityType, from, before, words }: LinesAsked,
+  asked: LinesAsked,
+  page: LinesPage,
+  kept: KeptActivity,
 ) => {
-  const found = await searchRows(db, business, ACTIVITY, staffNames, words)
+  const { staffMemberId, deviceId, activityType, from, before, words } = asked
+  const ways = await waysToHold(db, business, ACTIVITY, staffNames, words)
+  const findKept = await kept.search(db)
+  if (findKept) {
+    const { places, total } = findKept({ ...asked, tests: await keptTests(db, ways, staffMemberId) }, page)
+    const areThere = sql<boolean>`${placeOf(db, 'activity')} in ${textsIn(db, JSON.stringify(places))}`
+    return { lines: db.selectFrom('activity').where(areThere), total }
+  }
+
+  const found = await searchRows(db, ACTIVITY, ways)
   if (staffMemberId !== null) {
     const conditions = [sql`staff_member_id = ${staffMemberId}`, sql`approved_by = ${staffMemberId}`]
     found.push(await findByIndex(db, 'activity', conditions))
@@ -59,6 +82,23 @@ export const findLines = async (
     if (from !== null) lines = lines.where(unindexed(db, sql.ref<number>('at')), '>=', from)
     return before === null ? lines : lines.where(unindexed(db, sql.ref<number>('at')), '<', before)
   }
+}
+
+/** What the lines kept in memory don't tell is found by index. */
+const keptTests = async (db: Db, ways: readonly WaysToHold[], staffMemberId: string | null): Promise<LineTest[]> => {
+  const tests: LineTest[] = []
+  for (const { word, staffIds: doers, besides } of ways) {
+    tests.push({ word, doers, places: await placesWhere(db, besides) })
+  }
+  if (staffMemberId === null) return tests
+  const places = await placesWhere(db, [sql`approved_by = ${staffMemberId}`])
+  return [...tests, { word: null, doers: [staffMemberId], places }]
+}
+
+const placesWhere = async (db: Db, conditions: readonly RawBuilder<unknown>[]): Promise<number[]> => {
+  const { rows } = await sql<{ places: string }>`with found (place) as (${rowsWhere(db, 'activity', conditions)})
+    select json_group_array(place) as places from found`.execute(db)
+  return JSON.parse(rows[0]!.places)
 }
 
 /** Between which positions all lines of these days stand, and few others. */

@@ -6,7 +6,7 @@ import type { EXCEPTION_SORTS } from '../vocabulary/lists.ts'
 import { countRows, likePattern } from '../vocabulary/paging.ts'
 import { EXCEPTION_LIST, type ExceptionCategory, type ExceptionKind } from './exception-kinds.ts'
 import { exceptionWords } from './exceptions.ts'
-import { findByIndex, type SearchedList, saleHolds, searchRows } from './list-search.ts'
+import { findByIndex, type SearchedList, saleHolds, searchRows, waysToHold } from './list-search.ts'
 
 export interface ExceptionsAsked {
   category: ExceptionCategory | null
@@ -45,7 +45,8 @@ export const findExceptions = async (
   asked: ExceptionsAsked,
 ) => {
   const { category, kind, exceptKind, seen, from, before, staffMemberId, deviceId, words, sort } = asked
-  const found = await searchRows(db, businessId, EXCEPTIONS, staffNames, words)
+  const ways = await waysToHold(db, businessId, EXCEPTIONS, staffNames, words)
+  const found = await searchRows(db, EXCEPTIONS, ways)
   if (staffMemberId !== null) {
     const conditions = [sql`staff_member_id = ${staffMemberId}`, sql`"by" = ${staffMemberId}`]
     found.push(await findByIndex(db, 'exceptions', conditions))

@@ -53,7 +53,7 @@ export interface FoundRows {
   areMet: RawBuilder<SqlBool>
 }
 
-const rowsWhere = (db: Db, table: string, conditions: readonly RawBuilder<unknown>[]) =>
+export const rowsWhere = (db: Db, table: string, conditions: readonly RawBuilder<unknown>[]) =>
   sql.join(
     conditions.map(condition => sql`select ${placeOf(db, table)} from ${sql.table(table)} where ${condition}`),
     sql` union all `,
@@ -77,22 +77,28 @@ export const findByIndex = async (
   return { isFew: false, areFound, areAmong, areMet: unindexed(db, areFound) }
 }
 
-/** For each word, the rows that hold it: few are found by index, and looked at one by one for the words that follow. */
-export const searchRows = async (
+/** By what a row may hold a word: its own texts, who did it, or any of what stands besides. */
+export interface WaysToHold {
+  word: string
+  /** Those whose name holds it. */
+  staffIds: readonly string[]
+  itself: RawBuilder<unknown>
+  byDoer: RawBuilder<unknown>
+  besides: readonly RawBuilder<unknown>[]
+}
+
+export const waysToHold = async (
   db: Db,
   businessId: string,
   list: SearchedList,
   staffNames: Names,
   words: readonly string[],
-): Promise<FoundRows[]> => {
+): Promise<WaysToHold[]> => {
   if (words.length === 0) return []
-  const { name: table } = list.words.of
   const names = Object.entries<Names>(await readThingNames(db, businessId, list))
-  const found: FoundRows[] = []
-  for (const word of words) {
-    const staff = textsOf(db, idsNamed(staffNames, word))
-    const itself = sql`search like ${likePattern('%', word)}`
-    const byDoer = sql`${sql.ref(list.doer)} in ${staff}`
+  return words.map(word => {
+    const staffIds = idsNamed(staffNames, word)
+    const staff = textsOf(db, staffIds)
     const besides = [
       ...list.people.map(column => sql`${sql.ref(column)} in ${staff}`),
       ...names.flatMap(([of, called]) => {
@@ -101,6 +107,16 @@ export const searchRows = async (
       }),
       ...list.besides(word, staff),
     ]
+    const itself = sql`search like ${likePattern('%', word)}`
+    return { word, staffIds, itself, byDoer: sql`${sql.ref(list.doer)} in ${staff}`, besides }
+  })
+}
+
+/** For each word, the rows that hold it: few are found by index, and looked at one by one for the words that follow. */
+export const searchRows = async (db: Db, list: SearchedList, ways: readonly WaysToHold[]): Promise<FoundRows[]> => {
+  const { name: table } = list.words.of
+  const found: FoundRows[] = []
+  for (const { word, itself, byDoer, besides } of ways) {
     const isIndexed = isIndexedWord(word)
     const indexed = isIndexed ? sql`${mayHoldWord(db, list.words, word)} and ${itself}` : itself
     const inPassing = sql<SqlBool>`(${itself} or ${byDoer}
