@@ -55,7 +55,10 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
   const [mark, setMark] = useState(NONE_MARKED)
   const [misread, setMisread] = useState(false)
   const [hasFocus, setHasFocus] = useState(false)
-  const { of, rows, landed, failed, refresh } = useMatches(text, async name => (isCountAlone(name) ? [] : find(name)))
+  const { of, rows, landed, failed, refresh } = useMatches(text, async wanted =>
+    // Who can be added may be called "24".
+    isCountAlone(wanted) && !onNone ? [] : find(wanted),
+  )
   const marked = mark.of === of ? mark.place : 0
   const keyHold = useKeyHold({ toHandlers: true, holdsTab: true, escapeGoesThrough: true })
   const waitsForMatches = useHoldUntilReady(keyHold, landed)
