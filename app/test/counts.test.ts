@@ -178,6 +178,8 @@ test('whoever counts on without a look gives no product the next one’s count a
   const packLevels = [{ name: 'pair', baseUnits: 1 }]
   const { productId } = await core.execute({ type: 'addLocalProduct', name: 'Gloves', baseUnit: 'pair', packLevels })
   await core.execute({ type: 'linkBarcode', gtin: gtinOf(950), productId, packLevel: 'pair' })
+  // The search has the scan, though the mouse was elsewhere last.
+  await page.getByRole('button', { name: 'Not yet counted', exact: true }).click()
   await scan(page, gtinOf(950))
   await press(page, '12', 'Enter')
   await page.getByRole('alert').filter({ hasText: 'Type the price it sells for.' }).waitFor()

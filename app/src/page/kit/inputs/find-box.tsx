@@ -126,7 +126,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
         placeholder={props.placeholder}
         autoComplete="off"
         spellCheck={false}
-        data-takes-scans={onScan && true}
+        data-takes-scans={onScan && 'anywhere'}
         // biome-ignore lint/a11y/noAutofocus: for places that are opened to find something
         autoFocus={props.autoFocus}
         disabled={props.disabled}

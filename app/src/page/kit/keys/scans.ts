@@ -1,7 +1,8 @@
 /**
  * Tells a scanner from a person. A scanner types a barcode and then Enter, wherever the focus happens to be: into a PIN,
  * into an amount, on the button that signs somebody out. So what it types counts only in a box that takes scans, which
- * says so with `data-takes-scans`. Any other box is then as it was before the scan, and the Enter presses nothing.
+ * says so with `data-takes-scans`. Any other box is then as it was before the scan, and the Enter presses nothing. A search
+ * with `data-takes-scans="anywhere"` has the scan also where the mouse has led the focus to no box at all.
  *
  * Where nobody scans, what comes so quickly is from a password manager or from who helps from afar, and counts as typed:
  * such a form has `data-never-scanned`.
@@ -92,6 +93,15 @@ export const withoutNumber = (keys: readonly HeldKey[]): readonly HeldKey[] => {
   return keys.slice(left)
 }
 
+/** Answers whether there is a search that may have it. What was scanned so far stands there by then, but for the last key. */
+const leadToSearch = (): boolean => {
+  const search = document.querySelector<TextField>('[data-takes-scans="anywhere"]')
+  search?.focus()
+  if (!search || document.activeElement !== search) return false
+  writeText(search, burst.written.slice(0, -1))
+  return true
+}
+
 /**
  * Hears of every key when it is handled, with the time at which it was typed, and answers whether it is part of a scan
  * that has no place here. The first keys of a scan could still be a person's and are written; they are taken back.
@@ -109,7 +119,9 @@ export const refuseScan = (event: KeyboardEvent, typedAt: number): boolean => {
 
   const box = document.activeElement
   if (!looksScanned() || pause > SCAN_END_MS || box?.closest('[data-takes-scans], [data-never-scanned]')) return false
+  const isKnownNow = burst.written.length === SCAN_KEYS && isWritten(event)
   if (takesTyping(box)) restore(box, burst.before.get(box) ?? NOT_THERE_YET)
-  if (burst.written.length === SCAN_KEYS && isWritten(event)) for (const hear of hearers) hear()
+  else if (isKnownNow && leadToSearch()) return false
+  if (isKnownNow) for (const hear of hearers) hear()
   return true
 }

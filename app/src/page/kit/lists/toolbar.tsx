@@ -131,7 +131,7 @@ const ListSearch = ({ label, placeholder, value: asked, onChange, onScan, autoFo
         spellCheck={false}
         // biome-ignore lint/a11y/noAutofocus: for screens that people open to search
         autoFocus={autoFocus}
-        data-takes-scans={onScan && true}
+        data-takes-scans={onScan && 'anywhere'}
         value={value}
         onChange={({ target }) => (onScan && /^\d+$/.test(target.value) ? setDigits(target.value) : ask(target.value))}
         onKeyDown={event => {
