@@ -142,3 +142,11 @@ test("the cloud's word holds the start, ends a claim that it doesn't bear out, a
   own.cloudSplit(false)
   expect(own.view()).toMatchObject(behind)
 })
+
+test('nothing is recorded between the cloud’s hello and what it says', async () => {
+  const { own } = await start(5, { startCheckMs: 10_000 })
+  const heard = own.heard('cloud', 12, true)
+  expect(own.check).toThrow()
+  await heard
+  expect(own.view()).toEqual({ ...behind, need: 12, by: 'cloud' })
+})

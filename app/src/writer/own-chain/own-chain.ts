@@ -198,7 +198,6 @@ export const openOwnChain = async (options: OwnChainOptions) => {
     /** How much of this chain a peer says that it holds. */
     heard: async (peer: string, sequence: number, isCloud: boolean): Promise<void> => {
       const before = state()
-      if (isCloud) isStartChecked = true
       if (sequence > head) head = Math.max(head, await readHead())
       holdingClaim()
       if (gone.delete(peer) && unheeded.has(peer) && !reprieved.has(peer)) {
@@ -213,6 +212,7 @@ export const openOwnChain = async (options: OwnChainOptions) => {
           claims.set(peer, { sequence, by, aliveAt: monotonic(), headThen: head })
         }
       }
+      if (isCloud) isStartChecked = true // only now: nothing may be recorded before its word counts
       await settle(before)
     },
 
