@@ -33,6 +33,8 @@ export const olderCopy = {
   'olderCopy.never.title': 'If they don’t come back',
   'olderCopy.never.body':
     'If this PC’s later records were never sent anywhere, they can’t come back. Ask the Owner to retire this PC on another PC (Manage › PCs › Retire…), then to set it up afresh here.',
+  'olderCopy.never.bodyAlone':
+    'If this PC’s later records were never sent anywhere, they can’t come back. Ask the Owner to set up Corvessa on another computer, and to choose there that it replaces this PC. Then this PC can be set up afresh.',
   'olderCopy.split.title': 'This PC’s records no longer match the other PCs’',
   'olderCopy.split.body':
     'It recorded something at a place in its records it had already used, after its data was put back to an older copy. So that the pharmacy’s records stay whole, it has stopped recording.',
@@ -42,4 +44,6 @@ export const olderCopy = {
   'olderCopy.split.nextTitle': 'What to do',
   'olderCopy.split.next':
     'Ask the Owner to retire this PC on another PC (Manage › PCs › Retire…), then to set it up afresh here. Then count the stock and the cash, as after a Data Loss.',
+  'olderCopy.split.nextAlone':
+    'Ask the Owner to set up Corvessa on another computer, and to choose there that it replaces this PC. Then this PC can be set up afresh. Count the stock and the cash, as after a Data Loss.',
 } as const satisfies Family<'olderCopy'>

@@ -44,7 +44,7 @@ export const OlderCopyScreen = ({ view }: { view: BehindView }) => {
           </>
         )}
         <h2>{t('olderCopy.never.title')}</h2>
-        <p>{t('olderCopy.never.body')}</p>
+        <p>{alone ? t('olderCopy.never.bodyAlone') : t('olderCopy.never.body')}</p>
         {!view.contact && <TryToConnect />}
       </section>
     </main>
@@ -104,18 +104,21 @@ const TryToConnect = () => {
 }
 
 /** It went on recording after its data was put back, at places that its records had already used. */
-export const ChainSplitScreen = () => (
-  <main className="centred">
-    <section className="card own-chain">
-      <h1>{t('olderCopy.split.title')}</h1>
-      <p className="intro">{t('olderCopy.split.body')}</p>
-      <h2>{t('olderCopy.split.keptTitle')}</h2>
-      <p>{t('olderCopy.split.kept')}</p>
-      <h2>{t('olderCopy.split.nextTitle')}</h2>
-      <p>{t('olderCopy.split.next')}</p>
-    </section>
-  </main>
-)
+export const ChainSplitScreen = () => {
+  const alone = !useSeveralPcs()
+  return (
+    <main className="centred">
+      <section className="card own-chain">
+        <h1>{t('olderCopy.split.title')}</h1>
+        <p className="intro">{t('olderCopy.split.body')}</p>
+        <h2>{t('olderCopy.split.keptTitle')}</h2>
+        <p>{t('olderCopy.split.kept')}</p>
+        <h2>{t('olderCopy.split.nextTitle')}</h2>
+        <p>{alone ? t('olderCopy.split.nextAlone') : t('olderCopy.split.next')}</p>
+      </section>
+    </main>
+  )
+}
 
 export const OlderCopyCheckingStrip = () => (
   <StatusStrip icon="history" title={t('olderCopy.checking.title')} text={t('olderCopy.checking.body')} />
