@@ -21,7 +21,7 @@ export const RegistrationWarnings = ({ pharmacists, onShow }: RegistrationWarnin
   const due = pharmacists.filter(({ registration }) => registration.state !== 'valid')
   if (due.length === 0) return null
   return (
-    <section className="to-decide" aria-label={t('registration.warningsLabel')}>
+    <section className="to-decide staff-renewals" aria-label={t('registration.warningsLabel')}>
       {due.map(({ staffMemberId, name, registration }) => (
         <p key={staffMemberId}>
           <Icon name="alert" />
