@@ -7,6 +7,7 @@ import { isPressedTwice, isSecondPress } from '../../../kit/keys/double-presses.
 import { scannedText } from '../../../kit/keys/scans.ts'
 import { isWritten } from '../../../kit/keys/text-fields.ts'
 import { useHoldUntilReady, useKeyHold } from '../../../kit/keys/use-key-hold.ts'
+import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
 import { useWindowKeys } from '../../../kit/keys/use-window-keys.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import { lineKey, setLinePriceChange, setLineQuantity } from './basket/basket.ts'
@@ -49,6 +50,8 @@ export const SaleScreen = (props: SaleScreenProps) => {
   const sale = useSale(kept, { session, requirePharmacistForClassA, keyHold, onSold })
   const finder = useFinder(sale, { notice, say })
   const tiles = useTiles(sale.saleNumber)
+  // Something was scanned while a price, a payment or a PIN was being typed: it is not in the basket yet.
+  useRefusedScan(() => say(t('scan.misread')))
   const waitsForMatches = useHoldUntilReady(keyHold, finder.landed, isInReach)
   const search = useRef<HTMLInputElement>(null)
   const [edit, setEdit] = useState<LineEdit | null>(null)
