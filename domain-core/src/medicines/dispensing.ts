@@ -255,6 +255,16 @@ export const dispensingEntries = {
       if (prescriber === null) return
       await countPrescriber(trx, { pharmacy_id: pharmacyId, prescriber, records: 1, last_position: position })
     },
+    copies: {
+      takenAt: async (trx, { payload: { dispensingId: id } }) =>
+        (await recordWithId.first(trx, { id }))?.position ?? null,
+      takeBack: async (trx, { pharmacyId, payload: { dispensingId: id, prescriber } }) => {
+        await deleteRecord(trx, { id })
+        if (prescriber === null) return
+        await forgetPrescriber(trx, { pharmacyId, prescriber })
+        await countRecordsOf(trx, { pharmacyId, prescriber })
+      },
+    },
   }),
 
   precursorSold: entryType<PrecursorSold>({
@@ -289,6 +299,37 @@ const countPrescriber = prepared((db, row: Row<typeof prescribers>) =>
         records: eb('prescribers.records', '+', ref('excluded.records')),
         last_position: greatest(db, ref('prescribers.last_position'), ref('excluded.last_position')),
       })),
+    ),
+)
+
+const recordWithId = prepared((db, p: { id: string }) =>
+  db.selectFrom('dispensings').select('position').where('id', '=', p.id),
+)
+
+const deleteRecord = prepared((db, p: { id: string }) => db.deleteFrom('dispensings').where('id', '=', p.id))
+
+interface Prescriber {
+  pharmacyId: string
+  prescriber: string
+}
+
+const forgetPrescriber = prepared((db, p: Prescriber) =>
+  db.deleteFrom('prescribers').where('pharmacy_id', '=', p.pharmacyId).where('prescriber', '=', p.prescriber),
+)
+
+/** From all that is left. */
+const countRecordsOf = prepared((db, p: Prescriber) =>
+  db
+    .insertInto('prescribers')
+    .columns(['pharmacy_id', 'prescriber', 'records', 'last_position'])
+    .expression(({ selectFrom }) =>
+      selectFrom('dispensings')
+        .select(['pharmacy_id', 'prescriber'])
+        .select(({ fn }) => [fn.countAll<number>().as('records'), fn.max('position').as('last_position')])
+        .where('pharmacy_id', '=', p.pharmacyId)
+        .where('prescriber', '=', p.prescriber)
+        .groupBy(['pharmacy_id', 'prescriber'])
+        .$narrowType<{ prescriber: string }>(),
     ),
 )
 

@@ -19,7 +19,7 @@ import { refuse } from '../vocabulary/refusal.ts'
 import { refuseLongNumber } from './batches/batch-details.ts'
 import { forgetBatch, makeBatch } from './batches/batches.ts'
 import { recordMovement, takeBackMovements } from './stock-movements.ts'
-import { applySupplierDelivery, takeBackSupplierDelivery } from './suppliers/supplier-balances.ts'
+import { applySupplierDelivery, takeBackMovement } from './suppliers/supplier-balances.ts'
 import { findSupplier } from './suppliers/suppliers.ts'
 
 export interface DeliveryLine {
@@ -232,10 +232,11 @@ export const deliveryEntries = {
     copies: {
       takenAt: async (trx, { payload }) =>
         (await originsOf(trx, {}, batchIdsOf(payload))).map(({ position }) => position).sort(byCodeUnits)[0] ?? null,
-      takeBack: async (trx, entry) => {
-        await takeBackMovements(trx, entry.id)
-        for (const batchId of batchIdsOf(entry.payload)) await forgetBatch(trx, batchId)
-        await takeBackSupplierDelivery(trx, entry)
+      takeBack: async (trx, { id: entryId, pharmacyId, payload }) => {
+        const { deliveryId: id, supplierId } = payload
+        await takeBackMovements(trx, entryId)
+        for (const batchId of batchIdsOf(payload)) await forgetBatch(trx, batchId)
+        if (supplierId) await takeBackMovement(trx, { id, pharmacyId, supplierId })
       },
     },
   }),

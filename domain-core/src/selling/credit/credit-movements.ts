@@ -10,6 +10,7 @@ import type { Entry } from '../../log/entry.ts'
 import { entryIdAt } from '../../log/position.ts'
 import { readSentBefore } from '../../log/sent-again.ts'
 import { creditChanged, forgetOvershoot } from '../../oversight/credit-rules.ts'
+import type { CopiesOf } from '../../projections/entry-type.ts'
 import type { CREDIT_MOVEMENT_KINDS } from '../../vocabulary/lists.ts'
 import type { Approval } from '../approvals/approval.ts'
 
@@ -105,16 +106,23 @@ export const takeBackVoid = async (
   for (const account of new Set(taken.map(movement => movement.credit_account_id))) await sumUp(trx, account, position)
 }
 
-/** The same for the payment of a sale. */
-export const takeBackCharge = async (
+/** The same for anything else that moved it. */
+export const takeBackMovement = async (
   trx: Transaction,
-  { paymentId, creditAccountId }: { paymentId: string; creditAccountId: string },
+  { id, creditAccountId }: Pick<CreditMovement, 'id' | 'creditAccountId'>,
   position: string,
 ): Promise<void> => {
-  await deleteMovement(trx, { id: paymentId })
+  await deleteMovement(trx, { id })
   await forgetOvershoot(trx, position)
   await sumUp(trx, creditAccountId, position)
 }
+
+/** For an entry that writes one movement, and no more. */
+export const copiesOfMovement = <P extends { creditAccountId: string }>(idOf: (payload: P) => string): CopiesOf<P> => ({
+  takenAt: async (trx, { payload }) => (await movementWithId.first(trx, { id: idOf(payload) }))?.position ?? null,
+  takeBack: (trx, { payload }, position) =>
+    takeBackMovement(trx, { id: idOf(payload), creditAccountId: payload.creditAccountId }, position),
+})
 
 /** When an account was last used can only be told from all that is left. */
 const sumUp = async (trx: Transaction, account: string, position: string): Promise<void> => {

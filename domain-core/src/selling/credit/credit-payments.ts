@@ -26,7 +26,7 @@ import { optionalReference } from '../payments/momo-references.ts'
 import type { CreditCharge } from '../payments/payments.ts'
 import { tillSessionForSale } from '../tills/tills.ts'
 import { CREDIT_PERMISSION, type CreditAccountView, findCreditAccount } from './credit-accounts.ts'
-import { addMovement, hasMoved } from './credit-movements.ts'
+import { addMovement, copiesOfMovement, hasMoved } from './credit-movements.ts'
 
 const REPAYMENT_METHODS = ['cash', 'momo'] as const
 
@@ -203,6 +203,7 @@ export const creditPaymentEntries = {
       const paid = { method, reference, tillSessionId, staffMemberId: by }
       return addMovement(trx, entry, position, { id, creditAccountId, kind: 'repayment', amount: -amount, ...paid })
     },
+    copies: copiesOfMovement(({ repaymentId }) => repaymentId),
   }),
 
   creditBalanceAdjusted: entryType<CreditBalanceAdjusted>({
@@ -225,5 +226,6 @@ export const creditPaymentEntries = {
       const asked = { staffMemberId: approval.requestedBy, approval }
       return addMovement(trx, entry, position, { id, creditAccountId, kind: 'adjustment', amount, ...asked })
     },
+    copies: copiesOfMovement(({ adjustmentId }) => adjustmentId),
   }),
 }

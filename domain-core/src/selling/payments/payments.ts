@@ -9,7 +9,7 @@ import { fields, type Is, isText, isWhole, maybe, orNone } from '../../projectio
 import { isSum } from '../../vocabulary/ceilings.ts'
 import { isOneOf } from '../../vocabulary/lists.ts'
 import { type Approval, approvalFacts, isApproval } from '../approvals/approval.ts'
-import { addMovement, takeBackCharge } from '../credit/credit-movements.ts'
+import { addMovement, takeBackMovement } from '../credit/credit-movements.ts'
 
 export const salePayments = table(
   'sale_payments',
@@ -154,7 +154,7 @@ export const paymentEntries = {
         (await paymentWithId.first(trx, { paymentId }))?.position ?? null,
       takeBack: async (trx, { payload: { paymentId, credit } }, position) => {
         await forgetPayment(trx, { paymentId })
-        if (credit) await takeBackCharge(trx, { paymentId, creditAccountId: credit.creditAccountId }, position)
+        if (credit) await takeBackMovement(trx, { id: paymentId, creditAccountId: credit.creditAccountId }, position)
       },
     },
   }),

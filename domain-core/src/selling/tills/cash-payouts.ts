@@ -6,6 +6,8 @@ import { textsOf } from '../../database/dialect.ts'
 import { prepared } from '../../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../../database/table.ts'
 import type { Db } from '../../database/tables.ts'
+import type { Entry } from '../../log/entry.ts'
+import { readEntry } from '../../log/reads.ts'
 import { formId, refuseOtherwise } from '../../log/sent-again.ts'
 import type { WriteAs } from '../../people/actor.ts'
 import { readStaffNames } from '../../people/staff-members.ts'
@@ -189,6 +191,22 @@ const payoutWithId = prepared((db, p: { payoutId: string }) =>
 
 const insertPayout = prepared((db, row: Row<typeof cashPayouts>) => db.insertInto('cash_payouts').values(row))
 
+const deletePayout = prepared((db, p: { payoutId: string }) =>
+  db.deleteFrom('cash_payouts').where('id', '=', p.payoutId),
+)
+
+/** The exceptions of the payouts that its PC made at its time: one, unless the PC is broken. They tell where a payout stands. */
+const toldThen = prepared((db, p: { payoutId: string }) =>
+  db
+    .selectFrom('cash_payouts as payout')
+    .innerJoin('exceptions as told', join =>
+      join.onRef('told.at', '=', 'payout.paid_at').onRef('told.device_id', '=', 'payout.device_id'),
+    )
+    .select(['told.entry_id', 'told.position'])
+    .where('payout.id', '=', p.payoutId)
+    .where('told.kind', '=', sql.lit('cashPayout' as const)),
+)
+
 export const cashPayoutEntries = {
   cashPayout: entryType<CashPayout>({
     version: 1,
@@ -213,6 +231,18 @@ export const cashPayoutEntries = {
         reason: approval.reason,
         note: approval.note,
       })
+    },
+    copies: {
+      takenAt: async (trx, { payload: { payoutId } }) => {
+        for (const { entry_id, position } of await toldThen(trx, { payoutId })) {
+          const entry = (await readEntry(trx, entry_id)) as Entry<CashPayout> | null
+          if (entry?.payload.payoutId === payoutId) return position
+        }
+        return null
+      },
+      takeBack: async (trx, { payload: { payoutId } }) => {
+        await deletePayout(trx, { payoutId })
+      },
     },
   }),
 }

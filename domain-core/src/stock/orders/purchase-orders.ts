@@ -284,6 +284,12 @@ const BY_POSITION: Record<(typeof HISTORY_ORDERS)[number], Keyset> = {
 
 const insertOrder = prepared((db, row: Row<typeof purchaseOrders>) => db.insertInto('purchase_orders').values(row))
 
+const orderWithId = prepared((db, p: { id: string }) =>
+  db.selectFrom('purchase_orders').select('position').where('id', '=', p.id),
+)
+
+const deleteOrder = prepared((db, p: { id: string }) => db.deleteFrom('purchase_orders').where('id', '=', p.id))
+
 export const purchaseOrderEntries = {
   purchaseOrderCreated: entryType<PurchaseOrderCreated>({
     version: 1,
@@ -332,6 +338,13 @@ export const purchaseOrderEntries = {
         search: ` ${[number.toLocaleLowerCase('en'), ...words].join(' ')}`,
         lines: JSON.stringify(lines),
       })
+    },
+    copies: {
+      takenAt: async (trx, { payload: { purchaseOrderId: id } }) =>
+        (await orderWithId.first(trx, { id }))?.position ?? null,
+      takeBack: async (trx, { payload: { purchaseOrderId: id } }) => {
+        await deleteOrder(trx, { id })
+      },
     },
   }),
 }

@@ -9,6 +9,7 @@ import { prepared } from '../../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../../database/table.ts'
 import type { Transaction } from '../../database/tables.ts'
 import type { Entry } from '../../log/entry.ts'
+import type { CopiesOf } from '../../projections/entry-type.ts'
 import type { Approval } from '../../selling/approvals/approval.ts'
 import type { SUPPLIER_MOVEMENT_KINDS } from '../../vocabulary/lists.ts'
 import type { Delivery } from '../deliveries.ts'
@@ -131,17 +132,27 @@ export const applySupplierDelivery = async (
   })
 }
 
-/** For a delivery that is taken back. */
-export const takeBackSupplierDelivery = async (
+/** For an entry that is taken back. */
+export const takeBackMovement = async (
   trx: Transaction,
-  { pharmacyId, payload: { deliveryId: id, supplierId } }: Entry<Delivery>,
+  { id, ...supplier }: OneSupplier & { id: string },
 ): Promise<void> => {
-  if (!supplierId) return
   await deleteMovement(trx, { id })
-  // When the latest came can only be told from all that is left.
-  await forgetBalance(trx, { pharmacyId, supplierId })
-  await sumUpAgain(trx, { pharmacyId, supplierId })
+  // When the latest delivery came can only be told from all that is left.
+  await forgetBalance(trx, supplier)
+  await sumUpAgain(trx, supplier)
 }
+
+/** For an entry that writes one movement, and no more. */
+export const copiesOfMovement = <P extends { supplierId: string }>(idOf: (payload: P) => string): CopiesOf<P> => ({
+  takenAt: async (trx, { payload }) => (await movementWithId.first(trx, { id: idOf(payload) }))?.position ?? null,
+  takeBack: (trx, { pharmacyId, payload }) =>
+    takeBackMovement(trx, { id: idOf(payload), pharmacyId, supplierId: payload.supplierId }),
+})
+
+const movementWithId = prepared((db, p: { id: string }) =>
+  db.selectFrom('supplier_movements').select('position').where('id', '=', p.id),
+)
 
 const deleteMovement = prepared((db, p: { id: string }) => db.deleteFrom('supplier_movements').where('id', '=', p.id))
 

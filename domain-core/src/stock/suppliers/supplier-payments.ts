@@ -25,7 +25,7 @@ import { isChange, isSum } from '../../vocabulary/ceilings.ts'
 import { isWholeNumber, writtenOrNone } from '../../vocabulary/checks.ts'
 import { isOneOf } from '../../vocabulary/lists.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
-import { moveBalance } from './supplier-balances.ts'
+import { copiesOfMovement, moveBalance } from './supplier-balances.ts'
 import { SUPPLIER_PAYMENT_METHODS, SUPPLIER_REFERENCE_MAX } from './supplier-rules.ts'
 import { findSupplier, SUPPLIER_PERMISSION, type SupplierView } from './suppliers.ts'
 
@@ -227,6 +227,7 @@ export const supplierPaymentEntries = {
       const paid = { kind: 'payment', total, change: -total, method, reference, by } as const
       return moveBalance(trx, entry, position, { id, supplierId, ...paid })
     },
+    copies: copiesOfMovement(({ supplierPaymentId }) => supplierPaymentId),
   }),
 
   supplierBalanceAdjusted: entryType<SupplierBalanceAdjusted>({
@@ -254,5 +255,6 @@ export const supplierPaymentEntries = {
       const adjusted = { kind: 'adjustment', total: Math.abs(change), change, approval } as const
       return moveBalance(trx, entry, position, { id, supplierId, ...adjusted, by: approval.requestedBy })
     },
+    copies: copiesOfMovement(({ adjustmentId }) => adjustmentId),
   }),
 }
