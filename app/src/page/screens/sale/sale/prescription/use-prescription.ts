@@ -147,7 +147,11 @@ export const usePrescription = (sale: Sale) => {
       const authorisation = { authorisationId: answer.authorisationId, pharmacistId }
       // A PIN that was typed a box too soon is no prescription's number: the register shows that for good.
       const referenceText = rx.referenceText.trim() === rx.pin ? '' : rx.referenceText
-      return () => finish('prescription', { pin: '', authorisation, referenceText })
+      return () => {
+        finish('prescription', { pin: '', authorisation, referenceText })
+        // What came into the basket while it was checked, no pharmacist has seen.
+        sale.change(now => (now.rx && now.basket !== sale.basket ? { rx: { ...now.rx, authorisation: null } } : {}))
+      }
     } catch (error) {
       return failed(errorMessage(errorCodeOf(error)))
     }
