@@ -3,7 +3,10 @@ import { flushSync } from 'react-dom'
 import { t } from '../../../shared/texts/index.ts'
 import { Icon } from '../inputs/icon.tsx'
 import { typedScan } from '../inputs/typed-scan.ts'
+import { useRefusedScan } from '../keys/use-refused-scan.ts'
 import type { ListFilter } from './list-filter.ts'
+import '../inputs/choice-picker.css'
+import '../inputs/find-box.css'
 
 interface ListToolbarProps {
   /** The list's name. */
@@ -92,8 +95,12 @@ const ListSearch = ({ label, placeholder, value: asked, onChange, onScan, autoFo
   /** May be the first digits of a barcode: the list is asked for them once no more follow. */
   const [digits, setDigits] = useState<string | null>(null)
   const value = digits ?? asked
+  /** It takes none, and somebody scanned into it. */
+  const [scanned, setScanned] = useState(false)
+  useRefusedScan(() => setScanned(document.activeElement === field.current))
 
   const ask = (text: string) => {
+    setScanned(false)
     setDigits(null)
     onChange(text)
   }
@@ -119,7 +126,7 @@ const ListSearch = ({ label, placeholder, value: asked, onChange, onScan, autoFo
     if (autoFocus) field.current?.select()
   }, [autoFocus])
   return (
-    <div className="search">
+    <div className="search find-box">
       <Icon name={onScan ? 'barcode' : 'search'} />
       <input
         ref={field}
@@ -133,6 +140,7 @@ const ListSearch = ({ label, placeholder, value: asked, onChange, onScan, autoFo
         autoFocus={autoFocus}
         data-takes-scans={onScan && 'anywhere'}
         value={value}
+        onBlur={() => setScanned(false)}
         onChange={({ target }) => (onScan && /^\d+$/.test(target.value) ? setDigits(target.value) : ask(target.value))}
         onKeyDown={event => {
           if (event.key === 'Enter') submit(event)
@@ -142,6 +150,11 @@ const ListSearch = ({ label, placeholder, value: asked, onChange, onScan, autoFo
           ask('')
         }}
       />
+      {scanned && (
+        <p className="choice-list find-says" role="alert">
+          {t('rx.scanned')}
+        </p>
+      )}
       {value !== '' && (
         <button
           type="button"
