@@ -1,14 +1,13 @@
-import { calendarDateAt } from '@corvessa/domain-core/rules'
 import { t } from '../../shared/texts/index.ts'
 import type { RowOf } from '../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../kit/formats/country.ts'
-import { formatDay, formatTime } from '../kit/formats/days.ts'
+import { formatDayAt, formatTime } from '../kit/formats/days.ts'
 import { nameAndStrength } from '../kit/formats/labels.ts'
 
 export type DispensingRecord = RowOf<'dispensingRecords'>
 
 export const dispensingWhenText = (at: number): string =>
-  t('dispensing.when', { date: formatDay(calendarDateAt(at, TIME_ZONE)), time: formatTime(at, TIME_ZONE) })
+  t('dispensing.when', { date: formatDayAt(at, TIME_ZONE), time: formatTime(at, TIME_ZONE) })
 
 export const medicinesText = ({ lines }: DispensingRecord): string =>
   lines.map(nameAndStrength).join(t('list.separator'))

@@ -1,8 +1,7 @@
-import { calendarDateAt } from '@corvessa/domain-core/rules'
 import { t } from '../../shared/texts/index.ts'
 import type { NamedPc, Pc } from '../../shared/writer-requests.ts'
 import { TIME_ZONE } from '../kit/formats/country.ts'
-import { formatDay, formatTime } from '../kit/formats/days.ts'
+import { formatDayAt, formatTime } from '../kit/formats/days.ts'
 import { unseenForThreeDays } from '../kit/reads/pcs-list.ts'
 import { pcDisplayName, pcPrefixLabel } from './pcs.ts'
 
@@ -26,7 +25,7 @@ export const PcSeenTag = ({ pc, now }: { pc: Pick<Pc, 'on' | 'lastSeenAt'>; now:
       {unseenForThreeDays(pc, now) && <span className="tag tag-warn">{t('settings.mainPc.notSeen', { days: 3 })}</span>}
       <span>
         {t('settings.mainPc.lastSeen', {
-          date: formatDay(calendarDateAt(lastSeenAt, TIME_ZONE)),
+          date: formatDayAt(lastSeenAt, TIME_ZONE),
           time: formatTime(lastSeenAt, TIME_ZONE),
         })}
       </span>

@@ -1,8 +1,7 @@
-import { calendarDateAt } from '@corvessa/domain-core/rules'
 import { t } from '../../shared/texts/index.ts'
 import type { AnswerOf } from '../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../kit/formats/country.ts'
-import { formatDay } from '../kit/formats/days.ts'
+import { formatDayAt } from '../kit/formats/days.ts'
 
 /** Over how many days the best sellers are counted. */
 export const BEST_SELLER_DAYS = 30
@@ -18,5 +17,5 @@ export const tilesTitle = (tiles: Tiles | null): string =>
 /** When the tiles that nobody pinned change. */
 export const tilesNextText = (tiles: Tiles): string =>
   t(hasBestSellers(tiles) ? 'tiles.nextUpdate' : 'tiles.takeOver', {
-    date: formatDay(calendarDateAt(tiles.nextRefreshAt, TIME_ZONE)),
+    date: formatDayAt(tiles.nextRefreshAt, TIME_ZONE),
   })

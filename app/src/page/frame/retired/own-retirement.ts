@@ -1,10 +1,9 @@
-import { calendarDateAt } from '@corvessa/domain-core/rules'
 import { useState } from 'react'
 import type { OwnRetirement } from '../../../shared/retirements.ts'
 import { t } from '../../../shared/texts/index.ts'
 import { writerClient } from '../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../kit/formats/country.ts'
-import { formatDay } from '../../kit/formats/days.ts'
+import { formatDayAt } from '../../kit/formats/days.ts'
 import { usePoll } from '../../kit/reads/use-poll.ts'
 
 const RETIREMENT_POLL_MS = 5000
@@ -21,4 +20,4 @@ export const useOwnRetirement = (): OwnRetirement | null | undefined => {
 }
 
 export const retirementSentence = ({ reason, at }: OwnRetirement): string =>
-  t(`retired.screen.${reason}`, { date: formatDay(calendarDateAt(at, TIME_ZONE)) })
+  t(`retired.screen.${reason}`, { date: formatDayAt(at, TIME_ZONE) })

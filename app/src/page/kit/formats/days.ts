@@ -41,16 +41,22 @@ export const formatMonth = (text: string): string => {
   return year && month ? monthFormatter().format(Date.UTC(year, month - 1)) : text
 }
 
-/** Hours and minutes on the 24-hour clock. */
-export const formatTime = (instant: number, timeZone: string): string => timeFormatter(timeZone).format(instant)
-
 /** The end of the year 9999. */
 const LAST_INSTANT = Date.UTC(10_000, 0) - 1
 
-/** A broken PC may have recorded any number as its time, and many are no date that can be written: null for these. */
+/** A broken PC may have recorded any number as its time, and many are no date that can be written. */
+const isWritable = (instant: number): boolean => instant >= 0 && instant <= LAST_INSTANT
+
+/** The instant's day. */
+export const formatDayAt = (instant: number, timeZone: string): string =>
+  isWritable(instant) ? formatDay(calendarDateAt(instant, timeZone)) : t('exceptions.noTime')
+
+/** The instant's hours and minutes on the 24-hour clock. */
+export const formatTime = (instant: number, timeZone: string): string =>
+  isWritable(instant) ? timeFormatter(timeZone).format(instant) : t('exceptions.noTime')
+
+/** The instant's day and time, for texts that say otherwise when it has none. */
 export const dateAndTimeAt = (instant: number, timeZone: string): { date: string; time: string } | null =>
-  instant >= 0 && instant <= LAST_INSTANT
-    ? { date: formatDay(calendarDateAt(instant, timeZone)), time: formatTime(instant, timeZone) }
-    : null
+  isWritable(instant) ? { date: formatDayAt(instant, timeZone), time: formatTime(instant, timeZone) } : null
 
 export const formatCount = (count: number): string => countFormatter().format(count)

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { onEachSecond } from './clock.ts'
 import { CURRENCY } from './country.ts'
-import { formatCount, formatDay, formatMonth, formatTime } from './days.ts'
+import { formatCount, formatDay, formatDayAt, formatMonth, formatTime } from './days.ts'
 import { errorMessage, labelOf } from './labels.ts'
 import { formatLocalMoney, parseMoney, percent } from './money.ts'
 import { monthFromTyped, typedFromMonth } from './typed-months.ts'
@@ -39,6 +39,11 @@ test('rates, counts, days and times read as people write them', () => {
   expect(formatTime(Date.UTC(2026, 9, 5, 0, 5), 'Africa/Lagos')).toBe('01:05')
   expect(['', '2026-10', 'soon'].map(formatDay)).toEqual(['', '2026-10', 'soon'])
   expect(formatMonth('2026')).toBe('2026')
+})
+
+test.each([Number.MAX_SAFE_INTEGER, -1, Number.NaN])('a broken PC’s time %d is told as unknown', instant => {
+  expect(formatDayAt(instant, 'Africa/Accra')).toBe('Unknown time')
+  expect(formatTime(instant, 'Africa/Accra')).toBe('Unknown time')
 })
 
 test('what has no text of its own shows what it has', () => {

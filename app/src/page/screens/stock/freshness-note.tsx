@@ -1,9 +1,9 @@
 /** Whether figures about stock hold what the pharmacy's other PCs sold. */
-import { calendarDateAt, freshnessOf, type PcBehind } from '@corvessa/domain-core/rules'
+import { freshnessOf, type PcBehind } from '@corvessa/domain-core/rules'
 import { t } from '../../../shared/texts/index.ts'
 import type { PcList } from '../../../shared/writer-requests.ts'
 import { TIME_ZONE } from '../../kit/formats/country.ts'
-import { formatDay, formatTime } from '../../kit/formats/days.ts'
+import { formatDayAt, formatTime } from '../../kit/formats/days.ts'
 import { Icon } from '../../kit/inputs/icon.tsx'
 import { hasSeveralPcs } from '../../kit/reads/pcs-list.ts'
 import { pcDisplayName, pcLookup, pcPrefixLabel } from '../../words/pcs.ts'
@@ -54,9 +54,7 @@ export const freshnessWarningText = (behind: readonly PcBehind[], list: PcList):
 }
 
 const freshnessTime = (instant: number, now: number): string => {
-  const day = calendarDateAt(instant, TIME_ZONE)
+  const date = formatDayAt(instant, TIME_ZONE)
   const time = formatTime(instant, TIME_ZONE)
-  return day === calendarDateAt(now, TIME_ZONE)
-    ? time
-    : t('analytics.freshness.dayAndTime', { date: formatDay(day), time })
+  return date === formatDayAt(now, TIME_ZONE) ? time : t('analytics.freshness.dayAndTime', { date, time })
 }

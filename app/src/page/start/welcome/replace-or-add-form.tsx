@@ -1,9 +1,9 @@
-import { calendarDateAt, PC_NAME_MAX, pcNameOf } from '@corvessa/domain-core/rules'
+import { PC_NAME_MAX, pcNameOf } from '@corvessa/domain-core/rules'
 import { type SyntheticEvent, useState } from 'react'
 import type { ListedPc, OwnerBusiness, ReplaceOrAdd } from '../../../shared/device-setup.ts'
 import { t } from '../../../shared/texts/index.ts'
 import { TIME_ZONE } from '../../kit/formats/country.ts'
-import { formatDay, formatTime } from '../../kit/formats/days.ts'
+import { formatDayAt, formatTime } from '../../kit/formats/days.ts'
 import { Choice } from '../../kit/inputs/choices.tsx'
 import { useDeviceStep } from '../../kit/inputs/device-step.ts'
 import { Icon } from '../../kit/inputs/icon.tsx'
@@ -118,7 +118,7 @@ const PcFacts = ({ pc, checkedAt }: { pc: ListedPc; checkedAt: number }) => {
       ) : (
         <span>
           {t('replace.lastSeen', {
-            date: formatDay(calendarDateAt(lastSeenAt, TIME_ZONE)),
+            date: formatDayAt(lastSeenAt, TIME_ZONE),
             time: formatTime(lastSeenAt, TIME_ZONE),
           })}
         </span>

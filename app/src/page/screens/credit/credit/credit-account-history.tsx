@@ -1,8 +1,8 @@
-import { CREDIT_MOVEMENT_KINDS, calendarDateAt, HISTORY_ORDERS } from '@corvessa/domain-core/rules'
+import { CREDIT_MOVEMENT_KINDS, HISTORY_ORDERS } from '@corvessa/domain-core/rules'
 import { t } from '../../../../shared/texts/index.ts'
 import { type RowOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
-import { formatDay, formatTime } from '../../../kit/formats/days.ts'
+import { formatDayAt, formatTime } from '../../../kit/formats/days.ts'
 import { SignedMoney } from '../../../kit/formats/local-money.tsx'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { FilterSelect, FilterSort } from '../../../kit/lists/filters.tsx'
@@ -105,7 +105,7 @@ const creditMoveText = ({ kind, receiptNumber, method, approval }: CreditMovemen
 
 const movedWhen = ({ at, staffName }: CreditMovement): string =>
   t('creditScreen.moveMeta', {
-    date: formatDay(calendarDateAt(at, TIME_ZONE)),
+    date: formatDayAt(at, TIME_ZONE),
     time: formatTime(at, TIME_ZONE),
     name: staffName ?? '',
   })

@@ -1,8 +1,7 @@
-import { calendarDateAt } from '@corvessa/domain-core/rules'
 import { t } from '../../../../shared/texts/index.ts'
 import type { RowOf } from '../../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
-import { formatDay } from '../../../kit/formats/days.ts'
+import { formatDayAt } from '../../../kit/formats/days.ts'
 
 export type Patient = RowOf<'patients'>
 
@@ -11,7 +10,7 @@ export const phoneText = ({ phone }: Patient): string => phone ?? t('rx.noPhone'
 const lastDispensedText = ({ lastDispensedAt }: Patient): string =>
   lastDispensedAt === null
     ? t('patients.neverDispensed')
-    : t('patients.lastDispensed', { date: formatDay(calendarDateAt(lastDispensedAt, TIME_ZONE)) })
+    : t('patients.lastDispensed', { date: formatDayAt(lastDispensedAt, TIME_ZONE) })
 
 export const patientFacts = (patient: Patient, readsDispensing: boolean): string =>
   [phoneText(patient), ...(readsDispensing ? [lastDispensedText(patient)] : [])].join(t('list.separator'))

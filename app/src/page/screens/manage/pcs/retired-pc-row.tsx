@@ -1,8 +1,7 @@
-import { calendarDateAt } from '@corvessa/domain-core/rules'
 import { t } from '../../../../shared/texts/index.ts'
 import type { RetiredPc } from '../../../../shared/writer-requests.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
-import { formatDay } from '../../../kit/formats/days.ts'
+import { formatDayAt } from '../../../kit/formats/days.ts'
 import { PcLabel } from '../../../words/pc-tags.tsx'
 import { pcNameWithPrefix } from '../../../words/pcs.ts'
 
@@ -19,7 +18,7 @@ export const RetiredPcRow = ({ pc }: { pc: RetiredPc }) => (
 )
 
 const retiredText = ({ reason, replacedBy, retiredAt }: RetiredPc): string => {
-  const date = formatDay(calendarDateAt(retiredAt, TIME_ZONE))
+  const date = formatDayAt(retiredAt, TIME_ZONE)
   switch (reason) {
     case 'replaced':
       return t('pcs.retiredReplaced', { by: replacedBy ? pcNameWithPrefix(replacedBy) : t('pcs.anotherPc'), date })

@@ -5,7 +5,7 @@ import { t } from '../../../../shared/texts/index.ts'
 import { type AnswerOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { useToday } from '../../../kit/formats/clock.ts'
 import { LEVIES, TIME_ZONE } from '../../../kit/formats/country.ts'
-import { dateAndTimeAt, formatDay } from '../../../kit/formats/days.ts'
+import { formatDay, formatDayAt } from '../../../kit/formats/days.ts'
 import { percent } from '../../../kit/formats/money.ts'
 import { ChoicesField } from '../../../kit/inputs/choices.tsx'
 import { DayField, Field } from '../../../kit/inputs/field.tsx'
@@ -73,7 +73,7 @@ const Standing = ({ registration }: { registration: Registration }) => (
           ? t('settings.tax.fromSignup')
           : t('settings.tax.setBy', {
               name: registration.byName,
-              date: dateAndTimeAt(registration.setAt, TIME_ZONE)?.date ?? t('exceptions.noTime'),
+              date: formatDayAt(registration.setAt, TIME_ZONE),
             })}
       </p>
     )}

@@ -1,10 +1,10 @@
-import { ASKED_SORTS, calendarDateAt } from '@corvessa/domain-core/rules'
+import { ASKED_SORTS } from '@corvessa/domain-core/rules'
 import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { StockProduct } from '../../../dialogs/products/stock-product.tsx'
 import { type RowOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
-import { formatCount, formatDay, formatTime } from '../../../kit/formats/days.ts'
+import { formatCount, formatDay, formatDayAt, formatTime } from '../../../kit/formats/days.ts'
 import { nameAndStrength } from '../../../kit/formats/labels.ts'
 import { FilterDays, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useListFilter } from '../../../kit/lists/list-filter.ts'
@@ -92,7 +92,7 @@ const customersText = (asked: number): string =>
   asked === 1 ? t('asked.customersOne') : t('asked.customers', { count: formatCount(asked) })
 
 const askedWhenText = (instant: number, today: string): string => {
-  const day = calendarDateAt(instant, TIME_ZONE)
+  const date = formatDayAt(instant, TIME_ZONE)
   const time = formatTime(instant, TIME_ZONE)
-  return day === today ? t('asked.today', { time }) : t('asked.dayAndTime', { date: formatDay(day), time })
+  return date === formatDay(today) ? t('asked.today', { time }) : t('asked.dayAndTime', { date, time })
 }

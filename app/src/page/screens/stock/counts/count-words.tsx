@@ -1,10 +1,9 @@
 /** What the pharmacy's counts are called and said to be. */
-import { calendarDateAt } from '@corvessa/domain-core/rules'
 import { t } from '../../../../shared/texts/index.ts'
 import type { PcList } from '../../../../shared/writer-requests.ts'
 import type { AnswerOf, RowOf } from '../../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
-import { formatCount, formatDay, formatTime } from '../../../kit/formats/days.ts'
+import { formatCount, formatDayAt, formatTime } from '../../../kit/formats/days.ts'
 import { hasSeveralPcs } from '../../../kit/reads/pcs-list.ts'
 import { pcDisplayName, pcLookup } from '../../../words/pcs.ts'
 
@@ -15,7 +14,7 @@ export const countLinesText = (count: number): string =>
   count === 1 ? t('counts.linesOne') : t('counts.lines', { count: formatCount(count) })
 
 export const dateAndTimeOf = (instant: number): { date: string; time: string } => ({
-  date: formatDay(calendarDateAt(instant, TIME_ZONE)),
+  date: formatDayAt(instant, TIME_ZONE),
   time: formatTime(instant, TIME_ZONE),
 })
 

@@ -1,8 +1,8 @@
-import { calendarDateAt, PRICE_REVIEW_SORTS } from '@corvessa/domain-core/rules'
+import { PRICE_REVIEW_SORTS } from '@corvessa/domain-core/rules'
 import { t } from '../../../../shared/texts/index.ts'
 import { type RowOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
-import { formatCount, formatDay, formatTime } from '../../../kit/formats/days.ts'
+import { formatCount, formatDayAt, formatTime } from '../../../kit/formats/days.ts'
 import { nameAndStrength } from '../../../kit/formats/labels.ts'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
 import { refuseForm } from '../../../kit/inputs/sending.ts'
@@ -63,8 +63,7 @@ export const PricesToReviewScreen = ({ onChanged }: ScreenProps) => {
           },
           {
             title: t('prices.col.when'),
-            cell: ({ at }) =>
-              [formatDay(calendarDateAt(at, TIME_ZONE)), formatTime(at, TIME_ZONE)].join(t('list.separator')),
+            cell: ({ at }) => [formatDayAt(at, TIME_ZONE), formatTime(at, TIME_ZONE)].join(t('list.separator')),
           },
           {
             title: t('prices.col.actions'),

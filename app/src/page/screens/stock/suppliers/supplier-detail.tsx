@@ -1,8 +1,7 @@
-import { calendarDateAt } from '@corvessa/domain-core/rules'
 import type { ReactNode } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
-import { formatDay } from '../../../kit/formats/days.ts'
+import { formatDayAt } from '../../../kit/formats/days.ts'
 import { LocalMoney } from '../../../kit/formats/local-money.tsx'
 import type { Supplier } from '../supplier-reads.ts'
 
@@ -73,4 +72,4 @@ export const SupplierDetail = ({ supplier, onPay, onOrder, onEdit, onAdjust, chi
   )
 }
 
-export const dayOf = (instant: number): string => formatDay(calendarDateAt(instant, TIME_ZONE))
+export const dayOf = (instant: number): string => formatDayAt(instant, TIME_ZONE)

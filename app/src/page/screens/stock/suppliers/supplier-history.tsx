@@ -1,8 +1,8 @@
-import { calendarDateAt, HISTORY_ORDERS, SUPPLIER_MOVEMENT_KINDS } from '@corvessa/domain-core/rules'
+import { HISTORY_ORDERS, SUPPLIER_MOVEMENT_KINDS } from '@corvessa/domain-core/rules'
 import { t } from '../../../../shared/texts/index.ts'
 import { type RowOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
-import { formatDay, formatTime } from '../../../kit/formats/days.ts'
+import { formatDayAt, formatTime } from '../../../kit/formats/days.ts'
 import { labelOf } from '../../../kit/formats/labels.ts'
 import { SignedMoney } from '../../../kit/formats/local-money.tsx'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
@@ -106,7 +106,7 @@ const supplierMovementText = (movement: SupplierMovement): string => {
 
 const movedWhen = ({ at, staffName }: SupplierMovement): string =>
   t('suppliers.moveMeta', {
-    date: formatDay(calendarDateAt(at, TIME_ZONE)),
+    date: formatDayAt(at, TIME_ZONE),
     time: formatTime(at, TIME_ZONE),
     name: staffName ?? '',
   })

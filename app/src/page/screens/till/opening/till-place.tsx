@@ -1,12 +1,11 @@
-import { calendarDateAt } from '@corvessa/domain-core/rules'
 import type { ReactNode } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
-import { formatDay, formatTime } from '../../../kit/formats/days.ts'
+import { formatDayAt, formatTime } from '../../../kit/formats/days.ts'
 import './till-place.css'
 
 export const tillMoment = (at: number): string =>
-  t('till.lastClosedWhen', { date: formatDay(calendarDateAt(at, TIME_ZONE)), time: formatTime(at, TIME_ZONE) })
+  t('till.lastClosedWhen', { date: formatDayAt(at, TIME_ZONE), time: formatTime(at, TIME_ZONE) })
 
 interface TillPlaceProps {
   title: string

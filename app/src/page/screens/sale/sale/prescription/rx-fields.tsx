@@ -1,8 +1,7 @@
-import { calendarDateAt } from '@corvessa/domain-core/rules'
 import { type ReactNode, useId } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { TIME_ZONE } from '../../../../kit/formats/country.ts'
-import { formatCount, formatDay } from '../../../../kit/formats/days.ts'
+import { formatCount, formatDayAt } from '../../../../kit/formats/days.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { intoSight } from '../../../../kit/inputs/into-sight.ts'
 import { ReadFailed } from '../../../../kit/reads/read-place.tsx'
@@ -130,10 +129,7 @@ const PatientBox = (props: RxFieldProps) => {
 type FoundPatient = Prescription['patients']['rows'][number]
 
 const patientFacts = ({ phone, lastDispensedAt }: FoundPatient): string =>
-  [
-    phone,
-    lastDispensedAt !== null && t('rx.lastDispensed', { date: formatDay(calendarDateAt(lastDispensedAt, TIME_ZONE)) }),
-  ]
+  [phone, lastDispensedAt !== null && t('rx.lastDispensed', { date: formatDayAt(lastDispensedAt, TIME_ZONE) })]
     .filter(Boolean)
     .join(t('list.separator'))
 

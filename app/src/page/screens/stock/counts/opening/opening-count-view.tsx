@@ -1,17 +1,10 @@
-import {
-  COUNT_ITEM_FILTERS,
-  COUNT_ITEM_SORTS,
-  calendarDateAt,
-  calledAs,
-  namesFirst,
-  searchWords,
-} from '@corvessa/domain-core/rules'
+import { COUNT_ITEM_FILTERS, COUNT_ITEM_SORTS, calledAs, namesFirst, searchWords } from '@corvessa/domain-core/rules'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../../../../shared/texts/index.ts'
 import { type RowOf, writerClient } from '../../../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../../../kit/formats/country.ts'
-import { formatCount, formatDay } from '../../../../kit/formats/days.ts'
+import { formatCount, formatDayAt } from '../../../../kit/formats/days.ts'
 import { nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { DoneNotice } from '../../../../kit/inputs/notice.tsx'
 import { isCountAlone } from '../../../../kit/inputs/typed-scan.ts'
@@ -282,7 +275,7 @@ const itemToOpen = async (product: RowOf<'searchProducts'>): Promise<ItemToOpen>
   return itemOfProduct(product, batches?.counted)
 }
 
-const dayOf = (instant: number): string => formatDay(calendarDateAt(instant, TIME_ZONE))
+const dayOf = (instant: number): string => formatDayAt(instant, TIME_ZONE)
 
 const stateText = ({ stockItemId, counted, countedAt }: ItemToOpen): string => {
   if (stockItemId === null) return t('opening.notStockedTag')

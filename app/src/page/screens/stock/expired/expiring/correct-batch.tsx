@@ -1,10 +1,10 @@
-import { BATCH_NUMBER_MAX, calendarDateAt } from '@corvessa/domain-core/rules'
+import { BATCH_NUMBER_MAX } from '@corvessa/domain-core/rules'
 import { useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { ApprovalDrawer } from '../../../../dialogs/approval/approval-drawer.tsx'
 import { type AnswerOf, writerClient } from '../../../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../../../kit/formats/country.ts'
-import { formatDay, formatMonth } from '../../../../kit/formats/days.ts'
+import { formatDay, formatDayAt, formatMonth } from '../../../../kit/formats/days.ts'
 import { nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { Field, MonthField } from '../../../../kit/inputs/field.tsx'
 import { FormDrawer } from '../../../../kit/inputs/form-drawer.tsx'
@@ -127,7 +127,7 @@ const BatchChanges = ({ changes }: Pick<History, 'changes'>) => (
             .join(t('list.separator'))}
           <span className="help">
             {[
-              formatDay(calendarDateAt(at, TIME_ZONE)),
+              formatDayAt(at, TIME_ZONE),
               approval
                 ? t('correct.history.approved', { by: staffName ?? '', approver: approval.approvedByName ?? '' })
                 : t('correct.history.by', { by: staffName ?? '' }),

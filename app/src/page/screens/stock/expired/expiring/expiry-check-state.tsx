@@ -1,13 +1,12 @@
-import { calendarDateAt } from '@corvessa/domain-core/rules'
 import { t } from '../../../../../shared/texts/index.ts'
 import { TIME_ZONE } from '../../../../kit/formats/country.ts'
-import { formatDay } from '../../../../kit/formats/days.ts'
+import { formatDayAt } from '../../../../kit/formats/days.ts'
 import type { ExpiringBatch } from './expiring-soon-view.tsx'
 
 /** Whether the batch was counted for its expiry, and by whom. */
 export const ExpiryCheckState = ({ check: { checked, due } }: Pick<ExpiringBatch, 'check'>) => {
   if (checked) {
-    const date = formatDay(calendarDateAt(checked.at, TIME_ZONE))
+    const date = formatDayAt(checked.at, TIME_ZONE)
     return (
       <>
         <span className="tag tag-good">{t('expiring.checked')}</span>
