@@ -71,7 +71,7 @@ export const openBrokenPc = (chance: Chance) => {
     /** Records a few things once more that one PC holds, word for word, and lets another hear of these or of all. */
     copySome: async (from: PharmacyPc, to: PharmacyPc): Promise<void> => {
       const held = (await from.core.query({ type: 'entries' })).filter(
-        ({ type }) => projectionRules.types.get(type)?.copies,
+        ({ type }) => projectionRules.types.get(type)?.copies?.takeBack,
       )
       if (held.length === 0) return
       const before = chain.length

@@ -40,7 +40,7 @@ export const openCopies = ({ rules, applyEntry, flag, tryAgain }: CopiesDeps): T
     const receipt = await rules.receipts?.forget(trx, entry, position)
     if (receipt) deferReceipt(deferred, receipt, entry, null)
     await unflagDerivedMany(trx, [entry.id, `problem:merge:${entry.id}`, `problem:returns:${entry.id}`])
-    await copiesOf(entry)?.takeBack(trx, entry, position)
+    await copiesOf(entry)?.takeBack?.(trx, entry, position)
   }
 
   /** Does what changes the entry's rows, and has those that took something from them take it anew. */
@@ -67,9 +67,10 @@ export const openCopies = ({ rules, applyEntry, flag, tryAgain }: CopiesDeps): T
   }
 
   return async (trx, entry, deferred) => {
-    const takenAt = (await copiesOf(entry)?.takenAt(trx, entry)) ?? null
+    const copies = copiesOf(entry)
+    const takenAt = (await copies?.takenAt(trx, entry)) ?? null
     if (takenAt !== null && takenAt < replayPosition(entry)) return false
-    const copy = takenAt === null ? null : await readEntry(trx, entryIdAt(takenAt))
+    const copy = takenAt !== null && copies?.takeBack ? await readEntry(trx, entryIdAt(takenAt)) : null
     try {
       if (copy && saysSame(copy, entry)) {
         await underSavepoint(trx, 'take_place', () => replace(trx, copy, entry, deferred))

@@ -70,8 +70,11 @@ export interface ChangesOf<P> {
 export interface CopiesOf<P> {
   /** Where the earliest entry stands that has taken what this one adds, if any. */
   readonly takenAt: (trx: Transaction, entry: Entry<P>) => Promise<string | null>
-  /** Deletes what `apply` wrote. An entry that says the same is applied next. */
-  readonly takeBack: (trx: Transaction, entry: Entry<P>, position: string) => Promise<void>
+  /**
+   * Deletes what `apply` wrote. An entry that says the same is applied next. Left out where too much rests on it: heard of
+   * before what it copies, a copy then has the next start work everything out anew.
+   */
+  readonly takeBack?: (trx: Transaction, entry: Entry<P>, position: string) => Promise<void>
   /** The ids of the same PC's entries that have taken something from what it wrote. */
   readonly followers?: (trx: Transaction, entry: Entry<P>) => Promise<readonly string[]>
   /** The ids of the same PC's entries that it kept from being projected, by what the other doesn't take. */

@@ -5,9 +5,8 @@
 
 import { packLevelNamed, samePackLevel } from '../catalogue/pack-levels/pack-levels.ts'
 import type { FindStockItem } from '../catalogue/stock-items.ts'
-import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Db } from '../database/tables.ts'
-import { byCodeUnits, entryIdAt } from '../log/position.ts'
+import { entryIdAt } from '../log/position.ts'
 import { readEntry } from '../log/reads.ts'
 import type { RequireActor, WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
@@ -17,7 +16,7 @@ import { isPrice, isQuantity, isSum } from '../vocabulary/ceilings.ts'
 import { isPlainId, isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { refuseLongNumber } from './batches/batch-details.ts'
-import { forgetBatch, makeBatch } from './batches/batches.ts'
+import { firstOriginOf, forgetBatch, makeBatch } from './batches/batches.ts'
 import { recordMovement, takeBackMovements } from './stock-movements.ts'
 import { applySupplierDelivery, takeBackMovement } from './suppliers/supplier-balances.ts'
 import { findSupplier } from './suppliers/suppliers.ts'
@@ -143,8 +142,8 @@ const batchIdsOf = ({ lines }: { lines: readonly Pick<DeliveryLine, 'batchId'>[]
 
 /** One that was recorded under the id of its form. */
 const readDelivery = async (db: Db, deliveryId: string): Promise<Delivery | null> => {
-  const [origin] = await originsOf(db, {}, [deliveryId])
-  const entry = origin ? await readEntry(db, entryIdAt(origin.position)) : null
+  const position = await firstOriginOf(db, [deliveryId])
+  const entry = position === null ? null : await readEntry(db, entryIdAt(position))
   const delivery = entry?.type === 'delivery' ? (entry.payload as Delivery) : null
   return delivery?.deliveryId === deliveryId ? delivery : null
 }
@@ -230,8 +229,7 @@ export const deliveryEntries = {
       await applySupplierDelivery(trx, entry, position)
     },
     copies: {
-      takenAt: async (trx, { payload }) =>
-        (await originsOf(trx, {}, batchIdsOf(payload))).map(({ position }) => position).sort(byCodeUnits)[0] ?? null,
+      takenAt: (trx, { payload }) => firstOriginOf(trx, batchIdsOf(payload)),
       takeBack: async (trx, { id: entryId, pharmacyId, payload }) => {
         const { deliveryId: id, supplierId } = payload
         await takeBackMovements(trx, entryId)
@@ -241,7 +239,3 @@ export const deliveryEntries = {
     },
   }),
 }
-
-const originsOf = preparedForTexts((db, _: object, batchIds) =>
-  db.selectFrom('batch_origins').select('position').where('batch_id', 'in', batchIds),
-)

@@ -65,6 +65,12 @@ const made = (returnId: string) => ({
   approval,
 })
 
+const paidOut = (returnId: string): Does => ({
+  type: 'returnRefundedInCash',
+  version: 1,
+  payload: { ...made(returnId), saleId: 's', creditAccountId: 'c', amount: 500 },
+})
+
 const returned = (returnId: string, line: number, quantity: number): Does => ({
   type: 'saleReturned',
   version: 2,
@@ -186,6 +192,15 @@ test.each<[what: string, happenings: Happening[], found: Record<string, string>]
       { pc: 'a', at: 9 * DAY, does: sold(1) },
     ],
     { u: 's 0 noMatch' },
+  ],
+  [
+    'a PC pays out in cash what it took back itself, whatever a broken one says',
+    [
+      { pc: 'a', at: 0, does: sold(2) },
+      { pc: 'a', at: 5, does: returned('r', 0, 1) },
+      { pc: 'b', at: 10, does: paidOut('r') },
+    ],
+    { r: 's 0 ' },
   ],
 ])('returns meet their sale in whatever order they are heard of: %s', async (_, happenings, found) => {
   const pc = await openPc('listener', { timeProofs: SAID_TIMES })

@@ -8,7 +8,7 @@ import type { Transaction } from '../../database/tables.ts'
 import type { Entry } from '../../log/entry.ts'
 import { readSentBefore } from '../../log/sent-again.ts'
 import type { ActivityLine } from '../../oversight/activity-line.ts'
-import { entryType } from '../../projections/entry-type.ts'
+import { type CopiesOf, entryType } from '../../projections/entry-type.ts'
 import {
   type Fields,
   fields,
@@ -115,7 +115,7 @@ export const insertReturnedLine = prepared((db, row: Row<typeof saleReturnLines>
 )
 
 const returnWithId = prepared((db, p: { returnId: string }) =>
-  db.selectFrom('sale_returns').select('entry_id').where('id', '=', p.returnId),
+  db.selectFrom('sale_returns').select(['entry_id', 'position']).where('id', '=', p.returnId),
 )
 
 /** The return that a form has made already, if any; refused where the form says something else by now. */
@@ -129,13 +129,22 @@ export const readReturnMade = async <Made extends ReturnMade>(
   return made ? readSentBefore(trx, made.entry_id, says, inItsWords) : null
 }
 
-const setCashApproval = prepared((db, p: { id: string; approval: string }) =>
-  db.updateTable('sale_returns').set({ repaid_in_cash_approval: p.approval }).where('id', '=', p.id),
+/** It is paid out with the return, at the same PC: what another says of it comes from a broken one. */
+const setCashApproval = prepared((db, p: { id: string; device: string; approval: string }) =>
+  db
+    .updateTable('sale_returns')
+    .set({ repaid_in_cash_approval: p.approval })
+    .where('id', '=', p.id)
+    .where('device_id', '=', p.device),
 )
 
 /** What tax holds is looked at by whoever reads it. */
 type CheckedReturn = Omit<SaleReturned, 'currency' | 'countryPackVersion' | 'lines'> & {
   lines: Omit<ReturnLine, 'tax'>[]
+}
+
+export const copiesOfReturn: CopiesOf<ReturnMade> = {
+  takenAt: async (trx, { payload: { returnId } }) => (await returnWithId.first(trx, { returnId }))?.position ?? null,
 }
 
 export const returnEntries = {
@@ -191,6 +200,7 @@ export const returnEntries = {
       await recordReturnTax(trx, entry, position)
       return { stockItemIds: await recordReturnFacts(trx, entry, position) }
     },
+    copies: copiesOfReturn,
   }),
 
   returnRefundedInCash: entryType<ReturnRefundedInCash>({
@@ -222,8 +232,8 @@ export const returnEntries = {
       amount,
       creditAccountId,
     }),
-    apply: async (trx, { payload: { returnId, approval } }) => {
-      await setCashApproval(trx, { id: returnId, approval: JSON.stringify(approval) })
+    apply: async (trx, { deviceId: device, payload: { returnId, approval } }) => {
+      await setCashApproval(trx, { id: returnId, device, approval: JSON.stringify(approval) })
     },
   }),
 }

@@ -28,6 +28,7 @@ import { fiscalLines, runFiscalHook } from '../tax/fiscal.ts'
 import { tillSessionForSale } from '../tills/tills.ts'
 import { noLines, restockOf } from './return-checks.ts'
 import {
+  copiesOfReturn,
   insertReturn,
   readReturnMade,
   returnActivity,
@@ -265,5 +266,6 @@ export const unseenReturnEntries = {
       }
       return { stockItemIds }
     },
+    copies: copiesOfReturn,
   }),
 }

@@ -133,10 +133,13 @@ export const saleEntries = {
         (await paymentsOf(trx, { saleId }))
           .filter(({ position }) => deviceAt(position) === deviceId && sequenceAt(position) > sequence)
           .map(({ position }) => entryIdAt(position)),
-      kept: async (trx, { id, deviceId, payload: { receiptSequence } }) =>
-        (await unprojectedSales(trx, { from: `unprojectable:${deviceId}:`, upTo: `unprojectable:${deviceId};` }))
+      kept: async (trx, { id, deviceId, payload: { receiptSequence } }) => {
+        const flags = { from: `unprojectable:${deviceId}:`, upTo: `unprojectable:${deviceId};` }
+        const sales = await unprojectedSales(trx, { ...flags, numbered: `%"receiptSequence":${receiptSequence}%` })
+        return sales
           .filter(sale => sale.id !== id && JSON.parse(sale.payload).receiptSequence === receiptSequence)
-          .map(sale => sale.id),
+          .map(sale => sale.id)
+      },
     },
   }),
 
@@ -182,14 +185,16 @@ const paymentsOf = prepared((db, p: { saleId: string }) =>
   db.selectFrom('sale_payments').select('position').where('sale_id', '=', p.saleId).orderBy('position'),
 )
 
-const unprojectedSales = prepared((db, p: { from: string; upTo: string }) =>
+/** A PC may have copied thousands: only what may have the number is read. */
+const unprojectedSales = prepared((db, p: { from: string; upTo: string; numbered: string }) =>
   db
     .selectFrom('exceptions')
     .innerJoin('entries', 'entries.id', 'exceptions.subject')
     .select(['entries.id', 'entries.payload'])
     .where('exceptions.entry_id', '>', p.from)
     .where('exceptions.entry_id', '<', p.upTo)
-    .where('entries.type', '=', sql.lit('sale'))
+    .where('exceptions.detail', 'like', sql.lit('sale@%'))
+    .where('entries.payload', 'like', p.numbered)
     .orderBy('entries.sequence'),
 )
 

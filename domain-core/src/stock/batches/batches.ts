@@ -3,6 +3,7 @@
  */
 import { sql } from 'kysely'
 import { prepared } from '../../database/prepared.ts'
+import { preparedForTexts } from '../../database/prepared-for-texts.ts'
 import { bigint, index, orNull, type Row, table, text } from '../../database/table.ts'
 import type { Db, Transaction } from '../../database/tables.ts'
 import { byCodeUnits } from '../../log/position.ts'
@@ -106,6 +107,14 @@ export const makeBatch = async (trx: Transaction, batch: NewBatch, position: str
   await moveBatch(trx, { ...batch, baseUnits: 0 })
   await syncBatch(trx, batch.batchId)
 }
+
+/** Where the first of these batches came in, if any did. */
+export const firstOriginOf = async (db: Db, batchIds: readonly string[]): Promise<string | null> =>
+  (await originsOf(db, {}, batchIds)).map(({ position }) => position).sort(byCodeUnits)[0] ?? null
+
+const originsOf = preparedForTexts((db, _: object, batchIds) =>
+  db.selectFrom('batch_origins').select('position').where('batch_id', 'in', batchIds),
+)
 
 /** For a batch whose delivery is taken back. What others moved of it stays. */
 export const forgetBatch = async (trx: Transaction, batchId: string): Promise<void> => {

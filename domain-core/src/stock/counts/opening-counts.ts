@@ -18,6 +18,7 @@ import { isWholeNumber, trimmedOrNull, type Unchecked } from '../../vocabulary/c
 import { refuse } from '../../vocabulary/refusal.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
 import { readExpiry, refuseLongNumber } from '../batches/batch-details.ts'
+import { firstOriginOf } from '../batches/batches.ts'
 import { readHeld, takeBackMovements } from '../stock-movements.ts'
 import {
   type BatchMovement,
@@ -257,6 +258,13 @@ export const openingCountEntries = {
       await moveBatches(trx, { entryId, position }, stockItemId, movements)
       await markCounted(trx, { stock_item_id: stockItemId, position, at })
       return { stockItemIds: [stockItemId, ...takenBack] }
+    },
+    copies: {
+      takenAt: (trx, { payload }) =>
+        firstOriginOf(
+          trx,
+          payload.newBatches.map(({ batchId }) => batchId),
+        ),
     },
   }),
 }
