@@ -54,6 +54,8 @@ export const useSale = (
   // What expires with the day can't be sold from midnight on, also out of a basket that stood there.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another day is the reason to read again
   useEffect(() => {
+    // Nobody looks at the lines while people pay: the refusal says it then.
+    if (kept.now().stage.kind === 'paying') return
     for (const stockItemId of kept.now().stock.keys()) void readStock(kept, stockItemId)
   }, [kept, today])
 
