@@ -255,7 +255,15 @@ const ahead = performance.now()
 await pc.core.readAhead()
 console.log(`What is read ahead after the start took ${Math.round(performance.now() - ahead)} ms.`)
 const wanted = process.argv.slice(2)
-const asked = questionsOf(await questionsOn(pc)).filter(
+const questions = await questionsOn(pc)
+const { staffMemberId, deviceId, from } = questions.activity
+/** What many lines hold, among those of one person, one PC or some days. */
+const narrowed = [{ staffMemberId: staffMemberId[1] }, { deviceId: deviceId[1] }, { from: from[2] }].map(narrow => ({
+  type: 'activity' as const,
+  text: 'pa',
+  ...narrow,
+}))
+const asked = [...questionsOf(questions), ...narrowed].filter(
   ({ type }) => type !== 'entries' && (wanted.length === 0 || wanted.includes(type)),
 )
 const answered: { ms: number; question: string }[] = []
