@@ -21,7 +21,7 @@ import {
 import type { AskReplace, PcDraining, PcRetired, ReplaceStatus, ReportReason } from './retirement.ts'
 import { failureOf, SetupError } from './setup-failure.ts'
 import type { AddPharmacyForm, SignupForm } from './signup-form.ts'
-import { learnSystemRoots } from './system-roots.ts'
+import { isOfWrongDate, learnSystemRoots } from './system-roots.ts'
 
 type MemberOf<Shape> = Shape extends unknown ? keyof Shape : never
 /** Of an answer only the names of its members are known. */
@@ -67,8 +67,8 @@ export class CloudClient {
         if (learnSystemRoots(failure)) return fetcher(url, request) // nothing was sent yet
         throw failure
       })
-      .catch(() => {
-        throw new SetupError({ code: 'offline' })
+      .catch(failure => {
+        throw new SetupError({ code: 'offline', ...(isOfWrongDate(failure) && { wrongDate: true }) })
       })
     const receivedAt = Date.now()
     const answer = await jsonOf(response)

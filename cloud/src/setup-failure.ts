@@ -5,6 +5,8 @@ export interface SetupFailure {
   code: SetupFailureCode
   /** Only with "invalidForm": from a field of the form to what is wrong with it, as the cloud gave it. */
   problems?: Record<string, string>
+  /** Only with "offline": by this PC's date the cloud can't prove who it is. */
+  wrongDate?: true
 }
 
 export type SetupFailureCode =

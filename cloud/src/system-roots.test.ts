@@ -17,6 +17,17 @@ nNAbYa2jSDBGMA8GA1UdEwEB/wQFMAMBAf8wHQYDVR0OBBYEFEMRX/7/NlCjb71b
 AiAp0K2byyjSaglPm4SQt/k4Tujgi6VvA95VhBQuOnwSNgIgJhA8X7LH84KtnKYO
 1itM65piE6C2GaEMuoeDZo0LJjU=
 -----END CERTIFICATE-----`
+/** Of the same key, from 2090 on: so all look to a PC whose date is years back. */
+const laterCert = `-----BEGIN CERTIFICATE-----
+MIIBUDCB+KADAgECAgEBMAoGCCqGSM49BAMCMBQxEjAQBgNVBAMMCWxvY2FsaG9z
+dDAiGA8yMDkwMDEwMTAwMDAwMFoYDzIxMjAwMTAxMDAwMDAwWjAUMRIwEAYDVQQD
+DAlsb2NhbGhvc3QwWTATBgcqhkjOPQIBBggqhkjOPQMBBwNCAARGfkpDI0nJ7mx+
+yVvuoPDowixhpakK4EM27coN1nB97lIMvEiSzMXd0UE5TCuJFeHn05ehs7a+npDk
+VZzQG2GtozcwNTAUBgNVHREEDTALgglsb2NhbGhvc3QwHQYDVR0OBBYEFEMRX/7/
+NlCjb71b929/VYJY8524MAoGCCqGSM49BAMCA0cAMEQCIHrrPOczwDVxDTY1xjwP
+r11vPGNOfhkJJzLXeZ36LYXsAiB5NqPo8RhZ3ZGYcLHj3GF+INcITUj66BMKriwG
+s4LAgQ==
+-----END CERTIFICATE-----`
 const key = `-----BEGIN PRIVATE KEY-----
 MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgFYBiqaOFWzUF03Wb
 eXD36gv/Q5H5wCeZR2pdCOItGiWhRANCAARGfkpDI0nJ7mx+yVvuoPDowixhpakK
@@ -42,4 +53,13 @@ test('an antivirus program that signs for the cloud is believed where the system
   const challenge = (host: string) => new CloudClient({ baseUrl: `https://${host}:${port}` }).challenge()
   expect(await challenge('localhost')).toBe('c')
   await expect(challenge('127.0.0.1')).rejects.toMatchObject({ failure: { code: 'offline' } })
+})
+
+test('a PC whose date is years back is told so, and not to look at its internet connection', async () => {
+  const server = createServer({ cert: laterCert, key }, (_, response) => response.end())
+  await new Promise<void>(resolve => server.listen(0, resolve))
+  onTestFinished(() => void server.close())
+  const { port } = server.address() as AddressInfo
+  const cloud = new CloudClient({ baseUrl: `https://localhost:${port}` })
+  await expect(cloud.challenge()).rejects.toMatchObject({ failure: { code: 'offline', wrongDate: true } })
 })

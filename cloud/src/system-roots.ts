@@ -14,6 +14,15 @@ const UNKNOWN_ROOT: readonly unknown[] = [
   'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
 ]
 
+const codeOf = (failure: unknown): unknown => {
+  const { code, cause } = isRecord(failure) ? failure : {}
+  return code ?? (isRecord(cause) ? cause.code : undefined)
+}
+
+/** The battery of an old PC is often empty, and its date then years back: no certificate holds yet. */
+export const isOfWrongDate = (failure: unknown): boolean =>
+  ['CERT_NOT_YET_VALID', 'CERT_HAS_EXPIRED'].includes(String(codeOf(failure)))
+
 let areKnown = false
 
 /**
@@ -21,8 +30,7 @@ let areKnown = false
  * failed for want of one. Answers whether this one did: it may be tried again.
  */
 export const learnSystemRoots = (failure: unknown): boolean => {
-  const { code, cause } = isRecord(failure) ? failure : {}
-  if (!UNKNOWN_ROOT.includes(code ?? (isRecord(cause) ? cause.code : undefined))) return false
+  if (!UNKNOWN_ROOT.includes(codeOf(failure))) return false
   if (!areKnown) tls.setDefaultCACertificates([...tls.getCACertificates('default'), ...tls.getCACertificates('system')])
   areKnown = true
   return true

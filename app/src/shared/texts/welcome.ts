@@ -13,6 +13,8 @@ export const welcome = {
   'welcome.signInNeeds': 'Type your email and password.',
   'welcome.fixFields': 'Some answers need a look. Each one says what to change.',
   'welcome.offline': 'Corvessa can’t be reached. Check this PC’s internet connection, then try again.',
+  'welcome.wrongDate':
+    'Corvessa can’t be reached, since this PC’s date looks wrong. Set its date and time in Windows, then try again.',
   'welcome.emailTaken': 'That email is signed up already. Choose “I’ve signed up before” to sign in.',
   'welcome.wrongPassword': 'That email and password don’t match. Check both and try again.',
   'welcome.tooMany': 'Too many tries in a short time. Wait a few minutes, then try again.',

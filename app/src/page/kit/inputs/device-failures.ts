@@ -18,4 +18,5 @@ const FAILURE_KEYS: Record<SetupFailure['code'], PlainMessageKey> = {
 }
 
 /** Why a step of setting this PC up failed. */
-export const welcomeErrorText = ({ code }: SetupFailure): string => t(FAILURE_KEYS[code])
+export const welcomeErrorText = ({ code, wrongDate }: SetupFailure): string =>
+  t(wrongDate ? 'welcome.wrongDate' : FAILURE_KEYS[code])
