@@ -8,10 +8,9 @@ import { prepared } from '../../database/prepared.ts'
 import type { Row } from '../../database/table.ts'
 import { deviceAt, entryIdAt, sequenceAt } from '../../log/position.ts'
 import { applySaleMedicine, isLineMedicine, takeBackSaleMedicine } from '../../medicines/dispensing.ts'
-import { unflagDerived } from '../../oversight/exceptions.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import { fields, type Is, isCount, isText, isWhole, listOf, maybe, orNone } from '../../projections/payload-fields.ts'
-import { missingId } from '../../stock/recompute/missing-stock.ts'
+import { unflagMissing } from '../../stock/recompute/missing-stock.ts'
 import { recordMovement, takeBackMovement } from '../../stock/stock-movements.ts'
 import { isChange, isPrice, isQuantity, isSum } from '../../vocabulary/ceilings.ts'
 import { isApproval } from '../approvals/approval.ts'
@@ -167,7 +166,9 @@ export const saleEntries = {
       goodsId: stockItemId,
       receiptNumber,
     }),
-    apply: async (trx, { payload: { saleId, stockItemId } }) => unflagDerived(trx, missingId(saleId, stockItemId)),
+    apply: async (trx, { deviceId: device, payload: { stockItemId, receiptNumber } }, position) => {
+      await unflagMissing(trx, { stockItemId, receiptNumber, device, position })
+    },
   }),
 }
 

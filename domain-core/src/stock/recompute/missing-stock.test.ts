@@ -1,4 +1,14 @@
-import { exchange, openStaffedPcs, openTill, sell, stockShelves } from '@corvessa/testing'
+import {
+  compareRows,
+  exchange,
+  openPc,
+  openStaffedPcs,
+  openTill,
+  type PharmacyPc,
+  projectedRows,
+  sell,
+  stockShelves,
+} from '@corvessa/testing'
 import { expect, test } from 'vitest'
 
 test('the last pack sold on two PCs apart is missed once they meet', async () => {
@@ -14,9 +24,30 @@ test('the last pack sold on two PCs apart is missed once they meet', async () =>
     await sell(at, [{ ...soap, quantity: 1 }])
   }
   await exchange(pc, other)
-  for (const { db, close } of pcs) {
-    const missing = db.selectFrom('exceptions').select(['count', 'detail']).where('kind', '=', 'missingStock')
-    expect(await missing.execute()).toEqual([{ count: 10, detail: 'afterSync' }])
-    await close()
+  const missing = ({ db }: PharmacyPc) =>
+    db
+      .selectFrom('exceptions')
+      .select(['count', 'detail'])
+      .where('kind', '=', 'missingStock')
+      .orderBy('position')
+      .execute()
+  for (const at of pcs) expect(await missing(at)).toEqual([{ count: 10, detail: 'afterSync' }])
+
+  // A broken PC speaks of another's sale as if it were its own.
+  const broken = await openPc('broken')
+  await exchange(pc, broken)
+  const sales = await broken.db.selectFrom('sales').select(['id', 'receipt_number']).execute()
+  await broken.write(async (_, add) => {
+    for (const { id: saleId, receipt_number: receiptNumber } of sales) {
+      await add('missingStock', { stockItemId, quantity: -1, saleId, receiptNumber, by: 'nobody' })
+    }
+  })
+  await exchange(broken, ...pcs)
+  for (const at of pcs) {
+    const shown = await projectedRows(at)
+    expect(await missing(at)).toContainEqual({ count: 10, detail: 'afterSync' })
+    await at.core.rebuildProjections()
+    compareRows('Worked out anew, and as heard', await projectedRows(at), shown)
   }
+  for (const { close } of [broken, ...pcs]) await close()
 })

@@ -10,7 +10,13 @@ import { flagDerived } from '../../oversight/exceptions.ts'
 import { firstCountOf } from '../counts/counted-stock-items.ts'
 import { isSale } from './events.ts'
 
-export const missingId = (saleId: string, stockItemId: string): string => `missing:${saleId}:${stockItemId}`
+interface Missed {
+  stockItemId: string
+  receiptNumber: string
+  /** Where the sale was made: no other PC speaks of it. */
+  device: string
+  position: string
+}
 
 export const flagMissing = async (
   trx: Transaction,
@@ -23,8 +29,8 @@ export const flagMissing = async (
   const counted = await firstCountOf(trx, stockItemId)
   if (counted === null || counted >= position) return
   const { saleId, receiptNumber, staffMemberId } = entry.payload
-  if (await ownMissingStock.first(trx, { stockItemId, position, receiptNumber })) return
-  await flagDerived(trx, missingId(saleId, stockItemId), entry, position, {
+  if (await ownMissingStock.first(trx, { stockItemId, receiptNumber, device: entry.deviceId, position })) return
+  await flagDerived(trx, `missing:${saleId}:${stockItemId}`, entry, position, {
     kind: 'missingStock',
     staffMemberId,
     count: missing,
@@ -35,7 +41,7 @@ export const flagMissing = async (
 }
 
 /** It was recorded right after the sale. */
-const ownMissingStock = prepared((db, p: { stockItemId: string; position: string; receiptNumber: string }) =>
+const ownMissingStock = prepared((db, p: Missed) =>
   db
     .selectFrom('exceptions')
     .select('entry_id')
@@ -43,5 +49,18 @@ const ownMissingStock = prepared((db, p: { stockItemId: string; position: string
     .where('kind', '=', 'missingStock')
     .where('receipt_number', '=', p.receiptNumber)
     .where('stock_item_id', '=', p.stockItemId)
+    .where('device_id', '=', p.device)
     .where('entry_id', 'not like', sql.lit('missing:%')),
+)
+
+/** For what its own PC says at the position: it was found here before. */
+export const unflagMissing = prepared((db, p: Missed) =>
+  db
+    .deleteFrom('exceptions')
+    .where('position', '<', p.position)
+    .where('kind', '=', 'missingStock')
+    .where('receipt_number', '=', p.receiptNumber)
+    .where('stock_item_id', '=', p.stockItemId)
+    .where('device_id', '=', p.device)
+    .where('entry_id', 'like', sql.lit('missing:%')),
 )

@@ -216,7 +216,8 @@ test("missing stock that a sale's own PC recorded is not flagged again", async (
     type: 'missingStock',
     project: async (trx, entry, position) => {
       const facts = { kind: 'missingStock', receiptNumber: 'R2', stockItemId: 'i', count: 1 } as const
-      await insertException(trx, entry.id, entry, position, facts)
+      // Of the sale's PC.
+      await insertException(trx, entry.id, { ...entry, deviceId: 'pc 2' }, position, facts)
     },
   }
   await hear([...happenings, own], [0, 1, 4, 2])
