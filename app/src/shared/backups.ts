@@ -12,6 +12,8 @@ export interface BackupStatus {
   registered: boolean
   /** This PC belongs to the pharmacy no more: what the cloud doesn't hold yet stays here until the PC is set up afresh. */
   retired: boolean
+  /** Nor does the next PC here take it up: it was put back to an older copy, or its chain split. */
+  staysHere: boolean
   /** This PC's own that the cloud doesn't hold yet, and how many of them are sales. */
   entries: number
   sales: number
@@ -27,6 +29,7 @@ export interface BackupStatus {
 export const NOT_REGISTERED: BackupStatus = {
   registered: false,
   retired: false,
+  staysHere: false,
   entries: 0,
   sales: 0,
   oldestAt: null,

@@ -159,11 +159,14 @@ export const openWriter = async (deps: WriterDeps) => {
       })
     }
     const pcList = openPcList({ core, registered: registered !== undefined, now: clock.correctedNow, sync })
+    const areWhole = async () =>
+      !['behind', 'split'].includes(ownChain?.view().state ?? 'ok') && !(await ownRetirement.isOlderCopy(core.log))
     const backups = openBackups({
       core,
       secrets,
       sync,
       ownRetirement,
+      areWhole,
       beside,
       now: clock.correctedNow,
       pickFile,
@@ -241,8 +244,7 @@ export const openWriter = async (deps: WriterDeps) => {
       mayLeave: async (): Promise<MayLeave> => {
         if (!ownRetirement.now() || !(await core.query({ type: 'session' }))?.owner) return 'no'
         await ownChain?.ready()
-        const isWhole = (ownChain?.view().state ?? 'ok') === 'ok' && !(await ownRetirement.isOlderCopy(core.log))
-        return isWhole ? 'withRecords' : 'withoutRecords'
+        return (await areWhole()) ? 'withRecords' : 'withoutRecords'
       },
 
       updateChanged: updates.changed,

@@ -10,6 +10,8 @@ export const retired = {
   'retired.screen.kept': 'Every sale it sent stays in the pharmacy’s records, and nothing on this PC is deleted.',
   'retired.screen.unsent':
     'This PC still holds {what} that it couldn’t send. Once an Owner sets it up afresh, it sends them.',
+  'retired.screen.staysHere':
+    'This PC still holds {what} that it couldn’t send. They stay on its disk when it is set up afresh. Then choose “Read its drive…” in Manage › PCs, and the file pharmacy-….db in its Corvessa folder: what fits the pharmacy’s records comes back.',
   'retired.screen.ownerNext':
     'To sell on this computer again, set it up afresh: it gets a new receipt prefix of its own.',
   'retired.screen.cashierNext': 'Sell on the pharmacy’s other PCs. Tell the Owner if this is a surprise.',
@@ -17,6 +19,8 @@ export const retired = {
   'retired.afresh.title': 'Set this PC up afresh?',
   'retired.afresh.body':
     'Corvessa starts again here as on a new PC, and needs the internet for that. Sales it couldn’t send yet go out once it’s back in this pharmacy. The old records stay on this PC’s disk.',
+  'retired.afresh.bodyStays':
+    'Corvessa starts again here as on a new PC, and needs the internet for that. The old records stay on this PC’s disk.',
   'retired.afresh.tillOpen': 'Its till is still open: count and close it first, so that its cash is on record.',
   'retired.afresh.cancel': 'Not now',
   'retired.afresh.failed': 'This PC couldn’t be set up afresh just now. Try again in a moment.',

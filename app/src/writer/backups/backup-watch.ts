@@ -106,7 +106,9 @@ export const openBackupWatch = ({ core, pharmacyId, deviceId, timeKeys, now, fil
     keysChanged,
 
     /** A retired PC is told by its retirement alone what of it reached the cloud last, and nobody waits for the rest. */
-    status: async (retired: { heldUpTo: number } | null = null): Promise<Omit<BackupStatus, 'lastBackup'>> => {
+    status: async (
+      retired: { heldUpTo: number } | null = null,
+    ): Promise<Omit<BackupStatus, 'lastBackup' | 'staysHere'>> => {
       const statement = held
       const upTo = Math.max(await backedUpTo(statement), retired?.heldUpTo ?? 0)
       const { entries, sales, oldest } = await core.unsent(upTo)

@@ -17,6 +17,8 @@ export interface BackupsDeps {
   secrets: DeviceSecrets
   sync: PharmacySync | null
   ownRetirement: Pick<OwnRetirementKeeper, 'check' | 'now' | 'heldUpTo'>
+  /** Whether the next PC here may go on with this one's records. */
+  areWhole(): Promise<boolean>
   /** The path of a file beside the database. */
   beside(name: string): string
   /** The corrected time. */
@@ -29,7 +31,8 @@ const STATUS_EVERY_MS = 60_000
 
 export type Backups = ReturnType<typeof openBackups>
 
-export const openBackups = ({ core, secrets, sync, ownRetirement, beside, now, copyLog, pickFile }: BackupsDeps) => {
+export const openBackups = (deps: BackupsDeps) => {
+  const { core, secrets, sync, ownRetirement, beside, now, copyLog, pickFile } = deps
   const { identity, databaseKey: pharmacyKey, signingKey } = secrets
   const { id: deviceId, pharmacyId, receiptPrefix } = identity
   const pharmacy = { pharmacyId, pharmacyKey }
@@ -64,7 +67,8 @@ export const openBackups = ({ core, secrets, sync, ownRetirement, beside, now, c
 
   const status = async () => {
     const retired = ownRetirement.now() && { heldUpTo: await ownRetirement.heldUpTo(core.log) }
-    return { ...((await sync?.backupWatch.status(retired)) ?? NOT_REGISTERED), lastBackup: own.last() }
+    const staysHere = retired !== null && !(await deps.areWhole())
+    return { ...NOT_REGISTERED, ...(await sync?.backupWatch.status(retired)), staysHere, lastBackup: own.last() }
   }
   // What has waited for too long is told to the owners also when no page asks.
   const waits = openWaits(steadyClock)

@@ -32,13 +32,12 @@ export const openOwnRetirement = (file: string, deviceId: string) => {
     kept.keep(JSON.stringify(own))
   }
 
-  /** The newest of this PC's entries that the cloud held when it retired it; 0 where the log has something else there. */
-  const heldUpTo = async (log: Pick<EntryLog, 'read'>): Promise<number> => {
-    if (!own?.held) return 0
-    const [sequence, at] = own.held
-    const [entry] = await log.read(deviceId, sequence - 1, 1)
-    return entry?.sequence === sequence && entry.correctedTime === at ? sequence : 0
-  }
+  const entryAt = async (log: Pick<EntryLog, 'read'>, sequence: number) =>
+    (await log.read(deviceId, sequence - 1, 1)).find(entry => entry.sequence === sequence)
+
+  /** Whether the log has the newest of this PC's entries that the cloud held when it retired it. */
+  const hasHeld = async (log: Pick<EntryLog, 'read'>): Promise<boolean> =>
+    own?.held != null && (await entryAt(log, own.held[0]))?.correctedTime === own.held[1]
 
   return {
     now: (): OwnRetirement | null => own && { at: own.at, reason: own.reason, replacedBy: own.replacedBy },
@@ -50,9 +49,22 @@ export const openOwnRetirement = (file: string, deviceId: string) => {
     },
 
     /** Whether the log lacks what the cloud held of this PC, or has something else in its place. */
-    isOlderCopy: async (log: Pick<EntryLog, 'read'>): Promise<boolean> =>
-      Boolean(own?.held) && (await heldUpTo(log)) === 0,
-    heldUpTo,
+    isOlderCopy: async (log: Pick<EntryLog, 'read'>): Promise<boolean> => own?.held != null && !(await hasHeld(log)),
+
+    /** Up to where the cloud held what stands in the log. Of an older copy that is what it has from before that entry. */
+    heldUpTo: async (log: Pick<EntryLog, 'read'>): Promise<number> => {
+      if (!own?.held) return 0
+      const [sequence, at] = own.held
+      if (await hasHeld(log)) return sequence
+      let [from, to] = [0, sequence - 1]
+      while (from < to) {
+        const middle = Math.ceil((from + to) / 2)
+        const entry = await entryAt(log, middle)
+        if (entry && entry.correctedTime <= at) from = middle
+        else to = middle - 1
+      }
+      return from
+    },
     keep,
 
     /** Before anything that only a PC of the pharmacy begins. */

@@ -188,6 +188,7 @@ test.each(['older than it remembers', 'older, and so is what it remembers'])(
     await expect.poll(() => ask(later, { kind: 'backup' })).toMatchObject({ entries: 0 })
     await client.retirePc(owner.token, owner.pharmacyId, 'aa', 'lost')
     await expect.poll(() => later.mayLeave()).toBe('withRecords')
+    expect(await ask(later, { kind: 'backup' })).toMatchObject({ retired: true, staysHere: false })
     await stop('aa')
     renameSync(older, records)
     if (put !== 'older than it remembers') rmSync(path.join(folder, 'aa.mark'))
@@ -197,6 +198,8 @@ test.each(['older than it remembers', 'older, and so is what it remembers'])(
     expect(await putBack.mayLeave()).toBe('no')
     await signInOwner(putBack)
     expect(await putBack.mayLeave()).toBe('withoutRecords')
+    // But for that they signed in, the cloud has all that stands here, and more.
+    expect(await ask(putBack, { kind: 'backup' })).toMatchObject({ retired: true, staysHere: true, entries: 1 })
   },
 )
 

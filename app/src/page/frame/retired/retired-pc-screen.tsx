@@ -31,15 +31,19 @@ export const RetiredPcScreen = ({ retirement, owner, backup, tillOpen }: Retired
       <div className="retired-pc-kept">
         <h2>{t('retired.screen.keptTitle')}</h2>
         <p>{t('retired.screen.kept')}</p>
-        {backup.entries > 0 && <p>{t('retired.screen.unsent', { what: waitingText(backup) })}</p>}
+        {backup.entries > 0 && (
+          <p>
+            {t(backup.staysHere ? 'retired.screen.staysHere' : 'retired.screen.unsent', { what: waitingText(backup) })}
+          </p>
+        )}
         <p>{owner ? t('retired.screen.ownerNext') : t('retired.screen.cashierNext')}</p>
       </div>
-      {owner && <SetUpAfresh tillOpen={tillOpen} />}
+      {owner && <SetUpAfresh tillOpen={tillOpen} staysHere={backup.staysHere} />}
     </section>
   </div>
 )
 
-const SetUpAfresh = ({ tillOpen }: { tillOpen: boolean }) => {
+const SetUpAfresh = ({ tillOpen, staysHere }: { tillOpen: boolean; staysHere: boolean }) => {
   const [asking, setAsking] = useState(false)
   const step = useDeviceStep(() => t('retired.afresh.failed'))
 
@@ -62,7 +66,7 @@ const SetUpAfresh = ({ tillOpen }: { tillOpen: boolean }) => {
       {asking && (
         <ConfirmDrawer
           title={t('retired.afresh.title')}
-          body={t('retired.afresh.body')}
+          body={t(staysHere ? 'retired.afresh.bodyStays' : 'retired.afresh.body')}
           confirmLabel={t('retired.afresh.action')}
           cancelLabel={t('retired.afresh.cancel')}
           onConfirm={setUpAfresh}
