@@ -41,5 +41,9 @@ export const asAdded = (position: string): string => `+${position}`
 /** What was only added so far stands before this, and every change after it. */
 export const FIRST_CHANGE = '0'
 
+/** Of positions, some of which are none. */
+export const earliestAt = (...positions: readonly (string | null)[]): string | null =>
+  positions.filter(position => position !== null).sort(byCodeUnits)[0] ?? null
+
 /** After every position. */
 export const END = '~'

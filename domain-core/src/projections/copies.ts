@@ -11,7 +11,7 @@ import { underSavepoint } from '../database/savepoint.ts'
 import type { Transaction } from '../database/tables.ts'
 import { canonicalJson } from '../log/canonical-json.ts'
 import type { Entry } from '../log/entry.ts'
-import { entryIdAt, replayPosition } from '../log/position.ts'
+import { END, entryIdAt, replayPosition } from '../log/position.ts'
 import { readEntry } from '../log/reads.ts'
 import { unflagDerivedMany } from '../oversight/exceptions.ts'
 import { type Deferred, deferReceipt } from './deferred.ts'
@@ -68,9 +68,10 @@ export const openCopies = ({ rules, applyEntry, flag, tryAgain }: CopiesDeps): T
 
   return async (trx, entry, deferred) => {
     const copies = copiesOf(entry)
-    const takenAt = (await copies?.takenAt(trx, entry)) ?? null
-    if (takenAt !== null && takenAt < replayPosition(entry)) return false
-    const copy = takenAt !== null && copies?.takeBack ? await readEntry(trx, entryIdAt(takenAt)) : null
+    const takenAt = copies ? await copies.takenAt(trx, entry) : END
+    // Where nobody has taken anything, the entry itself adds something twice, and so counts nowhere.
+    if (takenAt === null || takenAt < replayPosition(entry)) return false
+    const copy = copies?.takeBack ? await readEntry(trx, entryIdAt(takenAt)) : null
     try {
       if (copy && saysSame(copy, entry)) {
         await underSavepoint(trx, 'take_place', () => replace(trx, copy, entry, deferred))

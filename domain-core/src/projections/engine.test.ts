@@ -111,6 +111,16 @@ test.each(['after', 'before'])(
   },
 )
 
+test('an entry that adds one thing twice is flagged, and leaves nothing to be worked out anew', async () => {
+  const pc = await open('a')
+  const packs = { packLevel: 'strip', quantity: 1, baseUnitsPerPack: 10, baseUnitQuantity: 10, costPerPack: 0 }
+  const line = { batchId: 'twice', stockItemId: 'soap', batchNumber: 'B1', expiry: '2027-01-31', ...packs }
+  const payload = { deliveryId: 'd', supplierInvoiceNumber: 'INV 1', lines: [line, line] }
+  await project(pc, [entryOf({ type: 'delivery', version: 3, payload })])
+  expect(await flags(pc)).toMatchObject([{ kind: 'unprojectable', subject: 'pc-1' }])
+  expect(await isRebuildDue(pc)).toBe(false)
+})
+
 test('entries of newer programs are held and told once for each PC and type, at the earliest', async () => {
   const pc = await open('a')
   const newer = (sequence: number, version: number) =>

@@ -68,7 +68,7 @@ export interface ChangesOf<P> {
 
 /** See copies.ts. */
 export interface CopiesOf<P> {
-  /** Where the earliest entry stands that has taken what this one adds, if any. */
+  /** Where the earliest entry stands that has taken any of what this one adds; `END` where that isn't known. */
   readonly takenAt: (trx: Transaction, entry: Entry<P>) => Promise<string | null>
   /**
    * Deletes what `apply` wrote. An entry that says the same is applied next. Left out where too much rests on it: heard of

@@ -6,7 +6,7 @@
 import { packLevelNamed, samePackLevel } from '../catalogue/pack-levels/pack-levels.ts'
 import type { FindStockItem } from '../catalogue/stock-items.ts'
 import type { Db } from '../database/tables.ts'
-import { entryIdAt } from '../log/position.ts'
+import { earliestAt, entryIdAt } from '../log/position.ts'
 import { readEntry } from '../log/reads.ts'
 import type { RequireActor, WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
@@ -18,7 +18,7 @@ import { refuse } from '../vocabulary/refusal.ts'
 import { refuseLongNumber } from './batches/batch-details.ts'
 import { firstOriginOf, forgetBatch, makeBatch } from './batches/batches.ts'
 import { recordMovement, takeBackMovements } from './stock-movements.ts'
-import { applySupplierDelivery, takeBackMovement } from './suppliers/supplier-balances.ts'
+import { applySupplierDelivery, movedAt, takeBackMovement } from './suppliers/supplier-balances.ts'
 import { findSupplier } from './suppliers/suppliers.ts'
 
 export interface DeliveryLine {
@@ -229,7 +229,8 @@ export const deliveryEntries = {
       await applySupplierDelivery(trx, entry, position)
     },
     copies: {
-      takenAt: (trx, { payload }) => firstOriginOf(trx, batchIdsOf(payload)),
+      takenAt: async (trx, { payload }) =>
+        earliestAt(await firstOriginOf(trx, batchIdsOf(payload)), await movedAt(trx, payload.deliveryId)),
       takeBack: async (trx, { id: entryId, pharmacyId, payload }) => {
         const { deliveryId: id, supplierId } = payload
         await takeBackMovements(trx, entryId)

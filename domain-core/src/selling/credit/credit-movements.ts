@@ -117,9 +117,13 @@ export const takeBackMovement = async (
   await sumUp(trx, creditAccountId, position)
 }
 
+/** Where an entry stands that has moved something under the id, if any. */
+export const movedAt = async (trx: Transaction, id: string): Promise<string | null> =>
+  (await movementWithId.first(trx, { id }))?.position ?? null
+
 /** For an entry that writes one movement, and no more. */
 export const copiesOfMovement = <P extends { creditAccountId: string }>(idOf: (payload: P) => string): CopiesOf<P> => ({
-  takenAt: async (trx, { payload }) => (await movementWithId.first(trx, { id: idOf(payload) }))?.position ?? null,
+  takenAt: (trx, { payload }) => movedAt(trx, idOf(payload)),
   takeBack: (trx, { payload }, position) =>
     takeBackMovement(trx, { id: idOf(payload), creditAccountId: payload.creditAccountId }, position),
 })

@@ -4,12 +4,13 @@
 import { prepared } from '../../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../../database/table.ts'
 import type { Db } from '../../database/tables.ts'
+import { earliestAt } from '../../log/position.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import { fields, type Is, isText, isWhole, maybe, orNone } from '../../projections/payload-fields.ts'
 import { isSum } from '../../vocabulary/ceilings.ts'
 import { isOneOf } from '../../vocabulary/lists.ts'
 import { type Approval, approvalFacts, isApproval } from '../approvals/approval.ts'
-import { addMovement, takeBackMovement } from '../credit/credit-movements.ts'
+import { addMovement, movedAt, takeBackMovement } from '../credit/credit-movements.ts'
 
 export const salePayments = table(
   'sale_payments',
@@ -151,7 +152,7 @@ export const paymentEntries = {
     },
     copies: {
       takenAt: async (trx, { payload: { paymentId } }) =>
-        (await paymentWithId.first(trx, { paymentId }))?.position ?? null,
+        earliestAt((await paymentWithId.first(trx, { paymentId }))?.position ?? null, await movedAt(trx, paymentId)),
       takeBack: async (trx, { payload: { paymentId, credit } }, position) => {
         await forgetPayment(trx, { paymentId })
         if (credit) await takeBackMovement(trx, { id: paymentId, creditAccountId: credit.creditAccountId }, position)

@@ -6,6 +6,7 @@ import { prepared } from '../../database/prepared.ts'
 import type { Row } from '../../database/table.ts'
 import type { Transaction } from '../../database/tables.ts'
 import type { Entry } from '../../log/entry.ts'
+import { earliestAt } from '../../log/position.ts'
 import { readSentBefore } from '../../log/sent-again.ts'
 import type { ActivityLine } from '../../oversight/activity-line.ts'
 import { type CopiesOf, entryType } from '../../projections/entry-type.ts'
@@ -24,7 +25,7 @@ import { recordMovement } from '../../stock/stock-movements.ts'
 import { isPrice, isQuantity, isSum } from '../../vocabulary/ceilings.ts'
 import { isWholeNumber } from '../../vocabulary/checks.ts'
 import { approvalFacts, approvalLine, isApproval } from '../approvals/approval.ts'
-import { addMovement } from '../credit/credit-movements.ts'
+import { addMovement, movedAt } from '../credit/credit-movements.ts'
 import { recordReturnTax } from '../tax/tax-records.ts'
 import type {
   ReturnLine,
@@ -144,7 +145,8 @@ type CheckedReturn = Omit<SaleReturned, 'currency' | 'countryPackVersion' | 'lin
 }
 
 export const copiesOfReturn: CopiesOf<ReturnMade> = {
-  takenAt: async (trx, { payload: { returnId } }) => (await returnWithId.first(trx, { returnId }))?.position ?? null,
+  takenAt: async (trx, { payload: { returnId } }) =>
+    earliestAt((await returnWithId.first(trx, { returnId }))?.position ?? null, await movedAt(trx, returnId)),
 }
 
 export const returnEntries = {

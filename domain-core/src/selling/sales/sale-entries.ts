@@ -6,7 +6,7 @@ import { forgetSaleFacts, recordSaleFacts } from '../../analytics/sale-facts.ts'
 import { countTileSale, uncountTileSale } from '../../catalogue/tile-sales.ts'
 import { prepared } from '../../database/prepared.ts'
 import type { Row } from '../../database/table.ts'
-import { deviceAt, entryIdAt, sequenceAt } from '../../log/position.ts'
+import { deviceAt, END, entryIdAt, sequenceAt } from '../../log/position.ts'
 import { applySaleMedicine, isLineMedicine, takeBackSaleMedicine } from '../../medicines/dispensing.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import { fields, type Is, isCount, isText, isWhole, listOf, maybe, orNone } from '../../projections/payload-fields.ts'
@@ -110,8 +110,9 @@ export const saleEntries = {
       // Its receipt's number may be taken too, by an earlier sale of the same PC.
       takenAt: async (trx, { deviceId, payload: { saleId, receiptSequence } }) => {
         const numbered = await saleNumbered.first(trx, { deviceId, receiptSequence })
-        const earlier = numbered && (await firstLineOf.first(trx, { saleId: numbered.id }))
-        return (earlier ?? (await firstLineOf.first(trx, { saleId })))?.position ?? null
+        const taken = numbered ?? (await saleWithId.first(trx, { saleId }))
+        // A sale of nothing, which only a broken PC makes, doesn't tell.
+        return taken ? ((await firstLineOf.first(trx, { saleId: taken.id }))?.position ?? END) : null
       },
       takeBack: async (trx, entry, position) => {
         const { id: entry_id, pharmacyId, correctedTime: completedAt, payload } = entry
@@ -173,6 +174,10 @@ export const saleEntries = {
 }
 
 const forgetSale = prepared((db, p: { saleId: string }) => db.deleteFrom('sales').where('id', '=', p.saleId))
+
+const saleWithId = prepared((db, p: { saleId: string }) =>
+  db.selectFrom('sales').select('id').where('id', '=', p.saleId),
+)
 
 const saleNumbered = prepared((db, p: { deviceId: string; receiptSequence: number }) =>
   db

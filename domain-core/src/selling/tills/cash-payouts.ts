@@ -7,6 +7,7 @@ import { prepared } from '../../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../../database/table.ts'
 import type { Db } from '../../database/tables.ts'
 import type { Entry } from '../../log/entry.ts'
+import { END } from '../../log/position.ts'
 import { readEntry } from '../../log/reads.ts'
 import { formId, refuseOtherwise } from '../../log/sent-again.ts'
 import type { WriteAs } from '../../people/actor.ts'
@@ -238,7 +239,7 @@ export const cashPayoutEntries = {
           const entry = (await readEntry(trx, entry_id)) as Entry<CashPayout> | null
           if (entry?.payload.payoutId === payoutId) return position
         }
-        return null
+        return END
       },
       takeBack: async (trx, { payload: { payoutId } }) => {
         await deletePayout(trx, { payoutId })

@@ -143,9 +143,13 @@ export const takeBackMovement = async (
   await sumUpAgain(trx, supplier)
 }
 
+/** Where an entry stands that has moved something under the id, if any. */
+export const movedAt = async (trx: Transaction, id: string): Promise<string | null> =>
+  (await movementWithId.first(trx, { id }))?.position ?? null
+
 /** For an entry that writes one movement, and no more. */
 export const copiesOfMovement = <P extends { supplierId: string }>(idOf: (payload: P) => string): CopiesOf<P> => ({
-  takenAt: async (trx, { payload }) => (await movementWithId.first(trx, { id: idOf(payload) }))?.position ?? null,
+  takenAt: (trx, { payload }) => movedAt(trx, idOf(payload)),
   takeBack: (trx, { pharmacyId, payload }) =>
     takeBackMovement(trx, { id: idOf(payload), pharmacyId, supplierId: payload.supplierId }),
 })
