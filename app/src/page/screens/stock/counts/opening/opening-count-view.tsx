@@ -126,6 +126,15 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
     firstBox.current?.select()
   }
 
+  /** What was typed is kept, but who scans on takes it for counted. */
+  const leftUnrecorded = (next: ItemToOpen): ScanRefused | null => {
+    if (!shown || idOfItem(shown) === idOfItem(next)) return null
+    const counts = typed[idOfItem(shown)]?.batches.flatMap(({ draft }) => Object.values(draft)) ?? []
+    return counts.some(count => count.trim() !== '')
+      ? { problem: t('counting.leftUnrecorded', { name: nameAndStrength(shown) }), linkable: false }
+      : null
+  }
+
   const closeLinking = () => {
     flushSync(() => link(null))
     deeds.toSearch()
@@ -150,6 +159,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
       const item = await itemToOpen(found.product)
       return () => {
         if (item.counted) keyHold.dropNumber()
+        refuse(leftUnrecorded(item))
         flushSync(() => show(item))
         enter()
       }
