@@ -69,6 +69,8 @@ const TRIGGERS: readonly (readonly [on: string, does: string])[] = [
     `insert into noted_changes select 'sold ' || (completed_at / ${DAY_MS}), 1 from sales
       where id = new.sale_id on conflict do update set times = times + 1;`,
   ],
+  // Hardly ever: an entry is taken back. What is kept in memory is then read anew.
+  ['delete on main.activity', note("'all'")],
 ]
 
 /** For tables that have just been made: a table takes its triggers with it when it is dropped. */
@@ -82,7 +84,7 @@ export const noteChanges = async (db: Db): Promise<void> => {
   await say(note("'all'"))
 }
 
-/** How often all tables were made anew, and filled again. On SQLite only. */
+/** How often all tables were made anew and filled again, or lost what an entry had written. On SQLite only. */
 export const timesMadeAnew = async (db: Db): Promise<number> => {
   const { rows } = await sql<{ times: number }>`select times from noted_changes where what = 'all'`.execute(db)
   return rows[0]!.times

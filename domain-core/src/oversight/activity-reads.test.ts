@@ -1,4 +1,4 @@
-import { exchange, openStaffedPcs, openTill, sell, stockShelves } from '@corvessa/testing'
+import { bring, exchange, openPc, openStaffedPcs, openTill, sell, stockShelves } from '@corvessa/testing'
 import { sql } from 'kysely'
 import { expect, test } from 'vitest'
 import { activity } from './activity.ts'
@@ -163,4 +163,28 @@ test('its pages follow one another, also where many lines are of one moment and 
     }
   }
   await pc.close()
+})
+
+test('what was only a copy of another PC’s deeds is found no more once these are heard of', async () => {
+  const [a, c] = await openStaffedPcs('a', 'c')
+  const b = await openPc('b')
+  const [soap] = await stockShelves(a, ['Soap'])
+  await openTill(a)
+  await sell(a, [{ ...soap, quantity: 1 }])
+  const copied = (await a.core.query({ type: 'entries' })).filter(({ type }) => ['delivery', 'sale'].includes(type))
+  b.clock.now = a.clock.now + 1
+  await b.write(async (_, add) => {
+    for (const { type, payload } of copied) await add(type as 'sale', payload as never)
+  })
+  const search = async () => {
+    const { total, rows } = await c.core.query({ type: 'activity', text: 'a' })
+    return { total, found: rows.map(({ entryId }) => entryId) }
+  }
+  await bring(b, c)
+  await search()
+  await bring(a, c)
+  const found = await search()
+  await c.core.rebuildProjections()
+  expect(found).toEqual(await search())
+  for (const pc of [a, b, c]) await pc.close()
 })

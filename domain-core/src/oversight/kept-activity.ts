@@ -1,7 +1,7 @@
 /**
  * What every line of the activity log is found by, kept in memory. After years of trade a letter stands in many thousands of
  * lines, and to count these in the table takes a quarter of a second at every key, on one PC or in one year a whole second.
- * Lines are only ever added, so each is read once.
+ * Lines never change, so each is read once. Should one ever go, all are read anew.
  */
 import { sql } from 'kysely'
 import { dialectOf, placeOf } from '../database/dialect.ts'
