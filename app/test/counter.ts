@@ -22,8 +22,12 @@ export const startCounter = async (userData: string, ...args: string[]): Promise
 /**
  * Types as a person does who never waits: "Tab", "Enter" and the like are keys, everything else is text. A long text in
  * no time at all would be a scan, and so would several short ones.
+ *
+ * Before each call they have read what the page shows, however soon that is for a person: another key lies between the
+ * presses, as on their way there.
  */
 export const press = async (page: Page, ...keys: string[]): Promise<void> => {
+  if (keys[0] === 'Enter' || keys[0] === 'Space') await page.keyboard.press('Shift')
   for (const key of keys) {
     if (/^(Tab|Enter|Escape|Backspace|Space|Home|End|Page\w+|F\d|Arrow\w+|\w+\+.+)$/.test(key))
       await page.keyboard.press(key)
@@ -36,6 +40,7 @@ export const press = async (page: Page, ...keys: string[]): Promise<void> => {
 
 /** Keeps a key down until the keyboard has repeated it so many times. */
 export const holdDown = async (page: Page, key: string, repeats: number): Promise<void> => {
+  await page.keyboard.press('Shift')
   for (let time = 0; time <= repeats; time++) await page.keyboard.down(key)
   await page.keyboard.up(key)
 }

@@ -51,7 +51,8 @@ test('a delivery of ten lines is typed in on credit', async () => {
   await page.getByRole('tab', { name: 'Deliveries' }).click()
   await press(page, 'INV-7', 'Enter')
   // A scan is no supplier, not even from a scanner that types as slowly as a person.
-  await press(page, '4006381333931', 'Enter', 'Enter')
+  await press(page, '4006381333931', 'Enter')
+  await press(page, 'Enter')
   await refused('Type the Supplier’s name.')
   await press(page, 'Escape', 'Escape', 'osu', 'Enter')
   await page.getByRole('heading', { name: 'Add a Supplier' }).waitFor()

@@ -62,7 +62,7 @@ const doubleClick = async (name: string | RegExp) => {
 
 const doubleEnter = async (name: string | RegExp) => {
   await buttonNamed(name).focus()
-  screen?.do('key', '--delay', '100', 'Return', 'Return')
+  screen?.do('key', '--delay', '100', 'Shift_L', 'Return', 'Return')
 }
 
 const A_SALE = ['Control+1', 'soap', 'Enter']

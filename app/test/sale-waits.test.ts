@@ -158,6 +158,21 @@ test('what was typed before a press that pays is paid with it, and confirms noth
   expect(await sales()).toEqual([])
 })
 
+test('who knows the steps pays right after a PIN, however late the answer to it comes', async () => {
+  const page = await openSale(async (_, answer) => {
+    await new Promise(resolve => setTimeout(resolve, 300))
+    return answer
+  })
+  await scan(page, barcodeOf('Paracetamol'))
+  await basket(page).getByText('1 line').waitFor()
+  await press(page, 'F4', '2', 'Enter', '1', 'Enter', 'Enter', '4071', 'Enter')
+  await page.waitForTimeout(450) // sooner, an Enter belongs to the PIN
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  await page.getByText('No change').waitFor()
+  expect(await sales()).toMatchObject([{ total: 200 }])
+})
+
 test('who may approve is read again when it could not be, and nobody is said to be missing', async () => {
   let fails = true
   const page = await openSale((request, answer) => {

@@ -3,8 +3,7 @@ import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { App } from './app.tsx'
 import { ScreenFault } from './frame/screen-fault.tsx'
-import { openPointer } from './kit/keys/double-presses.ts'
-import { openKeyboard } from './kit/keys/keyboard.ts'
+import { openDoor } from './kit/keys/door.ts'
 import './kit/look/fonts.css'
 import './kit/look/tokens.css'
 import './kit/look/pieces.css'
@@ -16,8 +15,7 @@ import './kit/look/forms.css'
 
 const root = document.getElementById('root')
 if (!root) throw new Error('No #root element')
-openKeyboard()
-openPointer()
+openDoor()
 // At once: a key that came before the first drawing would find nobody yet who holds it.
 flushSync(() =>
   createRoot(root).render(

@@ -12,8 +12,7 @@ import { keypadEdit } from '../../src/page/kit/inputs/keypad-edit.ts'
 import { MoneyKeypad } from '../../src/page/kit/inputs/money-keypad.tsx'
 import { NumberSetting } from '../../src/page/kit/inputs/number-setting.tsx'
 import { useForm } from '../../src/page/kit/inputs/use-form.ts'
-import { openPointer } from '../../src/page/kit/keys/double-presses.ts'
-import { openKeyboard } from '../../src/page/kit/keys/keyboard.ts'
+import { openDoor } from '../../src/page/kit/keys/door.ts'
 import { scannedText } from '../../src/page/kit/keys/scans.ts'
 import { useHoldUntilReady, useKeyHold } from '../../src/page/kit/keys/use-key-hold.ts'
 import { useWindowKeys } from '../../src/page/kit/keys/use-window-keys.ts'
@@ -30,7 +29,7 @@ import '../../src/page/kit/look/forms.css'
 
 /** Asks who approves, then for their PIN, as a person types who waits for neither. */
 const Approval = ({ onApproved }: { onApproved: (by: string) => void }) => {
-  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true, holdUntilListed: true })
+  const keyHold = useKeyHold({ escapeGoesThrough: true, holdUntilListed: true })
   const [people, setPeople] = useState<string[]>([])
   const [typed, setTyped] = useState('')
 
@@ -67,7 +66,7 @@ const Approval = ({ onApproved }: { onApproved: (by: string) => void }) => {
 }
 
 const Search = () => {
-  const keyHold = useKeyHold({ toHandlers: true })
+  const keyHold = useKeyHold()
   const [rows, setRows] = useState<string[] | null>(null)
   const [picked, setPicked] = useState('')
   const holdUntilReady = useHoldUntilReady(keyHold, rows !== null)
@@ -194,8 +193,7 @@ const Widgets = () => {
   )
 }
 
-openKeyboard()
-openPointer()
+openDoor()
 const pages: Record<string, ReactNode> = {
   '': <Widgets />,
   '#list': <StockScreen as="list" />,

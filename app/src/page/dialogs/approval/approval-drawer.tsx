@@ -151,6 +151,7 @@ export const ApprovalDrawer = <Done,>({
       onBack={back}
       onKey={onKey}
       initialFocus={currentReason}
+      steps="form"
     >
       <section className="side-ground asked">
         <dl className="facts">

@@ -9,7 +9,7 @@ import type { Approver } from './approver-step.tsx'
 
 /** Who may approve a kind of action. What is typed before they are known comes back once they are on the screen. */
 export const useApprovers = (action: ProtectedActionKind) => {
-  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true, holdUntilListed: true })
+  const keyHold = useKeyHold({ escapeGoesThrough: true, holdUntilListed: true })
   const newest = useNewestRead()
   const now = useClock()
   const [{ approvers, failed }, setRead] = useState<{ approvers: readonly Approver[] | null; failed: boolean }>({

@@ -46,7 +46,7 @@ const stageNow = (stage: Stage, duty: Duty): Stage => {
 const DutyDrawer = ({ duty, tillOpen, now, signedInId, onChanged, onClose }: DutyDrawerProps) => {
   const all = useRead(() => writerClient.query({ type: 'pharmacists' }))
   useKeyHoldUntil(all.state !== 'reading')
-  const keyHold = useKeyHold({ toHandlers: true })
+  const keyHold = useKeyHold()
   const [chosen, setStage] = useState<Stage>(() => {
     if (!duty) return { kind: 'pick' }
     return duty.confirmDue ? { kind: 'pin', person: duty, confirms: true } : { kind: 'actions' }

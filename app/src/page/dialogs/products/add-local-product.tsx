@@ -45,7 +45,7 @@ const AddLocalProduct = ({ onDone, onCancel }: AddLocalProductProps) => {
   )
   const alikeRead = alike.state !== 'reading'
   const products = asked ? (alike.latest ?? []) : []
-  const waitsForAlike = useHoldUntilReady(useKeyHold({ toHandlers: true, escapeGoesThrough: true }), alikeRead)
+  const waitsForAlike = useHoldUntilReady(useKeyHold({ escapeGoesThrough: true }), alikeRead)
   const [stocking, stock] = useState<ProductToStock | null>(null)
 
   const add = () => {

@@ -33,10 +33,7 @@ export const WordPicker = ({ label, words, placeholder, optional, above, problem
   const [open, setOpen] = useState(false)
   /** Null until something was typed, or an arrow pressed: Enter is for the form until then. */
   const [marked, mark] = useState<number | null>(null)
-  const waitsForWords = useHoldUntilReady(
-    useKeyHold({ toHandlers: true, escapeGoesThrough: true }),
-    words !== undefined,
-  )
+  const waitsForWords = useHoldUntilReady(useKeyHold({ escapeGoesThrough: true }), words !== undefined)
   const options = wordSuggestions(words ?? [], typed ?? '')
   const shown = open && words !== undefined && options.length > 0
 

@@ -31,7 +31,7 @@ export const CountRows = ({ form, active, activeField, wrong, busy, onActive, on
   })
 
   return (
-    <div className="list count-rows">
+    <div className="list count-rows" data-steps="count">
       <div className="rows">
         {form.notes.map(({ note, text }) => {
           const label = noteLabel(note, CURRENCY)

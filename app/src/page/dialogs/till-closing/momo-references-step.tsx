@@ -95,6 +95,7 @@ export const MomoReferencesStep = ({ till, payments, saved, onSaved, onBack, onD
       onBack={onBack}
       onKey={onKey}
       initialFocus={current}
+      steps="form"
     >
       <section className="side-ground">
         <p className="intro">{t('till.momoIntro')}</p>

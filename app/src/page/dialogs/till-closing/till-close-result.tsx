@@ -1,4 +1,4 @@
-import { type CSSProperties, type ReactNode, useId, useRef, useState } from 'react'
+import { type CSSProperties, type ReactNode, useId, useRef } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { TIME_ZONE } from '../../kit/formats/country.ts'
 import { formatCount, formatTime } from '../../kit/formats/days.ts'
@@ -7,7 +7,6 @@ import { formatLocalMoney } from '../../kit/formats/money.ts'
 import { ModalDialog } from '../../kit/inputs/dialogs.tsx'
 import { Icon } from '../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../kit/inputs/key-cap.tsx'
-import { isSecondPress } from '../../kit/keys/double-presses.ts'
 import { varianceKind } from './cash-count.ts'
 import type { TillClose } from './till-count-drawer.tsx'
 import './closing.css'
@@ -24,7 +23,6 @@ const missingText = ({ count, amount: sum }: TillClose['momoReferencesMissing'])
 export const TillCloseResult = ({ close, onDone }: { close: TillClose; onDone: () => void }) => {
   const id = useId()
   const done = useRef<HTMLButtonElement>(null)
-  const [shownAt] = useState(() => performance.now())
   const { variance, momoReferencesMissing, closedAt } = close
   const kind = varianceKind(variance)
   const warnings = [kind === 'balanced' ? null : t('till.varianceNotice'), missingText(momoReferencesMissing)]
@@ -37,7 +35,7 @@ export const TillCloseResult = ({ close, onDone }: { close: TillClose; onDone: (
       onKey={event => {
         if (event.key !== 'Enter' && event.key !== 'Escape') return
         event.preventDefault()
-        if (!isSecondPress(event, shownAt)) onDone()
+        onDone()
       }}
     >
       <div className="sides">

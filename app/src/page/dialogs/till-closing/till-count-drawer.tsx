@@ -12,7 +12,6 @@ import { MoneyKeypad } from '../../kit/inputs/money-keypad.tsx'
 import { ErrorLine } from '../../kit/inputs/notice.tsx'
 import { refuseForm, useSending } from '../../kit/inputs/sending.ts'
 import { SideDrawer } from '../../kit/inputs/side-drawer.tsx'
-import { isSecondPress } from '../../kit/keys/double-presses.ts'
 import { useRefusedScan } from '../../kit/keys/use-refused-scan.ts'
 import { type CountBox, checkTillCount, countedOf, type TillCount, wholeCountOf } from './cash-count.ts'
 import { CloseTillSteps } from './close-till-steps.tsx'
@@ -74,9 +73,8 @@ export const TillCountDrawer = ({
   const active = boxes.includes(chosen) ? chosen : (boxes[0] ?? 'coins')
   const activeField = useRef<HTMLInputElement>(null)
   const closeButton = useRef<HTMLButtonElement>(null)
-  /** Since when it asks whether to close. */
-  const [askedAt, setAskedAt] = useState<number | null>(null)
-  const confirming = askedAt !== null
+  /** It asks whether to close. */
+  const [confirming, confirm] = useState(false)
   const [wrong, setWrong] = useState<CountBox | null>(null)
   const counted = countedOf(count, CURRENCY)
 
@@ -86,7 +84,7 @@ export const TillCountDrawer = ({
     setActive(box)
   }
   const keepCounting = () => {
-    setAskedAt(null)
+    confirm(false)
     goTo(active)
   }
   const { busy, problem, say, send } = useSending({
@@ -103,7 +101,7 @@ export const TillCountDrawer = ({
 
   const change = (next: Partial<TillCount>) => {
     onCount(before => ({ ...before, ...next }))
-    setAskedAt(null)
+    confirm(false)
     setWrong(null)
     say(null)
   }
@@ -129,13 +127,13 @@ export const TillCountDrawer = ({
     const refusal = checkTillCount(count, CURRENCY)
     say(refusal?.text ?? null)
     setWrong(refusal?.box ?? null)
-    setAskedAt(refusal === null ? performance.now() : null)
+    confirm(refusal === null)
     if (refusal) goTo(refusal.box)
     else closeButton.current?.focus()
   }
 
   const move = (by: 1 | -1) => {
-    setAskedAt(null)
+    confirm(false)
     goTo(boxes[boxes.indexOf(active) + by] ?? active)
   }
 
@@ -146,7 +144,7 @@ export const TillCountDrawer = ({
     if (key === 'Enter') {
       if (target instanceof HTMLButtonElement && target !== closeButton.current) return
       if (!confirming && typeof active === 'number' && target !== closeButton.current) move(1)
-      else if (askedAt === null || !isSecondPress(event, askedAt)) closeOrCheck()
+      else closeOrCheck()
     } else if (byNote && (key === 'ArrowDown' || key === 'ArrowUp')) move(key === 'ArrowDown' ? 1 : -1)
     else if (typeof active === 'number' && (key === '+' || key === '-')) step(active, key === '+' ? 1 : -1)
     else return

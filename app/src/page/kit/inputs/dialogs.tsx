@@ -1,14 +1,13 @@
-import { type ReactNode, type RefObject, useId, useLayoutEffect, useRef, useState } from 'react'
-import { isPressedTwice } from '../keys/double-presses.ts'
+import { type ReactNode, type RefObject, useId, useLayoutEffect, useRef } from 'react'
 import { isTextField } from '../keys/text-fields.ts'
-import { DialogAround, useWindowKeys } from '../keys/use-window-keys.ts'
+import { DialogAround, topmostDialog, useWindowKeys } from '../keys/use-window-keys.ts'
 import { keepFocusOnMouseDown } from './focus.ts'
 import { Icon } from './icon.tsx'
 import { KeyCap } from './key-cap.tsx'
 import './dialogs.css'
 
 /** Whether a dialog keeps the rest of the page out of reach now. */
-export const modalDialogOpen = (): boolean => document.querySelector('dialog:modal') !== null
+export const modalDialogOpen = (): boolean => topmostDialog() !== null
 
 /**
  * The key that opened a dialog is still down, and what it types would go to whatever has the focus now: an Enter would
@@ -41,6 +40,8 @@ interface ModalDialogProps {
   onKey: (event: KeyboardEvent) => void
   onBackdropClick?: () => void
   className: string
+  /** Its steps are known by heart, and are typed ahead. */
+  steps?: string
   children: ReactNode
 }
 
@@ -57,6 +58,7 @@ export const ModalDialog = ({
   onKey,
   onBackdropClick,
   className,
+  steps,
   children,
 }: ModalDialogProps) => {
   const ref = useRef<HTMLDialogElement>(null)
@@ -81,6 +83,7 @@ export const ModalDialog = ({
       role={role}
       aria-labelledby={labelledBy}
       aria-describedby={describedBy}
+      data-steps={steps}
       onMouseDown={keepFocusOnMouseDown}
       onClick={event => {
         if (event.target === event.currentTarget) onBackdropClick?.()
@@ -115,7 +118,7 @@ interface ConfirmDrawerProps {
   tone?: 'danger' | 'proceed'
 }
 
-/** A question with two answers. The press that asked it is none of them, however often it comes. */
+/** A question with two answers. */
 export const ConfirmDrawer = ({
   title,
   body,
@@ -127,13 +130,11 @@ export const ConfirmDrawer = ({
 }: ConfirmDrawerProps) => {
   const id = useId()
   const confirm = useRef<HTMLButtonElement>(null)
-  const [shownAt] = useState(() => performance.now())
 
   const onKey = (event: KeyboardEvent) => {
     if (event.key === 'Escape') onCancel()
     if (event.key !== 'Enter') return
     event.preventDefault()
-    if (isPressedTwice(event, shownAt)) return
     const button = event.target instanceof HTMLButtonElement ? event.target : confirm.current
     if (button === confirm.current) onConfirm()
     else button?.click()

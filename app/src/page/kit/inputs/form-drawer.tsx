@@ -3,8 +3,7 @@
  * what was refused is said beside the button, and the box that it is about has the focus. They open with the focus in
  * their first box. Enter confirms and Escape leaves; a press beside them does neither, for what was typed would be gone.
  */
-import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
-import { isPressedTwice } from '../keys/double-presses.ts'
+import { type ReactNode, useId, useLayoutEffect, useRef } from 'react'
 import { ModalDialog } from './dialogs.tsx'
 import { Icon, type IconName } from './icon.tsx'
 import { KeyCap } from './key-cap.tsx'
@@ -21,16 +20,13 @@ interface FormDrawerProps {
   cancelLabel: string
   onConfirm: () => void
   onCancel: () => void
-  /** It could be confirmed just as it opens. An Enter that was pressed twice to open it doesn't. */
-  ownPress?: boolean
   children: ReactNode
 }
 
 const FIRST_BOX = ':is(input:not([type="checkbox"], [type="radio"]), select, textarea):not(:disabled)'
 
-const useFormDrawer = ({ form, onConfirm, onCancel, ownPress = false }: FormDrawerProps) => {
+const useFormDrawer = ({ form, onConfirm, onCancel }: FormDrawerProps) => {
   const id = useId()
-  const [shownAt] = useState(() => performance.now())
   const boxes = useRef<HTMLElement>(null)
   useLayoutEffect(() => boxes.current?.querySelector<HTMLElement>(FIRST_BOX)?.focus(), [])
   return {
@@ -43,7 +39,7 @@ const useFormDrawer = ({ form, onConfirm, onCancel, ownPress = false }: FormDraw
       if (event.key === 'Escape' && !form.busy) onCancel()
       if (event.key !== 'Enter' || event.target instanceof HTMLButtonElement) return
       event.preventDefault()
-      if (!ownPress || !isPressedTwice(event, shownAt)) onConfirm()
+      onConfirm()
     },
   }
 }
@@ -53,7 +49,13 @@ export const FormDrawer = (props: FormDrawerProps & { className?: string; onBack
   const { form, title, intro, confirmLabel, busyLabel = confirmLabel, cancelLabel, onConfirm, onCancel } = props
   const { titleId, boxesRef, onKey } = useFormDrawer(props)
   return (
-    <ModalDialog className="dialog" labelledBy={titleId} onKey={onKey} onBackdropClick={props.onBackdropClick}>
+    <ModalDialog
+      className="dialog"
+      labelledBy={titleId}
+      onKey={onKey}
+      onBackdropClick={props.onBackdropClick}
+      steps="form"
+    >
       <header className="dialog-head">
         <h2 id={titleId}>{title}</h2>
         {intro && <p>{intro}</p>}
@@ -87,7 +89,7 @@ export const SideFormDrawer = (props: SideFormDrawerProps) => {
   const { form, icon, title, intro, confirmLabel, busyLabel = confirmLabel, cancelLabel, onConfirm, onCancel } = props
   const { titleId, boxesRef, onKey } = useFormDrawer(props)
   return (
-    <ModalDialog className="dialog drawer" labelledBy={titleId} onKey={onKey}>
+    <ModalDialog className="dialog drawer" labelledBy={titleId} onKey={onKey} steps="form">
       <header className="drawer-head">
         <h1 id={titleId}>
           <Icon name={icon} size={22} />

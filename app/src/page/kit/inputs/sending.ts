@@ -58,7 +58,7 @@ export const useSending = ({
 }: SendingOptions = {}) => {
   const form = useRef<HTMLElement | null>(null)
   const around = amongOthers ? () => form.current : undefined
-  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: !holdsEscape, around })
+  const keyHold = useKeyHold({ escapeGoesThrough: !holdsEscape, around })
   const sending = useRef(false)
   const [busy, setBusy] = useState(false)
   const [problem, setProblem] = useState<FormProblem | null>(null)

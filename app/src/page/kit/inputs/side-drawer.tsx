@@ -13,6 +13,7 @@ interface SideDrawerProps {
   /** Hears every key that no control took. */
   onKey: (event: KeyboardEvent) => void
   initialFocus?: RefObject<HTMLElement | null>
+  steps?: string
   /** Its two sides. */
   children: ReactNode
 }
@@ -27,11 +28,12 @@ export const SideDrawer = ({
   onBack,
   onKey,
   initialFocus,
+  steps,
   children,
 }: SideDrawerProps) => {
   const id = useId()
   return (
-    <ModalDialog className="dialog drawer" labelledBy={id} initialFocus={initialFocus} onKey={onKey}>
+    <ModalDialog className="dialog drawer" labelledBy={id} {...{ initialFocus, onKey, steps }}>
       <header className="drawer-head">
         <h1 id={id}>
           <Icon name={icon} size={22} />

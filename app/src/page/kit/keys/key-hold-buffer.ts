@@ -4,17 +4,13 @@
  * What holds: no key is given out while a hold is open; a key typed while earlier ones wait goes behind them, never
  * ahead; no key is lost and none is given out twice.
  */
-export type Release = () => void
+import type { Press } from './presses.ts'
 
-export interface HeldKey {
-  key: string
-  /** When it was typed, on the clock of the page's events: a scan is known by it however late it is given back. */
-  at: number
-}
+export type Release = () => void
 
 export class KeyHoldBuffer {
   #holds = 0
-  #queue: HeldKey[] = []
+  #queue: Press[] = []
   /** A key has been given out, and the queue has not been found empty since. */
   #replaying = false
 
@@ -33,21 +29,21 @@ export class KeyHoldBuffer {
   }
 
   /** Whether the key was taken. A key that is not taken is the screen's to handle now. */
-  offer(key: HeldKey): boolean {
+  offer(key: Press): boolean {
     if (!this.holding() && this.#queue.length === 0 && !this.#replaying) return false
     this.#queue.push(key)
     return true
   }
 
-  putBack(key: HeldKey): void {
+  putBack(key: Press): void {
     this.#queue.unshift(key)
   }
 
-  waiting(): readonly HeldKey[] {
+  waiting(): readonly Press[] {
     return this.#queue
   }
 
-  next(): HeldKey | undefined {
+  next(): Press | undefined {
     if (this.holding()) return undefined
     const key = this.#queue.shift()
     this.#replaying = key !== undefined
@@ -55,7 +51,7 @@ export class KeyHoldBuffer {
   }
 
   /** Everything that waits, also what an open hold keeps: the part of the screen that held it is gone. */
-  takeAll(): HeldKey[] {
+  takeAll(): Press[] {
     const keys = this.#queue
     this.#queue = []
     this.#replaying = false
@@ -63,7 +59,7 @@ export class KeyHoldBuffer {
   }
 
   /** Sends the next key; answers whether there was one. A key that can't be sent does not stop those after it. */
-  replayNext(send: (key: HeldKey) => void, failed: (error: unknown) => void): boolean {
+  replayNext(send: (key: Press) => void, failed: (error: unknown) => void): boolean {
     const key = this.next()
     if (key === undefined) return false
     try {

@@ -7,7 +7,7 @@
  * Where nobody scans, what comes so quickly is from a password manager or from who helps from afar, and counts as typed:
  * such a form has `data-never-scanned`.
  */
-import type { HeldKey } from './key-hold-buffer.ts'
+import type { Press } from './presses.ts'
 import { isWritten, type TextField, takesTyping, writeText } from './text-fields.ts'
 
 /** Nobody types so many keys, each so soon after the one before. */
@@ -63,7 +63,7 @@ const looksScanned = (): boolean => burst.written.length >= SCAN_KEYS
 export const scannedText = (): string | null => (looksScanned() ? burst.written : null)
 
 /** Whether the key that was handled last is part of a scan, by those that were typed after it and still wait. */
-export const beginsScan = (later: readonly HeldKey[]): boolean => {
+export const beginsScan = (later: readonly Press[]): boolean => {
   let written = burst.written.length
   let { lastAt } = burst
   for (const { key, at } of later) {
@@ -78,7 +78,7 @@ export const beginsScan = (later: readonly HeldKey[]): boolean => {
  * What is left of waiting keys without the number that they begin with, and its Enter: it was counted for something that
  * isn't there. The digits of the next scan stay.
  */
-export const withoutNumber = (keys: readonly HeldKey[]): readonly HeldKey[] => {
+export const withoutNumber = (keys: readonly Press[]): readonly Press[] => {
   const isScan = (from: number) => {
     const scanned = keys.slice(from, from + SCAN_KEYS)
     return (

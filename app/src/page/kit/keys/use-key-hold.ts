@@ -1,17 +1,15 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { addKeyHolder } from './door.ts'
 import { KeyHoldBuffer, type Release } from './key-hold-buffer.ts'
-import { addKeyHolder } from './keyboard.ts'
-import { handOverHeldKeys, isHeldKey, replayDrawn, typedAt } from './replay.ts'
+import { handOverHeldKeys, isHeldKey, pressNow, pressOf, replayDrawn } from './replay.ts'
 import { beginsScan, withoutNumber } from './scans.ts'
 
 /** A scanner's next key is there by then, also on a busy PC. */
 const QUIET_MS = 60
 
 interface KeyHoldOptions {
-  /** The screen's key handlers get the keys back, not only the field that has the focus. */
-  toHandlers?: boolean
-  /** Tab is held too: what is drawn next has several boxes to type into. Only with `toHandlers`. */
+  /** Tab is held too: what is drawn next has several boxes to type into. */
   holdsTab?: boolean
   /** Escape is never held, so that it can always close or step back. */
   escapeGoesThrough?: boolean
@@ -51,14 +49,7 @@ export interface KeyHold {
 }
 
 const openKeyHold = (options: KeyHoldOptions) => {
-  const {
-    toHandlers = false,
-    escapeGoesThrough = false,
-    holdUntilListed = false,
-    holdsTab = false,
-    around,
-    onLost,
-  } = options
+  const { escapeGoesThrough = false, holdUntilListed = false, holdsTab = false, around, onLost } = options
   const buffer = new KeyHoldBuffer()
   const openingHold = holdUntilListed ? buffer.hold() : () => {}
   let shown = false
@@ -67,13 +58,13 @@ const openKeyHold = (options: KeyHoldOptions) => {
     !(escapeGoesThrough && event.key === 'Escape') &&
     (around?.()?.contains(event.target as Node) ?? true) &&
     isHeldKey(event, buffer, holdsTab) &&
-    buffer.offer({ key: event.key, at: typedAt(event) })
+    buffer.offer(pressOf(event))
 
   const replay = (release: Release): void => {
     release()
     const giveBack = () =>
       buffer.replayNext(
-        key => replayDrawn(key, toHandlers, buffer),
+        key => replayDrawn(key, buffer),
         // Held keys are PIN digits as often as not: no log names them.
         error => {
           console.error('A held key could not be replayed.', error)
@@ -90,7 +81,7 @@ const openKeyHold = (options: KeyHoldOptions) => {
     hold: () => buffer.hold(),
     holdFrom: key => {
       const release = buffer.hold()
-      buffer.putBack({ key, at: performance.now() })
+      buffer.putBack(pressNow(key))
       return release
     },
     replay,
@@ -115,7 +106,7 @@ const openKeyHold = (options: KeyHoldOptions) => {
     },
     holding: () => buffer.holding() || buffer.waiting().length > 0,
     // Of a double click, the second press is none.
-    takes: key => buffer.waiting().at(-1)?.key === key || buffer.offer({ key, at: performance.now() }),
+    takes: key => buffer.waiting().at(-1)?.key === key || buffer.offer(pressNow(key)),
     listed: () => replay(openingHold),
     drop: () => void buffer.takeAll(),
     dropNumber: () => {
@@ -146,7 +137,7 @@ export const useKeyHold = (options: KeyHoldOptions = {}): KeyHold => {
 
 /** For a part that has nothing to work with at first: what is typed until then is for what it shows next. */
 export const useKeyHoldUntil = (ready: boolean, { holdsTab = false }: Pick<KeyHoldOptions, 'holdsTab'> = {}): void => {
-  const keyHold = useKeyHold({ toHandlers: true, holdUntilListed: true, holdsTab })
+  const keyHold = useKeyHold({ holdUntilListed: true, holdsTab })
   useEffect(() => {
     if (ready) queueMicrotask(keyHold.listed)
   }, [ready, keyHold])

@@ -3,7 +3,7 @@ import { createContext, type RefObject, use, useEffectEvent, useLayoutEffect } f
 /** The modal dialog that a part of the screen stands in; null for the screen itself. */
 export const DialogAround = createContext<RefObject<HTMLDialogElement | null> | null>(null)
 
-const topmostDialog = () => [...document.querySelectorAll('dialog:modal')].at(-1) ?? null
+export const topmostDialog = () => [...document.querySelectorAll('dialog:modal')].at(-1) ?? null
 
 interface WindowKeysOptions {
   active?: boolean

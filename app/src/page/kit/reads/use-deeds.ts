@@ -93,7 +93,7 @@ export const useDeeds = <Done = string>(
   })
   const movedAt = useRef(Number.NEGATIVE_INFINITY)
   const over = useRef<(() => void) | null>(null)
-  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true, holdsTab })
+  const keyHold = useKeyHold({ escapeGoesThrough: true, holdsTab })
 
   const shown = list.rows.map(row => `${list.idOf(row)}\n`).join('')
   const before = useRef('')

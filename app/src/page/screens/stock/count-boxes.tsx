@@ -1,8 +1,7 @@
 import { countedUnit } from '@corvessa/domain-core/rules'
-import { type ReactNode, type Ref, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, type Ref, useEffect, useLayoutEffect, useRef } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { ErrorLine } from '../../kit/inputs/notice.tsx'
-import { isPressedTwice } from '../../kit/keys/double-presses.ts'
 import { type CountBox, type CountDraft, countParts, packKeyOf } from './counted-packs.ts'
 import { useScannedOn } from './scanned-on.ts'
 import './count-boxes.css'
@@ -33,7 +32,6 @@ export const CountBoxes = (props: CountBoxesProps) => {
   const counted = countParts(units, draft)
   const focused = Math.max(0, focusUnit ? units.findIndex(({ packLevel }) => packLevel === focusUnit) : 0)
   const row = useRef<HTMLDivElement>(null)
-  const [shownAt] = useState(() => performance.now())
   const scannedOn = useScannedOn(row)
 
   // What stands there already gives way to what is typed.
@@ -75,8 +73,7 @@ export const CountBoxes = (props: CountBoxesProps) => {
                   if (!act) return
                   event.preventDefault()
                   event.stopPropagation()
-                  // An earlier count stands there already: the Enter that brought it up doesn't count it anew.
-                  if (!isPressedTwice(event.nativeEvent, shownAt)) act()
+                  act()
                 }}
               />
             </label>

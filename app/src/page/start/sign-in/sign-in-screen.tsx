@@ -36,7 +36,7 @@ interface SignInScreenProps {
 /** Who is at the counter? They pick their name and type their PIN. */
 export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInScreenProps) => {
   const now = useClock()
-  const keyHold = useKeyHold({ toHandlers: true, holdUntilListed: true })
+  const keyHold = useKeyHold({ holdUntilListed: true })
   const { staff, readAgain, lockOut } = useStaffAndRoles(keyHold.listed)
   const grid = useRef<HTMLDivElement>(null)
   const pinField = useRef<HTMLInputElement>(null)

@@ -44,7 +44,6 @@ export const CreditAccountForm = ({ account, canSetLimits, onSaved, onCancel }: 
       cancelLabel={t('accountForm.cancel')}
       onConfirm={() => form.send(save, onSaved)}
       onCancel={onCancel}
-      ownPress={account !== null && Object.keys(form.changed).length === 0}
     >
       <Field
         label={t('accountForm.name')}

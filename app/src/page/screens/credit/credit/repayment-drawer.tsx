@@ -73,7 +73,6 @@ export const RepaymentDrawer = ({ account, onTaken, onCancel }: RepaymentDrawerP
       intro={t('repayment.intro', { name, balance: owed })}
       confirmLabel={t('repayment.confirm', { amount: paid.ok ? formatLocalMoney(paid.amount) : '' })}
       cancelLabel={t('repayment.cancel')}
-      ownPress={form.typed.amount === ''}
       onConfirm={() => form.send(take, onTaken)}
       onCancel={onCancel}
     >

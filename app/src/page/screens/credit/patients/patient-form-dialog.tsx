@@ -55,7 +55,6 @@ export const PatientFormDialog = ({ patient, onSaved, onCancel }: PatientFormDia
       cancelLabel={t('patients.cancel')}
       onConfirm={() => form.send(save, onSaved)}
       onCancel={onCancel}
-      ownPress={patient !== null && Object.keys(form.changed).length === 0}
     >
       <Field label={t('patients.name')} maxLength={PATIENT_NAME_MAX} {...form.box('name')} />
       <Field

@@ -7,7 +7,6 @@ import { ConfirmDrawer } from '../../../kit/inputs/dialogs.tsx'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
 import { useForm } from '../../../kit/inputs/use-form.ts'
-import { isPressedTwice } from '../../../kit/keys/double-presses.ts'
 import { groupCountText } from '../../../words/product-groups.ts'
 import { GroupProducts } from './group-products.tsx'
 import type { Groups, ProductGroup } from './use-groups.ts'
@@ -106,7 +105,6 @@ const RenameGroup = ({ group, groups, onGone, onClose }: RenameGroupProps) => {
   const { groupId, name } = group
   const form = useForm({ name }, { otherProblem: 'groups.saveFailed', boxOf: () => 'name' })
   const { value, readOnly, invalid, onChange } = form.box('name')
-  const [shownAt] = useState(() => performance.now())
   const rename = async () => {
     try {
       await groups.write(() => writerClient.execute({ type: 'renameProductGroup', groupId, name: value }))
@@ -120,8 +118,6 @@ const RenameGroup = ({ group, groups, onGone, onClose }: RenameGroupProps) => {
       ref={form.formRef}
       className="whole-line groups-rename"
       onKeyDown={event => {
-        // The Enter that opened the form, pressed twice, doesn't save the name as it was.
-        if (event.key === 'Enter' && isPressedTwice(event.nativeEvent, shownAt)) event.preventDefault()
         if (event.key !== 'Escape') return
         event.preventDefault()
         event.stopPropagation()

@@ -1,11 +1,10 @@
 import { PRODUCT_GROUP_PRODUCT_FILTERS, PRODUCT_SORTS } from '@corvessa/domain-core/rules'
-import { type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { type RowOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { nameAndStrength } from '../../../kit/formats/labels.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
-import { isPressedTwice } from '../../../kit/keys/double-presses.ts'
 import { FilterChips, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { List } from '../../../kit/lists/list.tsx'
@@ -43,17 +42,13 @@ export const GroupProducts = ({ group, groups, problem, onProblem, onRefused }: 
   const label = t('groups.members', { name: group.name })
   /** The product that was taken out last, until its row has gone, and the row after it. */
   const takenOut = useRef<{ productId: string; next: Element | null } | null>(null)
-  /** When the focus last went on from one that was taken out. */
-  const wentOnAt = useRef(Number.NEGATIVE_INFINITY)
 
   // Who works by keyboard goes on with the product that took the place.
   useLayoutEffect(() => {
     const taken = takenOut.current
     if (!taken || list.rows.some(({ productId }) => productId === taken.productId)) return
     takenOut.current = null
-    if (document.activeElement !== document.body) return
-    taken.next?.querySelector('button')?.focus()
-    wentOnAt.current = performance.now()
+    if (document.activeElement === document.body) taken.next?.querySelector('button')?.focus()
   }, [list.rows])
 
   const toggle = async ({ productId, member }: GroupProduct, button: Element) => {
@@ -107,7 +102,6 @@ export const GroupProducts = ({ group, groups, problem, onProblem, onRefused }: 
               product={product}
               group={group.name}
               saving={saving.has(product.productId)}
-              wentOnAt={wentOnAt}
               onPress={button => void toggle(product, button)}
             />
           </>
@@ -121,11 +115,10 @@ interface MemberButtonProps {
   product: GroupProduct
   group: string
   saving: boolean
-  wentOnAt: RefObject<number>
   onPress: (button: Element) => void
 }
 
-const MemberButton = ({ product, group, saving, wentOnAt, onPress }: MemberButtonProps) => {
+const MemberButton = ({ product, group, saving, onPress }: MemberButtonProps) => {
   const { member } = product
   const text = t(member ? 'groups.member.in' : 'groups.member.out')
   const says = t(member ? 'groups.member.removeLabel' : 'groups.member.addLabel', {
@@ -139,10 +132,6 @@ const MemberButton = ({ product, group, saving, wentOnAt, onPress }: MemberButto
       aria-pressed={member}
       aria-label={`${says}: ${text}`}
       aria-disabled={saving}
-      onKeyDown={event => {
-        // Pressed twice, it took out the product before, and not this one too.
-        if (event.key === 'Enter' && isPressedTwice(event.nativeEvent, wentOnAt.current)) event.preventDefault()
-      }}
       onClick={event => onPress(event.currentTarget)}
     >
       <Icon name={member ? 'check' : 'plus'} />

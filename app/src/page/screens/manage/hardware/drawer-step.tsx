@@ -6,7 +6,6 @@ import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { hardwareFailure } from '../../../kit/hardware/cash-drawer.tsx'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
-import { isPressedTwice } from '../../../kit/keys/double-presses.ts'
 import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
 import { useNewestRead } from '../../../kit/reads/newest-read.ts'
 import type { StepProps } from './hardware-setup.ts'
@@ -89,7 +88,6 @@ interface DrawerAnswerProps {
 
 /** Only who stands before the drawer knows whether it opened. */
 const DrawerAnswer = ({ test, onAnswer, onTry }: DrawerAnswerProps) => {
-  const [shownAt] = useState(() => performance.now())
   switch (test?.state) {
     case 'problem':
       return <ErrorLine>{hardwareProblemText(test.outcome)}</ErrorLine>
@@ -102,10 +100,6 @@ const DrawerAnswer = ({ test, onAnswer, onTry }: DrawerAnswerProps) => {
             className="button button-go"
             // biome-ignore lint/a11y/noAutofocus: the question is what the press before led to
             autoFocus
-            onKeyDown={event => {
-              // Who presses Enter twice to open the drawer hasn't yet said that it did.
-              if (event.key === 'Enter' && isPressedTwice(event.nativeEvent, shownAt)) event.preventDefault()
-            }}
             onClick={() => onAnswer({ state: 'opened', pin: test.pin })}
           >
             {t('hardware.yesOpened')}

@@ -52,7 +52,6 @@ export const RenamePcForm = ({ pc, onNamed, onCancel }: RenamePcFormProps) => {
       cancelLabel={t('pcs.keepName')}
       onConfirm={save}
       onCancel={onCancel}
-      ownPress={pc.name !== null && Object.keys(form.changed).length === 0}
       onBackdropClick={() => {
         if (!form.busy) onCancel()
       }}

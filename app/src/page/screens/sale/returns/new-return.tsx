@@ -48,7 +48,7 @@ const useSaleToReturn = () => {
   const { latest, state } = useRead(load, String(read))
   const landed = state !== 'reading'
 
-  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
+  const keyHold = useKeyHold({ escapeGoesThrough: true })
   const opening = useRef<Release | null>(null)
   useLayoutEffect(() => {
     const release = opening.current

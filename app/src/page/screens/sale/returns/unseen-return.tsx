@@ -88,7 +88,7 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
           </button>
           <p className="help whole-line">{t('unseenReturn.lead')}</p>
         </header>
-        <div className="side-body return-body">
+        <div className="side-body return-body" data-steps="form">
           {!tillOpen && <TillClosed />}
           <div className="unseen-fields">
             <Field

@@ -1,29 +1,13 @@
-import { type MouseEvent, useLayoutEffect, useRef, useState } from 'react'
-import { flushSync } from 'react-dom'
-import { t } from '../../../../shared/texts/index.ts'
-import { isBarcode, scanInto } from '../../../kit/formats/barcode.ts'
-import { modalDialogOpen } from '../../../kit/inputs/dialogs.tsx'
-import { isPressedTwice, isSecondPress } from '../../../kit/keys/double-presses.ts'
-import { scannedText } from '../../../kit/keys/scans.ts'
-import { isWritten } from '../../../kit/keys/text-fields.ts'
-import { useHoldUntilReady, useKeyHold } from '../../../kit/keys/use-key-hold.ts'
-import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
-import { useWindowKeys } from '../../../kit/keys/use-window-keys.ts'
 import type { ScreenProps } from '../../screen-props.ts'
-import { lineKey, setLinePriceChange, setLineQuantity } from './basket/basket.ts'
-import { BasketPanel, type LineEdit, type Pay } from './basket/basket-panel.tsx'
+import { setLinePriceChange } from './basket/basket.ts'
+import { BasketPanel } from './basket/basket-panel.tsx'
 import { FirstPrice } from './basket/first-price.tsx'
 import { PriceChangeDrawer } from './basket/price-change.tsx'
 import { DonePanel } from './done-panel.tsx'
 import { FinderPanel } from './finder/finder-panel.tsx'
-
-import { useFinder } from './finder/use-finder.ts'
-import { useTiles } from './finder/use-tiles.ts'
-import { newPaymentDraft } from './payment/payment-draft.ts'
-import { PAYMENT_METHODS } from './payment/payment-methods.ts'
 import type { KeptSale } from './sale-state.ts'
 import { SaleStep } from './sale-step.tsx'
-import { useSale } from './use-sale.ts'
+import { useSelling } from './use-selling.ts'
 
 interface SaleScreenProps extends ScreenProps {
   kept: KeptSale
@@ -32,162 +16,12 @@ interface SaleScreenProps extends ScreenProps {
   onSold: () => void
 }
 
-/** A control that somebody has reached with Tab is theirs to press, and the tabs above have keys of their own. */
-const isForItsTarget = ({ key, target }: KeyboardEvent): boolean => {
-  if (!(target instanceof Element)) return false
-  if (target.closest('[data-own-keys]')) return /^(Enter| |Arrow\w+|Home|End|Escape)$/.test(key)
-  return target.matches('button') && (key === 'Enter' || key === ' ')
-}
-
-/** An Enter for the search answers no question that somebody has opened above it since. */
-const isInReach = (): boolean => !modalDialogOpen()
-
 /** Finding products, the basket, and the steps that make a sale of it. */
 export const SaleScreen = (props: SaleScreenProps) => {
-  const { session, kept, paymentLayout, requirePharmacistForClassA, onSold, onGoTo } = props
-  const [notice, say] = useState<string | null>(null)
-  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true, onLost: () => say(t('keys.dropped')) })
-  const sale = useSale(kept, { session, requirePharmacistForClassA, keyHold, onSold })
-  const finder = useFinder(sale, { notice, say })
-  const tiles = useTiles(sale.saleNumber)
-  // Something was scanned while a price, a payment or a PIN was being typed: it is not in the basket yet.
-  useRefusedScan(() => say(t('scan.misread')))
-  const waitsForMatches = useHoldUntilReady(keyHold, finder.landed, isInReach)
-  const search = useRef<HTMLInputElement>(null)
-  const [edit, setEdit] = useState<LineEdit | null>(null)
-  const [choosing, choose] = useState<string | null>(null)
-  const [repricing, setRepricing] = useState<string | null>(null)
-  const repricedAt = useRef(Number.NEGATIVE_INFINITY)
-  const { stage, basket, total } = sale
-  const selling = stage.kind === 'selling'
-
-  useLayoutEffect(() => {
-    if (selling && !edit) search.current?.focus()
-  }, [selling, edit])
-
-  const takeQuantity = () => {
-    if (!edit) return
-    setEdit(null)
-    const typed = edit.text.trim()
-    const scanned = scannedText()
-    const scan = scanInto(typed, scanned) ?? (isBarcode(typed) ? { count: null, gtin: typed } : null)
-    const quantity = scan ? scan.count : /^\d{1,4}$/.test(typed) ? Number(typed) : null
-    if (quantity !== null) sale.change(now => ({ basket: setLineQuantity(now.basket, edit.key, quantity) }))
-    if (scan) finder.lookUp(scan.gtin, 1)
-    else if (quantity === null && scanned !== null) finder.say(t('scan.misread'))
-  }
-
-  /** Whatever begins next closes what is open on a line. */
-  const settleLines = () => {
-    takeQuantity()
-    choose(null)
-  }
-
-  const pay: Pay = (method, options) => {
-    settleLines()
-    finder.say(null)
-    // A sale of nothing is paid with no money at all, and that is cash.
-    if (total > 0 || (method === 'cash' && !options?.split)) sale.startPaying(newPaymentDraft(method, options))
-  }
-
-  /** What was scanned or typed before it belongs to what is paid. */
-  const payByPress: Pay = (method, options) => {
-    const { key } = PAYMENT_METHODS.find(one => one.method === method)!
-    if (!keyHold.takes(options?.split ? 'F5' : key)) pay(method, options)
-  }
-
-  /** Without a key, of the last line. */
-  const changePrice = (key?: string) => {
-    settleLines()
-    if (sale.recording) return
-    const lines = kept.now().basket // a quantity of 0 has just taken one away
-    const line = key === undefined ? lines.at(-1) : lines.find(one => lineKey(one) === key)
-    if (line) setRepricing(lineKey(line))
-  }
-
-  /** A press leaves the focus in the box that takes typing; a quantity that was being typed is taken then. */
-  const pressed = (event: MouseEvent) => {
-    if (event.target === search.current) sale.toBasket()
-    if (event.target instanceof HTMLInputElement) return
-    event.preventDefault()
-    takeQuantity()
-  }
-
-  const submitSearch = () => {
-    choose(null)
-    if (!finder.submit()) waitsForMatches('Enter')
-  }
-
-  const actions: Record<string, () => void> = {
-    F1: () => pay('cash'),
-    F2: () => pay('momo'),
-    F3: () => pay('credit'),
-    F4: () => changePrice(),
-    F5: () => pay('cash', { split: true }),
-    F9: () => {
-      if (!waitsForMatches('F9')) finder.noteAsked()
-    },
-    Enter: edit ? settleLines : submitSearch,
-    Escape: () => {
-      if (edit) setEdit(null)
-      else if (choosing) choose(null)
-      else finder.clear()
-    },
-    ArrowDown: () => {
-      if (!waitsForMatches('ArrowDown')) finder.step(true)
-    },
-    ArrowUp: () => {
-      if (!waitsForMatches('ArrowUp')) finder.step(false)
-    },
-  }
-
-  useWindowKeys(
-    event => {
-      if (event.ctrlKey || event.altKey || event.metaKey || isForItsTarget(event)) return
-      const act = actions[event.key]
-      if (event.key === 'Enter' && isPressedTwice(event, repricedAt.current)) {
-        event.preventDefault() // it was for the approver's PIN, and doesn't pay
-      } else if (act) {
-        event.preventDefault()
-        act()
-      } else if (!edit && (isWritten(event) || event.key === 'Backspace')) typeInSearch()
-    },
-    { active: selling, first: true },
-  )
-
-  /** The key itself is written there then, at the end of what stands in it. */
-  const typeInSearch = () => {
-    const box = search.current
-    if (!box || box.matches(':focus')) return
-    box.focus()
-    box.setSelectionRange(box.value.length, box.value.length)
-  }
-
-  const leaveDone = () => {
-    flushSync(() => {
-      sale.backToSelling()
-      finder.clear()
-    })
-    search.current?.focus()
-  }
-
-  const pickGroup = (groupId: string | null) => {
-    tiles.keepGroup(groupId)
-    if (stage.kind === 'done') leaveDone()
-    else finder.clear()
-  }
-
-  useWindowKeys(
-    event => {
-      if (stage.kind !== 'done' || event.ctrlKey || event.altKey || event.metaKey || isForItsTarget(event)) return
-      if (/^(Shift|CapsLock|Tab|Control|Alt|Meta|AltGraph|NumLock|F7)$/.test(event.key)) return
-      const typed = isWritten(event)
-      if (!typed) event.preventDefault()
-      if (typed || !isSecondPress(event, stage.shownAt)) leaveDone()
-    },
-    { active: stage.kind === 'done', first: true },
-  )
-
+  const { session, kept, paymentLayout, onGoTo } = props
+  const selling = useSelling(kept, props)
+  const { sale, finder, tiles, search, edit, choosing, choose, repricing, takeQuantity, leaveDone } = selling
+  const { stage, basket } = sale
   const inline = paymentLayout === 'inline'
   const step = (inline || stage.kind === 'paying') && <SaleStep sale={sale} layout={paymentLayout} />
   const done = stage.kind === 'done' && (
@@ -197,10 +31,10 @@ export const SaleScreen = (props: SaleScreenProps) => {
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it only minds where the focus is */}
-      <div className="sides sale" inert={!inline && stage.kind === 'done'} onMouseDown={pressed}>
+      <div className="sides sale" inert={!inline && stage.kind === 'done'} onMouseDown={selling.pressed}>
         <FinderPanel
           {...{ sale, finder, tiles, search, onGoTo }}
-          onPickGroup={pickGroup}
+          onPickGroup={selling.pickGroup}
           onGroups={() => stage.kind === 'done' && leaveDone()}
         />
         <BasketPanel
@@ -209,12 +43,12 @@ export const SaleScreen = (props: SaleScreenProps) => {
           onEdit={next => {
             sale.toBasket()
             choose(null)
-            setEdit(next)
+            selling.setEdit(next)
           }}
           onEdited={takeQuantity}
-          onPay={payByPress}
+          onPay={selling.payByPress}
           onChoose={choose}
-          onChangePrice={changePrice}
+          onChangePrice={selling.changePrice}
           done={inline && done ? done : null}
           payment={inline ? step : null}
         />
@@ -245,10 +79,9 @@ export const SaleScreen = (props: SaleScreenProps) => {
           session={session}
           onChange={(key, change) => {
             sale.change(now => ({ basket: setLinePriceChange(now.basket, key, change) }))
-            setRepricing(null)
-            repricedAt.current = performance.now()
+            selling.setRepricing(null)
           }}
-          onCancel={() => setRepricing(null)}
+          onCancel={() => selling.setRepricing(null)}
         />
       )}
     </>

@@ -42,8 +42,6 @@ export interface Done extends Recorded {
   receipt: ReceiptPrintState
   /** Somebody asked for a receipt while it wasn't known yet whether one prints by itself. */
   receiptWanted: boolean
-  /** When it was shown, on the clock of the page's events. */
-  shownAt: number
 }
 
 export type SaleStage = { kind: 'selling' } | Paying | Done

@@ -250,7 +250,6 @@ const soldState = (
     buyer,
     receipt: PRINT_STARTED,
     receiptWanted: false,
-    shownAt: performance.now(),
   },
 })
 

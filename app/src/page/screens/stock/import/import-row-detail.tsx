@@ -1,5 +1,5 @@
 import { countedUnit } from '@corvessa/domain-core/rules'
-import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { chosenPack, type ImportChoice, type ImportRowView, isImportable } from '../../../../shared/opening-import.ts'
 import { t } from '../../../../shared/texts/index.ts'
 import { formatCount } from '../../../kit/formats/days.ts'
@@ -7,8 +7,6 @@ import { nameAndStrength } from '../../../kit/formats/labels.ts'
 import { ConfirmDrawer } from '../../../kit/inputs/dialogs.tsx'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
-import { isPressedTwice, isSecondPress } from '../../../kit/keys/double-presses.ts'
-import { useWindowKeys } from '../../../kit/keys/use-window-keys.ts'
 import { ChipGroup } from '../../../kit/lists/chips.tsx'
 import { type Candidate, chosenCandidate, factsText, faultText, rowName, rowTag, warningText } from './import-words.ts'
 
@@ -27,11 +25,8 @@ export const ImportRowDetail = ({ row, done, busy, problem, onChoose }: ImportRo
   const tag = rowTag(row, done)
   const fault = faultText(row)
   const warning = warningText(row)
-  const place = useRef<HTMLDivElement>(null)
-  useOwnPresses(place)
   return (
     <section
-      ref={place}
       className="side-body"
       aria-label={t('import.rowTitle', { row: formatCount(row.row) })}
       // Where nothing can be pressed, it scrolls by keyboard all the same.
@@ -59,28 +54,6 @@ export const ImportRowDetail = ({ row, done, busy, problem, onChoose }: ImportRo
       </section>
     </section>
   )
-}
-
-/**
- * A key that was pressed before anybody can have read what stands here was meant for what stood there before; and one that
- * was pressed twice at once has brought the keyboard here, and decides nothing.
- */
-const useOwnPresses = (place: RefObject<HTMLElement | null>) => {
-  const [shownAt] = useState(() => performance.now())
-  const enteredAt = useRef(shownAt)
-  useLayoutEffect(() => {
-    const here = place.current
-    const enter = ({ relatedTarget }: FocusEvent) => {
-      if (!here?.contains(relatedTarget as Node | null)) enteredAt.current = performance.now()
-    }
-    here?.addEventListener('focusin', enter)
-    return () => here?.removeEventListener('focusin', enter)
-  }, [place])
-  useWindowKeys(event => {
-    const presses = event.key === 'Enter' || event.key === ' '
-    if (!presses || !(event.target instanceof Node) || !place.current?.contains(event.target)) return
-    if (isSecondPress(event, shownAt) || isPressedTwice(event, enteredAt.current)) event.preventDefault()
-  })
 }
 
 type ProductChoiceProps = Pick<ImportRowDetailProps, 'row' | 'done' | 'busy' | 'onChoose'>
@@ -214,7 +187,6 @@ interface PackChoiceProps {
 /** Whoever has just chosen a product without a pack goes on here. */
 const PackChoice = ({ candidate: { packLevels, baseUnit }, pack, disabled, onPick }: PackChoiceProps) => {
   const place = useRef<HTMLDivElement>(null)
-  useOwnPresses(place)
   const [missing] = useState(pack === null)
   useLayoutEffect(() => {
     const pressed = document.activeElement?.closest('.import-choices')

@@ -127,7 +127,6 @@ const PaymentForm = (props: PaymentFormProps) => {
           : t('supplierPay.confirm', { amount: paid.ok ? formatLocalMoney(paid.amount) : '' })
       }
       cancelLabel={t('supplierPay.cancel')}
-      ownPress={form.typed.amount === ''}
       onConfirm={() => (method === 'till' ? form.send(takeFromTill, onFromTill) : form.send(pay, onPaid))}
       onCancel={onCancel}
     >

@@ -104,6 +104,7 @@ const Lines = ({ sale, edit, onEdit, onEdited, choosing, onChoose, onChangePrice
                   inputMode="numeric"
                   autoComplete="off"
                   data-takes-scans
+                  data-steps="sale"
                   aria-label={t('basket.quantityInput', { packLevel, name })}
                   value={edit.text}
                   onFocus={event => event.target.select()}

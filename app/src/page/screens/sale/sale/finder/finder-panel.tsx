@@ -47,6 +47,7 @@ export const FinderPanel = ({ sale, finder, tiles, search, onPickGroup, onGroups
             autoComplete="off"
             spellCheck={false}
             data-takes-scans
+            data-steps="sale"
             value={finder.text}
             onChange={event => finder.type(event.target.value)}
           />

@@ -23,7 +23,7 @@ const ENTRIES = { cash: CashEntry, momo: MomoEntry, credit: CreditEntry }
 /** Takes the money for the basket, in one way or in parts. */
 export const PaymentStep = ({ sale, inline, box }: StepProps) => {
   const payment = usePayment(sale)
-  const { active, draft, overLimit, askOverLimit, error } = payment
+  const { active, prescribed, draft, overLimit, askOverLimit, error } = payment
   const { method, split, parts } = draft
   const [naming, nameBuyer] = useState(false)
   const toBuyer = () => {
@@ -43,6 +43,9 @@ export const PaymentStep = ({ sale, inline, box }: StepProps) => {
     else payment.say(money ? t('pay.scanned') : t('momo.scannedIntoReference'))
   })
 
+  /** Exact cash: all else is to be read first, and so is what follows a pharmacist's PIN. */
+  const paysAtOnce = method === 'cash' && !split && !prescribed
+
   const Entry = ENTRIES[method]
   return (
     <>
@@ -57,7 +60,7 @@ export const PaymentStep = ({ sale, inline, box }: StepProps) => {
       >
         <PaymentHead payment={payment} inline={inline} />
         <div className="sides">
-          <section className="side-ground pay-entry">
+          <section className="side-ground pay-entry" data-steps={paysAtOnce ? 'sale' : `payment ${parts.length}`}>
             {active && <RxSummaryLine rx={sale.rx} needs={sale.needs} />}
             <Entry payment={payment} box={box} />
             <ErrorLine>{error}</ErrorLine>

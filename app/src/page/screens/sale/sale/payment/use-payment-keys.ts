@@ -1,6 +1,4 @@
-import { useLayoutEffect, useRef } from 'react'
 import { cycleIndex } from '../../../../kit/keys/cycle-index.ts'
-import { isPressedTwice } from '../../../../kit/keys/double-presses.ts'
 import { isWritten } from '../../../../kit/keys/text-fields.ts'
 import { useHoldUntilReady, useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
 import { useWindowKeys } from '../../../../kit/keys/use-window-keys.ts'
@@ -15,8 +13,8 @@ interface PaymentKeysOptions {
 
 /** The keys while people pay. What is typed goes into the box, wherever the focus is. */
 export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOptions): void => {
-  const { active, prescribed, draft, accounts, edit, submit, payBy, split, back } = payment
-  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
+  const { active, draft, accounts, edit, submit, payBy, split, back } = payment
+  const keyHold = useKeyHold({ escapeGoesThrough: true })
   // An Enter for an account pays no cash, where somebody has pressed that since.
   const waitsForAccounts = useHoldUntilReady(keyHold, accounts.landed, () => draft.method === 'credit')
 
@@ -46,22 +44,6 @@ export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOp
     return true
   }
 
-  const { method, parts } = draft
-  const shownAt = useRef(0)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each way to pay, and each part, is there to be read first
-  useLayoutEffect(() => {
-    shownAt.current = performance.now()
-  }, [active, method, draft.split, parts.length])
-
-  /**
-   * Exact cash is paid at once. Whatever else there is to look at, the press that brought it up doesn't confirm it, nor does
-   * one that was for the pharmacist's PIN.
-   */
-  const comesTooSoon = (event: KeyboardEvent): boolean =>
-    (method !== 'cash' || draft.split || prescribed) &&
-    /^(Enter|F\d)$/.test(event.key) &&
-    isPressedTwice(event, shownAt.current)
-
   /** With MoMo as a part of the payment there are two boxes, one under the other. */
   const boxes = (): HTMLInputElement[] => [...(box.current?.closest('section')?.querySelectorAll('input') ?? [])]
   const toBox = (place: number) => boxes()[place]?.focus()
@@ -86,8 +68,7 @@ export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOp
       if (event.ctrlKey || event.altKey || event.metaKey) return
       // Whoever has reached a button with Tab presses it.
       if (target instanceof HTMLButtonElement && (key === 'Enter' || key === ' ')) return
-      if (comesTooSoon(event)) event.preventDefault()
-      else if (method === 'credit' && accountKey(key)) event.preventDefault()
+      if (draft.method === 'credit' && accountKey(key)) event.preventDefault()
       else if (actions[key] || /^F\d+$/.test(key)) {
         event.preventDefault()
         actions[key]?.()

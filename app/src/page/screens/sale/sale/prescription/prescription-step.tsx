@@ -43,7 +43,7 @@ export const PrescriptionStep = ({ sale, inline, box }: StepProps) => {
         </button>
       </header>
       <div className="sides">
-        <section className="side-ground rx-entry">
+        <section className="side-ground rx-entry" data-steps="prescription">
           {rx.box === 'pin' ? (
             <RxPharmacistPin prescription={prescription} box={box} error={error} />
           ) : (

@@ -8,7 +8,7 @@ import type { Prescription } from './use-prescription.ts'
 /** The keys of the prescription. What is typed goes into the current box, wherever the focus is. */
 export const usePrescriptionKeys = (prescription: Prescription, box: StepProps['box']): void => {
   const { rx, landed, places, pharmacists, pharmacist, edit, next, authorise, back, withoutPrescription } = prescription
-  const keyHold = useKeyHold({ toHandlers: true, escapeGoesThrough: true })
+  const keyHold = useKeyHold({ escapeGoesThrough: true })
   const waits = useHoldUntilReady(keyHold, landed)
   const authorising = rx.box === 'pin'
 

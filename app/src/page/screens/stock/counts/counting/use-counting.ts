@@ -76,7 +76,7 @@ interface CountingOptions {
 }
 
 export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOptions) => {
-  const keyHold = useKeyHold({ toHandlers: true, holdsTab: true })
+  const keyHold = useKeyHold({ holdsTab: true })
   const findBox = useRef<HTMLInputElement>(null)
   const firstBox = useRef<HTMLInputElement>(null)
   const asking = useRef(false)

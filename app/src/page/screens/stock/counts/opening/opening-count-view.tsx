@@ -62,7 +62,7 @@ const meantFirst = (
 /** Each stock item is counted once, and begins with that. What isn't stocked yet begins with its count and a price. */
 export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsViewProps) => {
   const mayLink = session.permissions.includes('editStockItems')
-  const keyHold = useKeyHold({ toHandlers: true, holdsTab: true })
+  const keyHold = useKeyHold({ holdsTab: true })
   const firstBox = useRef<HTMLInputElement>(null)
   const filter = useListFilter('stock.opening', {
     narrows: { filter: COUNT_ITEM_FILTERS },

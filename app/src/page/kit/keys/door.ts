@@ -1,0 +1,122 @@
+/**
+ * Every key and every click comes into the page here, before any part of the page hears of it:
+ * 1. A key held down is one press: it picks and confirms once. What moves about, corrects or writes into a box repeats.
+ * 2. A part that is not ready yet holds what is typed. It comes by here again once it is given back, as the press it was.
+ * 3. What a scanner types goes nowhere but into a box that takes scans.
+ * 4. Who presses Enter, Space or a function key again has read nothing new within 400 ms of the press before, nor of when
+ *    the focus came to where it is. The key then does the same as before, or nothing. Any other key counts at once.
+ * 5. `data-steps` names steps that people know by heart. Enter means the same wherever the same name stands. On the way
+ *    from such steps to others only the time since the press before matters, however late they were shown.
+ * 6. A function key that an open dialog doesn't know was for what stood there before, and so is the number typed after it.
+ * 7. A double click presses nothing that has changed since its first click. Nor does a click in the same place within a
+ *    second press a button that says something else by now, unless a key was pressed in between.
+ */
+import { counts, isSame, type Meaning, newPress, noteMeaning, type Said, typedSince } from './presses.ts'
+import { pressOf } from './replay.ts'
+import { refuseScan } from './scans.ts'
+import { isWritten, takesTyping } from './text-fields.ts'
+import { topmostDialog } from './use-window-keys.ts'
+
+/** Answers whether it took the key. */
+type KeyHolder = (event: KeyboardEvent) => boolean
+
+const holders = new Set<KeyHolder>()
+
+export const addKeyHolder = (holder: KeyHolder): (() => void) => {
+  holders.add(holder)
+  return () => holders.delete(holder)
+}
+
+const stop = (event: Event): void => {
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
+
+const saidBy = (place: Element | null | undefined): Said => [
+  place,
+  place instanceof HTMLButtonElement && place.textContent,
+  place?.ariaLabel,
+  place?.ariaPressed,
+]
+
+const repeats = (event: KeyboardEvent): boolean =>
+  /^(Arrow\w+|Page\w+|Tab|Backspace|Delete)$/.test(event.key) || (isWritten(event) && takesTyping(event.target))
+
+const confirms = (event: KeyboardEvent): boolean =>
+  /^(Enter|F\d+)$/.test(event.key) || (event.key === ' ' && !takesTyping(event.target))
+
+const meaningOf = ({ key }: KeyboardEvent): Meaning => {
+  const dialog = topmostDialog()
+  const focused = document.activeElement
+  const place = focused === document.body ? dialog : focused
+  const steps = key === 'Enter' && place?.closest<HTMLElement>('[data-steps]')?.dataset.steps
+  return steps || [dialog, ...saidBy(focused)]
+}
+
+/** When the focus came to where it is. */
+let focusedAt = 0
+
+/** The function key that was pressed last in a dialog, while the number after it is typed. */
+let unheard: KeyboardEvent | null = null
+
+const isForCovered = ({ key }: KeyboardEvent): boolean =>
+  unheard !== null && !unheard.defaultPrevented && /^([\d.,]|Enter)$/.test(key)
+
+const noteUnheard = (event: KeyboardEvent): void => {
+  if (/^F\d+$/.test(event.key)) unheard = topmostDialog() && event
+  else if (event.key === 'Enter' || !isForCovered(event)) unheard = null
+}
+
+/** Answers whether the key goes no further. */
+const stopsHere = (event: KeyboardEvent): boolean => {
+  const waits = () => [...holders].some(holds => holds(event))
+  if (event.repeat) return !repeats(event) || waits()
+  const press = pressOf(event)
+  if (waits() || refuseScan(event, press.at)) return true
+  const meaning = meaningOf(event)
+  noteMeaning(press, meaning, focusedAt)
+  if (confirms(event) && !counts(press, meaning)) return true
+  const forCovered = isForCovered(event)
+  noteUnheard(event)
+  return forCovered
+}
+
+const admitKey = (event: KeyboardEvent): void => {
+  if (stopsHere(event)) stop(event)
+}
+
+/** Whoever clicks again without having moved the mouse has not looked for another button. */
+const SAME_PLACE_MS = 1000
+
+/** The click that counted last, and what had the focus as it fell. */
+let clicked = { at: 0, x: 0, y: 0, meaning: [] as Said, focused: null as Element | null }
+
+const admitClick = (event: MouseEvent): void => {
+  const { detail, clientX: x, clientY: y, timeStamp: at } = event
+  // A key has pressed the button.
+  if (detail === 0) return
+  const meaning = saidBy(document.elementFromPoint(x, y)?.closest('button, dialog'))
+  const stays =
+    at <= clicked.at + SAME_PLACE_MS && Math.hypot(x - clicked.x, y - clicked.y) < 3 && !typedSince(clicked.at)
+  const changed = detail > 1 ? !isSame(meaning, clicked.meaning) : stays && meaning[1] !== clicked.meaning[1]
+  if (changed) stop(event)
+  else {
+    clicked = { at, x, y, meaning, focused: detail > 1 ? clicked.focused : document.activeElement }
+    newPress('click', at)
+  }
+}
+
+/** Where the first click has led the focus, the second leaves it: somebody types there already. */
+const leaveFocus = (event: MouseEvent): void => {
+  if (event.detail > 1 && document.activeElement !== clicked.focused) event.preventDefault()
+}
+
+/** Before anything is drawn: of all who listen, the first one hears a press first. */
+export const openDoor = (): void => {
+  window.addEventListener('keydown', admitKey, true)
+  window.addEventListener('mousedown', leaveFocus, true)
+  window.addEventListener('click', admitClick, true)
+  window.addEventListener('focusin', event => {
+    focusedAt = event.timeStamp
+  })
+}

@@ -1,0 +1,51 @@
+/** Which presses count when the same key is pressed again and again. */
+
+/** Nobody has read anything sooner. */
+const READ_MS = 400
+
+/** Where a press goes, and what is said there. */
+export type Said = readonly unknown[]
+
+/** What a press does. Steps that are known by heart have a name; all else is read first. */
+export type Meaning = string | Said
+
+export interface Press {
+  key: string
+  /** When it was typed, on the clock of the page's events. A key that has to wait keeps it. */
+  at: number
+  /** What was pressed before it, until it is known what this one means. */
+  before?: Press | undefined
+  /** What the key meant when somebody began to press it again and again. */
+  meaning?: Meaning
+}
+
+let last: Press | undefined
+
+export const newPress = (key: string, at: number): Press => {
+  last = { key, at, before: last }
+  return last
+}
+
+export const typedSince = (at: number): boolean => last !== undefined && last.at > at
+
+export const isSame = (one: Meaning, other: Meaning | undefined): boolean =>
+  one === other || (!isKnownByHeart(one) && one.every((part, place) => part === other?.[place]))
+
+const isKnownByHeart = (meaning: Meaning): meaning is string => typeof meaning === 'string'
+
+/**
+ * Notes what the press is for, now that it would do something. The same key may have come again before anybody can have
+ * read what it brought up, which was shown at that time: then it is for what stood there before.
+ */
+export const noteMeaning = (press: Press, meaning: Meaning, shownAt: number): void => {
+  const { key, at, before } = press
+  press.before = undefined
+  press.meaning = meaning
+  if (before?.key !== key || !before.meaning) return
+  const nobodyReads = isKnownByHeart(before.meaning) && isKnownByHeart(meaning)
+  const readFrom = nobodyReads ? before.at : Math.max(before.at, shownAt)
+  if (at <= readFrom + READ_MS) press.meaning = before.meaning
+}
+
+/** Whether what it does now is what it is for. */
+export const counts = (press: Press, meaning: Meaning): boolean => isSame(meaning, press.meaning)
