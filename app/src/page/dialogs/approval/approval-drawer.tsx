@@ -31,9 +31,6 @@ interface ApprovalDrawerProps<Done> {
   onCancel: () => void
 }
 
-/** Digits alone say no reason: they are a PIN that was typed too soon, and what is said here is kept and shown to many. */
-const saidIn = (note: string): string => (/^\d{1,6}$/.test(note.trim()) ? '' : note.trim())
-
 /** Somebody asks and says why; somebody who may approve it does so with their own PIN. */
 export const ApprovalDrawer = <Done,>({
   action,
@@ -56,8 +53,10 @@ export const ApprovalDrawer = <Done,>({
   const { approvers, failed, available, now, lock, readAgain } = useApprovers(action.kind)
   const { busy, problem, say, send } = useSending({ otherProblem: 'approval.other', onRefused: () => setPin('') })
 
-  const said = saidIn(note)
-  const complete = reason !== null && (!needsNote(reason) || said !== '')
+  const said = note.trim()
+  /** Digits alone say no reason: they may be a PIN that was typed too soon. Beside a reason they may be an invoice's. */
+  const inWords = /\D/.test(said)
+  const complete = reason !== null && (!needsNote(reason) || inWords)
   const approver = approvers?.find(({ staffMemberId }) => staffMemberId === picked)
   const selected =
     available.find(({ staffMemberId }) => staffMemberId === picked) ??
@@ -83,9 +82,10 @@ export const ApprovalDrawer = <Done,>({
   }
 
   const next = () => {
-    setNote(said)
-    if (complete) goTo('approver')
-    else if (needsNote(reason)) noteField.current?.focus()
+    if (complete) return goTo('approver')
+    if (!inWords) setNote('')
+    const missing = reason === null ? currentReason : noteField
+    missing.current?.focus()
   }
 
   const choose = ({ staffMemberId }: Approver, firstDigit = '') => {
@@ -104,7 +104,8 @@ export const ApprovalDrawer = <Done,>({
         approverId,
         pin,
         reason,
-        ...(said && { note: said }),
+        // It is kept, and shown to many.
+        ...(said && said !== pin && { note: said }),
       })
       if (answer.outcome === 'approved') return onApproved(answer.approvalId)
       if (answer.outcome === 'lockedOut') lock(approverId, answer.lockedUntil)
@@ -170,7 +171,7 @@ export const ApprovalDrawer = <Done,>({
               <dt>{t('approval.reasonChosen')}</dt>
               <dd>
                 <ReasonChip
-                  text={reasonWithNote(action.kind, reason, said)}
+                  text={reasonWithNote(action.kind, reason, inWords ? said : null)}
                   disabled={busy}
                   onPress={() => goTo('reason')}
                 />
