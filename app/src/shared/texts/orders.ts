@@ -8,6 +8,7 @@ export const orders = {
   'orders.search': 'Find a Purchase Order',
   'orders.searchPlaceholder': 'Number, Supplier or Product',
   'orders.empty': 'No Purchase Orders yet.',
+  'orders.pick': 'Pick a Purchase Order to see what it asks for.',
   'orders.meta': '{supplier}, {date}',
   'orders.linesOne': '1 Product',
   'orders.lines': '{count} Products',

@@ -17,6 +17,7 @@ export const suppliers = {
   'suppliers.filter.all': 'All',
   'suppliers.filter.owing': 'Owed money',
   'suppliers.empty': 'No Suppliers yet. Add the wholesalers you buy from.',
+  'suppliers.pick': 'Pick a Supplier to see what it is owed.',
   'suppliers.noDelivery': 'No Delivery yet',
   'suppliers.lastDeliveryOn': 'Last Delivery {date}',
   'suppliers.saved': 'Saved.',

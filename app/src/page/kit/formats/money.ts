@@ -13,6 +13,9 @@ export const formatMoney = (minor: number, currency: Currency): string => `${cur
 
 export const formatLocalMoney = (minor: number): string => formatMoney(minor, CURRENCY)
 
+/** For a place that names the currency itself. */
+export const formatLocalFigures = (minor: number): string => amount(minor, CURRENCY)
+
 /** The amount that a person typed, or null: no sign, no grouping, never rounded. */
 export const parseMoney = (text: string, currency: Currency): number | null => {
   const [, major, minor = ''] = /^(\d+)(?:\.(\d*))?$/.exec(text.trim()) ?? []

@@ -5,7 +5,7 @@ import { ApprovalDrawer } from '../../../dialogs/approval/approval-drawer.tsx'
 import { repaymentAmount } from '../../../dialogs/balance/owed-amounts.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { LocalMoney } from '../../../kit/formats/local-money.tsx'
-import { formatLocalMoney } from '../../../kit/formats/money.ts'
+import { formatLocalFigures, formatLocalMoney } from '../../../kit/formats/money.ts'
 import { openDrawerForCash } from '../../../kit/hardware/cash-drawer.tsx'
 import { AmountEntry } from '../../../kit/inputs/amount-entry.tsx'
 import { Field } from '../../../kit/inputs/field.tsx'
@@ -142,7 +142,7 @@ const PaymentForm = (props: PaymentFormProps) => {
       />
       <AmountEntry
         label={t('supplierPay.amount')}
-        placeholder={t('supplierPay.amountPlaceholder', { amount: formatLocalMoney(balance) })}
+        placeholder={t('supplierPay.amountPlaceholder', { amount: formatLocalFigures(balance) })}
         {...form.box('amount')}
       >
         <p className="key-hint">

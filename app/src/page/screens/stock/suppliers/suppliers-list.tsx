@@ -121,7 +121,7 @@ export const SuppliersList = ({ session, onChanged, views, onOrder }: SuppliersL
         <TillNotice done={deeds.doneAt()} />
       </section>
       <aside className="side-paper" inert={list.loading}>
-        {supplier && (
+        {supplier ? (
           <SupplierDetail
             key={supplier.supplierId}
             supplier={supplier}
@@ -132,6 +132,8 @@ export const SuppliersList = ({ session, onChanged, views, onOrder }: SuppliersL
           >
             <SupplierHistory history={history} />
           </SupplierDetail>
+        ) : (
+          <p className="empty-place">{t('suppliers.pick')}</p>
         )}
       </aside>
       {(doing?.what === 'add' || doing?.what === 'edit') && (

@@ -233,14 +233,16 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
       <aside className="side-paper" inert={list.loading && !stays}>
         {!shown && <p className="empty-place">{rows.length > 0 && t('opening.pick')}</p>}
         {shown?.counted && (
-          <div className="part">
-            <h1>{nameAndStrength(shown)}</h1>
-            <p>
+          <>
+            <header className="side-head">
+              <h1>{nameAndStrength(shown)}</h1>
+            </header>
+            <p className="part">
               {shown.countedAt === null
                 ? t('opening.countedAlreadyNoDate')
                 : t('opening.countedAlready', { date: dayOf(shown.countedAt) })}
             </p>
-          </div>
+          </>
         )}
         {shown && !shown.counted && (
           <OpeningEntry

@@ -6,7 +6,7 @@ import { purchaseOrderTextWords, purchaseOrderWords, receiptWords } from '../../
 import { t } from '../../../../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../../../kit/formats/country.ts'
-import { formatDay, formatTime } from '../../../../kit/formats/days.ts'
+import { formatCount, formatDay, formatTime } from '../../../../kit/formats/days.ts'
 import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { hardwareFailure } from '../../../../kit/hardware/cash-drawer.tsx'
 import { ReceiptPreview } from '../../../../kit/hardware/receipt-preview.tsx'
@@ -103,7 +103,7 @@ const ShownOrder = ({ order, pharmacy, paper }: ReadOrder) => {
                   </span>
                 </span>
                 <b>
-                  {line.quantity} {countedUnit(line.packLevel, line.quantity)}
+                  {formatCount(line.quantity)} {countedUnit(line.packLevel, line.quantity)}
                 </b>
               </li>
             ))}

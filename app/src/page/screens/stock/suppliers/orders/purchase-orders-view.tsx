@@ -149,7 +149,11 @@ const PurchaseOrders = ({ session, orderFor, views, kept, orders }: PurchaseOrde
         <DeedNotice deeds={madeBefore === null ? deeds : { doneAt: () => madeBefore, problemAt: () => null }} />
       </section>
       <aside className="side-paper" inert={list.loading}>
-        {shown && <PurchaseOrderDetail purchaseOrderId={shown.purchaseOrderId} />}
+        {shown ? (
+          <PurchaseOrderDetail purchaseOrderId={shown.purchaseOrderId} />
+        ) : (
+          <p className="empty-place">{t('orders.pick')}</p>
+        )}
       </aside>
     </div>
   )

@@ -150,7 +150,7 @@ const SuggestionRow = ({ suggestion, added, onAdd }: { suggestion: Suggestion; a
           {t('list.separator')}
           {coverReasonText(suggestion)}
         </span>
-        <span>{t('runningLow.suggested', { packs, pack })}</span>
+        <span>{t('runningLow.suggested', { packs: formatCount(packs), pack })}</span>
       </span>
       <button
         type="button"
