@@ -1,8 +1,6 @@
-import { COUNT_ITEM_FILTERS, COUNT_ITEM_SORTS, calledAs, namesFirst, searchWords } from '@corvessa/domain-core/rules'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../../../../shared/texts/index.ts'
-import { type RowOf, writerClient } from '../../../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../../../kit/formats/country.ts'
 import { formatCount, formatDayAt } from '../../../../kit/formats/days.ts'
 import { nameAndStrength } from '../../../../kit/formats/labels.ts'
@@ -10,29 +8,22 @@ import { DoneNotice } from '../../../../kit/inputs/notice.tsx'
 import { isCountAlone } from '../../../../kit/inputs/typed-scan.ts'
 import { useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
 import { FilterChips, FilterSort } from '../../../../kit/lists/filters.tsx'
-import { useGrowingList } from '../../../../kit/lists/growing-list.ts'
 import { List } from '../../../../kit/lists/list.tsx'
-import { useListFilter } from '../../../../kit/lists/list-filter.ts'
 import { usePicked } from '../../../../kit/lists/picked.ts'
 import { ListToolbar } from '../../../../kit/lists/toolbar.tsx'
 import { DeedNotice } from '../../../../kit/reads/deed-notice.tsx'
 import { remembers, useScreenMemory } from '../../../../kit/reads/screen-memory.ts'
 import { useDeeds } from '../../../../kit/reads/use-deeds.ts'
-import { useRead, useReadRows } from '../../../../kit/reads/use-read.ts'
 import { packSizesText } from '../../counted-packs.ts'
 import { ScanProblem } from '../../scan-problem.tsx'
 import { findScanned, type ScanRefused } from '../../scanned-item.ts'
 import type { CountsViewProps } from '../counts-screen.tsx'
 import { LinkBarcode } from '../link-barcode.tsx'
-import { type ItemToOpen, itemOfProduct } from './items-to-open.ts'
+import type { ItemToOpen } from './items-to-open.ts'
 import { OpeningEntry } from './opening-entry.tsx'
 import type { OpeningForm } from './opening-form.ts'
+import { idOfItem, itemToOpen, useItemsToOpen } from './use-items-to-open.ts'
 import './opening.css'
-
-const { query } = writerClient
-
-const PRODUCTS_LOOKED_AT = 20
-const NOT_STOCKED_SHOWN = 5
 
 /** By item, what was typed and is yet to be recorded, the latest last: also when a customer came in between. */
 const TYPED = remembers<Readonly<Record<string, OpeningForm>>>('opening.typed', {})
@@ -40,64 +31,13 @@ const TYPED = remembers<Readonly<Record<string, OpeningForm>>>('opening.typed', 
 const without = <Value,>(all: Readonly<Record<string, Value>>, id: string): Record<string, Value> =>
   Object.fromEntries(Object.entries(all).filter(([one]) => one !== id))
 
-const idOfItem = ({ stockItemId, productId }: ItemToOpen): string => stockItemId ?? productId
-
-/**
- * Whoever types a name, Enter and a count at once means what is called so, not what comes first by name: "warfarin 1" is
- * not that of 10mg, also where the one of 1mg isn't listed since it has been counted.
- */
-const meantFirst = (
-  listed: readonly ItemToOpen[],
-  found: ItemToOpen | undefined,
-  text: string,
-): readonly ItemToOpen[] => {
-  if (text === '') return listed
-  const typed = namesFirst(searchWords(text))
-  const isListed = listed.some(({ stockItemId }) => stockItemId === found?.stockItemId)
-  const all = found && found.stockItemId !== null && !isListed ? [...listed, found] : [...listed]
-  const [first] = all.toSorted((one, other) => calledAs(other, typed) - calledAs(one, typed))
-  return first ? [first, ...listed.filter(item => item !== first)] : []
-}
-
 /** Each stock item is counted once, and begins with that. What isn't stocked yet begins with its count and a price. */
 export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsViewProps) => {
   const mayLink = session.permissions.includes('editStockItems')
   const keyHold = useKeyHold({ holdsTab: true })
   const firstBox = useRef<HTMLInputElement>(null)
-  const filter = useListFilter('stock.opening', {
-    narrows: { filter: COUNT_ITEM_FILTERS },
-    keeps: { sort: COUNT_ITEM_SORTS },
-    starts: { filter: 'notYetCounted' },
-  })
-  const { text } = filter.asked
-  const stocked = useGrowingList<typeof filter.asked, ItemToOpen>(
-    filter.asked,
-    question => query({ type: 'countItems', ...question }),
-    idOfItem,
-  )
-  const products = useRead(async () => {
-    if (text === '') return []
-    const found = await query({ type: 'searchProducts', text, limit: PRODUCTS_LOOKED_AT })
-    const meant = found[0]?.stockItem ? [await itemToOpen(found[0])] : []
-    const notStocked = found.filter(({ stockItem }) => !stockItem).slice(0, NOT_STOCKED_SHOWN)
-    return [...meant, ...notStocked.map(product => itemOfProduct(product))]
-  }, text)
-  const found = useReadRows(products, idOfItem)
-  const progress = useRead(() => query({ type: 'countProgress' }))
-  const notStocked = (products.latest ?? []).filter(({ stockItemId }) => stockItemId === null)
-  const rows = [...meantFirst(stocked.rows, products.latest?.[0], text), ...notStocked]
-  const firstNew = rows.find(({ stockItemId }) => stockItemId === null)
-  const list = {
-    ...stocked,
-    rows,
-    total: stocked.total + rows.length - stocked.rows.length,
-    settled: stocked.settled && found.settled,
-    refresh: () => {
-      stocked.refresh()
-      found.refresh()
-      void progress.refresh()
-    },
-  }
+  const { filter, list, firstNew, progress } = useItemsToOpen()
+  const { rows } = list
   const { shown, picked, pick, show, stays } = usePicked<ItemToOpen>(list)
   const goOn = useEffectEvent(() => {
     const latest = Object.keys(typed).at(-1)
@@ -175,7 +115,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
             <p className="intro">{t('opening.intro')}</p>
           </div>
         </header>
-        {progress.latest && <Progress {...progress.latest} />}
+        {progress && <Progress {...progress} />}
         <ListToolbar
           label={t('opening.title')}
           filter={{
@@ -213,7 +153,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
           picked={picked}
           onPick={pick}
           onOpen={id => {
-            if (isCountAlone(text)) return filter.setText('')
+            if (isCountAlone(filter.asked.text)) return filter.setText('')
             flushSync(() => pick(id))
             enter()
           }}
@@ -277,14 +217,6 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
       )}
     </div>
   )
-}
-
-/** Nobody says yet when it was counted. What can't be told is refused when it is counted a second time. */
-const itemToOpen = async (product: RowOf<'searchProducts'>): Promise<ItemToOpen> => {
-  const { stockItemId } = product.stockItem ?? {}
-  if (stockItemId === undefined) return itemOfProduct(product)
-  const batches = await query({ type: 'stockItemBatches', stockItemId }).catch(() => null)
-  return itemOfProduct(product, batches?.counted)
 }
 
 const dayOf = (instant: number): string => formatDayAt(instant, TIME_ZONE)
