@@ -273,6 +273,11 @@ export type PlainMessageKey = {
   [Key in MessageKey]: ValuesOf<Key> extends [] ? Key : never
 }[MessageKey]
 
+/** What the compiler says of a key without a text. */
+interface NoText<Key extends string> {
+  noTextFor: Key
+}
+
 export const hasMessage = (key: string): key is MessageKey => Object.hasOwn(messages, key)
 
 /**
@@ -280,8 +285,11 @@ export const hasMessage = (key: string): key is MessageKey => Object.hasOwn(mess
  * note that holds "{count}" shows as it was typed. A placeholder without a value stays as it is, and so does a key
  * that this build has no text for.
  */
-export const t = <Key extends MessageKey>(key: Key, ...[values]: ValuesOf<Key>): string => {
-  const text: string = hasMessage(key) ? messages[key] : key
+export const t = <Key extends string>(
+  key: Key extends MessageKey ? Key : NoText<Key>,
+  ...[values]: Key extends MessageKey ? ValuesOf<Key> : []
+): string => {
+  const text = hasMessage(String(key)) ? messages[key as MessageKey] : String(key)
   const given: Record<string, string | number> = values ?? {}
   return text.replaceAll(/\{(\w+)\}/g, (placeholder, name: string) =>
     Object.hasOwn(given, name) ? String(given[name]) : placeholder,
