@@ -8,20 +8,20 @@
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import { latestStands, put } from '../database/standing.ts'
+import type { Table } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
-import type { creditAccountSettings, creditAccounts } from '../selling/credit/credit-accounts.ts'
-import type { supplierSettings, suppliers } from '../stock/suppliers/suppliers.ts'
+import type { supplierSettings } from '../stock/suppliers/suppliers.ts'
 import { type Unchecked, writtenOrNone } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { foldedName } from './names.ts'
 
 interface Kind<Details> {
-  called: 'Supplier' | 'Credit Account'
-  taken: 'supplierNameTaken' | 'creditAccountNameTaken'
-  rows: typeof suppliers | typeof creditAccounts
+  called: string
+  taken: string
+  rows: Table
   /** The standing value of each detail, kept also while the entry of who was added is still on its way. */
-  settings: typeof supplierSettings | typeof creditAccountSettings
+  settings: Table
   /** How each detail is kept, or why it isn't; in the order in which they are told. */
   checks: { readonly [Detail in keyof Details]: (typed: unknown) => Details[Detail] }
   columns: (details: Details) => object
@@ -32,7 +32,7 @@ export const contactsOf = <Details extends { name: string }>(kind: Kind<Details>
   const fields = Object.keys(checks) as (keyof Details & string)[]
   // Both kinds have tables of one shape, but for the name of the column that says whose a detail is.
   const rows = kind.rows.name as 'suppliers'
-  const settings = kind.settings as typeof supplierSettings
+  const settings = kind.settings as unknown as typeof supplierSettings
   const [whose] = settings.key as ['supplier_id']
 
   const namesakeOf = prepared((db, p: { pharmacy: string; id: string; name: string }) =>
