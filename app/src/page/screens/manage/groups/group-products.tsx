@@ -62,7 +62,7 @@ export const GroupProducts = ({ group, groups, problem, onProblem, onRefused }: 
       const change = { groupId, productId, member: !member }
       await groups.write(() => writerClient.execute({ type: 'setProductGroupMember', ...change }))
       if (goes) list.drop(productId)
-      else list.refresh()
+      list.refresh()
     } catch (error) {
       takenOut.current = null
       onRefused(error)
