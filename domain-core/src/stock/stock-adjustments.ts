@@ -5,6 +5,7 @@ import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import type { Db } from '../database/tables.ts'
 import { readEntry } from '../log/reads.ts'
+import { refuseOtherwise } from '../log/sent-again.ts'
 import type { WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { fields, isText } from '../projections/payload-fields.ts'
@@ -76,20 +77,20 @@ const isRecorded = async (
   { stockItemId, batchId, quantity }: Unchecked<StockAdjustment>,
 ): Promise<boolean> => {
   if (typeof stockItemId !== 'string' || typeof batchId !== 'string' || !isWholeNumber(quantity, 1)) return false
-  for (const { entry_id } of await latestTaken(db, { stockItemId, batchId, baseUnits: -quantity })) {
+  for (const { entry_id } of await latestTaken(db, { stockItemId, batchId })) {
     const entry = await readEntry(db, entry_id)
-    if (entry?.type === 'stockAdjusted' && (entry.payload as StockAdjusted).adjustmentId === adjustmentId) return true
+    if (entry?.type !== 'stockAdjusted' || (entry.payload as StockAdjusted).adjustmentId !== adjustmentId) continue
+    return (entry.payload as StockAdjusted).baseUnits === -quantity || refuseOtherwise()
   }
   return false
 }
 
-const latestTaken = prepared((db, p: { stockItemId: string; batchId: string; baseUnits: number }) =>
+const latestTaken = prepared((db, p: { stockItemId: string; batchId: string }) =>
   db
     .selectFrom('stock_movements')
     .select('entry_id')
     .where('stock_item_id', '=', p.stockItemId)
     .where('batch_id', '=', p.batchId)
-    .where('base_units', '=', p.baseUnits)
     .where('sale_id', 'is', null)
     .orderBy('position', 'desc')
     .limit(sql.lit(20)),
