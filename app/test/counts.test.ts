@@ -146,6 +146,9 @@ test('the count is approved, and is the stock on record from then on', async () 
 })
 
 test('a barcode that nobody knows is linked to its pack, and counted at once', async () => {
+  const { rows } = await pc.core.query({ type: 'products', text: 'zinc' })
+  const box = { name: 'box', baseUnits: 100 }
+  await pc.core.execute({ type: 'addPackLevel', productId: rows[0]?.productId ?? '', packLevel: box })
   await scan(page, gtinOf(999))
   await page.getByText('That barcode isn’t on record.').waitFor()
   await press(page, 'Alt+l')
@@ -153,6 +156,7 @@ test('a barcode that nobody knows is linked to its pack, and counted at once', a
   await expectUsableInEveryWindow(page)
   await press(page, 'zinc', 'Enter', 'Enter')
   await page.getByText('Linked: a scan of it is one strip of Zinc.').waitFor()
+  // What is typed are strips, though the boxes stand first.
   await press(page, '5', 'Enter')
   await page.getByText('Counted Zinc: 5 strips.').waitFor()
 

@@ -85,7 +85,11 @@ test('expired stock is written off, and so is any other batch that is scanned', 
   await page.getByRole('searchbox').waitFor()
   await press(page, gtinOf(7), 'Enter')
   await page.getByRole('button', { name: 'Write off from batch SOON-2' }).click()
+  // Nobody hears that it is off, and it is approved again.
+  counter.loses = 'adjustStock'
   await press(page, 'Tab', '4', 'Enter', '1', 'Enter', 'Enter', '4071', 'Enter')
+  await page.getByText('The approval couldn’t be saved. Please try again.').waitFor()
+  await press(page, '4071', 'Enter')
   await page.getByText('Wrote off 4 tablets of Paracetamol 500mg.').waitFor()
   expect(await held()).toMatchObject({ 'SOON-2': 20 })
   await expectUsableInEveryWindow(page)

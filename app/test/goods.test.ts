@@ -99,7 +99,11 @@ test('a supplier is paid partly from the till, and never more than they are owed
   await pc.core.execute({ type: 'recordSupplierPayment', supplierId, amount: 4000, method: 'cash' })
   await press(page, 'Control+a', 'Backspace', 'Enter')
   await refused('Osu Wholesale is owed GHS 60.00: pay that or less.')
-  await press(page, '25', 'Enter', 'Enter', 'Enter', '4071', 'Enter', 'Enter')
+  // Nobody hears that they are paid, and it is approved again.
+  counter.loses = 'recordSupplierPayment'
+  await press(page, '25', 'Enter', 'Enter', 'Enter', '4071', 'Enter')
+  await said('The approval couldn’t be saved. Please try again.')
+  await press(page, '4071', 'Enter')
   await said('Paid Osu Wholesale GHS 25.00 from the till. Now owed GHS 35.00.')
   expect(await balance()).toBe(3500)
 

@@ -137,6 +137,8 @@ test('everybody can use the import in each of its phases', async () => {
   await page.getByRole('group', { name: 'Which product is it?' }).getByRole('button').first().click()
   const strip = page.getByRole('button', { name: 'strip (10 tablets)' })
   await strip.waitFor()
+  // No pack is taken for the one that the row names.
+  expect(await strip.getAttribute('aria-pressed')).toBe('false')
   await expectUsableInEveryWindow(page)
   await strip.click()
   await pressOn(page, 'Import 1 row')

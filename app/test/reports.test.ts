@@ -49,7 +49,9 @@ test('a month’s tax is looked at and saved', async () => {
   counter.saveTo = path.join(folder, 'tax.csv')
   await press(page, 'Enter')
   await page.getByText('Saved 1 rows as a CSV file.').waitFor()
-  expect((await readFile(counter.saveTo, 'utf8')).trim().split('\r\n')).toHaveLength(2)
+  const [heading, ...totals] = (await readFile(counter.saveTo, 'utf8')).trim().split('\r\n')
+  expect(heading).toContain('Date,Sales,Returns')
+  expect(totals).toHaveLength(1)
 
   await page.getByRole('combobox', { name: 'When' }).selectOption('Any time')
   await page.getByText('1–31 of 3,660').waitFor()

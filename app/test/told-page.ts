@@ -37,6 +37,8 @@ export const openToldPage = async (
     says: {} as Said,
     /** The writer refuses everything with this code. */
     refuses: null as string | null,
+    /** The command that is recorded next while its answer is lost. */
+    loses: null as string | null,
     /** The queries that can't be answered now. */
     unread: new Set<string>(),
     notReaching: false,
@@ -69,7 +71,12 @@ export const openToldPage = async (
     if (told.refuses) throw new DomainError(told.refuses, told.refuses)
     if (told.unread.has(nameOf(request))) throw new Error('The records are busy.')
     if (told.takes > 0) await new Promise(resolve => setTimeout(resolve, told.takes))
-    if (request.kind === 'execute') return pc.core.execute(request.command as never)
+    if (request.kind === 'execute') {
+      const answer = await pc.core.execute(request.command as never)
+      if (nameOf(request) !== told.loses) return answer
+      told.loses = null
+      throw new Error('The writer went away.')
+    }
     if (request.kind === 'query') return pc.core.query(request.query as never)
     if (request.kind === 'hardware') return told.says.hardware ?? told.hardware(request.request)
     if (request.kind === 'taxExport') return exports.requests.taxExport(request)

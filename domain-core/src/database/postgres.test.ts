@@ -73,6 +73,13 @@ test('a connection that is cut fails what was under way, flags no entry for it, 
   await pc.close()
 })
 
+test('what a failure that was passed over took back is not said to be written', async () => {
+  const db = await openPostgres()
+  const written = db.transaction().execute(trx => sql`select 1 / 0`.execute(trx).catch(() => {}))
+  await expect(written).rejects.toThrow('The transaction had failed, and was taken back.')
+  await db.destroy()
+})
+
 test('who reads during a rebuild sees all that was there before it', async () => {
   const [one, other] = await openTwice()
   for (const pc of apart) await bring(pc, one)

@@ -13,6 +13,7 @@ import {
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { Entry } from '../log/entry.ts'
 import type { Actor } from '../people/actor.ts'
+import type { SalePayment } from '../selling/payments/payments.ts'
 import type { Sale } from '../selling/sales/sales.ts'
 import { openTaxDays } from '../selling/tax/tax-days.ts'
 import type { MetricAnswer, MetricContext, MetricRequest } from './ask.ts'
@@ -123,10 +124,37 @@ test.each(Object.entries(SPLIT) as [MetricName, string[]][])(
   },
 )
 
-test('what customers owe is what their accounts stand at', async () => {
-  const balances = await pcs[0]!.db.selectFrom('credit_balances').select('balance').where('balance', '>', 0).execute()
+test('what customers owe is what their accounts stand at, and what their limits leave is over them', async () => {
+  const { db } = pcs[0]!
+  const balances = await db.selectFrom('credit_balances').select('balance').where('balance', '>', 0).execute()
+  const accounts = balances.length
   const owed = balances.reduce((all, { balance }) => all + balance, 0)
-  expect((await ask('creditOwed')).total).toEqual({ accounts: balances.length, owed })
+  expect((await ask('creditOwed')).total).toEqual({ accounts, owed })
+  await db.updateTable('credit_accounts').set({ credit_limit: 1 }).execute()
+  expect((await ask('creditOverLimit')).total).toEqual({ accounts, owed, over: owed - accounts })
+})
+
+test('who is told no names sees no dispensed medicine product by product', async () => {
+  const [{ core, db }] = pcs as [PharmacyPc]
+  const dispensed = await db
+    .selectFrom('fact_sale_lines')
+    .select(['stock_item_id', 'base_units', 'voided_at'])
+    .where('sale_id', 'in', db.selectFrom('dispensings').select('sale_id'))
+    .execute()
+  const askNameless = async <Name extends MetricName>(metric: Name) => {
+    const request: MetricRequest<Name> = { metric, period, by: 'stockItem' }
+    const answer = await core.ownerReads.metric(request, { ...context, asker: { ...context.asker, noNames: true } })
+    return answer.outcome === 'answered' ? answer : null
+  }
+  const sold = await askNameless('unitsSold')
+  const shown = sold!.rows!.reduce((all, { figure }) => all + figure.sold, 0)
+  const hidden = dispensed.reduce((all, { base_units, voided_at }) => all + (voided_at === null ? base_units : 0), 0)
+  expect(sold!.total.sold - shown).toBe(hidden)
+  expect(hidden).toBeGreaterThan(0)
+
+  const everDispensed = new Set(dispensed.map(({ stock_item_id }) => stock_item_id))
+  const { rows: held } = (await askNameless('stockValue'))!
+  expect(held!.filter(({ key }) => everDispensed.has(key))).toEqual([])
 })
 
 test('sales, payments and margin are what a plain loop over the entries makes of them', async () => {
@@ -145,10 +173,16 @@ test('sales, payments and margin are what a plain loop over the entries makes of
   ]
   expect((await ask('sales')).total).toMatchObject({ sold, returned: sumOf(returns) })
 
-  const payments = payloads<{ saleId: string; method: string; amount: number }>('salePayment').filter(stands)
+  const payments = payloads<SalePayment>('salePayment').filter(stands)
   const cash = payments.filter(({ method }) => method === 'cash').map(({ amount }) => ({ total: amount }))
   const { rows } = await ask('paymentMethods', { by: 'paymentMethod' })
   expect(rows![0]!.figure).toMatchObject({ payments: cash.length, amount: sumOf(cash) })
+
+  const added = new Set(payloads<{ paymentId: string }>('momoReferenceAdded').map(({ paymentId }) => paymentId))
+  const missing = payments
+    .filter(({ paymentId, method, reference }) => method === 'momo' && reference === null && !added.has(paymentId))
+    .map(({ amount }) => ({ total: amount }))
+  expect((await ask('momoWithoutReference')).total).toEqual({ payments: missing.length, amount: sumOf(missing) })
 
   const anyone = { requireActor: async () => ({}) as Actor, countryPack: ghanaCountryPack }
   const { taxDays } = openTaxDays({ db, scope: core.device, ...anyone }).queries

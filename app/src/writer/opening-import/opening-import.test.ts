@@ -123,9 +123,9 @@ test('what nobody is sure of is settled once for all rows of a name, each in its
   await expect(ask('runImport')).rejects.toThrow('Confirm every match')
 
   // The cartons' pack stays to be said, and is said for both.
-  expect(await ask('chooseForRow', { row: 2, choice: { kind: 'product', productId } })).toMatchObject({ alsoChosen: 1 })
-  expect(await listed({ filter: 'toConfirm' })).toEqual([4, 5])
   const inBoxes = { kind: 'product', productId, packLevel: 'box' } as const
+  expect(await ask('chooseForRow', { row: 2, choice: inBoxes })).toMatchObject({ alsoChosen: 1 })
+  expect(await listed({ filter: 'toConfirm' })).toEqual([4, 5])
   expect(await ask('chooseForRow', { row: 4, choice: inBoxes })).toMatchObject({ alsoChosen: 1 })
 
   expect(await run()).toMatchObject({

@@ -168,7 +168,9 @@ test('what is short of its level or its cover is ordered in whole packs, what a 
   await sell(pc, [{ ...gauze, quantity: 8 }])
   await deliver(pc, gauze, 10, { supplierId })
   await core.execute({ type: 'setReorderLevel', stockItemId: gauze.stockItemId, reorderLevel: 25 })
-  await deliver(pc, zinc, 1)
+  // What has expired by then is still there, and can't be sold.
+  await deliver(pc, zinc, 3, { expiry: '2026-09-15' })
+  await core.execute({ type: 'setReorderLevel', stockItemId: zinc.stockItemId, reorderLevel: 20 })
   await sellDaily(pc, soap, 28)
 
   const day = dateOfUtc(pc.clock.now)
@@ -189,12 +191,16 @@ test('what is short of its level or its cover is ordered in whole packs, what a 
     shortBy: 5,
     order: { packLevel: 'strip', baseUnits: 10, packs: 1 },
   }
+  const ofZinc = { name: 'Zinc', onHand: 30, unexpired: 0, shortBy: 20 }
   const suggestions = { type: 'reorderSuggestions', day } as const
-  expect((await core.query(suggestions)).rows).toMatchObject([ofSoap, ofGauze])
+  expect((await core.query(suggestions)).rows).toMatchObject([ofSoap, ofGauze, ofZinc])
   expect((await core.query({ ...suggestions, supplierId })).rows).toMatchObject([
     { ...ofGauze, fromSupplier: true },
     { ...ofSoap, fromSupplier: false },
+    ofZinc,
   ])
+  // Gauze did sell, on the day on which it came.
+  expect((await core.query({ type: 'deadStock', day })).rows).toMatchObject([{ name: 'Zinc', onHand: 30 }])
   // A day out cost what a day in stock brings: 28 packs in 28 days.
   expect((await core.query({ type: 'stockOuts', day, text: 'soap' })).rows).toMatchObject([
     { daysOut: 1, inStockDays: 28, salesLost: { pack: { packLevel: 'strip', baseUnits: 10 }, packs: 1, value: 500 } },
@@ -237,6 +243,8 @@ test('each batch adds to the risk only what those that expire before it have not
   expect((await core.query({ ...risk, stock: 'expired', withinDays: 0 })).rows).toMatchObject([
     { name: 'Gauze', daysLeft: daysBetween(day, '2026-09-15'), quantity: 20, atRisk: 20 },
   ])
+  // It is in date on the day of its expiry.
+  expect(await core.query({ ...risk, day: '2026-09-15', stock: 'expired' })).toMatchObject({ total: 0 })
   for (const [change, message] of [
     [{ day: '2026-02-30' }, 'The day is a calendar date, written YYYY-MM-DD.'],
     [{ withinDays: 0 }, 'Expiring soon looks 1 to 365 days ahead.'],

@@ -291,6 +291,12 @@ test('of approvals made apart the first by position stands alone, whichever was 
 test('a count that one PC discards and another approves is approved', async () => {
   const countId = await count(pc, [[soap, 990]])
   await meet()
+  // What was counted waits for a manager, and nobody else does away with it.
+  await other.signIn('storekeeper')
+  await expect(other.core.execute({ type: 'discardStockCount', countId })).rejects.toMatchObject({
+    code: 'notPermitted',
+  })
+  await other.signIn('owner')
   await other.core.execute({ type: 'discardStockCount', countId })
   await approve(pc, countId, true)
   await meet()

@@ -230,6 +230,10 @@ test.each([
     'Say whether to add another Product, or leave it out.',
   ],
   [{ rows: Array(2).fill({ row: { row: 1 }, productId: null }) }, 'Each row comes once.'],
+  [
+    { by: 'who began it', rows: [{ row: { row: 2, name: 'Chair', quantity: 1, price: 1 }, productId: null }] },
+    'Somebody else is signed in.',
+  ],
 ])('of %o nothing is imported', async (asked, sentence) => {
   const command = { type: 'importOpeningStock', file: FILE, rows: [], ...asked } as const
   await expect(pc.core.execute(command as never)).rejects.toThrow(sentence)
