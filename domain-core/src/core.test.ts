@@ -1,4 +1,4 @@
-import { openPc, openSqlite, openStaffedPcs, type PharmacyPc } from '@corvessa/testing'
+import { compareRows, openPc, openSqlite, openStaffedPcs, type PharmacyPc, projectedRows } from '@corvessa/testing'
 import { sql } from 'kysely'
 import { afterEach, describe, expect, test } from 'vitest'
 import { dropProjections } from './database/schema.ts'
@@ -164,6 +164,32 @@ describe('opening a database again', () => {
       { key: 'projectionIndexes' },
       { key: 'projectionsVersion' },
     ])
+  })
+
+  test('goes on where a start was ended that worked everything out', async () => {
+    const pc = await open()
+    await pc.write((_, add) => add('staffSignedIn', { staffMemberId: 'ama' }))
+    await sql`with recursive made (n) as (select 1 union all select n + 1 from made where n < 21500)
+      insert into entries select id || n, pharmacy_id, device_id, sequence + n, raw_time, corrected_time, order_key + n, type,
+        version, payload, hash, hash || n, signature, time_proof, attested_time from entries, made`.execute(pc.db)
+    await meta(pc, 'projectionsVersion', '57')
+    const begin = async (endAt: number) => {
+      const told: number[] = []
+      const noteWorkedOut = (done: number) => {
+        told.push(done)
+        if (done === endAt) throw new Error('ended')
+        return true
+      }
+      await openPc('a', { db: pc.db, noteWorkedOut }).catch(() => {})
+      return told
+    }
+    expect(await begin(21_000)).toHaveLength(22)
+    expect(await begin(-1)).toEqual([20_000, 21_000, 21_501])
+    expect(await begin(-1)).toEqual([])
+    const rows = await projectedRows(pc)
+    expect(rows.get('activity')).toHaveLength(21_501)
+    await pc.core.rebuildProjections()
+    compareRows('In one go, and in two', await projectedRows(pc), rows)
   })
 
   test('replaces the indexes that an earlier program made otherwise, and works out nothing anew', async () => {

@@ -54,8 +54,9 @@ import type { PinHasher } from './people/pins.ts'
 import { openStaff } from './people/staff.ts'
 import { readStaffHere, readStaffMember } from './people/staff-members.ts'
 import { openProjectionEngine } from './projections/engine.ts'
+import { holdsKeptEntries } from './projections/joining.ts'
 import { projectionRules } from './projections/projection-rules.ts'
-import { openProjections, rebuildProjections } from './projections/rebuild.ts'
+import { type NoteWorkedOut, openProjections, rebuildProjections, workOutKept } from './projections/rebuild.ts'
 import type { OpenTurn } from './projections/work-left.ts'
 import { openHeldApprovals } from './selling/approvals/approval.ts'
 import { openProtectedActions } from './selling/approvals/protected-actions.ts'
@@ -115,6 +116,8 @@ export interface CoreDeps extends AppendDeps {
   /** The host holds the Master Catalogue itself. */
   catalogue?: 'provided'
   openTurn?: OpenTurn
+  /** Called while the opening works everything out anew, as after an update: that may take minutes. */
+  noteWorkedOut?: NoteWorkedOut
 }
 
 export type Core = Awaited<ReturnType<typeof openDomainCore>>
@@ -126,7 +129,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     await refuseOldDatabase(db)
     await createLog(db)
     await createCatalogue(db, { provided: deps.catalogue === 'provided' })
-    await openProjections(db, engine, countryPack.timeZone, deps.hasher.hash)
+    await openProjections(db, engine, countryPack.timeZone, deps.hasher.hash, deps.noteWorkedOut)
     await writeMeta(db, DEVICE_ID_META, device.id)
   })
 
@@ -332,6 +335,9 @@ export const openDomainCore = async (deps: CoreDeps) => {
     },
     log,
     rebuildProjections: () => rebuildProjections(db, engine),
+    holdsKeptEntries: () => holdsKeptEntries(db),
+    workOutKept: (worked: (entries: number) => void) =>
+      workOutKept(db, engine, countryPack.timeZone, deps.hasher.hash, worked),
     ...(deps.catalogue === 'provided' ? providedMasterCatalogue : openMasterCatalogue({ db, writeEntries })),
     wholeStockList: stockAnalytics.wholeStockList,
     taxDocumentPages: taxDocuments.taxDocumentPages,

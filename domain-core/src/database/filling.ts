@@ -16,7 +16,10 @@ export const whileFilling = async (db: Db, fill: () => Promise<void>): Promise<v
   const journal = await set('journal_mode', 'truncate')
   // In KiB: many pages are written to again and again, and would be ciphered and deciphered each time.
   const cache = await set('cache_size', -262_144)
-  await fill()
-  await set('cache_size', cache)
-  await set('journal_mode', journal)
+  try {
+    await fill()
+  } finally {
+    await set('cache_size', cache)
+    await set('journal_mode', journal)
+  }
 }

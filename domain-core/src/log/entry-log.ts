@@ -3,6 +3,7 @@ import { prepared } from '../database/prepared.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import { nothingDeferred } from '../projections/deferred.ts'
 import type { ProjectionEngine } from '../projections/engine.ts'
+import { keepsOnly } from '../projections/joining.ts'
 import { attestedTimeOf, malformedText, type TimeProofs } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import { insertEntry } from './append.ts'
@@ -36,6 +37,8 @@ export interface PartedLog extends EntryLog {
   /** Takes them in, and leaves what their stock cost for `workInLeft`, which works it out once for all parts. */
   takeIn(received: readonly Entry[]): Promise<void>
   workInLeft(): Promise<void>
+  /** Keeps them for `workOutKept` as long as nobody can sign in here. Answers false from then on, and does nothing. */
+  keep(received: readonly Entry[]): Promise<boolean>
 }
 
 export interface EntryLogDeps {
@@ -130,18 +133,24 @@ export const openEntryLog = (deps: EntryLogDeps): PartedLog => {
     }
   }
 
+  /** Answers those by which the chains have grown. */
+  const takeAll = async (trx: Transaction, received: readonly Entry[]): Promise<Entry[]> => {
+    const added: Entry[] = []
+    const grown = new Set<string>()
+    for (const entry of [...received].sort(inChainOrder)) {
+      if (!(await take(trx, entry))) continue
+      added.push(entry)
+      grown.add(entry.deviceId)
+    }
+    for (const device of [...grown].sort(byCodeUnits)) added.push(...(await takeUpWaiting(trx, device)))
+    return added
+  }
+
   const takeIn = async (received: readonly Entry[]): Promise<void> => {
     if (received.length === 0) return
     checkBatch(received, pharmacyId)
     await db.transaction().execute(async trx => {
-      const added: Entry[] = []
-      const grown = new Set<string>()
-      for (const entry of [...received].sort(inChainOrder)) {
-        if (!(await take(trx, entry))) continue
-        added.push(entry)
-        grown.add(entry.deviceId)
-      }
-      for (const device of [...grown].sort(byCodeUnits)) added.push(...(await takeUpWaiting(trx, device)))
+      const added = await takeAll(trx, received)
       const deferred = nothingDeferred()
       await engine.projectLogged(trx, added, deferred)
       const last = added.at(-1)
@@ -161,6 +170,14 @@ export const openEntryLog = (deps: EntryLogDeps): PartedLog => {
 
     takeIn,
     workInLeft: () => engine.tryWorkingInLeft(db),
+
+    keep: received =>
+      db.transaction().execute(async trx => {
+        if (!(await keepsOnly(trx))) return false
+        checkBatch(received, pharmacyId)
+        await takeAll(trx, received)
+        return true
+      }),
 
     ...openSignedReports({ db, now }),
     ...openSyncEvidence({ db }),

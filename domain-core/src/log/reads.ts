@@ -6,7 +6,7 @@ import { type LOOKED_UP, loggedEntryOf } from './entries.ts'
 import type { Entry, SeenVector } from './entry.ts'
 
 /** How many entries a long read takes at a time: the log itself never stands in memory. */
-const RUN = 200
+const RUN = 1000
 
 export interface Head {
   deviceId: string
@@ -74,26 +74,31 @@ export const readTops = async (db: Db): Promise<Top[]> => {
 export const heldHeads = async (trx: Transaction): Promise<SeenVector> =>
   (await readTops(trx)).map(({ deviceId, sequence }) => [deviceId, sequence])
 
-const runAfter = prepared((db, p: { order: number; device: string; sequence: number }) =>
+const runAfter = prepared((db, p: LogPlace) =>
   db
     .selectFrom('entries')
     .selectAll()
-    .where(sql<boolean>`(order_key, device_id, sequence) > (${p.order}, ${p.device}, ${p.sequence})`)
+    .where(sql<boolean>`(order_key, device_id, sequence) > (${p.order}, ${p.deviceId}, ${p.sequence})`)
     .orderBy('order_key')
     .orderBy('device_id')
     .orderBy('sequence')
     .limit(sql.lit(RUN)),
 )
 
-/** Every entry in replay order, in runs so that the reader may write between them. */
-export async function* runsInOrder(db: Db): AsyncGenerator<Entry[]> {
-  let after = { order: Number.MIN_SAFE_INTEGER, device: '', sequence: 0 }
+/** Where an entry stands in replay order. */
+export type LogPlace = Pick<Entry, 'order' | 'deviceId' | 'sequence'>
+
+/** An entry with what this PC knows of its time, which nobody then has to look up. */
+export type ReadEntry = Entry & Readonly<{ attestedTime: number | null }>
+
+/** Every entry in replay order, or those after one, in runs so that the reader may write between them. */
+export async function* runsInOrder(db: Db, after: LogPlace | null = null): AsyncGenerator<ReadEntry[]> {
+  let last = after ?? { order: Number.MIN_SAFE_INTEGER, deviceId: '', sequence: 0 }
   for (;;) {
-    const rows = await runAfter(db, after)
-    const last = rows.at(-1)
-    if (!last) return
-    yield rows.map(loggedEntryOf)
-    after = { order: last.order_key, device: last.device_id, sequence: last.sequence }
+    const run = (await runAfter(db, last)).map(row => ({ ...loggedEntryOf(row), attestedTime: row.attested_time }))
+    if (run.length === 0) return
+    last = run.at(-1)!
+    yield run
   }
 }
 

@@ -4,6 +4,7 @@
  */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
+import { remembered } from '../database/remembered.ts'
 import { bigint, integer, type Row, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
 import { CLOCK_TOLERANCE_MS } from '../log/append.ts'
@@ -40,6 +41,11 @@ const clockOf = prepared((db, p: { device: string }) =>
   db.selectFrom('device_clocks').select(['sequence', 'max_time', 'behind']).where('device_id', '=', p.device),
 )
 
+const clockHeld = remembered(
+  (device: string) => device,
+  async (trx, device) => (await clockOf.first(trx, { device })) ?? null,
+)
+
 const putClock = prepared((db, row: Row<typeof deviceClocks>) =>
   db
     .insertInto('device_clocks')
@@ -52,7 +58,7 @@ const putClock = prepared((db, row: Row<typeof deviceClocks>) =>
 /** Answers whether the clock was put back just before the entry. Each PC's entries come here in the order of their chain. */
 export const noteClock = async (trx: Transaction, entry: Entry, position: string): Promise<boolean> => {
   const { id, deviceId, sequence, correctedTime } = entry
-  const read = await clockOf.first(trx, { device: deviceId })
+  const read = await clockHeld(trx, deviceId)
   const before =
     read?.sequence === sequence - 1
       ? { latest: read.max_time, behind: read.behind === 1 }
@@ -61,7 +67,9 @@ export const noteClock = async (trx: Transaction, entry: Entry, position: string
   const behind = back > CLOCK_TOLERANCE_MS
   if (!read || read.sequence < sequence) {
     const latest = Math.max(before?.latest ?? correctedTime, correctedTime)
-    await putClock(trx, { device_id: deviceId, sequence, max_time: latest, behind: Number(behind) })
+    const clock = { sequence, max_time: latest, behind: Number(behind) }
+    await putClock(trx, { device_id: deviceId, ...clock })
+    clockHeld.know(trx, deviceId, clock)
   }
   if (behind && !before?.behind) {
     const count = Math.round(back / MINUTE_MS)

@@ -6,6 +6,7 @@
  * key this PC does not hold yet waits in the log. A retirement never ends.
  */
 import { prepared } from '../database/prepared.ts'
+import { remembered } from '../database/remembered.ts'
 import { bigint, index, integer, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
@@ -156,6 +157,12 @@ const retirementHeld = prepared((db, p: { device: string }) =>
     .where('device_id', '=', p.device),
 )
 
+/** Every entry asks. */
+const retirementOf = remembered(
+  (device: string) => device,
+  async (trx, device) => (await retirementHeld.first(trx, { device })) ?? null,
+)
+
 const setEarliest = prepared((db, p: { device: string; at: number }) =>
   db.updateTable('retired_devices').set({ earliest_at: p.at }).where('device_id', '=', p.device),
 )
@@ -184,6 +191,7 @@ export const retirementEntries = {
         throw new Error("A retirement the cloud didn't sign.")
       const { deviceId, retiredAt, reason, replacedBy, held, dataLoss, by } = retirement
       const standing = await retirementHeld.first(trx, { device: deviceId })
+      retirementOf.forget(trx)
       const earliestAt = Math.min(retiredAt, standing?.earliest_at ?? retiredAt)
       if (standing && standing.position <= position) {
         await setEarliest(trx, { device: deviceId, at: earliestAt })
@@ -243,7 +251,7 @@ const flagHeld = prepared((db, p: { id: string }) =>
  * the order of their chain, so each is counted as it comes.
  */
 export const noteRetiredDevice = async (trx: Transaction, entry: Entry): Promise<void> => {
-  const retirement = await retirementHeld.first(trx, { device: entry.deviceId })
+  const retirement = await retirementOf(trx, entry.deviceId)
   if (!retirement || entry.correctedTime < retirement.retired_at) return
   const id = afterRetirementId(entry.deviceId)
   if (await flagHeld.first(trx, { id })) await countOneMore(trx, { id })

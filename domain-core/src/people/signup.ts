@@ -8,6 +8,7 @@ import { prepared } from '../database/prepared.ts'
 import type { Transaction } from '../database/tables.ts'
 import type { Add, WriteEntries } from '../log/write-entries.ts'
 import { readRegistration, refuseLongNumber, registrationNumber } from '../medicines/registrations.ts'
+import { holdsKeptEntries } from '../projections/joining.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { checkStaffName } from './managing-staff.ts'
@@ -61,7 +62,10 @@ export const openSignup = (deps: SignupDeps) => {
           const [first, second] = await anyTwoOfStaff(trx, { business: businessId })
           const isAgain =
             signedUp && !second && first?.owner === 1 && first.pin_hash === pinHash && (given ?? first.id) === first.id
-          if (first && !isAgain) refuse('alreadySetUp', 'This Business already has its first Owner.')
+          // What is only kept yet tells of the first Owner, and of all that was set since.
+          if (first ? !isAgain : await holdsKeptEntries(trx)) {
+            refuse('alreadySetUp', 'This Business already has its first Owner.')
+          }
           const staffMemberId = first?.id ?? newId
 
           if (!first) {

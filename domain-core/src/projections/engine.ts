@@ -5,7 +5,7 @@ import type { Db, Transaction } from '../database/tables.ts'
 import { nextTurn } from '../database/turns.ts'
 import type { Entry } from '../log/entry.ts'
 import { byCodeUnits, replayPosition } from '../log/position.ts'
-import { readEntry } from '../log/reads.ts'
+import { type ReadEntry, readEntry } from '../log/reads.ts'
 import { flagDerived, unflagDerived } from '../oversight/exceptions.ts'
 import { openCopies } from './copies.ts'
 import { leaveCosts, takeCostsLeft } from './costs-later.ts'
@@ -126,12 +126,21 @@ export const openProjectionEngine = (rules: ProjectionRules, openTurn: OpenTurn 
 
   const knownVersion = (type: string) => types.get(type)?.version ?? null
 
-  const noteLogged = async (trx: Transaction, entry: Entry, deferred?: Deferred, guard = guardRule): Promise<void> => {
+  const noteLogged = async (
+    trx: Transaction,
+    entry: Entry | ReadEntry,
+    deferred?: Deferred,
+    guard = guardRule,
+  ): Promise<void> => {
     const position = replayPosition(entry)
     const clockPutBack = (await rules.noteClock?.(trx, entry, position)) ?? false
     await rules.noteRetiredDevice?.(trx, entry)
     if (!receipts) return
-    const attestedTime = (await attestedTimeOf.first(trx, { id: entry.id }))?.attested_time ?? null
+    // Of an entry from outside nothing is believed that isn't signed.
+    const attestedTime =
+      deferred?.isReplay && 'attestedTime' in entry
+        ? entry.attestedTime
+        : ((await attestedTimeOf.first(trx, { id: entry.id }))?.attested_time ?? null)
     const due = { pharmacyId: entry.pharmacyId, attestedTime, position, clockPutBack }
     await guard(trx, entry, position, 'returns', async () => {
       for (const receipt of await receipts.due(trx, due)) {

@@ -1,5 +1,6 @@
 import { ANALYTICS_TIME_ZONE_META } from '../analytics/analytics-day.ts'
 import { reapplyContributionPages } from '../catalogue/contribution-pages.ts'
+import { dialectOf } from '../database/dialect.ts'
 import { whileFilling } from '../database/filling.ts'
 import { inTransaction } from '../database/in-transaction.ts'
 import {
@@ -13,12 +14,14 @@ import {
 } from '../database/schema.ts'
 import { tableDdl } from '../database/table.ts'
 import { type Db, projectionTables, type Transaction } from '../database/tables.ts'
+import { nextTurn } from '../database/turns.ts'
 import { readMeta, writeMeta } from '../log/core-meta.ts'
 import type { Entry } from '../log/entry.ts'
-import { runsInOrder } from '../log/reads.ts'
+import { type LogPlace, readTops, runsInOrder } from '../log/reads.ts'
 import { leaveNoCosts } from './costs-later.ts'
 import { nothingDeferred } from './deferred.ts'
 import type { ProjectionEngine } from './engine.ts'
+import { leaveNoneKept } from './joining.ts'
 import { leaveNoLines } from './lines-later.ts'
 import { holdsNewlyKnownEntries } from './newer-versions.ts'
 
@@ -36,71 +39,145 @@ const INDEXES_META = 'projectionIndexes'
 export const rebuildAtNextStart = (trx: Transaction): Promise<void> => writeMeta(trx, VERSION_META, 'due')
 
 /**
+ * Hears how many of the log's entries are worked out, and answers whether that is to be kept soon: should the program be
+ * ended, the next start goes on from there. Whoever keeps it too often waits longer for the whole.
+ */
+export type NoteWorkedOut = (done: number, of: number) => boolean
+
+/**
  * How many entries are projected before the stock that they moved is worked out. After all of them the rows it rests on would
  * be read from the disk again, and after each there would be more to work out.
  */
-const WORKED_OUT_AFTER = 20_000
+const PART = 20_000
+
+/** How far the projections are filled: so many entries, the last of them this one. */
+interface Filled {
+  done: number
+  upTo: LogPlace | null
+}
+
+const NOTHING_FILLED: Filled = { done: 0, upTo: null }
 
 /** Drops every projection and fills it again, inside the caller's transaction. */
 export const replayLog = async (trx: Transaction, engine: ProjectionEngine): Promise<void> => {
   await dropProjections(trx)
-  await fillProjections(trx, engine)
+  await createUnindexedProjections(trx)
+  for (let filled: Filled | null = NOTHING_FILLED; filled; ) filled = await fillPart(trx, engine, filled, () => {})
 }
 
-const fillProjections = async (trx: Transaction, engine: ProjectionEngine): Promise<void> => {
-  await createUnindexedProjections(trx)
+/** Answers how far it has come, and null once all is filled. */
+const fillPart = async (
+  trx: Transaction,
+  engine: ProjectionEngine,
+  { done: before, upTo }: Filled,
+  note: (done: number) => void,
+): Promise<Filled | null> => {
   const deferred = nothingDeferred(true)
   let last: Entry | undefined
-  let waiting = 0
-  for await (const run of runsInOrder(trx)) {
+  let done = before
+  for await (const run of runsInOrder(trx, upTo)) {
     await engine.projectLogged(trx, run, deferred)
     last = run.at(-1)!
-    waiting += run.length
-    if (waiting < WORKED_OUT_AFTER) continue
-    await engine.recomputeDeferred(trx, deferred, last)
-    waiting = 0
+    done += run.length
+    note(done)
+    // Whoever wants the program to end is heard.
+    await nextTurn()
+    if (done - before >= PART) break
   }
-  if (last) await engine.recomputeDeferred(trx, deferred, last)
+  if (last) {
+    await engine.recomputeDeferred(trx, deferred, last)
+    const { order, deviceId, sequence } = last
+    if (done - before >= PART) return { done, upTo: { order, deviceId, sequence } }
+  }
   await leaveNoLines(trx)
   await leaveNoCosts(trx)
+  await leaveNoneKept(trx)
   await reapplyContributionPages(trx)
   await createFilledWordIndexes(trx)
+  return null
 }
 
 export const rebuildProjections = (db: Db, engine: ProjectionEngine): Promise<void> =>
   db.transaction().execute(trx => replayLog(trx, engine))
 
-/** At the core's opening: rebuilds what an earlier program, another time zone or a newer entry left behind. */
+/**
+ * At the core's opening: rebuilds what an earlier program, another time zone or a newer entry left behind. After years of
+ * trade that takes minutes, and the program may be ended meanwhile: the next start goes on from what was kept.
+ */
 export const openProjections = async (
   db: Db,
   engine: ProjectionEngine,
   timeZone: string,
   hash: (text: string) => string,
+  note: NoteWorkedOut = () => false,
 ): Promise<void> => {
   const shapes = projectionTables.flatMap(made => ('of' in made ? [] : tableDdl(made, 'sqlite')))
   const version = `${PROJECTIONS_VERSION} ${hash(shapes.join())}`
-  const upToDate =
-    (await readMeta(db, VERSION_META)) === version && (await readMeta(db, ANALYTICS_TIME_ZONE_META)) === timeZone
+  const held = await readMeta(db, VERSION_META)
+  const upToDate = held === version && (await readMeta(db, ANALYTICS_TIME_ZONE_META)) === timeZone
   const indexes = JSON.stringify(projectionIndexes(db))
   if (upToDate) {
     await updateIndexes(db, indexes)
     if (!(await holdsNewlyKnownEntries(db, engine.knownVersion))) return engine.workInLeft(db)
   }
-  // Apart on SQLite, so that their room is free to be filled. Nobody reads them meanwhile, and what breaks off the next start
-  // does. On PostgreSQL others may read them, and the whole opening is one transaction.
-  await inTransaction(db, async trx => {
-    await rebuildAtNextStart(trx)
-    await dropProjections(trx)
-  })
-  await whileFilling(db, () =>
-    // The zone stands with the days that were counted in it: both are there after a crash, or neither.
-    inTransaction(db, async trx => {
+  // No program's version begins like this: one that would fill them otherwise begins anew.
+  const filling = `filling ${hash([version, timeZone, indexes].join())} `
+  let filled: Filled | null = held?.startsWith(filling) ? JSON.parse(held.slice(filling.length)) : null
+  const of = (await readTops(db)).reduce((sum, { sequence }) => sum + sequence, 0)
+  note(filled?.done ?? 0, of)
+  await nextTurn()
+  if (!filled) {
+    filled = NOTHING_FILLED
+    // Apart on SQLite, so that their room is free to be filled, and nobody reads them meanwhile. On PostgreSQL others may read
+    // them, and the whole opening is one transaction.
+    await inTransaction(db, async trx => {
+      await dropProjections(trx)
+      await createUnindexedProjections(trx)
       await writeMeta(trx, ANALYTICS_TIME_ZONE_META, timeZone)
-      await fillProjections(trx, engine)
-      await writeMeta(trx, INDEXES_META, indexes)
-      await writeMeta(trx, VERSION_META, version)
-    }),
-  )
+      // Not a place to go on from: where filling fails in the middle of a run, what is recorded next is written into them.
+      await rebuildAtNextStart(trx)
+    })
+  }
+  const fillOn = (from: Filled) =>
+    inTransaction(db, async trx => {
+      let next: Filled | null = from
+      let isDue = false
+      const noteDone = (done: number) => {
+        isDue = note(done, of) || isDue
+      }
+      while (next && !isDue) next = await fillPart(trx, engine, next, noteDone)
+      if (!next) await writeMeta(trx, INDEXES_META, indexes)
+      await writeMeta(trx, VERSION_META, next ? filling + JSON.stringify(next) : version)
+      return next
+    })
+  await whileFilling(db, async () => {
+    while (filled) filled = await fillOn(filled)
+  })
+}
+
+/**
+ * Does the same in the middle of a run, for a PC that has only kept what came in. Whoever asks for records waits for all of it;
+ * everything else has its turn. `worked` hears of each run of entries.
+ */
+export const workOutKept = async (
+  db: Db,
+  engine: ProjectionEngine,
+  timeZone: string,
+  hash: (text: string) => string,
+  worked: (entries: number) => void,
+): Promise<void> => {
+  const projectLogged: ProjectionEngine['projectLogged'] = async (trx, entries, deferred) => {
+    await engine.projectLogged(trx, entries, deferred)
+    worked(entries.length)
+    await nextTurn()
+  }
+  const workOut = async (db: Db): Promise<void> => {
+    await inTransaction(db, rebuildAtNextStart)
+    await openProjections(db, { ...engine, projectLogged }, timeZone, hash)
+  }
+  // On PostgreSQL others read meanwhile, and see all of it or nothing.
+  if (dialectOf(db) === 'sqlite') await db.connection().execute(workOut)
+  else await db.transaction().execute(trx => workOut(trx))
 }
 
 const updateIndexes = async (db: Db, wanted: string): Promise<void> => {

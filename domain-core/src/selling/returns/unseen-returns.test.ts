@@ -1,4 +1,14 @@
-import { exchange, openStaffedPcs, openTill, sell, stockShelves } from '@corvessa/testing'
+import {
+  exchange,
+  openPc,
+  openStaffedPcs,
+  openTill,
+  projectedRows,
+  SAID_TIMES,
+  sell,
+  staffPcs,
+  stockShelves,
+} from '@corvessa/testing'
 import { expect, test } from 'vitest'
 
 test('goods of a sale made elsewhere come back by its receipt, and it meets them once it is heard of', async () => {
@@ -42,5 +52,25 @@ test('goods of a sale made elsewhere come back by its receipt, and it meets them
   await expect(pc.approve({ kind: 'return', ...returned(2) })).rejects.toMatchObject({ code: 'returnTooLarge' })
   const approved = { ...returned(1), approvalId: await pc.approve({ kind: 'return', ...returned(1) }) }
   expect(await pc.core.execute({ type: 'returnSale', ...approved })).toMatchObject({ returnNumber: 'KA-R000002' })
+  for (const { close } of [pc, other]) await close()
+})
+
+test('a return that waits too long is found by the time that an entry proves, whatever stands beside it', async () => {
+  const [pc, other] = await staffPcs(await openPc('ka', { timeProofs: SAID_TIMES }), await openPc('ot'))
+  const [soap] = await stockShelves(pc, ['Soap'])
+  await openTill(pc)
+  const line = { ...soap, packLevel: 'strip', quantity: 1, unitPrice: 500, restock: true }
+  const asked = { receiptNumber: 'OT-000001', lines: [line] }
+  const approvalId = await pc.approve({ kind: 'unseenReturn', ...asked })
+  await pc.core.execute({ type: 'returnUnseenSale', ...asked, approvalId })
+
+  other.clock.now += 90 * 86_400_000
+  other.clock.proof = `cloud-1.${other.clock.now}.${'A'.repeat(86)}==`
+  await other.signIn('owner')
+  const { id } = other.core.device
+  const held = (await pc.core.log.heads()).find(({ deviceId }) => deviceId === id)
+  const news = await other.core.log.read(id, held?.sequence ?? 0, 1000)
+  await pc.core.log.receive(news.map(entry => ({ ...entry, attestedTime: null })))
+  expect((await projectedRows(pc)).get('sale_returns')).toEqual([expect.stringContaining('"no_match":1')])
   for (const { close } of [pc, other]) await close()
 })

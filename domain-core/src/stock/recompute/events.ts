@@ -52,6 +52,8 @@ export const stockItemsTouched = async (trx: Transaction, entry: Entry): Promise
 /** The same, also while only some of its lines are worked in. */
 export const stockItemsMoved = async (trx: Transaction, entry: Entry): Promise<string[]> => {
   if (isSale(entry)) return ascending(entry.payload.lines)
+  // Each sale has one.
+  if (entry.type === 'salePayment') return []
   if (isApprovedCount(entry)) return ascending(adjustedLines(entry.payload.lines))
   return (await itemsMovedBy(trx, { entryId: entry.id })).map(({ stock_item_id }) => stock_item_id)
 }
