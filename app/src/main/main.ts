@@ -10,7 +10,7 @@ import { sessionEnds } from '@corvessa/shell/system'
 import { pageBridge } from '../bridge/page-bridge.ts'
 import { DEVICE_SETUP, WRITER_PORT } from '../shared/channels.ts'
 import type { DeviceSecrets } from '../shared/device-secrets.ts'
-import type { DeviceAnswer, DeviceCall, LanAnswer, LanCall } from '../shared/device-setup.ts'
+import type { DeviceAnswer, DeviceCall, LanAnswer, LanCall, WorkingOut } from '../shared/device-setup.ts'
 import { t } from '../shared/texts/index.ts'
 import { type CloudSide, openCloudSide } from './cloud-side.ts'
 import { refuseWatchedLaunch } from './guarded-launch.ts'
@@ -62,6 +62,9 @@ const quitOrder = openQuitOrder({
   backupDir: path.join(desktop.paths.userData, 'update-backups'),
   sessionEnds,
 })
+/** How far the writer has come that works the records out anew, and who waits to hear that it does. */
+let workingOut: WorkingOut | null = null
+const worksOut = Promise.withResolvers<void>()
 /** Whether the page can work with the writer. One that began before this PC was set up is loaded again. */
 let pageHasWriter = false
 /** While it ends, nothing that ends with it is a failure. */
@@ -122,6 +125,10 @@ const openDevice: DeviceSetupDeps['openDevice'] = async (secrets, { ownerVerifie
   } as const
   let hasOpened = false
   writer = startWriter(desktop, open, {
+    workingOut: (done, of) => {
+      workingOut = { kind: 'workingOut', done, of }
+      worksOut.resolve()
+    },
     firstSetupDone: () => {
       firstSetupDone()
       cloud?.firstSetupDone()
@@ -135,6 +142,7 @@ const openDevice: DeviceSetupDeps['openDevice'] = async (secrets, { ownerVerifie
     },
   })
   const answer = await writer.firstAnswer
+  workingOut = null
   if (answer.type === 'failed') return fail(t('startup.noDatabase', { reason: answer.message }))
   hasOpened = true
   if (!ending()) startBeside(secrets, answer.firstSetup === 'done')
@@ -173,7 +181,7 @@ const startBeside = (secrets: DeviceSecrets, isOwnerSetUp: boolean): void => {
   })
 }
 
-/** `opened`: until then the page is not told what this PC is, and shows nothing. */
+/** `opened`: until then the page is not told what this PC is, and shows nothing but how far the records are worked out. */
 const openCounterWindow = async (setup: DeviceSetup, opened: Promise<void>): Promise<void> => {
   window = await desktop.openWindow({
     title: t('app.name'),
@@ -189,6 +197,8 @@ const openCounterWindow = async (setup: DeviceSetup, opened: Promise<void>): Pro
         if (call.kind === 'lanListening' || call.kind === 'lanFirewall' || call.kind === 'allowLanFirewall') {
           return lan.answer(call)
         }
+        if (call.kind === 'status') await Promise.race([opened, worksOut.promise])
+        if (call.kind === 'status' && workingOut) return { ok: true, status: workingOut }
         await opened
         const answer = await setup.answer(call)
         if (!answer.ok) return answer

@@ -17,6 +17,7 @@ export interface WriterProcess {
 }
 
 export interface WriterEvents {
+  workingOut(done: number, of: number): void
   cloudWanted(): void
   firstSetupDone(): void
   updateNow(): void
@@ -36,6 +37,9 @@ export const startWriter = (desktop: Desktop, open: OpenMessage, events: WriterE
         case 'ready':
         case 'failed':
           first.resolve(message)
+          break
+        case 'workingOut':
+          events.workingOut(message.done, message.of)
           break
         case 'printPage':
           void services.printPage(message)

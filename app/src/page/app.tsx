@@ -1,31 +1,34 @@
-import { useEffect, useState } from 'react'
-import type { DeviceStatus } from '../shared/device-setup.ts'
+import { useState } from 'react'
+import type { DeviceStatus, WorkingOut } from '../shared/device-setup.ts'
 import { t } from '../shared/texts/index.ts'
 import { TopBar } from './frame/top-bar/top-bar.tsx'
 import { callDevice } from './kit/clients/device-client.ts'
 import { useKeyHoldUntil } from './kit/keys/use-key-hold.ts'
-import { useNewestRead } from './kit/reads/newest-read.ts'
+import { usePoll } from './kit/reads/use-poll.ts'
 import { SessionGate } from './start/gate/session-gate.tsx'
 import { WelcomeScreen } from './start/welcome/welcome-screen.tsx'
 
+const WORKING_OUT_EVERY_MS = 1000
+
 /**
- * Asks once what this PC is, and shows one thing for the whole life of the page. When setting the PC up changes what it
- * is, the main process loads the page again.
+ * Asks what this PC is, again while its records are worked out, and then shows one thing for the whole life of the page. When
+ * setting the PC up changes what it is, the main process loads the page again.
  */
 export const App = () => {
   const [status, setStatus] = useState<DeviceStatus | { kind: 'unknown' } | null>(null)
-  const newest = useNewestRead()
-  useKeyHoldUntil(status !== null)
-
-  useEffect(() => {
-    void newest.take(callDevice({ kind: 'status' }), answer =>
-      setStatus(answer.ok ? answer.status : { kind: 'unknown' }),
-    )
-  }, [newest])
+  const known = status !== null && status.kind !== 'workingOut'
+  useKeyHoldUntil(known)
+  usePoll(
+    () => callDevice({ kind: 'status' }),
+    answer => setStatus(answer.ok ? answer.status : { kind: 'unknown' }),
+    known ? null : WORKING_OUT_EVERY_MS,
+  )
 
   switch (status?.kind) {
     case undefined:
       return null
+    case 'workingOut':
+      return <WorkingOutScreen done={status.done} of={status.of} />
     case 'ready':
       return <SessionGate registered={status.registered} ownerToSetUp={status.ownerToSetUp} />
     case 'unregistered':
@@ -38,6 +41,19 @@ export const App = () => {
       return <CantStartScreen />
   }
 }
+
+const WorkingOutScreen = ({ done, of }: Omit<WorkingOut, 'kind'>) => (
+  <>
+    <TopBar />
+    <main className="centred">
+      <section className="card">
+        <h1>{t('startup.workingOut')}</h1>
+        <p className="intro">{t('startup.workingOutOnce')}</p>
+        <progress aria-label={t('startup.workingOut')} max={of} value={done} />
+      </section>
+    </main>
+  </>
+)
 
 const CantStartScreen = () => (
   <>

@@ -63,12 +63,20 @@ export interface PharmacyAdded {
 
 /** What this PC is: not set up yet, on its way, or ready with a writer behind it. */
 export type DeviceStatus =
+  | WorkingOut
   /** `codes`: whether this run offers pairing codes; `wasPc`: this computer was a PC until it was set up afresh. */
   | { kind: 'unregistered'; codes: boolean; wasPc?: boolean }
   /** `code` is null once the one shown has gone. */
   | { kind: 'pairing'; code: ShownCode | null }
   | ReplaceOrAdd
   | { kind: 'ready'; registered: boolean; ownerToSetUp: OwnerToSetUp | null }
+
+/** It is set up, and its records are worked out anew, as after an update: of so many entries, so many are done. */
+export interface WorkingOut {
+  kind: 'workingOut'
+  done: number
+  of: number
+}
 
 export interface ShownCode {
   /** 8 characters. */

@@ -74,6 +74,8 @@ export type PickFileRequest = { type: 'pickFile'; id: number; mode: 'open' | 'sa
 export type FromWriter =
   | { type: 'ready'; firstSetup: FirstSetupState }
   | { type: 'failed'; message: string }
+  /** Before either, again and again, where many entries are worked out anew. */
+  | { type: 'workingOut'; done: number; of: number }
   | PrintPageRequest
   | ShareRequest
   | PickFileRequest

@@ -38,6 +38,8 @@ interface WriterOperations {
   /** Before the first line of a sale: refused while this PC may record nothing. */
   saleStart: { asks: object; gives: null }
   pcs: { asks: object; gives: PcList }
+  /** Null unless this PC has just joined the pharmacy, and its records are on their way. */
+  joining: { asks: object; gives: JoiningView | null }
   ownChain: { asks: object; gives: OwnChainView }
   /** Tries to reach the cloud for the records that this PC lacks of its own. */
   ownChainConnect: { asks: object; gives: { reached: boolean } }
@@ -119,6 +121,12 @@ export interface PcList {
   /** The latest first. */
   retired: RetiredPc[]
   checkedAt: number
+}
+
+/** How much of the way is done. */
+export interface JoiningView {
+  done: number
+  of: number
 }
 
 /** Whether this PC holds all the records that it ever made. While it does not, it records nothing. */

@@ -55,6 +55,8 @@ const applyFirstSetup = async (core: Core, signup: FirstSetup, ownerVerified: bo
   }
   // At an earlier start, or through the pharmacy's other PCs.
   if ((await core.query({ type: 'staff' })).length > 0) return 'done'
+  // The others' records are on their way, and tell of the Owner.
+  if (await core.holdsKeptEntries()) return 'none'
   if (pinHash === null) return 'ownerPin'
   try {
     await core.execute({ type: 'setUpFirstOwner', staffMemberId, name, pinHash, ...signupDetails(signup) })

@@ -87,6 +87,19 @@ test('a PC that lost its records starts, and leaves the Owner to the next start'
   expect((await start({ secrets: registered })).firstSetupState()).toBe('done')
 })
 
+test('a PC that was sent its records again, and has yet to work them out, adds no second Owner', async () => {
+  const registered = signedUp(await scryptPinHasher.hash('4071'))
+  await start({ secrets: registered })
+  const told = await entriesIn(await start({ secrets: registered }))
+  await closeAll()
+  for (const name of readdirSync(folder)) if (name.startsWith('pharmacy.db')) rmSync(path.join(folder, name))
+  expect(await (await start({ secrets: registered })).core.log.keep(told)).toBe(true)
+  await closeAll()
+  const again = await start({ secrets: registered })
+  expect(again.firstSetupState()).toBe('none')
+  expect((await entriesIn(again)).filter(({ type }) => type === 'staffMemberAdded')).toHaveLength(1)
+})
+
 test('a PIN hash that this counter cannot check stops the start', async () => {
   const weak = 'scrypt$1024$8$1$c2FsdHNhbHRzYWx0c2FsdA==$a2V5'
   await expect(start({ secrets: signedUp(weak) })).rejects.toThrow(

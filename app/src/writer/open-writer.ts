@@ -53,6 +53,7 @@ export interface WriterDeps {
   /** The Owner has signed in with their cloud password on this PC in this run. */
   ownerVerified: boolean
   onFirstSetupDone(): void
+  noteWorkedOut?: CoreDeps['noteWorkedOut']
   /** Somebody asks for the update that is ready. */
   onUpdateNow?(): void
   /** Main is to fetch the newest that the cloud has. */
@@ -110,6 +111,7 @@ export const openWriter = async (deps: WriterDeps) => {
       device: identity,
       timeProofs: cloudKeys,
       openTurn,
+      noteWorkedOut: deps.noteWorkedOut,
       ownEntries: {
         ready: async () => chainToHeed()?.ready(),
         check: () => chainToHeed()?.check(),

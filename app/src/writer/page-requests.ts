@@ -92,6 +92,7 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
       ownChain?.check()
       return null
     },
+    joining: async () => sync?.joining() ?? null,
     ownChain: async () => {
       const view = (!ownRetirement.now() && ownChain?.view()) || { state: 'ok' }
       return view.state === 'behind' ? { ...view, contact: (sync?.connectedPeers().length ?? 0) > 0 } : view

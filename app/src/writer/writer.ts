@@ -20,6 +20,21 @@ let writer: Writer | null = null
 /** Main may tell of one before the records are open. */
 let update: UpdateState = { state: 'none' }
 
+/** So many entries are worked out within a moment, and nobody has to hear of it. */
+const WORKED_OUT_AT_ONCE = 5000
+/** So much work at most is lost, and a little more, when the program is ended meanwhile. */
+const KEPT_EVERY_MS = 20_000
+
+const openWorkingOut = () => {
+  let keptAt = performance.now()
+  return (done: number, of: number): boolean => {
+    if (of > WORKED_OUT_AT_ONCE) main.post({ type: 'workingOut', done, of })
+    const isDue = performance.now() - keptAt >= KEPT_EVERY_MS
+    if (isDue) keptAt = performance.now()
+    return isDue
+  }
+}
+
 const open = async ({ seedDemo: mode, hardwareFile, ...message }: OpenMessage): Promise<void> => {
   const spooler = windowsSpooler()
   const demo = mode === 'none' || message.secrets.registered ? null : openDemo(mode)
@@ -40,6 +55,7 @@ const open = async ({ seedDemo: mode, hardwareFile, ...message }: OpenMessage): 
       onUpdateNow: () => main.post({ type: 'updateNow' }),
       onFirstSetupDone: () => main.post({ type: 'firstSetupDone' }),
       onCloudWanted: () => main.post({ type: 'cloudWanted' }),
+      noteWorkedOut: openWorkingOut(),
     })
     // No page may see the made-up pharmacy half made, or the Owner signed in who makes it.
     await demo?.seed(opened.core)

@@ -4,4 +4,5 @@ export const waiting = {
   'waiting.title': 'This PC is registered',
   'waiting.intro':
     'It belongs to your Pharmacy now. Its staff and sales arrive from the Pharmacy’s other PCs once they sync with this one; then sign in here as usual.',
+  'waiting.progress': 'How much has arrived',
 } as const satisfies Family<'waiting'>

@@ -19,15 +19,23 @@ export interface LogEvents {
 
 /** The log as sync works on it: this PC's own chain hears of all that sync brings. */
 export const watchedLog = (log: PartedLog, ownChain: OwnChain, { received, split }: LogEvents): PartedLog => {
-  const telling = (how: 'receive' | 'takeIn') => async (entries: readonly Entry[]) => {
-    await log[how](entries)
+  const tell = async (): Promise<void> => {
     await ownChain.refresh()
     received()
+  }
+  const telling = (how: 'receive' | 'takeIn') => async (entries: readonly Entry[]) => {
+    await log[how](entries)
+    await tell()
   }
   return {
     ...log,
     receive: telling('receive'),
     takeIn: telling('takeIn'),
+    keep: async entries => {
+      const isKept = await log.keep(entries)
+      if (isKept) await tell()
+      return isKept
+    },
     noteEvidence: async found => {
       await log.noteEvidence(found)
       ownChain.evidence(found)

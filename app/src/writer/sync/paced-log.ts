@@ -4,12 +4,13 @@ import { nextTurn, openPace } from '../pace.ts'
 /** Entries that are weeks old take many times as long as new ones: what has happened since is worked out again. */
 const TAKEN_IN_AT_ONCE = { least: 5, first: 5, most: 200 }
 
-/** The log, which takes in no more at once than whoever sells can wait for. They go first after each part. */
+/** The log, which takes in no more at once than whoever sells can wait for, if anybody can. They go first after each part. */
 export const pacedLog = (log: PartedLog, taken: (entries: number) => Promise<void> = async () => {}): EntryLog => {
   const pace = openPace(TAKEN_IN_AT_ONCE)
   return {
     ...log,
     receive: async entries => {
+      if (await log.keep(entries)) return taken(entries.length)
       try {
         for (let at = 0; at < entries.length; ) {
           const part = entries.slice(at, at + pace.amount)

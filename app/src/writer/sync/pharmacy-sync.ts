@@ -28,6 +28,7 @@ import { relayTellingChain, watchedLog } from '../own-chain/watched-log.ts'
 import { copyBetweenParts } from '../quiet-copying.ts'
 import { openCloudLink } from './cloud-link.ts'
 import { openDeviceSync } from './device-sync.ts'
+import { openJoining } from './joining.ts'
 import { withAloneCap } from './lan-role.ts'
 import { pacedLog } from './paced-log.ts'
 import { openWaits, steadyClock } from './waits.ts'
@@ -110,6 +111,8 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     contributions: contributionsRelay(core.contributionPages, { ...believed, business: businessId }),
   })
 
+  const joining = openJoining({ core, node: sync.node, clock: steadyClock })
+
   const cloud = openCloudLink({
     cloudUrl,
     deviceId: id,
@@ -185,7 +188,8 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     /** The log, for whatever comes from outside. */
     store,
     keys: sync.keys,
-    isMerging: (): boolean => sync.node.merging,
+    isMerging: (): boolean => sync.node.merging || joining.view() !== null,
+    joining: joining.view,
     connectedPeers: sync.node.connectedPeers,
     tooLarge: sync.node.tooLarge,
     backupWatch,
@@ -243,6 +247,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
       role.stop()
       cloud.close()
       await lan?.close()
+      await joining.close()
       await sync.node.idle()
       await looking
       await backupWatch.close()

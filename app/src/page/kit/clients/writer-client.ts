@@ -93,6 +93,7 @@ export const writerClient = {
   pcs: plain('pcs'),
   reportPc: (report: RequestOf<'reportPc'>['report']): Promise<WriterResult<'reportPc'>> =>
     callWriter({ kind: 'reportPc', report }),
+  joining: plain('joining'),
   ownChain: plain('ownChain'),
   ownChainConnect: plain('ownChainConnect'),
   ownRetirement: plain('ownRetirement'),

@@ -1,8 +1,11 @@
+import { useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
+import type { JoiningView } from '../../../shared/writer-requests.ts'
 import { writerClient } from '../../kit/clients/writer-client.ts'
 import { usePoll } from '../../kit/reads/use-poll.ts'
 
 const STAFF_WAIT_POLL_MS = 2000
+const PROGRESS_POLL_MS = 1000
 
 /** This PC joined a pharmacy whose people are still on their way from its other PCs. */
 export const WaitingForStaffScreen = ({ onStaffArrived }: { onStaffArrived: () => void }) => {
@@ -14,11 +17,15 @@ export const WaitingForStaffScreen = ({ onStaffArrived }: { onStaffArrived: () =
     STAFF_WAIT_POLL_MS,
   )
 
+  const [joining, setJoining] = useState<JoiningView | null>(null)
+  usePoll(writerClient.joining, setJoining, PROGRESS_POLL_MS)
+
   return (
     <main className="centred">
       <section className="card">
         <h1>{t('waiting.title')}</h1>
         <p className="intro">{t('waiting.intro')}</p>
+        {joining && <progress aria-label={t('waiting.progress')} max={joining.of} value={joining.done} />}
       </section>
     </main>
   )
