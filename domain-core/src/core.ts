@@ -124,7 +124,7 @@ export type Core = Awaited<ReturnType<typeof openDomainCore>>
 
 export const openDomainCore = async (deps: CoreDeps) => {
   const { db, clock, device, countryPack, timeProofs } = deps
-  const engine = openProjectionEngine(projectionRules, deps.openTurn)
+  const engine = openProjectionEngine(projectionRules, deps.hasher, deps.openTurn)
   await openWhole(db, async db => {
     await refuseOldDatabase(db)
     await createLog(db)

@@ -17,7 +17,7 @@ import { fields, type Is, isText, listOf, maybe } from '../projections/payload-f
 import { reorderLevelOf } from '../stock/orders/reorder-levels.ts'
 import { moveStock } from '../stock/stock-movements.ts'
 import { isWholeNumber } from '../vocabulary/checks.ts'
-import { type Hasher, idMadeOf } from '../vocabulary/made-id.ts'
+import { type Hasher, idMadeOf, isMadeId } from '../vocabulary/made-id.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { type ListedProduct, listedProduct, takeUpListed } from './master-catalogue/listed-products.ts'
@@ -127,12 +127,11 @@ export type StockItemMatch = StockItemHere &
 export interface StockItemsDeps {
   db: Db
   scope: Scope
-  ids: { next(): string }
   hasher: Hasher
   writeAs: WriteAs
 }
 
-export const openStockItems = ({ db, scope, ids, hasher, writeAs }: StockItemsDeps) => {
+export const openStockItems = ({ db, scope, hasher, writeAs }: StockItemsDeps) => {
   const { pharmacyId } = scope
 
   const findStockItem: FindStockItem = async (db, stockItemId) => {
@@ -149,9 +148,7 @@ export const openStockItems = ({ db, scope, ids, hasher, writeAs }: StockItemsDe
     if ((await stockItemFor(trx, scope, productId)) || (await mergedHere(trx, pharmacyId, [productId])).size > 0) {
       refuse('stockItemAlreadyExists', 'This Pharmacy already has a Stock Item for that Product.')
     }
-    // PCs apart give it the same id, unless a broken one has given that to another product's.
-    const usual = idMadeOf(hasher, `stock-item|${pharmacyId}|${productId}`)
-    const stockItemId = (await itemWithQuantity.first(trx, { id: usual, pharmacy: pharmacyId })) ? ids.next() : usual
+    const stockItemId = stockItemIdOf(hasher, pharmacyId, productId)
     const listed = await listedProduct(trx, productId)
     // Without those in whose place a pharmacy's own addition is read, and may have been priced just now.
     const levels = listed?.packLevels.filter(
@@ -207,6 +204,10 @@ export const openStockItems = ({ db, scope, ids, hasher, writeAs }: StockItemsDe
   }
 }
 
+/** PCs apart give it the same. */
+const stockItemIdOf = (hasher: Hasher, pharmacyId: string, productId: string): string =>
+  idMadeOf(hasher, `stock-item|${pharmacyId}|${productId}`)
+
 const noSuchItem = (stockItemId: unknown): never => refuse('unknownStockItem', `No Stock Item ${stockItemId}.`)
 
 const itemWithQuantity = prepared((db, p: { id: string; pharmacy: string }) =>
@@ -251,9 +252,13 @@ export const stockItemEntries = {
     }),
     needs: null,
     activity: ({ by, productId }) => ({ activityType: 'stock', staffMemberId: by, goodsId: productId }),
-    apply: async (trx, entry, position) => {
+    apply: async (trx, entry, position, hasher) => {
       const { payload, pharmacyId } = entry
       const { stockItemId, productId } = payload
+      // Only a broken PC gives a product the id of another's, and would have that sold as this one.
+      if (isMadeId(stockItemId) && stockItemId !== stockItemIdOf(hasher, pharmacyId, productId)) {
+        throw new Error(`${stockItemId} isn't the Stock Item of ${productId}.`)
+      }
       const levels = readLevels(payload.levels)
       await takeUpListed(trx, productId, payload.listed)
       // Another PC may have stocked it too. One id for two products, or two for one, which only a broken PC gives, fails.

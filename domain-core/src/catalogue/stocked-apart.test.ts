@@ -1,12 +1,15 @@
 import {
   bring,
   compareRows,
+  entriesOf,
   type Happening,
   hearInEveryOrder,
   openPc,
+  openStaffedPcs,
   PHARMACY,
   type PharmacyPc,
   projectedRows,
+  stockShelves,
 } from '@corvessa/testing'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { asAdded, replayPosition } from '../log/position.ts'
@@ -347,4 +350,30 @@ test.each<[string, ReturnType<typeof stocks>]>([
     await hearer.close()
   }
   await Promise.all([stocking, merging, broken].map(pc => pc.close()))
+})
+
+test("a broken PC can't have one product sold as another", async () => {
+  const [stocking] = await openStaffedPcs('a')
+  const [soap, gauze] = await stockShelves(stocking, ['Soap', 'Gauze'])
+  const soldAs = async ({ core }: PharmacyPc) => {
+    const found = [await core.query({ type: 'searchStockItems', text: 'Soap' })]
+    found.push(await core.query({ type: 'searchStockItems', text: 'Gauze' }))
+    return found.flat()
+  }
+  const sold = await soldAs(stocking)
+  expect(sold).toMatchObject([{ stockItemId: soap.stockItemId }, { stockItemId: gauze.stockItemId }])
+
+  const soapAsGauze = stocks(soap.stockItemId, { strip: 1 }, { strip: 10 }, { productId: sold[1]!.productId })
+  const backDated = entriesOf([{ pc: 'b', at: -60, does: soapAsGauze }], pharmacyId)
+  for (const isHeardFirst of [true, false]) {
+    const hearer = await openPc('hearer')
+    if (isHeardFirst) await hearer.core.log.receive(backDated)
+    await bring(stocking, hearer)
+    await hearer.core.log.receive(backDated)
+    expect(await soldAs(hearer)).toEqual(sold)
+    await hearer.core.rebuildProjections()
+    expect(await soldAs(hearer)).toEqual(sold)
+    await hearer.close()
+  }
+  await stocking.close()
 })

@@ -10,6 +10,7 @@ import {
   type PharmacyPc,
   projectedRows,
   sell,
+  sha256,
   stockShelves,
 } from '@corvessa/testing'
 import { afterEach, expect, test } from 'vitest'
@@ -53,7 +54,7 @@ const entryOf = (change: Partial<Entry>): Entry => ({
 
 /** Projects entries as received ones, under the rules given. */
 const project = async (pc: PharmacyPc, entries: Entry[], rules: Partial<ProjectionRules> = {}) => {
-  const engine = openProjectionEngine({ ...projectionRules, ...rules })
+  const engine = openProjectionEngine({ ...projectionRules, ...rules }, sha256)
   await pc.db.transaction().execute(async trx => {
     const deferred = nothingDeferred()
     await engine.projectLogged(trx, entries, deferred)

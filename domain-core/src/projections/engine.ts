@@ -7,6 +7,7 @@ import type { Entry } from '../log/entry.ts'
 import { byCodeUnits, replayPosition } from '../log/position.ts'
 import { type ReadEntry, readEntry } from '../log/reads.ts'
 import { flagDerived, unflagDerived } from '../oversight/exceptions.ts'
+import type { Hasher } from '../vocabulary/made-id.ts'
 import { openCopies } from './copies.ts'
 import { leaveCosts, takeCostsLeft } from './costs-later.ts'
 import { type Deferred, deferReceipt, deferStock, inOrder } from './deferred.ts'
@@ -117,7 +118,11 @@ export interface ProjectionEngine {
   knownVersion(type: string): number | null
 }
 
-export const openProjectionEngine = (rules: ProjectionRules, openTurn: OpenTurn = turnOfFewParts): ProjectionEngine => {
+export const openProjectionEngine = (
+  rules: ProjectionRules,
+  hasher: Hasher,
+  openTurn: OpenTurn = turnOfFewParts,
+): ProjectionEngine => {
   const { types, merge, receipts, stock } = rules
 
   /** Whether something recorded here has left lines that nobody works in yet. */
@@ -170,7 +175,7 @@ export const openProjectionEngine = (rules: ProjectionRules, openTurn: OpenTurn 
     // The one place where an entry's payload meets its type.
     const type = types.get(entry.type)
     if (type?.carries?.(entry.payload) === false) throw new Error(`No ${entry.type} has such a payload.`)
-    const takenOver = await type?.apply(trx, entry as Entry<never>, position)
+    const takenOver = await type?.apply(trx, entry as Entry<never>, position, hasher)
     const ofLines = type?.lines && (await applyLines(type.lines, trx, entry as Entry<never>, position, deferred))
     await settleChange(trx, types, entry, position)
     await rules.exceptions(trx, entry, position)

@@ -3,6 +3,7 @@ import type { Entry } from '../log/entry.ts'
 import type { ActivityLine } from '../oversight/activity-line.ts'
 import type { ExceptionFacts } from '../oversight/exception-kinds.ts'
 import type { Permission } from '../people/permissions.ts'
+import type { Hasher } from '../vocabulary/made-id.ts'
 
 /**
  * All that the rest of the system must know of an entry type, said once, in the file of the capability that writes it.
@@ -92,7 +93,12 @@ export interface Lines<P> {
   ) => Promise<TakenOver>
 }
 
-export type Apply<P> = (trx: Transaction, entry: Entry<P>, position: string) => Promise<TakenOver> | Promise<void>
+export type Apply<P> = (
+  trx: Transaction,
+  entry: Entry<P>,
+  position: string,
+  hasher: Hasher,
+) => Promise<TakenOver> | Promise<void>
 
 /**
  * What is worked out anew from the entry's position on, besides the stock items that it moves: whatever it took back when

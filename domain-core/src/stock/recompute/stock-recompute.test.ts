@@ -1,4 +1,4 @@
-import { ANY_SIGNATURE, openPc, type PharmacyPc } from '@corvessa/testing'
+import { ANY_SIGNATURE, openPc, type PharmacyPc, sha256 } from '@corvessa/testing'
 import { beforeEach, expect, test } from 'vitest'
 import type { Transaction } from '../../database/tables.ts'
 import { entryRow } from '../../log/entries.ts'
@@ -61,7 +61,7 @@ const corrects = (batchId: string, expiry: string): Happening => ({
 const counts: Happening = {
   type: 'stockItemCounted',
   payload: { countId: 'c', stockItemId: 'i', counted: 0, parts: [], by: 'esi' },
-  project: (trx, entry, position) => stockCountEntries.stockItemCounted.apply(trx, entry as never, position),
+  project: (trx, entry, position) => stockCountEntries.stockItemCounted.apply(trx, entry as never, position, sha256),
 }
 
 const approval = { approvalId: 'x', requestedBy: 'esi', approvedBy: 'ama', approvedAt: 1, reason: 'r', note: null }
@@ -75,7 +75,7 @@ const approves = (expected: [batchId: string | null, baseUnits: number][] | 'non
     payload: { countId: 'c', lines: [line], approval, overrode: [] },
     project: async (trx, entry, position) => {
       const { apply, lines } = countApprovalEntries.stockCountApproved
-      await apply(trx, entry as never, position)
+      await apply(trx, entry as never, position, sha256)
       await lines?.apply(trx, entry as never, position, { from: 0, upTo: 1 })
     },
   }
