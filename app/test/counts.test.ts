@@ -79,6 +79,8 @@ test('sixty stock items are counted ahead of the records, and each count is its 
 })
 
 test('no count is replaced unnoticed, and a scan into a count leaves it as it was typed', async () => {
+  await scan(page, gtinOf(3)) // nothing is typed: the next scan is for the next one
+  await page.getByText('Counted already: 3 strips.').waitFor()
   await scan(page, gtinOf(4)) // long since out of the lines that are shown
   await page.getByText('Counted already: 4 strips.').waitFor()
   await press(page, 'Tab', '7')
@@ -200,7 +202,7 @@ test('whoever counts on without a look gives no product the next one’s count a
 test('what is scanned while the list is still being read is what is counted', async () => {
   const { core } = pc
   const packLevels = [{ name: 'bottle', baseUnits: 1 }]
-  for (const [at, name] of ['Honey', 'Iodine', 'Jelly 4'].entries()) {
+  for (const [at, name] of ['Honey', 'Iodine', 'Jelly 4', 'Kohl', 'Lint'].entries()) {
     const { productId } = await core.execute({ type: 'addLocalProduct', name, baseUnit: 'bottle', packLevels })
     await core.execute({ type: 'addStockItem', productId, prices: [{ packLevel: 'bottle', price: 500 }] })
     await core.execute({ type: 'linkBarcode', gtin: gtinOf(900 + at), productId, packLevel: 'bottle' })
@@ -221,4 +223,13 @@ test('what is scanned while the list is still being read is what is counted', as
   await press(page, '5', 'Enter')
   await page.getByText('Counted Jelly 4: 5 bottles on the shelf.').waitFor()
   slowest = ''
+
+  // Nothing was typed for the one before.
+  await scan(page, gtinOf(903))
+  await page.getByRole('heading', { name: 'Kohl' }).waitFor()
+  await scan(page, gtinOf(904))
+  await press(page, '12')
+  await page.getByRole('button', { name: 'Another batch' }).click()
+  await press(page, '345', 'Enter')
+  await page.getByText('Counted Lint: 357 bottles on the shelf.').waitFor()
 })

@@ -2,7 +2,8 @@
  * Tells a scanner from a person. A scanner types a barcode and then Enter, wherever the focus happens to be: into a PIN,
  * into an amount, on the button that signs somebody out. So what it types counts only in a box that takes scans, which
  * says so with `data-takes-scans`. Any other box is then as it was before the scan, and the Enter presses nothing. A search
- * with `data-takes-scans="anywhere"` has the scan also where the mouse has led the focus to no box at all.
+ * with `data-takes-scans="anywhere"` has the scan also where the mouse has led the focus to no box at all, and where the
+ * boxes around it say with `data-scans-go-on` that nothing was typed there yet.
  *
  * Where nobody scans, what comes so quickly is from a password manager or from who helps from afar, and counts as typed:
  * such a form has `data-never-scanned`.
@@ -26,12 +27,14 @@ interface Burst {
   ended: boolean
   /** What the boxes held when it began. */
   before: ReadonlyMap<TextField, Content>
+  /** Nothing was typed yet where it came: it is for what is scanned next. */
+  goesOn: boolean
 }
 
 /** A box that the scan itself has opened. */
 const NOT_THERE_YET: Content = { value: '', selectionStart: null, selectionEnd: null }
 
-let burst: Burst = { written: '', lastAt: 0, ended: true, before: new Map() }
+let burst: Burst = { written: '', lastAt: 0, ended: true, before: new Map(), goesOn: false }
 
 const contentsNow = () => {
   const boxes = [...document.querySelectorAll<TextField>('input, textarea')].filter(takesTyping)
@@ -109,19 +112,21 @@ const leadToSearch = (): boolean => {
 export const refuseScan = (event: KeyboardEvent, typedAt: number): boolean => {
   const ends = event.key === 'Enter' || event.key === 'Tab'
   const pause = typedAt - burst.lastAt
+  const box = document.activeElement
   if (burst.ended || (!ends && pause > SCAN_GAP_MS)) {
-    burst = { written: '', lastAt: 0, ended: false, before: contentsNow() }
+    const goesOn = Boolean(box?.closest('[data-scans-go-on]'))
+    burst = { written: '', lastAt: 0, ended: false, before: contentsNow(), goesOn }
   }
   burst.lastAt = typedAt
   burst.ended = ends
   // Shift, and the control characters between the parts of a code, are on their way among the others.
   if (isWritten(event)) burst.written += event.key
 
-  const box = document.activeElement
   if (!looksScanned() || pause > SCAN_END_MS || box?.closest('[data-takes-scans], [data-never-scanned]')) return false
   const isKnownNow = burst.written.length === SCAN_KEYS && isWritten(event)
-  if (takesTyping(box)) restore(box, burst.before.get(box) ?? NOT_THERE_YET)
-  else if (isKnownNow && leadToSearch()) return false
+  const typesHere = takesTyping(box)
+  if (typesHere) restore(box, burst.before.get(box) ?? NOT_THERE_YET)
+  if (isKnownNow && (!typesHere || burst.goesOn) && leadToSearch()) return false
   if (isKnownNow) for (const hear of hearers) hear()
   return true
 }

@@ -48,7 +48,7 @@ export const CountEntryCard = ({ counting, started, onLink, ...screen }: CountEn
 
   const { item, before } = entry
   return (
-    <div className="card counting-card">
+    <div className="card counting-card" data-scans-go-on={!counting.isUnrecorded || undefined}>
       {said}
       <header>
         <div>

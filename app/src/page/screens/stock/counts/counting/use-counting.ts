@@ -252,6 +252,7 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
     findBox,
     firstBox,
     entry,
+    isUnrecorded: isUnrecorded(),
     notice,
     recording,
     offered,

@@ -16,6 +16,7 @@ import { useScannedOn } from '../../scanned-on.ts'
 import type { ItemToOpen } from './items-to-open.ts'
 import {
   buildOpeningCount,
+  isUntouched,
   newOpeningBatch,
   newOpeningForm,
   type OpeningBatch,
@@ -50,6 +51,8 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
   useRefusedScan(() => say(t('counting.scanned')))
   // Also in its price: the next pack's count is none.
   const scannedOn = useScannedOn(useRef<HTMLDivElement>(null))
+  /** The batch that was added last: what is typed next is its count. */
+  const [added, setAdded] = useState<number | null>(null)
   const { price, batches } = form
   const name = nameAndStrength(item)
   const total = openingTotal(item, form)
@@ -63,6 +66,12 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
   }
   const changeBatch = (batch: OpeningBatch, changed: Partial<OpeningBatch>) =>
     change({ batches: batches.map(one => (one === batch ? { ...one, ...changed } : one)) })
+
+  const addBatch = () => {
+    const key = Math.max(0, ...batches.map(batch => batch.key)) + 1
+    setAdded(key)
+    change({ batches: [...batches, newOpeningBatch(item, key)] })
+  }
 
   const record = () =>
     send(
@@ -99,6 +108,7 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: its boxes are what has the focus */}
       <div
         className="side-body opening-entry"
+        data-scans-go-on={isUntouched(form) || undefined}
         {...scannedOn}
         ref={element => {
           scannedOn.ref.current = element
@@ -150,6 +160,7 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
                 draft={batch.draft}
                 invalid={wrongBox === `notWhole ${number}` || wrongBox === `empty ${number}`}
                 firstBox={place === 0 ? firstBox : undefined}
+                autoFocus={batch.key === added}
                 onChange={draft => changeBatch(batch, { draft })}
                 onSubmit={record}
               />
@@ -188,15 +199,7 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
             </fieldset>
           )
         })}
-        <button
-          type="button"
-          className="button button-quiet"
-          onClick={() =>
-            change({
-              batches: [...batches, newOpeningBatch(item, Math.max(0, ...batches.map(({ key }) => key)) + 1)],
-            })
-          }
-        >
+        <button type="button" className="button button-quiet" onClick={addBatch}>
           <Icon name="plus" />
           {t('opening.anotherBatch')}
         </button>

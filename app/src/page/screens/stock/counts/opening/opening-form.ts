@@ -36,6 +36,12 @@ export const newOpeningForm = (item: InPacks, isStocked: boolean): OpeningForm =
   batches: [newOpeningBatch(item, 1)],
 })
 
+export const isUntouched = ({ price, batches }: OpeningForm): boolean =>
+  [
+    price?.text ?? '',
+    ...batches.flatMap(({ draft, batchNumber, expiry, cost }) => [...Object.values(draft), batchNumber, expiry, cost]),
+  ].every(text => text.trim() === '')
+
 const smallestPack = ({ packLevels }: InPacks): string =>
   packLevels.toSorted((one, other) => one.baseUnits - other.baseUnits)[0]?.name ?? ''
 
