@@ -136,7 +136,8 @@ const dateText = (day: number, shown: Shown): string | null => {
   if (shown === 'noDate' || !(year > 1900 && year < 10_000)) return null
   const text = date.toISOString()
   if (shown === 'dayWithoutYear') return `${Number(text.slice(8, 10))}-${MONTHS[date.getUTCMonth()]}`
-  return text.slice(0, shown === 'month' ? 7 : 10)
+  // A typed "03/2027" is kept as its first day. Any other day was typed or worked out, and is only hidden.
+  return text.slice(0, shown === 'month' && date.getUTCDate() === 1 ? 7 : 10)
 }
 
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']

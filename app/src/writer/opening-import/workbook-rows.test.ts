@@ -80,10 +80,11 @@ test('the template is empty, and its titles are known again', async () => {
 
 const dayNumber = (year: number, month: number, day: number, since = Date.UTC(1899, 11, 30)) =>
   (Date.UTC(year, month - 1, day) - since) / 86_400_000
-const [march1, march27, march31] = [1, 27, 31].map(day => dayNumber(2027, 3, day))
+const [march1, march15, march27, march31] = [1, 15, 27, 31].map(day => dayNumber(2027, 3, day))
 
 test.for<[what: string, cell: string, expiry: Cell]>([
   ['a month, which a spreadsheet keeps as its first day', `<c r="C2" s="${MONTH}"><v>${march1}</v></c>`, '2027-03'],
+  ['a day of which only the month is shown', `<c r="C2" s="${MONTH}"><v>${march15}</v></c>`, '2027-03-15'],
   ['a month in a language of its own', `<c r="C2" s="${MONTH_IN_ENGLISH}"><v>${march1}</v></c>`, '2027-03'],
   ['a day', `<c r="C2" s="${DAY}"><v>${march31}</v></c>`, '2027-03-31'],
   ['a day with its hour', `<c r="C2" s="${DAY}"><v>${march31! + 0.99}</v></c>`, '2027-03-31'],
