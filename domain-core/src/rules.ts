@@ -44,7 +44,7 @@ export type { RecordSale } from './selling/sales/sale-recording.ts'
 export { buyerNameOf, isBlank, MOMO_REFERENCE_MAX, TIN_MAX, tinOf } from './selling/sales/sale-texts.ts'
 export type { LineEntered } from './selling/sales/sales.ts'
 export type { NewDelivery } from './stock/deliveries.ts'
-export { cellText, rowNameKey } from './stock/opening-import/cell-text.ts'
+export { cellText, newPackName, rowNameKey } from './stock/opening-import/cell-text.ts'
 export { IMPORT_COLUMNS, type ImportColumn } from './stock/opening-import/import-records.ts'
 export type { NewPurchaseOrder } from './stock/orders/purchase-orders.ts'
 export {

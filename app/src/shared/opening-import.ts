@@ -29,7 +29,10 @@ export interface ImportState {
   total: number
   counts: Record<ImportFilter, number>
   unconfirmed: number
+  /** Rows that are ready to go in. */
   toImport: number
+  /** Rows that nobody can sell by: see `ImportRowView`. */
+  lackingPrice: number
   failure: ImportFailure | null
   result: { products: number; newProducts: number } | null
 }
@@ -39,6 +42,8 @@ export interface ImportRowView {
   match: OpeningImportMatch
   cells: { name: string | null; pack: string | null; quantity: string | null }
   choice: ImportChoice | null
+  /** Its product isn't sold here yet, and none of the product's rows gives a price: it can't go in. */
+  lacksPrice: boolean
   outcome: ImportOutcome | null
 }
 

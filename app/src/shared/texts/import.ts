@@ -87,7 +87,8 @@ export const openingImport = {
   'import.failure.tooMany': '{file} has more than 20,000 rows: split it into smaller workbooks.',
   'import.failure.tooBig': '{file} is too big to be an opening stock workbook.',
   'import.failure.unreadable': '{file} couldn’t be opened. Close it in Excel and try again.',
-  'import.failure.refused': 'The import stopped: sign in again as someone who may add products and count stock.',
+  'import.failure.refused':
+    'The import stopped: sign in again as someone who may add products and count stock. What it imported stands: choose the workbook again to import the rest.',
   'import.failure.stopped':
     'The import stopped on something unexpected. What it imported stands: choose the workbook again to import the rest.',
 
@@ -120,6 +121,7 @@ export const openingImport = {
   'import.status.confirmed': 'Confirmed',
   'import.status.skipped': 'Left out',
   'import.status.new': 'New product',
+  'import.status.lacksPrice': 'No price',
   'import.status.invalid': 'Can’t read',
   'import.status.counted': 'Counted already',
   'import.status.imported': 'Imported before',
@@ -137,6 +139,7 @@ export const openingImport = {
   'import.problem.pickPack': 'Its pack isn’t one of the product’s: say which pack the quantity is in.',
   'import.problem.needsPrice': 'This pharmacy doesn’t sell this product yet, and no row of it gives a selling price.',
   'import.problem.packClash': 'Another row gives this new product’s pack a different number of units.',
+  'import.problem.isTotal': 'This looks like the list’s total and no product: leave it out, unless it is one.',
   'import.problem.counted': 'This product is counted here already: correct it with a Stock Count.',
   'import.problem.imported': 'This row was imported from this same workbook already.',
   'import.problem.unknownProduct': 'The product picked is no longer there.',
@@ -176,6 +179,8 @@ export const openingImport = {
   'import.bar.toConfirmOne': '1 row to confirm before importing',
   'import.bar.ready': '{count} rows ready to import',
   'import.bar.readyOne': '1 row ready to import',
+  'import.bar.lackPrice': '{count} rows can’t go in: they have no “Selling price per pack”.',
+  'import.bar.lackPriceOne': '1 row can’t go in: it has no “Selling price per pack”.',
   'import.bar.done': 'Imported. Check the rows not imported, then finish.',
   'import.run': 'Import {count} rows',
   'import.runOne': 'Import 1 row',

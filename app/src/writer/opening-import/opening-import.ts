@@ -5,7 +5,6 @@
  */
 import path from 'node:path'
 import { type Core, DomainError, type ImportDecision } from '@corvessa/domain-core'
-import { rowNameKey } from '@corvessa/domain-core/rules'
 import { isRecord } from '@corvessa/domain-core/signed'
 import {
   chosenPack,
@@ -29,10 +28,12 @@ import {
   cantChoose,
   choose,
   countRows,
+  findPrices,
   firstChoice,
   goesIn,
   isChoosable,
   pageOf,
+  productKey,
   type ReviewRow,
   viewOf,
 } from './review.ts'
@@ -128,7 +129,7 @@ export const openOpeningImport = ({
         await pace.timed(rows.length, async () => {
           const matches = await core.query({ type: 'openingImportMatches', file: kept.file, rows, rowNames })
           for (const [index, match] of matches.entries()) {
-            kept.rows.push({ row: rows[index]!, match, choice: firstChoice(match), outcome: null })
+            kept.rows.push({ row: rows[index]!, match, choice: firstChoice(match), lacksPrice: false, outcome: null })
           }
         })
       } catch (error) {
@@ -138,6 +139,7 @@ export const openOpeningImport = ({
       kept.done += rows.length
       await nextTurn()
     }
+    findPrices(kept.rows)
     kept.phase = 'review'
   }
 
@@ -189,6 +191,7 @@ export const openOpeningImport = ({
       counts,
       unconfirmed: counts.toConfirm,
       toImport: rows.filter(goesIn).length,
+      lackingPrice: rows.filter(row => row.lacksPrice).length,
       failure: session?.failure ?? null,
       result: session?.result ?? null,
     }
@@ -315,11 +318,7 @@ const isChoice = (choice: unknown): choice is ImportChoice => {
 }
 
 /** A product's rows are counted together, or the second of them would find it counted. */
-const byProduct = (rows: readonly ReviewRow[]): ReviewRow[][] => [
-  ...Map.groupBy(rows, ({ row, choice }) =>
-    choice?.kind === 'product' ? `product ${choice.productId}` : `new ${rowNameKey(row.name)}`,
-  ).values(),
-]
+const byProduct = (rows: readonly ReviewRow[]): ReviewRow[][] => [...Map.groupBy(rows, productKey).values()]
 
 const decisionOf = (row: ReviewRow): ImportDecision => {
   const packLevel = chosenPack(row)

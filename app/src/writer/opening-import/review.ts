@@ -19,6 +19,8 @@ export interface ReviewRow {
   row: WorkbookRow
   match: OpeningImportMatch
   choice: ImportChoice | null
+  /** As `findPrices` last found it. */
+  lacksPrice: boolean
   outcome: ImportOutcome | null
 }
 
@@ -28,8 +30,30 @@ const PAGE_ROWS_MAX = 200
 const candidateOf = ({ match }: ReviewRow, productId: string) =>
   match.candidates.find(candidate => candidate.productId === productId)
 
-export const goesIn = (row: ReviewRow): boolean =>
-  isImportable(row) && !isUnconfirmed(row) && row.choice?.kind !== 'skip'
+const isWanted = (row: ReviewRow): boolean => isImportable(row) && !isUnconfirmed(row) && row.choice?.kind !== 'skip'
+
+export const goesIn = (row: ReviewRow): boolean => isWanted(row) && !row.lacksPrice
+
+/** By it the rows of one product are found together. */
+export const productKey = ({ row, choice }: ReviewRow): string =>
+  choice?.kind === 'product' ? `product ${choice.productId}` : `new ${rowNameKey(row.name)}`
+
+const hasPrice = (row: ReviewRow): boolean =>
+  typeof row.match.read?.price === 'number' ||
+  (row.choice?.kind === 'product' && candidateOf(row, row.choice.productId)?.stocked === true)
+
+/** Says of each row whether it lacks a price: one that any row of its product gives is enough. */
+export const findPrices = (rows: readonly ReviewRow[]): void => {
+  const unpriced: ReviewRow[] = []
+  const priced: ReviewRow[] = []
+  for (const row of rows) {
+    row.lacksPrice = false
+    if (isWanted(row)) (hasPrice(row) ? priced : unpriced).push(row)
+  }
+  if (unpriced.length === 0) return
+  const products = new Set(priced.map(productKey))
+  for (const row of unpriced) row.lacksPrice = !products.has(productKey(row))
+}
 
 /** What the row is until somebody says otherwise. */
 export const firstChoice = ({ status, candidates, existingLocal }: OpeningImportMatch): ImportChoice | null => {
@@ -46,7 +70,7 @@ const isIn: Record<ImportFilter, (row: ReviewRow, phase: ImportPhase) => boolean
   toConfirm: isUnconfirmed,
   matched: ({ match }) => match.status === 'matched',
   new: ({ match }) => match.status === 'new',
-  problems: row => !isImportable(row),
+  problems: row => !isImportable(row) || row.lacksPrice,
   imported: ({ outcome }) => outcome?.outcome === 'imported',
   notImported: ({ outcome }, phase) => phase === 'done' && outcome?.outcome !== 'imported',
 }
@@ -64,11 +88,12 @@ export const countRows = (rows: readonly ReviewRow[], phase: ImportPhase): Recor
   }
 }
 
-export const viewOf = ({ row, match, choice, outcome }: ReviewRow): ImportRowView => ({
+export const viewOf = ({ row, match, choice, lacksPrice, outcome }: ReviewRow): ImportRowView => ({
   row: row.row,
   match,
   cells: { name: cellText(row.name), pack: cellText(row.pack), quantity: cellText(row.quantity) },
   choice,
+  lacksPrice,
   outcome,
 })
 
@@ -141,6 +166,7 @@ export const choose = (rows: readonly ReviewRow[], chosen: ReviewRow, choice: Im
     : []
   chosen.choice = choice
   for (const row of alike) row.choice = sameFor(row, chosen, choice) ?? row.choice
+  findPrices(rows)
   return alike.filter(row => !isUnconfirmed(row)).length
 }
 

@@ -1,4 +1,5 @@
-import type { WorkbookCell } from './import-records.ts'
+import { standardWord } from '../../catalogue/words.ts'
+import type { ImportRowRead, WorkbookCell } from './import-records.ts'
 
 /** A cell as it reads; null where it says nothing. */
 export const cellText = (cell: WorkbookCell | undefined): string | null =>
@@ -7,3 +8,12 @@ export const cellText = (cell: WorkbookCell | undefined): string | null =>
 /** By it the rows and the own products of one name are found together. */
 export const rowNameKey = (name: WorkbookCell | undefined): string =>
   (cellText(name) ?? '').toLowerCase().replace(/\s+/g, ' ')
+
+/**
+ * The pack in which a product of the pharmacy's own is counted. One of several units is never called as its unit is: a
+ * single bar would be sold at the price of the twelve.
+ */
+export const newPackName = ({ pack, unit, unitsPerPack }: Pick<ImportRowRead, 'pack' | 'unit' | 'unitsPerPack'>) => {
+  if (unitsPerPack === null || unitsPerPack === 1) return pack ?? unit ?? 'unit'
+  return pack === null || standardWord(pack) === standardWord(unit ?? 'unit') ? 'pack' : pack
+}

@@ -117,6 +117,9 @@ export const openImportMatches = ({ db, scope, countryPack, requireActor }: Impo
   }
 }
 
+/** What a list's last row is called, and no product that anybody has heard of. */
+const TOTAL = /^(?:(?:grand|sub)[\s-]*)?totals?\b/i
+
 const statusOf = (
   reading: RowReading,
   { by, candidates }: Pick<OpeningImportMatch, 'by' | 'candidates'>,
@@ -126,7 +129,11 @@ const statusOf = (
   const plain = { problem: null, problemValue: null }
   if (wasImported) return { status: 'imported', problem: 'imported', problemValue: null }
   const [first, second] = candidates
-  if (!first || first.confidence < UNSURE_CONFIDENCE) return { status: 'new', ...plain }
+  if (!first || first.confidence < UNSURE_CONFIDENCE) {
+    return TOTAL.test(reading.read.name)
+      ? { status: 'unsure', problem: 'isTotal', problemValue: null }
+      : { status: 'new', ...plain }
+  }
   const leads = !second || first.confidence - second.confidence >= SURE_MARGIN
   const isSure = by === 'barcode' || (first.confidence >= SURE_CONFIDENCE && leads)
   if (isSure && first.counted) return { status: 'counted', problem: 'counted', problemValue: null }

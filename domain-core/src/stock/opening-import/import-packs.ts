@@ -1,6 +1,6 @@
 /** Which of a product's packs a row counts. */
 import { type PackLevel, samePackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
-import { rowNameKey } from './cell-text.ts'
+import { newPackName, rowNameKey } from './cell-text.ts'
 import type { ImportRowRead } from './import-records.ts'
 
 /** A pack's name without its plural "s". */
@@ -31,9 +31,6 @@ export const packLevelFor = (
   const isSure = scanned || unit === null || unitsPerPack !== null || level.baseUnits === 1 || called(unit) === level
   return isSure ? level.name : null
 }
-
-/** The pack in which a product of the pharmacy's own is counted. */
-export const newPackName = ({ pack, unit }: Pick<ImportRowRead, 'pack' | 'unit'>): string => pack ?? unit ?? 'unit'
 
 export interface OwnProduct {
   productId: string

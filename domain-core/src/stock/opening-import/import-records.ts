@@ -17,7 +17,7 @@ export const IMPORT_COLUMNS = [
 export type ImportColumn = (typeof IMPORT_COLUMNS)[number]
 
 /**
- * A date comes as text: "YYYY-MM-DD", or "YYYY-MM" where the sheet shows no day. A number, date or
+ * A date comes as text: "YYYY-MM-DD", or "YYYY-MM" where only the month was meant. A number, date or
  * amount that shows an error comes as that text, such as "#N/A", and a date that no calendar has, or that is shown without its
  * year, as whatever the sheet shows: none of them is empty.
  */
@@ -64,7 +64,7 @@ export interface MatchCandidate {
 }
 
 export type MatchStatus = 'invalid' | 'imported' | 'new' | 'counted' | 'unsure' | 'matched'
-export type MatchProblem = ReadProblem | 'badBarcode' | 'pickPack' | 'counted' | 'imported'
+export type MatchProblem = ReadProblem | 'badBarcode' | 'pickPack' | 'counted' | 'imported' | 'isTotal'
 
 /** What a row may be, before anybody looked at it. */
 export interface OpeningImportMatch {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { newPackName } from './cell-text.ts'
 import { packLevelFor } from './import-packs.ts'
 import type { ImportRowRead, WorkbookCell, WorkbookRow } from './import-records.ts'
 import { readImportRow } from './import-rows.ts'
@@ -46,6 +47,17 @@ test.each<[keyof ImportRowRead, keyof WorkbookRow, [cell: WorkbookCell, read: st
       ['GHS 45.00', 4500],
       ['₵ 1,250.50', 125_050],
       ['10000000', 1_000_000_000],
+    ],
+  ],
+  [
+    'price',
+    'price',
+    [
+      [60, 6000],
+      ['GHS 0.05', 5],
+      // Sold for it, the product would be given away.
+      [0, null],
+      ['0.00', null],
     ],
   ],
   [
@@ -131,4 +143,16 @@ test.each([
   [{ unit: 'Strips' }, [strip], null, 'strip'],
 ])('a row of %o counts, of %o with the barcode of %s, %s', (read, levels, barcodePack, counted) => {
   expect(packLevelFor({ pack: null, unitsPerPack: null, unit: null, ...read }, levels, barcodePack)).toBe(counted)
+})
+
+test.each([
+  [{ pack: 'box', unitsPerPack: 12, unit: 'bar' }, 'box'],
+  [{ unitsPerPack: 12, unit: 'bar' }, 'pack'],
+  [{ pack: 'Bars', unitsPerPack: 12, unit: 'bar' }, 'pack'],
+  [{ unitsPerPack: 12 }, 'pack'],
+  [{ unitsPerPack: 1, unit: 'bar' }, 'bar'],
+  [{ unit: 'bar' }, 'bar'],
+  [{}, 'unit'],
+])('a new product of %o is counted by the %s', (read, name) => {
+  expect(newPackName({ pack: null, unitsPerPack: null, unit: null, ...read })).toBe(name)
 })

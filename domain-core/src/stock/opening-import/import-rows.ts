@@ -115,7 +115,8 @@ export const readImportRow = (row: WorkbookRow, minorUnitsPerMajorUnit: number):
       expiry,
       batchNumber: cellText(row.batch),
       costPerPack,
-      price,
+      // Whoever has none for it writes 0. Nothing is sold for that.
+      price: price || null,
     },
     warning: printed !== null && barcode === null ? { problem: 'badBarcode', value: printed } : null,
   }

@@ -54,6 +54,8 @@ test('a row is matched by its barcode, by its name, or taken for something new',
     { name: 'Paracetamol 500mg tablets', pack: 'strip', barcode: '123' },
     { name: 'Garden chair', barcode: gtinOf(7) },
     { name: 'Garden chair', quantity: 'two' },
+    { name: 'GRAND TOTAL:', quantity: 94, price: 812 },
+    { name: 'Totalac drink', price: 8 },
   ])
   expect(
     rows.map(({ row, by, candidates: [first], status, problem, problemValue }) => [
@@ -72,6 +74,8 @@ test('a row is matched by its barcode, by its name, or taken for something new',
     [6, 'name', '100 strip', 'unsure', 'badBarcode', '123'],
     [7, null, null, 'new', null, null],
     [8, null, null, 'invalid', 'badQuantity', 'two'],
+    [9, null, null, 'unsure', 'isTotal', null],
+    [10, null, null, 'new', null, null],
   ])
 })
 

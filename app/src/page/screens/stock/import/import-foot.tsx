@@ -17,7 +17,7 @@ interface ImportFootProps {
 
 /** What the whole workbook comes to, and the step that it leads to. */
 export const ImportFoot = ({ state, opening: { busy, run }, said, onShowNotImported }: ImportFootProps) => {
-  const { phase, counts, unconfirmed, toImport } = state
+  const { phase, counts, unconfirmed, toImport, lackingPrice } = state
   /** What follows once the review has been given up. */
   const [leaving, askToLeave] = useState<'closeImport' | 'chooseWorkbook' | null>(null)
 
@@ -32,6 +32,13 @@ export const ImportFoot = ({ state, opening: { busy, run }, said, onShowNotImpor
         <p role="status">
           <b>{summaryText(state)}</b>
         </p>
+        {!done && lackingPrice > 0 && (
+          <p className="warning help">
+            {lackingPrice === 1
+              ? t('import.bar.lackPriceOne')
+              : t('import.bar.lackPrice', { count: formatCount(lackingPrice) })}
+          </p>
+        )}
         {state.result && <ImportOutcome counts={counts} result={state.result} />}
         {said && (
           <p className="done" role="status">

@@ -54,11 +54,8 @@ export const ImportReview = ({ head, state, filter, opening }: ImportReviewProps
   const deeds = useDeeds(list, { onChanged: opening.again, focus: 'stays' })
   const place = useRef<HTMLDivElement>(null)
   const toChoices = () => {
-    const choices = [...(place.current?.querySelectorAll<HTMLButtonElement>('.import-choices > button') ?? [])]
-    const chosen = choices.find(choice => choice.ariaPressed === 'true')
-    // Where the likeliest product is counted already, whoever presses on leaves the row out, and stocks nothing twice.
-    const first = choices[0]?.disabled ? choices.at(-1) : choices[0]
-    ;(chosen ?? first)?.focus()
+    const choice = (which = '') => place.current?.querySelector<HTMLElement>(`.import-choices > button${which}`)
+    ;(choice('[aria-pressed="true"]') ?? choice('[data-likeliest]') ?? choice())?.focus()
   }
 
   /** Where the row stood that was just settled; null once somebody has turned to another one by themselves. */

@@ -67,7 +67,8 @@ const ProductChoice = ({ row, done, busy, onChoose }: ProductChoiceProps) => {
   const localName = local ? nameAndStrength(local) : (read?.name ?? row.cells.name ?? '')
   // A button that is disabled while it works would lose the focus.
   const shared = { type: 'button', className: 'row', 'aria-disabled': busy } as const
-  const soldHere = chosen ? chosen.stocked : choice?.kind !== 'new'
+  // Whoever presses on stocks nothing twice, and sells no total.
+  const isNone = candidates[0]?.counted || match.problem === 'isTotal'
 
   return (
     <>
@@ -109,6 +110,7 @@ const ProductChoice = ({ row, done, busy, onChoose }: ProductChoiceProps) => {
           {...shared}
           aria-pressed={choice?.kind === 'skip'}
           disabled={done}
+          data-likeliest={isNone || undefined}
           onClick={() => onChoose({ kind: 'skip' })}
         >
           <b>{t('import.choice.skip')}</b>
@@ -124,7 +126,7 @@ const ProductChoice = ({ row, done, busy, onChoose }: ProductChoiceProps) => {
           onPick={packLevel => onChoose({ ...productChoice(chosen), packLevel })}
         />
       )}
-      {!soldHere && read?.price === null && <p className="warning">{t('import.needsPriceHint')}</p>}
+      {row.lacksPrice && <p className="warning">{t('import.needsPriceHint')}</p>}
       {asking && (
         <ConfirmDrawer
           tone="proceed"

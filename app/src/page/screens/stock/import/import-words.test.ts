@@ -33,6 +33,7 @@ const rowOf = (match: Partial<Match>, choice: ImportChoice | null): ImportRowVie
   },
   cells: { name: 'Para', pack: 'strip', quantity: '3' },
   choice,
+  lacksPrice: false,
   outcome: null,
 })
 
@@ -75,5 +76,9 @@ test('a row’s line and facts leave out what it lacks', () => {
   )
   expect(factsText({ ...read, expiry: '2027-03-31', batchNumber: null, costPerPack: 0, price: null })).toBe(
     '1,200, Expires 31 Mar 2027, Cost GHS 0.00',
+  )
+  const dozens = { ...read, quantity: 3, unitsPerPack: 12, unit: 'bar' }
+  expect(factsText({ ...dozens, expiry: null, batchNumber: null, costPerPack: null, price: null })).toMatch(
+    /^3 pack \(12 bars\),/,
   )
 })

@@ -1,4 +1,5 @@
 /** What a workbook's row is called, and what there is to say about it. */
+import { countedUnit, newPackName } from '@corvessa/domain-core/rules'
 import { type ImportRowView, isImportable, isUnconfirmed } from '../../../../shared/opening-import.ts'
 import { t } from '../../../../shared/texts/index.ts'
 import { formatCount, formatDay, formatMonth } from '../../../kit/formats/days.ts'
@@ -19,6 +20,7 @@ const statusOf = (row: ImportRowView) => {
   const { match, choice } = row
   if (!isImportable(row)) return match.status
   if (choice === null || isUnconfirmed(row)) return 'unsure'
+  if (row.lacksPrice) return 'lacksPrice'
   if (choice.kind === 'skip') return 'skipped'
   if (choice.kind === 'new') return 'new'
   const asMatched = match.status === 'matched' && choice.productId === match.candidates[0]?.productId
@@ -30,6 +32,7 @@ const STATUS_LOOKS = {
   confirmed: 'tag-good',
   unsure: 'tag-warn',
   new: 'tag-line',
+  lacksPrice: 'tag-bad',
   invalid: 'tag-bad',
   counted: '',
   imported: '',
@@ -59,17 +62,21 @@ export const rowLine = (row: ImportRowView): string => {
   return [choiceText(row), counted].filter(Boolean).join(t('list.separator'))
 }
 
+type Read = NonNullable<Match['read']>
+
+/** With the units that one holds, where the row says how many: the quantity is so many times that. */
+const packText = (read: Read): string => {
+  const { pack, unitsPerPack, unit } = read
+  if (unitsPerPack === null) return pack ?? ''
+  const units = { units: formatCount(unitsPerPack), unit: countedUnit(unit ?? 'unit', unitsPerPack) }
+  return t('import.packOf', { pack: newPackName(read), ...units })
+}
+
 /** What was read in the row's cells. */
-export const factsText = ({
-  quantity,
-  pack,
-  batchNumber,
-  expiry,
-  costPerPack,
-  price,
-}: NonNullable<Match['read']>): string =>
-  [
-    t('import.fact.quantity', { quantity: formatCount(quantity), pack: pack ?? '' }).trim(),
+export const factsText = (read: Read): string => {
+  const { quantity, batchNumber, expiry, costPerPack, price } = read
+  return [
+    t('import.fact.quantity', { quantity: formatCount(quantity), pack: packText(read) }).trim(),
     batchNumber !== null && t('import.fact.batch', { batch: batchNumber }),
     expiry === null
       ? t('import.fact.noExpiry')
@@ -79,6 +86,7 @@ export const factsText = ({
   ]
     .filter(Boolean)
     .join(t('list.separator'))
+}
 
 type Problem = NonNullable<Match['problem'] | NonNullable<ImportRowView['outcome']>['problem']>
 
