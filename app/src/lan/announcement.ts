@@ -49,6 +49,22 @@ export const recordsOf = (announcement: Announcement, tag: string, announceKey: 
   ]
 }
 
+/** A question for the service, or an announcement: with the longest device id that has 479 bytes. */
+const LONGEST_PACKET = 512
+const MOST_RECORDS = 3
+
+/** The service's name as it stands in a packet: each of its parts behind its length. */
+const SERVICE_IN_PACKET = SERVICE.split('.')
+  .map(part => String.fromCharCode(part.length) + part)
+  .join('')
+
+/** Tells by little more than its size whether a packet is worth unpacking. */
+export const couldBeOurs = (packet: Buffer): boolean =>
+  packet.length <= LONGEST_PACKET &&
+  packet.includes(SERVICE_IN_PACKET) &&
+  // Its questions, answers, authorities and additional records.
+  [4, 6, 8, 10].reduce((sum, at) => sum + packet.readUInt16BE(at), 0) <= MOST_RECORDS
+
 interface Instance {
   goodbye?: boolean
   port?: number

@@ -1,6 +1,9 @@
+import { createSocket } from 'node:dgram'
+import { once } from 'node:events'
+import multicastDns, { type MulticastDNS } from 'multicast-dns'
 import { expect, test } from 'vitest'
 import { secrets } from '../../test/lan-pcs.ts'
-import { heardIn, recordsOf, SERVICE } from './announcement.ts'
+import { couldBeOurs, heardIn, recordsOf, SERVICE } from './announcement.ts'
 import { openHearing } from './mdns-discovery.ts'
 
 const announceKey = Buffer.from(secrets.announceKey, 'hex')
@@ -101,6 +104,26 @@ test('what is held of the PCs that were heard stays small', () => {
   const reachable = openPc({ proven: () => true })
   for (const host of [1, 2, 3, 4]) reachable.hear({ at: 1_000_000 + host }, `10.0.0.${host}`)
   expect(reachable.hear({ at: 1_000_005 }, '10.0.0.5')).toEqual([])
+})
+
+const LONGEST = { deviceId: 'a'.repeat(64), port: 65_535, at: 99_999_999_999, goodbye: false }
+const longest = recordsOf(LONGEST, secrets.tag, announceKey)
+
+test.each<[says: string, send: (mdns: MulticastDNS) => void, unpacked: boolean]>([
+  ['the longest announcement', mdns => mdns.respond(longest), true],
+  ['a question for the service', mdns => mdns.query(SERVICE, 'PTR'), true],
+  ['a question for a printer', mdns => mdns.query('_ipp._tcp.local', 'PTR'), false],
+  ['more records than an announcement has', mdns => mdns.respond([...longest, longest[0]!]), false],
+])('of what comes over the network, %s is unpacked or not', async (_, send, unpacked) => {
+  const socket = createSocket('udp4').bind(0, '127.0.0.1')
+  await once(socket, 'listening')
+  const mdns = multicastDns({ ip: '127.0.0.1', port: socket.address().port, bind: false, multicast: false })
+  const coming = once(socket, 'message')
+  send(mdns)
+  const [packet] = await coming
+  expect(couldBeOurs(packet)).toBe(unpacked)
+  mdns.destroy()
+  socket.close()
 })
 
 test('a packet full of records keeps the LAN process for a moment only', () => {

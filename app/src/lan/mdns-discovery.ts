@@ -5,9 +5,10 @@
  * A PC whose clock is far off can still be heard. If it then can't be reached, it is ignored for longer and longer, since
  * its announcements may be old ones that a stranger kept.
  */
+import { createSocket, type RemoteInfo } from 'node:dgram'
 import { networkInterfaces } from 'node:os'
 import multicastDns, { type MulticastDNS } from 'multicast-dns'
-import { type Heard, heardIn, isGenuine, recordsOf, SERVICE } from './announcement.ts'
+import { couldBeOurs, type Heard, heardIn, isGenuine, recordsOf, SERVICE } from './announcement.ts'
 import { type Discovery, type DiscoveryEvents, hostFrom, Peers } from './peers.ts'
 import { Replays } from './replays.ts'
 
@@ -92,7 +93,13 @@ export const startMdnsDiscovery = (options: MdnsOptions, events: DiscoveryEvents
     recordsOf({ deviceId, port, at: Math.floor(wallClock() / 1000), goodbye }, tag, announceKey)
 
   const openResponder = (address: string): void => {
-    const mdns = multicastDns({ interface: address, bind: '0.0.0.0' })
+    const socket = createSocket({ type: 'udp4', reuseAddr: true })
+    const mdns = multicastDns({ interface: address, bind: '0.0.0.0', socket })
+    // The library unpacks whatever comes, and a stranger's packet may keep it busy for long.
+    const unpack = socket.listeners('message')
+    socket.removeAllListeners('message').on('message', (packet: Buffer, from: RemoteInfo) => {
+      if (couldBeOurs(packet)) for (const each of unpack) each(packet, from)
+    })
     const responder = { mdns, works: false }
     responders.set(address, responder)
     mdns.on('error', () => {}) // the next turn tries again
