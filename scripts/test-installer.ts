@@ -69,7 +69,15 @@ try {
     writeFileSync(file, 'the records')
   }
 
-  const [code] = await once(start(await build('1.0.0'), '/S'), 'exit')
+  const first = await build('1.0.0')
+  wine.run(['winecfg', '-v', 'win7'])
+  const [refused] = await once(start(first, '/S'), 'exit')
+  assert.notEqual(refused, 0)
+  assert(!existsSync(program))
+  console.log('ok      Windows 7 is told that it is too old, and gets nothing')
+
+  wine.run(['winecfg', '-v', 'win10'])
+  const [code] = await once(start(first, '/S'), 'exit')
   assert.equal(code, 0)
   assert.equal(installed(), '1.0.0')
   assert.deepEqual(running(), [])

@@ -9,6 +9,7 @@ Unicode true
 Target amd64-unicode
 !include FileFunc.nsh
 !include LogicLib.nsh
+!include WinVer.nsh
 
 Name "Corvessa"
 OutFile "${INSTALLER}"
@@ -45,6 +46,10 @@ UninstPage instfiles
 !macroend
 
 Function .onInit
+  ${IfNot} ${AtLeastWin10}
+    MessageBox MB_OK|MB_ICONSTOP "Corvessa needs Windows 10 or later. Nothing was installed on this PC." /SD IDOK
+    Abort
+  ${EndIf}
   !insertmacro FOLDER
 FunctionEnd
 
