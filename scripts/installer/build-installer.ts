@@ -98,9 +98,8 @@ const licencesIn = (packages: string, own: string): string =>
 /** Whoever wrote a part of it says so above that part, most of them above many: each is named once. */
 const cipherNotices = (driver: string): string => {
   const notices = new Map<string, string>()
-  for (const [comment] of readFileSync(path.join(driver, 'deps/sqlite3/sqlite3.c'), 'utf8').matchAll(
-    /\/\*[^]*?\*\//g,
-  )) {
+  const source = readFileSync(path.join(driver, 'deps/sqlite3/sqlite3.c'), 'utf8')
+  for (const [comment] of source.matchAll(/\/\*.*?\*\//gs)) {
     const [whose] = /copyright.*(\(c\)|\d{4}).*/i.exec(comment) ?? []
     const person = whose?.replace(/^.*\d{4}\W*/, '')
     if (person !== undefined && !notices.has(person)) notices.set(person, comment)
