@@ -57,6 +57,9 @@ test('a pharmacist goes on duty, says that they are still there, hands over, and
   await press(page, '2')
   await heading('Who is taking over?')
   await expectUsableInEveryWindow(page)
+  // Who isn't among them picks nobody else.
+  await press(page, 'xavier', 'Enter', '6204', 'Enter')
+  await heading('Who is taking over?')
   await press(page, 'k', 'Enter', '6204', 'Enter')
   await openDuty('Kofi Addo')
   await press(page, '3')

@@ -55,6 +55,26 @@ test('keys typed while the records open and before the list of staff has come al
   expect(signedIn).toEqual({ type: 'signIn', staffMemberId: 'kwame', pin: '4071' })
 })
 
+test('whose name isn’t there yet signs in as nobody else, and finds it a moment later', async () => {
+  const people = [...staff, person('kof', 'Kof')]
+  const signIns: unknown[] = []
+  const page = await openCounterPage(browser, {
+    status: ready,
+    answer: request => {
+      if (request.kind === 'execute') signIns.push(request.command)
+      const signIn = { outcome: 'wrongPin', triesLeft: 4 }
+      return { staff: people, roles: [], session: null, ownChain: { state: 'ok' }, signIn }[nameOf(request)]
+    },
+  })
+  await page.getByRole('button', { name: 'Ama Mensah' }).waitFor()
+  for (const name of ['yaa', 'kof yaw']) await press(page, name, 'Enter', '5839', 'Enter')
+  people.push(person('yaa', 'Yaa Asantewaa'))
+  await page.getByRole('button', { name: 'Yaa Asantewaa' }).waitFor()
+  await press(page, 'yaa', 'Enter', '5839', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'Wrong PIN.' }).waitFor()
+  expect(signIns).toEqual([{ type: 'signIn', staffMemberId: 'yaa', pin: '5839' }])
+})
+
 test('what a scanner types at the sign-in screen is no name and no PIN', async () => {
   const list = Promise.withResolvers<void>()
   let asked = 0

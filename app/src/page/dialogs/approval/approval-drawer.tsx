@@ -11,7 +11,7 @@ import { isWritten } from '../../kit/keys/text-fields.ts'
 import { approvalPinProblemText, reasonWithNote } from '../../words/approvals.ts'
 import { type Approver, ApproverStep } from './approver-step.tsx'
 import { useApprovers } from './approvers.ts'
-import { personKey } from './person-key.ts'
+import { personKey, selectedPerson } from './person-key.ts'
 import { ReasonStep } from './reason-step.tsx'
 import { StepHead } from './step-head.tsx'
 import './approval.css'
@@ -58,11 +58,7 @@ export const ApprovalDrawer = <Done,>({
   const inWords = /\D/.test(said)
   const complete = reason !== null && (!needsNote(reason) || inWords)
   const approver = approvers?.find(({ staffMemberId }) => staffMemberId === picked)
-  const selected =
-    available.find(({ staffMemberId }) => staffMemberId === picked) ??
-    available.find(({ staffMemberId }) => staffMemberId === requester.staffMemberId) ??
-    available[0] ??
-    null
+  const selected = selectedPerson(available, picked, requester.staffMemberId)
 
   const goTo = (next: typeof step) => {
     say(null)
@@ -131,16 +127,14 @@ export const ApprovalDrawer = <Done,>({
     return true
   }
 
-  const approverKey = (event: KeyboardEvent): boolean =>
-    personKey(event, available, selected, ({ staffMemberId }) => pick(staffMemberId), choose)
-
   const onKey = (event: KeyboardEvent) => {
     // The PIN pad has its own keys.
     if (step === 'pin' || event.ctrlKey || event.altKey || event.metaKey) return
     if (event.key === 'Escape') return back()
     // A button that somebody has gone to is theirs to press.
     if (event.key === 'Enter' && event.target instanceof HTMLElement && event.target.matches('button:not(.row)')) return
-    if (step === 'reason' ? reasonKey(event) : approverKey(event)) event.preventDefault()
+    if (step === 'reason' ? reasonKey(event) : personKey(event, available, selected, pick, choose))
+      event.preventDefault()
   }
 
   return (

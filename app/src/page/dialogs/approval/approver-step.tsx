@@ -1,5 +1,4 @@
 import { isLockedOut } from '@corvessa/domain-core/rules'
-import { useLayoutEffect, useRef } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import type { RowOf } from '../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../kit/formats/country.ts'
@@ -7,6 +6,7 @@ import { formatTime } from '../../kit/formats/days.ts'
 import { Icon } from '../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../kit/inputs/notice.tsx'
 import { initialsOf, roleLine } from '../../words/people.ts'
+import { useSelectedFocus } from './person-key.ts'
 import { StepHead } from './step-head.tsx'
 
 export type Approver = RowOf<'approvers'>
@@ -26,9 +26,7 @@ interface ApproverStepProps {
 export const ApproverStep = (props: ApproverStepProps) => {
   const { approvers, failed, selected, requesterId, now, onChoose, onReadAgain } = props
   const selectedId = selected?.staffMemberId
-  const row = useRef<HTMLButtonElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the focus goes to whoever is selected now
-  useLayoutEffect(() => row.current?.focus(), [selectedId])
+  const list = useSelectedFocus(selected)
 
   return (
     <div className="side-body step">
@@ -50,14 +48,13 @@ export const ApproverStep = (props: ApproverStepProps) => {
       )}
       {approvers && approvers.length > 0 && (
         // biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see
-        <div className="list approvers" role="group" aria-label={t('approval.approverTitle')}>
+        <div ref={list} className="list approvers" role="group" tabIndex={-1} aria-label={t('approval.approverTitle')}>
           {approvers.map(approver => {
             const { staffMemberId, name, owner, roleNames, lockedUntil } = approver
             const locked = isLockedOut(lockedUntil, now)
             return (
               <button
                 key={staffMemberId}
-                ref={staffMemberId === selectedId ? row : undefined}
                 type="button"
                 className="row row-tall"
                 aria-pressed={staffMemberId === selectedId}

@@ -1,41 +1,68 @@
+import { useLayoutEffect, useRef } from 'react'
 import { cycleIndex } from '../../kit/keys/cycle-index.ts'
 import { typedAt } from '../../kit/keys/replay.ts'
 import { isWritten } from '../../kit/keys/text-fields.ts'
 import { NO_NAME_TYPED, nameWith } from '../../kit/keys/typed-name.ts'
 import { findPersonByTyping } from '../../words/people.ts'
 
+interface Person {
+  staffMemberId: string
+  name: string
+}
+
+/** Whom the keys have led to when what was typed is nobody's name. */
+const NOBODY = ''
+
+/** Who types their PIN next: whom the keys have led to, else the one who is asking, else the first. */
+export const selectedPerson = <One extends Person>(people: readonly One[], ledTo: string | null, asking: string) => {
+  const withId = (id: string | null) => people.find(({ staffMemberId }) => staffMemberId === id)
+  return ledTo === NOBODY ? null : (withId(ledTo) ?? withId(asking) ?? people[0] ?? null)
+}
+
+/** For the list of people: the focus goes to whoever is selected now. */
+export const useSelectedFocus = (selected: Person | null) => {
+  const list = useRef<HTMLDivElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another person alone is the reason
+  useLayoutEffect(() => {
+    const row = list.current?.querySelector<HTMLElement>('[aria-pressed="true"]')
+    ;(row ?? list.current)?.focus()
+  }, [selected?.staffMemberId])
+  return list
+}
+
 let typed = NO_NAME_TYPED
 
 /**
  * Picks who types their PIN next: arrows and the first letters of a name move about; Enter chooses, and so does a digit,
- * which is then the PIN's first. Answers whether the key was one for the list.
+ * which is then the PIN's first. A name that is nobody's here leads to nobody, so that no PIN counts against somebody else.
+ * Answers whether the key was one for the list.
  */
-export const personKey = <Person extends { name: string }>(
+export const personKey = <One extends Person>(
   event: KeyboardEvent,
-  people: readonly Person[],
-  selected: Person | null,
-  move: (person: Person) => void,
-  choose: (person: Person, firstDigit?: string) => void,
+  people: readonly One[],
+  selected: One | null,
+  leadTo: (staffMemberId: string) => void,
+  choose: (person: One, firstDigit?: string) => void,
 ): boolean => {
-  if (!selected) return false
-  // "Manager 2" is a name too.
-  const name = nameWith(typed, event.key, typedAt(event))
-  const numbered = /.\d$/.test(name.text) && findPersonByTyping(people, name.text)
-  if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
-    move(people[cycleIndex(people.indexOf(selected), people.length, event.key === 'ArrowDown')] ?? selected)
-  } else if (numbered) {
-    typed = name
-    move(numbered)
-  } else if (event.key === 'Enter' || /^\d$/.test(event.key)) {
-    typed = NO_NAME_TYPED
-    choose(selected, event.key === 'Enter' ? undefined : event.key)
-  } else if (!isWritten(event)) return false
-  else {
-    typed = name
-    const found = findPersonByTyping(people, typed.text)
-    // A blank within a name belongs to it; any other presses the button.
-    if (!found && event.key === ' ') return false
-    move(found ?? selected)
+  const { key } = event
+  if (people.length === 0) return false
+  if (key === 'ArrowDown' || key === 'ArrowUp') {
+    const at = selected ? cycleIndex(people.indexOf(selected), people.length, key === 'ArrowDown') : 0
+    leadTo(people[at]?.staffMemberId ?? NOBODY)
+    return true
   }
+  const name = nameWith(typed, key, typedAt(event))
+  const found = findPersonByTyping(people, name.text.trimEnd())
+  // "Manager 2" is a name too.
+  const isDigit = /^\d$/.test(key) && !(name.text !== key && found) && !/ \d+$/.test(name.text)
+  if (key === 'Enter' || isDigit) {
+    typed = NO_NAME_TYPED
+    if (selected) choose(selected, isDigit ? key : undefined)
+    return true
+  }
+  // A blank within a name belongs to it; any other presses the button.
+  if (!isWritten(event) || name.text === ' ') return false
+  typed = name
+  leadTo(found?.staffMemberId ?? NOBODY)
   return true
 }

@@ -10,7 +10,7 @@ import { useKeyHold, useKeyHoldUntil } from '../../kit/keys/use-key-hold.ts'
 import { ReadPlace } from '../../kit/reads/read-place.tsx'
 import { useRead } from '../../kit/reads/use-read.ts'
 import { approvalPinProblemText } from '../../words/approvals.ts'
-import { personKey } from '../approval/person-key.ts'
+import { personKey, selectedPerson } from '../approval/person-key.ts'
 import { type Duty, dutyConfirmDue } from './duty.ts'
 import { DUTY_ACTIONS, type DutyAction, DutyActions } from './duty-actions.tsx'
 import { DutySummary } from './duty-summary.tsx'
@@ -55,7 +55,7 @@ const DutyDrawer = ({ duty, tillOpen, now, signedInId, onChanged, onClose }: Dut
   const firstAction = useRef<HTMLButtonElement>(null)
   const pinField = useRef<HTMLInputElement>(null)
   const [initialFocus] = useState(() => (stage.kind === 'pin' ? pinField : firstAction))
-  const [moved, moveTo] = useState<string | null>(null)
+  const [ledTo, leadTo] = useState<string | null>(null)
   const [pin, setPin] = useState('')
   const { busy, problem, say, send } = useSending({
     onRefused: () => {
@@ -67,11 +67,7 @@ const DutyDrawer = ({ duty, tillOpen, now, signedInId, onChanged, onClose }: Dut
 
   const pharmacists = (all.value ?? []).filter(({ staffMemberId }) => staffMemberId !== duty?.staffMemberId)
   const candidates = tillOpen ? availablePharmacists(pharmacists, now) : []
-  const selected =
-    candidates.find(({ staffMemberId }) => staffMemberId === moved) ??
-    candidates.find(({ staffMemberId }) => staffMemberId === signedInId) ??
-    candidates[0] ??
-    null
+  const selected = selectedPerson(candidates, ledTo, signedInId)
 
   const goTo = (next: Stage, typed = '') => {
     say(null)
@@ -119,7 +115,7 @@ const DutyDrawer = ({ duty, tillOpen, now, signedInId, onChanged, onClose }: Dut
     if (event.key === 'Escape') return back()
     if (event.key === 'Enter' && event.target instanceof HTMLElement && event.target.matches('button:not(.row)')) return
     if (stage.kind === 'pick') {
-      if (personKey(event, candidates, selected, person => moveTo(person.staffMemberId), askPin)) event.preventDefault()
+      if (personKey(event, candidates, selected, leadTo, askPin)) event.preventDefault()
       return
     }
     const action = DUTY_ACTIONS[Number(event.key) - 1]

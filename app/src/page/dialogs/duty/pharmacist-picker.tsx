@@ -1,11 +1,11 @@
 import { isLockedOut } from '@corvessa/domain-core/rules'
-import { useLayoutEffect, useRef } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import type { RowOf } from '../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../kit/formats/country.ts'
 import { formatTime } from '../../kit/formats/days.ts'
 import { Icon } from '../../kit/inputs/icon.tsx'
 import { initialsOf, registrationExpiringText } from '../../words/people.ts'
+import { useSelectedFocus } from '../approval/person-key.ts'
 
 type Pharmacist = RowOf<'pharmacists'>
 
@@ -31,9 +31,7 @@ interface PharmacistPickerProps {
 
 export const PharmacistPicker = ({ title, pharmacists, selected, tillOpen, now, onChoose }: PharmacistPickerProps) => {
   const selectedId = selected?.staffMemberId
-  const row = useRef<HTMLButtonElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the focus goes to whoever is selected now
-  useLayoutEffect(() => row.current?.focus(), [selectedId])
+  const list = useSelectedFocus(selected)
   const nobody = tillOpen ? pharmacists.length === 0 && t('duty.noPharmacists') : t('duty.tillClosed')
 
   return (
@@ -48,7 +46,7 @@ export const PharmacistPicker = ({ title, pharmacists, selected, tillOpen, now, 
         </p>
       ) : (
         // biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see
-        <div className="list approvers" role="group" aria-label={title}>
+        <div ref={list} className="list approvers" role="group" tabIndex={-1} aria-label={title}>
           {pharmacists.map(pharmacist => {
             const { staffMemberId, name, registration } = pharmacist
             const hindered = hindrance(pharmacist, now)
@@ -57,7 +55,6 @@ export const PharmacistPicker = ({ title, pharmacists, selected, tillOpen, now, 
             return (
               <button
                 key={staffMemberId}
-                ref={staffMemberId === selectedId ? row : undefined}
                 type="button"
                 className="row row-tall"
                 aria-pressed={staffMemberId === selectedId}

@@ -18,7 +18,7 @@ interface PeopleGridProps {
 }
 
 export const PeopleGrid = ({ grid, people, roles, picked, disabled, now, onPick }: PeopleGridProps) => (
-  <div className="people-grid" ref={grid}>
+  <div className="people-grid" ref={grid} tabIndex={-1}>
     {people.map(person => (
       <button
         key={person.staffMemberId}

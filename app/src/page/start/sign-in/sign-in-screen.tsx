@@ -37,17 +37,16 @@ interface SignInScreenProps {
 export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInScreenProps) => {
   const now = useClock()
   const keyHold = useKeyHold({ holdUntilListed: true })
-  const { staff, readAgain, lockOut } = useStaffAndRoles(keyHold.listed)
   const grid = useRef<HTMLDivElement>(null)
   const pinField = useRef<HTMLInputElement>(null)
   const [selected, setSelected] = useState(pendingChange?.staffMemberId ?? null)
+  const { staff, person, lockOut } = useStaffAndRoles(selected, keyHold.listed)
   const [pin, setPin] = useState('')
   const [held, setEntry] = useState<Entry>(SIGN_IN_TYPING)
   const [changing, setChanging] = useState(pendingChange !== null)
 
   const entry = held.kind === 'locked' && !isLockedOut(held.until, now) ? SIGN_IN_TYPING : held
   const people = staff?.people ?? NOBODY
-  const person = people.find(({ staffMemberId }) => staffMemberId === selected)
   const role = person ? staffRoleLine(person, staff?.allRoles ?? []) : ''
 
   const nobodyPicked = !person && !changing
@@ -75,7 +74,6 @@ export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInS
     requestAnimationFrame(() => {
       if (document.activeElement === document.body) focusTile()
     })
-    void readAgain()
   }
 
   const signInWithPin = async () => {
@@ -98,7 +96,6 @@ export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInS
       } else {
         setEntry({ kind: 'locked', until: answer.lockedUntil })
         lockOut(staffMemberId, answer.lockedUntil)
-        void readAgain()
       }
     } catch (error) {
       const code = errorCodeOf(error)

@@ -1,6 +1,7 @@
 /** Finding one's name by keyboard: its first letters, or the arrows, and Enter to pick it. */
 import { type RefObject, useEffect, useRef } from 'react'
 import { typedAt } from '../../kit/keys/replay.ts'
+import { isWritten } from '../../kit/keys/text-fields.ts'
 import { NO_NAME_TYPED, nameWith } from '../../kit/keys/typed-name.ts'
 import { useWindowKeys } from '../../kit/keys/use-window-keys.ts'
 import { findPersonByTyping } from '../../words/people.ts'
@@ -28,7 +29,10 @@ export const usePeopleKeys = <Person extends { name: string }>({
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new list may lack the person whose tile had the focus
   useEffect(() => {
-    if (active && document.activeElement === document.body) grid.current?.querySelector('button')?.focus()
+    if (!active || document.activeElement !== document.body) return
+    // Who has typed a name means nobody else.
+    const place = typed.current === NO_NAME_TYPED ? grid.current?.querySelector('button') : grid.current
+    place?.focus()
   }, [active, grid, people])
 
   const moveBy = (step: (columns: number) => number, focused: number) => {
@@ -37,15 +41,16 @@ export const usePeopleKeys = <Person extends { name: string }>({
     all[Math.min(Math.max(target, 0), all.length - 1)]?.focus()
   }
 
-  /** Answers whether it found somebody. */
+  /** Answers whether the key belongs to a name. One that is nobody's here takes the focus from whoever had it. */
   const typeAhead = (key: string, now: number): boolean => {
     const name = nameWith(typed.current, key, now)
-    // Digits begin no name: they are a scan's, or of a PIN that comes too soon.
+    // Digits begin no name: they are a scan's, or of a PIN that comes too soon. A blank alone presses the tile.
     if (name.text === key && !/\p{L}/u.test(key)) return false
-    const found = findPersonByTyping(people, name.text)
     typed.current = name
-    if (found) tiles()[people.indexOf(found)]?.focus()
-    return found !== undefined
+    const found = findPersonByTyping(people, name.text.trimEnd())
+    const place = found ? tiles()[people.indexOf(found)] : grid.current
+    place?.focus()
+    return true
   }
 
   useWindowKeys(
@@ -55,10 +60,8 @@ export const usePeopleKeys = <Person extends { name: string }>({
       const step = STEPS[event.key]
       const person = people[focused]
       if (step) moveBy(step, focused)
-      else if (/^\p{L}$/u.test(event.key)) typeAhead(event.key, typedAt(event))
       else if (event.key === 'Enter' && person) onPick(person)
-      // A blank or a number within a name belongs to it; any other blank presses the tile.
-      else if (!/^[ \d]$/.test(event.key) || !typeAhead(event.key, typedAt(event))) return
+      else if (!isWritten(event) || !typeAhead(event.key, typedAt(event))) return
       event.preventDefault()
     },
     { active },
