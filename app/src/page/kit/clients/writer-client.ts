@@ -55,13 +55,14 @@ const quiet = async (): Promise<void> => {
   while (underWay.size > 0) await Promise.allSettled(underWay)
 }
 
-const callLast = async <Result>(request: WriterRequest): Promise<Result> => {
-  await quiet()
-  return callWriter(request)
-}
+let lastAsked: Promise<unknown> = Promise.resolve()
 
-/** For what nobody waits for: everybody else's questions go first. */
-const queryLast: Core['query'] = asked => callLast({ kind: 'query', query: asked })
+/** For what nobody waits for: everybody else's questions go first, also between one of these and the next. */
+const queryLast: Core['query'] = asked => {
+  const answer = lastAsked.then(quiet).then(() => callWriter<never>({ kind: 'query', query: asked }))
+  lastAsked = answer.catch(() => {})
+  return answer
+}
 
 type QueryName = Parameters<typeof query>[0]['type']
 /** What a query answers, by its name; of a list, `RowOf` is one row. */
