@@ -10,7 +10,7 @@ import {
 } from '@corvessa/testing'
 import { expect, test } from 'vitest'
 
-test('a PC on which nobody can sign in keeps what comes, also when it is killed, and works it out as if it had come bit by bit', async () => {
+test('a PC on which nobody can sign in keeps what comes, also when it is killed or updated, and works it out as if it had come bit by bit', async () => {
   const [old] = await openStaffedPcs('a')
   const [soap] = await stockShelves(old, ['Soap'])
   await openTill(old)
@@ -23,6 +23,8 @@ test('a PC on which nobody can sign in keeps what comes, also when it is killed,
   const before = await openPc('b')
   const { device } = old.core
   await before.core.log.keep(await old.core.log.read(device.id, 0, 12))
+  // As an earlier program left it.
+  await before.db.updateTable('core_meta').set({ value: '57' }).where('key', '=', 'projectionsVersion').execute()
   const joined = await openPc('b', { db: before.db })
   const staff = () => joined.core.query({ type: 'staff' })
   expect(await joined.core.holdsKeptEntries()).toBe(true)

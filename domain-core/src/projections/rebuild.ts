@@ -21,7 +21,7 @@ import { type LogPlace, readTops, runsInOrder } from '../log/reads.ts'
 import { leaveNoCosts } from './costs-later.ts'
 import { nothingDeferred } from './deferred.ts'
 import type { ProjectionEngine } from './engine.ts'
-import { leaveNoneKept } from './joining.ts'
+import { awaitNoMore, awaitsEntries, leaveNoneKept } from './joining.ts'
 import { leaveNoLines } from './lines-later.ts'
 import { holdsNewlyKnownEntries } from './newer-versions.ts'
 
@@ -73,9 +73,10 @@ const fillPart = async (
   note: (done: number) => void,
 ): Promise<Filled | null> => {
   const deferred = nothingDeferred(true)
+  const isAwaitingMore = await awaitsEntries(trx)
   let last: Entry | undefined
   let done = before
-  for await (const run of runsInOrder(trx, upTo)) {
+  for await (const run of isAwaitingMore ? [] : runsInOrder(trx, upTo)) {
     await engine.projectLogged(trx, run, deferred)
     last = run.at(-1)!
     done += run.length
@@ -91,7 +92,7 @@ const fillPart = async (
   }
   await leaveNoLines(trx)
   await leaveNoCosts(trx)
-  await leaveNoneKept(trx)
+  if (!isAwaitingMore) await leaveNoneKept(trx)
   await reapplyContributionPages(trx)
   await createFilledWordIndexes(trx)
   return null
@@ -172,7 +173,10 @@ export const workOutKept = async (
     await nextTurn()
   }
   const workOut = async (db: Db): Promise<void> => {
-    await inTransaction(db, rebuildAtNextStart)
+    await inTransaction(db, async trx => {
+      await awaitNoMore(trx)
+      await rebuildAtNextStart(trx)
+    })
     await openProjections(db, { ...engine, projectLogged }, timeZone, hash)
   }
   // On PostgreSQL others read meanwhile, and see all of it or nothing.
