@@ -127,6 +127,8 @@ export interface PcList {
 export interface JoiningView {
   done: number
   of: number
+  /** There is no room for more. It goes on by itself once there is. */
+  isDiskFull: boolean
 }
 
 /** Whether this PC holds all the records that it ever made. While it does not, it records nothing. */

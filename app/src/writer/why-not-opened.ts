@@ -16,6 +16,9 @@ const REASONS: Record<string, PlainMessageKey> = {
 export const isDamaged = (error: unknown): boolean =>
   error instanceof Error && 'code' in error && /^SQLITE_(CORRUPT|NOTADB)/.test(String(error.code))
 
+export const isDiskFull = (error: unknown): boolean =>
+  error instanceof Error && 'code' in error && ['ENOSPC', 'SQLITE_FULL'].includes(String(error.code))
+
 /** What went wrong, first for whoever stands at the counter and then, in its own words, for whoever helps them. */
 export const whyNotOpened = (error: unknown): string => {
   if (!(error instanceof Error)) return String(error)

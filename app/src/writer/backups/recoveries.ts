@@ -11,6 +11,7 @@ import {
   type RecoveryTally,
 } from '../../shared/backups.ts'
 import { copyBetweenParts } from '../quiet-copying.ts'
+import { isDiskFull } from '../why-not-opened.ts'
 import { openBackupFile, type Pharmacy } from './backup-file.ts'
 import { openDisk, removeScratch } from './old-disk.ts'
 import { type Reading, RecoveryRefused } from './reading.ts'
@@ -82,7 +83,7 @@ export const openRecoveries = (options: RecoveriesOptions) => {
       )
     }
     const partly = brokenBy !== undefined || reading.partly()
-    if (isDiskFull(brokenBy)) throw new RecoveryRefused('diskFull')
+    if (foundFull(brokenBy)) throw new RecoveryRefused('diskFull')
     if (partly && read === 0) throw new RecoveryRefused('unreadable')
     const pc = reading.deviceId === null ? null : (prefixOf(reading.deviceId) ?? reading.deviceId.slice(0, 8))
     return { state: 'done', source, pc, partly, ...tally }
@@ -133,8 +134,7 @@ const reasonOf = (error: unknown): RecoveryRefusal => {
   return isDiskFull(error) ? 'diskFull' : 'unreadable'
 }
 
-const isDiskFull = (error: unknown): boolean =>
-  (error instanceof RecoveryRefused && error.reason === 'diskFull') ||
-  (error instanceof Error && 'code' in error && ['ENOSPC', 'SQLITE_FULL'].includes(String(error.code)))
+const foundFull = (error: unknown): boolean =>
+  (error instanceof RecoveryRefused && error.reason === 'diskFull') || isDiskFull(error)
 
 const nameOf = (error: unknown): string => (error instanceof Error ? error.name : typeof error)

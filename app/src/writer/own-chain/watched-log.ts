@@ -13,12 +13,14 @@ import type { OwnChain } from './own-chain.ts'
 export interface LogEvents {
   /** Entries of other PCs were taken in, or this one's own that it lacked. */
   received(): void
+  /** A PC that has just joined couldn't keep what it was sent. */
+  notKept(error: unknown): void
   /** Another PC signed two entries at one place. */
   split(found: Evidence): void
 }
 
 /** The log as sync works on it: this PC's own chain hears of all that sync brings. */
-export const watchedLog = (log: PartedLog, ownChain: OwnChain, { received, split }: LogEvents): PartedLog => {
+export const watchedLog = (log: PartedLog, ownChain: OwnChain, { received, notKept, split }: LogEvents): PartedLog => {
   const tell = async (): Promise<void> => {
     await ownChain.refresh()
     received()
@@ -32,7 +34,10 @@ export const watchedLog = (log: PartedLog, ownChain: OwnChain, { received, split
     receive: telling('receive'),
     takeIn: telling('takeIn'),
     keep: async entries => {
-      const isKept = await log.keep(entries)
+      const isKept = await log.keep(entries).catch(error => {
+        notKept(error)
+        throw error
+      })
       if (isKept) await tell()
       return isKept
     },

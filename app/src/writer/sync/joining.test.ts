@@ -1,23 +1,27 @@
-import { openPc, openStaffedPcs, openTimers } from '@corvessa/testing'
+import { chanceOf, keysOf, openPc, openStaffedPcs, openSync, openTimers, syncThroughPipe } from '@corvessa/testing'
 import { expect, test } from 'vitest'
 import { openJoining } from './joining.ts'
+import { pacedLog } from './paced-log.ts'
 
 test.each([
-  ['holds all that the others held when they met', true],
+  ['holds all that was recorded', true],
   ['was left alone for minutes', false],
-])('people sign in on a PC that has just joined once it %s', async (_, comesBack) => {
+])('people sign in on a PC that has met only another new one once it %s', async (_, oneComesBack) => {
   const [old] = await openStaffedPcs('a')
-  const { id } = old.core.device
+  const pcs = [old, await openPc('b'), await openPc('c')] as const
+  const [, other, joined] = pcs
+  const keys = keysOf(pcs)
+  const node = (pc: typeof other) => openSync(pc, keys, { store: pacedLog(pc.core.log) })
+  const meet = (...met: [typeof other, typeof other]) => syncThroughPipe([node(met[0]), node(met[1])], chanceOf(1), 0)
   const all = (await old.core.log.heads())[0]!.sequence
   const half = Math.floor(all / 2)
-  const joined = await openPc('b')
-  const staff = async () => (await joined.core.query({ type: 'staff' })).length
-  let peers = [id]
-  const node = { connectedPeers: () => peers, confirmedBy: () => new Map([[id, all]]) }
+  await node(old).node.report()
+  await other.core.log.keep(await old.core.log.read(old.core.device.id, 0, half))
+  await other.core.log.noteReports(await old.core.log.reports())
+
   const timers = openTimers()
-  const joining = openJoining({ core: joined.core, node, clock: timers })
-  const keep = async (after: number, upTo: number) =>
-    joined.core.log.keep(await old.core.log.read(id, after, upTo - after))
+  const joining = openJoining({ core: joined.core, clock: timers })
+  const staff = async () => (await joined.core.query({ type: 'staff' })).length
   /** Whatever it does now and then, it does. */
   const pass = async (ms: number) => {
     for (let left = ms; left > 0; left -= 10_000) {
@@ -25,18 +29,46 @@ test.each([
       await new Promise(resolve => setTimeout(resolve, 5))
     }
   }
-
-  await keep(0, half)
-  await expect.poll(() => pass(500).then(joining.view)).toEqual({ done: half, of: 2 * all })
-  peers = []
+  await meet(other, joined)
+  await expect.poll(() => pass(500).then(joining.view)).toEqual({ done: half, of: 2 * all, isDiskFull: false })
   await pass(280_000)
   expect(await staff()).toBe(0)
-  if (comesBack) {
-    await keep(half, all)
+  if (oneComesBack) {
+    await meet(old, joined)
     await pass(500)
   } else await pass(20_000)
   await expect.poll(staff).toBeGreaterThan(0)
   await expect.poll(joining.view).toBe(null)
+  await joining.close()
+  for (const pc of pcs) await pc.close()
+})
+
+test('a PC that joins says when there is no room for what comes, until there is', async () => {
+  const [old] = await openStaffedPcs('a')
+  const joined = await openPc('b')
+  await old.core.log.noteReports([{ deviceId: old.core.device.id, sequence: 1, at: old.clock.now, signature: 'a' }])
+  const timers = openTimers()
+  const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+  const core = {
+    ...joined.core,
+    workOutKept: async (worked: (entries: number) => void): Promise<void> => {
+      worked(3)
+      throw full
+    },
+  }
+  const joining = openJoining({ core, clock: timers })
+  const viewAfter = (ms: number) => {
+    timers.pass(ms)
+    return joining.view()
+  }
+  joining.keepingFailed(full)
+  expect(joining.view()).toMatchObject({ isDiskFull: true })
+  expect(joining.isBusy()).toBe(false)
+  await joined.core.log.keep(await old.core.log.read(old.core.device.id, 0, 5))
+  await joined.core.log.noteReports(await old.core.log.reports())
+  await expect.poll(() => viewAfter(500)).toEqual({ done: 8, of: 10, isDiskFull: true })
+  core.workOutKept = joined.core.workOutKept
+  await expect.poll(() => viewAfter(10_000)).toBe(null)
   await joining.close()
   for (const pc of [old, joined]) await pc.close()
 })

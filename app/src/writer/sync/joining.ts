@@ -1,13 +1,18 @@
 /**
- * A PC that joins a pharmacy only keeps what the others send, and nobody can sign in there, until it holds all that each of them
- * held when they met. Then it works everything out at once.
+ * A PC that joins a pharmacy only keeps what the others send, and nobody can sign in there, until it holds all that was recorded.
+ * Then it works everything out at once.
+ *
+ * How much that is, each PC says itself, signed, whenever it has recorded something, and all who hear it pass it on. So neither
+ * another new PC nor the cloud is taken for the whole pharmacy while it is still being sent the records itself. A chain of whose
+ * PC nothing was heard yet isn't known to be whole.
  *
  * No counter is closed by a PC that went away: when nothing more has come for five minutes, people sign in with what there is, and
  * the rest comes while they sell.
  */
 import type { Core } from '@corvessa/domain-core'
-import type { SyncNode, SyncNodeOptions } from '@corvessa/sync'
+import type { SyncNodeOptions } from '@corvessa/sync'
 import type { JoiningView } from '../../shared/writer-requests.ts'
+import { isDiskFull } from '../why-not-opened.ts'
 import { openWaits } from './waits.ts'
 
 const LOOK_EVERY_MS = 500
@@ -16,38 +21,35 @@ const WAITS_FOR_MORE_MS = 300_000
 const TRY_AGAIN_MS = 10_000
 
 export interface JoiningOptions {
-  core: Pick<Core, 'log' | 'query' | 'holdsKeptEntries' | 'workOutKept'>
-  node: Pick<SyncNode, 'connectedPeers' | 'confirmedBy'>
+  core: Pick<Core, 'log' | 'query' | 'holdsKeptEntries' | 'workOutKept' | 'readAhead'>
   clock: SyncNodeOptions['clock']
 }
 
-export const openJoining = ({ core, node, clock }: JoiningOptions) => {
+interface Chain {
+  held: number
+  /** How much its PC says there is; null before anybody has told it. */
+  recorded: number | null
+}
+
+const isWhole = ({ held, recorded }: Chain): boolean => recorded !== null && held >= recorded
+
+export const openJoining = ({ core, clock }: JoiningOptions) => {
   const waits = openWaits(clock)
-  const met = new Set<string>()
-  /** How far the others held each PC's chain when they met this one. */
-  const named = new Map<string, number>()
-  let leastMissing = Number.POSITIVE_INFINITY
-  let lastNearer = clock.now()
-  let view: JoiningView | null = null
+  /** How much is here of each chain that isn't whole: it changes as long as somebody sends. */
+  let awaited = ''
+  let lastNews = clock.now()
+  let progress: { done: number; of: number } | null = null
+  /** How far it had come when there was no room for more. Once it comes further, there is. */
+  let fullAt = -1
   let isOver = false
 
-  const noteMet = (): void => {
-    for (const peer of node.connectedPeers()) {
-      if (met.has(peer)) continue
-      met.add(peer)
-      leastMissing = Number.POSITIVE_INFINITY
-      for (const [deviceId, sequence] of node.confirmedBy(peer) ?? []) {
-        named.set(deviceId, Math.max(sequence, named.get(deviceId) ?? 0))
-      }
-    }
-  }
-
-  const count = async (): Promise<{ held: number; missing: number }> => {
+  const readChains = async (): Promise<Chain[]> => {
     const held = new Map((await core.log.heads()).map(({ deviceId, sequence }) => [deviceId, sequence]))
-    // Only now: whoever sent any of these has told how much there is.
-    noteMet()
-    const missing = [...named].map(([deviceId, sequence]) => Math.max(0, sequence - (held.get(deviceId) ?? 0)))
-    return { held: sum([...held.values()]), missing: sum(missing) }
+    const recorded = new Map((await core.log.reports()).map(({ deviceId, sequence }) => [deviceId, sequence]))
+    return [...new Set([...held.keys(), ...recorded.keys()])].map(deviceId => ({
+      held: held.get(deviceId) ?? 0,
+      recorded: recorded.get(deviceId) ?? null,
+    }))
   }
 
   const look = async (): Promise<void> => {
@@ -55,23 +57,32 @@ export const openJoining = ({ core, node, clock }: JoiningOptions) => {
     const hasStaff = (await core.query({ type: 'staff' })).length > 0
     if (!(await core.holdsKeptEntries())) {
       isOver ||= hasStaff
+      if (hasStaff) progress = null
       return
     }
-    const { held, missing } = await count()
+    const chains = await readChains()
+    const held = sum(chains.map(chain => chain.held))
+    const all = sum(chains.map(chain => Math.max(chain.held, chain.recorded ?? 0)))
     // To work them out takes about as long as to take them in.
-    view = { done: held, of: 2 * (held + missing) }
-    if (missing < leastMissing) {
-      leastMissing = missing
-      lastNearer = clock.now()
-    }
-    const hasAll = met.size > 0 && missing === 0
-    if (!hasAll && clock.now() - lastNearer < WAITS_FOR_MORE_MS) return
+    progress = { done: held, of: 2 * all }
+    const nowAwaited = chains.map(chain => (isWhole(chain) ? 'whole' : chain.held)).join()
+    if (nowAwaited !== awaited) lastNews = clock.now()
+    awaited = nowAwaited
+    if (!chains.every(isWhole) && clock.now() - lastNews < WAITS_FOR_MORE_MS) return
     const working = { done: held, of: 2 * held }
-    view = working
+    progress = working
     await core.workOutKept(entries => {
+      if (isOver) throw new Error('The program ends: the next start goes on with it.')
       working.done += entries
     })
-    view = null
+    progress = null
+    // Whoever searches sooner reads it themselves.
+    core.readAhead().catch(() => {})
+  }
+
+  const noteFull = (): void => {
+    progress ??= { done: 0, of: 1 }
+    fullAt = progress.done
   }
 
   const lookAgain = async (): Promise<void> => {
@@ -79,8 +90,8 @@ export const openJoining = ({ core, node, clock }: JoiningOptions) => {
       () => LOOK_EVERY_MS,
       error => {
         console.error("writer: couldn't work out what came in", error instanceof Error ? error.name : typeof error)
-        // An update may mend it, and waits as long as this is shown.
-        view = null
+        if (isDiskFull(error)) noteFull()
+        else progress = null
         return TRY_AGAIN_MS
       },
     )
@@ -92,9 +103,17 @@ export const openJoining = ({ core, node, clock }: JoiningOptions) => {
   }
   start()
 
+  const view = (): JoiningView | null => progress && { ...progress, isDiskFull: progress.done <= fullAt }
+
   return {
+    /** What came couldn't be kept. It comes again. */
+    keepingFailed: (error: unknown): void => {
+      if (isDiskFull(error)) noteFull()
+    },
     /** Null when nothing is only kept. */
-    view: () => view,
+    view,
+    /** No moment to install an update. After a failure it is one: an update may mend it. */
+    isBusy: (): boolean => view()?.isDiskFull === false,
     close: async (): Promise<void> => {
       isOver = true
       waits.cancelAll()

@@ -82,8 +82,10 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
       .catch(error => console.error("writer: couldn't record a PC's split records", nameOf(error)))
   }
 
+  const joining = openJoining({ core, clock: steadyClock })
   const store = watchedLog(core.log, ownChain, {
     received: () => void lookAtPcs(),
+    notKept: joining.keepingFailed,
     split: ({ deviceId, sequence }) => noteSplit(deviceId, sequence),
   })
 
@@ -110,8 +112,6 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     }),
     contributions: contributionsRelay(core.contributionPages, { ...believed, business: businessId }),
   })
-
-  const joining = openJoining({ core, node: sync.node, clock: steadyClock })
 
   const cloud = openCloudLink({
     cloudUrl,
@@ -188,7 +188,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     /** The log, for whatever comes from outside. */
     store,
     keys: sync.keys,
-    isMerging: (): boolean => sync.node.merging || joining.view() !== null,
+    isMerging: (): boolean => sync.node.merging || joining.isBusy(),
     joining: joining.view,
     connectedPeers: sync.node.connectedPeers,
     tooLarge: sync.node.tooLarge,

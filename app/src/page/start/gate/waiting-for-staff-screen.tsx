@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import type { JoiningView } from '../../../shared/writer-requests.ts'
 import { writerClient } from '../../kit/clients/writer-client.ts'
+import { ErrorLine } from '../../kit/inputs/notice.tsx'
 import { usePoll } from '../../kit/reads/use-poll.ts'
 
 const STAFF_WAIT_POLL_MS = 2000
@@ -26,6 +27,7 @@ export const WaitingForStaffScreen = ({ onStaffArrived }: { onStaffArrived: () =
         <h1>{t('waiting.title')}</h1>
         <p className="intro">{t('waiting.intro')}</p>
         {joining && <progress aria-label={t('waiting.progress')} max={joining.of} value={joining.done} />}
+        {joining?.isDiskFull && <ErrorLine>{t('waiting.diskFull')}</ErrorLine>}
       </section>
     </main>
   )
