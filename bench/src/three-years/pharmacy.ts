@@ -64,7 +64,7 @@ const make = async (file: string): Promise<void> => {
   })
   tell('a fortnight is traded')
   for (const pc of pcs) await pc.close()
-  const apart = repeat(partial, { before, fortnights: FORTNIGHTS, lasts: DAYS * DAY_MS }, first.core.device.id)
+  const apart = repeat(partial, { before, fortnights: FORTNIGHTS, lasts: DAYS * DAY_MS }, pcs)
   await writeFile(`${file}.apart`, JSON.stringify(apart))
   tell('three years are on record')
   const { pc } = await openPcOnDisk(partial)

@@ -1,7 +1,7 @@
 /** A fortnight's entries again and again, each time later, and with ids and numbers of their own for what they add. */
-import { createHash } from 'node:crypto'
 import { openEncryptedDatabase } from '@corvessa/app/testing'
 import { type Entry, type EntryRow, loggedEntryOf, SIGNED_COLUMNS } from '@corvessa/domain-core'
+import { type PharmacyPc, sealEntry } from '@corvessa/testing'
 import { KEY } from '../shop.ts'
 
 const UUID = /[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}/g
@@ -17,8 +17,9 @@ const TIME = /(?<=:)1[78]\d{11}\b/g
 export const repeat = (
   file: string,
   { before, fortnights, lasts }: { before: ReadonlyMap<string, number>; fortnights: number; lasts: number },
-  thisPc: string,
+  [thisPc, otherPc]: readonly PharmacyPc[],
 ): Entry[] => {
+  const keys = new Map([thisPc!, otherPc!].map(({ core, key }) => [core.device.id, key]))
   const database = openEncryptedDatabase(file, KEY)
   const rows = database.prepare<[], EntryRow>('select * from entries order by order_key, device_id, sequence').all()
   const isBefore = ({ device_id, sequence }: EntryRow) => sequence <= before.get(device_id)!
@@ -40,9 +41,6 @@ export const repeat = (
     const later = copy * lasts
     const sequence = row.sequence + copy * made.get(row.device_id)!.length
     const id = `${row.device_id}-${sequence}`
-    const hash = createHash('sha256').update(id).digest('hex')
-    const previous_hash = newest.get(row.device_id)!
-    newest.set(row.device_id, hash)
     const payload = row.payload
       .replaceAll(UUID, id =>
         standing.has(id) ? id : (Number.parseInt(id.slice(0, 8), 16) + copy * 256).toString(16) + id.slice(8),
@@ -53,17 +51,19 @@ export const repeat = (
       })
       .replaceAll(DAY, (_, day) => `"${new Date(Date.parse(day) + later).toISOString().slice(0, 10)}"`)
       .replaceAll(TIME, time => String(Number(time) + later))
-    return {
+    const next = {
       ...row,
       id,
       sequence,
-      hash,
-      previous_hash,
+      previous_hash: newest.get(row.device_id)!,
       payload,
       order_key: row.order_key + later,
       corrected_time: row.corrected_time + later,
       raw_time: row.raw_time + later,
     }
+    const { hash, signature } = sealEntry(loggedEntryOf(next), keys.get(row.device_id)!)
+    newest.set(row.device_id, hash)
+    return { ...next, hash, signature }
   }
 
   const insert = database.prepare(
@@ -74,7 +74,7 @@ export const repeat = (
     for (let copy = 1; copy < fortnights; copy++) {
       for (const row of fortnight) {
         const next = again(row, copy)
-        if (copy === fortnights - 1 && row.device_id !== thisPc) apart.push(loggedEntryOf(next))
+        if (copy === fortnights - 1 && row.device_id !== thisPc!.core.device.id) apart.push(loggedEntryOf(next))
         else insert.run(next)
       }
     }
