@@ -73,9 +73,9 @@ test('a delivery of ten lines is typed in on credit', async () => {
   expect(await pc.db.selectFrom('batches').select('id').where('batch_number', 'like', 'NEW%').execute()).toHaveLength(
     10,
   )
-  // What is typed ahead of a supplier's matches is for the line after them.
-  await press(page, 'INV-8', 'Enter', 'osu', 'Enter', 'gauz', 'Enter', '12', 'Enter', 'B8')
-  await expect.poll(() => page.getByLabel('Batch number, line 1').inputValue()).toBe('B8')
+  // What is typed ahead of a supplier's matches is for the line after them, and an Enter passes by a batch without a number.
+  await press(page, 'INV-8', 'Enter', 'osu', 'Enter', 'gauz', 'Enter', '12', 'Enter', 'Enter', '31122030', 'Enter', '7')
+  await expect.poll(() => page.getByLabel('Cost per pack, line 1').inputValue()).toBe('7')
   expect(await page.getByLabel('Packs, line 1').inputValue()).toBe('12')
 })
 
@@ -130,7 +130,23 @@ test('an order is typed in, made once, printed and copied', async () => {
   await page.getByRole('tab', { name: 'Suppliers' }).click()
   await said('No Deliveries or payments yet.')
   await pressOn('New Purchase Order')
-  await press(page, 'gauz', 'Enter', '12', 'Enter', 'hone', 'Enter', '0', 'Enter', 'gauz', 'Enter')
+  // One is ordered of what has no other number.
+  await press(
+    page,
+    'gauz',
+    'Enter',
+    '12',
+    'Enter',
+    'hone',
+    'Enter',
+    '0',
+    'Enter',
+    'bitt',
+    'Enter',
+    'Enter',
+    'gauz',
+    'Enter',
+  )
   await page.getByLabel('Quantity, line 2').waitFor()
   // What a scan didn't find is not ordered: nor is another product, for having that number in its name.
   await page.locator('[aria-label="Quantity, line 1"]:focus').waitFor()
@@ -147,7 +163,7 @@ test('an order is typed in, made once, printed and copied', async () => {
   await press(page, 'Enter', 'Enter')
   await said(/^Purchase Order \S+-P000001 made for Osu Wholesale\.$/)
   await said('1. Gauze: 12')
-  expect(await pc.core.query({ type: 'purchaseOrders' })).toMatchObject({ total: 1, rows: [{ lineCount: 2 }] })
+  expect(await pc.core.query({ type: 'purchaseOrders' })).toMatchObject({ total: 1, rows: [{ lineCount: 3 }] })
   await expectUsableInEveryWindow(page)
 
   await pressOn('Copy for WhatsApp')

@@ -41,7 +41,7 @@ export const DeliveryLines = ({ lines, newest, wrongBox, onChange, onLeave }: De
             <td />
           </tr>
         </thead>
-        <tbody>
+        <tbody data-steps="lines">
           {lines.map((line, place) => (
             <DeliveryLine
               key={line.key}

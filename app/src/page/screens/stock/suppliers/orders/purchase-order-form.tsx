@@ -144,7 +144,7 @@ export const PurchaseOrderForm = ({ open, session, onMade, onLeave }: PurchaseOr
           />
         </header>
         {pickedUp && <DraftStrip draft="purchaseOrder" onStartFresh={startAfresh} />}
-        <div className="list">
+        <div className="list" data-steps="lines">
           {form.lines.length === 0 ? (
             <p className="empty-place order-none">{t('orderForm.empty')}</p>
           ) : (
