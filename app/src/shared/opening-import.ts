@@ -31,19 +31,24 @@ export interface ImportState {
   unconfirmed: number
   /** Rows that are ready to go in. */
   toImport: number
-  /** Rows that nobody can sell by: see `ImportRowView`. */
-  lackingPrice: number
+  /** In how many rows each stands. */
+  priceFaults: Record<PriceFault, number>
   failure: ImportFailure | null
   result: { products: number; newProducts: number } | null
 }
+
+/**
+ * Of a product that isn't sold here yet: none of its rows gives a price, so that it can't go in; or this row gives another
+ * one than the first row of its pack, whose price stands.
+ */
+export type PriceFault = 'lacking' | 'differing'
 
 export interface ImportRowView {
   row: number
   match: OpeningImportMatch
   cells: { name: string | null; pack: string | null; quantity: string | null }
   choice: ImportChoice | null
-  /** Its product isn't sold here yet, and none of the product's rows gives a price: it can't go in. */
-  lacksPrice: boolean
+  priceFault: PriceFault | null
   outcome: ImportOutcome | null
 }
 

@@ -121,7 +121,8 @@ export const openingImport = {
   'import.status.confirmed': 'Confirmed',
   'import.status.skipped': 'Left out',
   'import.status.new': 'New product',
-  'import.status.lacksPrice': 'No price',
+  'import.status.lacking': 'No price',
+  'import.status.differing': 'Other price',
   'import.status.invalid': 'Can’t read',
   'import.status.counted': 'Counted already',
   'import.status.imported': 'Imported before',
@@ -172,15 +173,19 @@ export const openingImport = {
   'import.another.keep': 'Don’t add',
   'import.whichPack': 'Which pack is the quantity in?',
   'import.packOf': '{pack} ({units} {unit})',
-  'import.needsPriceHint':
+  'import.priceHint.lacking':
     'This product isn’t sold here yet: give a selling price in the workbook (on this row or another of the product’s), or this row won’t import.',
+  'import.priceHint.differing':
+    'A row above gives this product and pack another price, and it will sell for that one. If they are two products, give each its own name in the workbook.',
 
   'import.bar.toConfirm': '{count} rows to confirm before importing',
   'import.bar.toConfirmOne': '1 row to confirm before importing',
   'import.bar.ready': '{count} rows ready to import',
   'import.bar.readyOne': '1 row ready to import',
-  'import.bar.lackPrice': '{count} rows can’t go in: they have no “Selling price per pack”.',
-  'import.bar.lackPriceOne': '1 row can’t go in: it has no “Selling price per pack”.',
+  'import.bar.lacking': '{count} rows can’t go in: they have no “Selling price per pack”.',
+  'import.bar.lackingOne': '1 row can’t go in: it has no “Selling price per pack”.',
+  'import.bar.differing': '{count} rows give another price than their product’s first row, which stands.',
+  'import.bar.differingOne': '1 row gives another price than its product’s first row, which stands.',
   'import.bar.done': 'Imported. Check the rows not imported, then finish.',
   'import.run': 'Import {count} rows',
   'import.runOne': 'Import 1 row',

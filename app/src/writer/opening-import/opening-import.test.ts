@@ -142,22 +142,24 @@ test('what nobody is sure of is settled once for all rows of a name, each in its
   expect(await held()).toEqual([2, 640])
 })
 
-test('what nobody could sell for want of a price isn’t ready to go in', async () => {
+test('a row without a price isn’t ready to go in, and one with another price than its product says so', async () => {
   const productId = await addSoap()
   await pc.core.execute({ type: 'addStockItem', productId, prices: [{ packLevel: 'box', price: 5 }] })
-  const lacking = [
+  const rows = [
     { name: 'Stool', price: 0 },
     { name: 'Table', price: null },
     { name: 'Ama’s soap', pack: 'box', price: null },
-    { name: 'TABLE' },
+    { name: 'TABLE', pack: 'pair', unitsPerPack: 2 },
+    { name: 'table', pack: 'pairs', unitsPerPack: 2, price: 8 },
     { name: 'Total', quantity: 4 },
   ]
-  const state = await choose(lacking)
-  expect(state).toMatchObject({ counts: { toConfirm: 1, problems: 1 }, toImport: 3, lackingPrice: 1 })
+  const state = await choose(rows)
+  expect(state).toMatchObject({ counts: { toConfirm: 1, problems: 1 }, toImport: 4 })
+  expect(state.priceFaults).toEqual({ lacking: 1, differing: 1 })
   expect(await listed({ filter: 'problems' })).toEqual([2])
   // Of the total a product is made only where somebody says so.
-  await ask('chooseForRow', { row: 6, choice: { kind: 'skip' } })
-  expect(await run()).toMatchObject({ counts: { imported: 3, notImported: 2 }, total: 3 })
+  await ask('chooseForRow', { row: 7, choice: { kind: 'skip' } })
+  expect(await run()).toMatchObject({ counts: { imported: 4, notImported: 2 }, total: 4 })
 })
 
 test('a choice is one that the row is offered', async () => {

@@ -16,6 +16,7 @@ import {
   type OpeningImportAnswer,
   type OpeningImportOperations,
   type OpeningImportType,
+  type PriceFault,
 } from '../../shared/opening-import.ts'
 import { t } from '../../shared/texts/index.ts'
 import { nextTurn, openPace } from '../pace.ts'
@@ -28,7 +29,7 @@ import {
   cantChoose,
   choose,
   countRows,
-  findPrices,
+  findPriceFaults,
   firstChoice,
   goesIn,
   isChoosable,
@@ -129,7 +130,7 @@ export const openOpeningImport = ({
         await pace.timed(rows.length, async () => {
           const matches = await core.query({ type: 'openingImportMatches', file: kept.file, rows, rowNames })
           for (const [index, match] of matches.entries()) {
-            kept.rows.push({ row: rows[index]!, match, choice: firstChoice(match), lacksPrice: false, outcome: null })
+            kept.rows.push({ row: rows[index]!, match, choice: firstChoice(match), priceFault: null, outcome: null })
           }
         })
       } catch (error) {
@@ -139,7 +140,7 @@ export const openOpeningImport = ({
       kept.done += rows.length
       await nextTurn()
     }
-    findPrices(kept.rows)
+    findPriceFaults(kept.rows)
     kept.phase = 'review'
   }
 
@@ -183,6 +184,7 @@ export const openOpeningImport = ({
   const stateNow = (): ImportState => {
     const { rows = [], phase = 'none' } = session ?? {}
     const counts = countRows(rows, phase)
+    const withFault = (fault: PriceFault) => rows.filter(({ priceFault }) => priceFault === fault).length
     return {
       phase,
       fileName: session?.fileName ?? null,
@@ -191,7 +193,7 @@ export const openOpeningImport = ({
       counts,
       unconfirmed: counts.toConfirm,
       toImport: rows.filter(goesIn).length,
-      lackingPrice: rows.filter(row => row.lacksPrice).length,
+      priceFaults: { lacking: withFault('lacking'), differing: withFault('differing') },
       failure: session?.failure ?? null,
       result: session?.result ?? null,
     }

@@ -1,7 +1,8 @@
 /** A workbook's rows while the user looks through them: what each shall be, and which of them a list shows. */
 import { DomainError, type ImportOutcome, type OpeningImportMatch, type WorkbookRow } from '@corvessa/domain-core'
-import { cellText, rowNameKey } from '@corvessa/domain-core/rules'
+import { cellText, newPackName, rowNameKey, standardWord } from '@corvessa/domain-core/rules'
 import {
+  chosenPack,
   IMPORT_FILTERS,
   IMPORT_SORTS,
   type ImportChoice,
@@ -12,6 +13,7 @@ import {
   type ImportSort,
   isImportable,
   isUnconfirmed,
+  type PriceFault,
 } from '../../shared/opening-import.ts'
 import { t } from '../../shared/texts/index.ts'
 
@@ -19,8 +21,8 @@ export interface ReviewRow {
   row: WorkbookRow
   match: OpeningImportMatch
   choice: ImportChoice | null
-  /** As `findPrices` last found it. */
-  lacksPrice: boolean
+  /** As `findPriceFaults` last found it. */
+  priceFault: PriceFault | null
   outcome: ImportOutcome | null
 }
 
@@ -32,27 +34,31 @@ const candidateOf = ({ match }: ReviewRow, productId: string) =>
 
 const isWanted = (row: ReviewRow): boolean => isImportable(row) && !isUnconfirmed(row) && row.choice?.kind !== 'skip'
 
-export const goesIn = (row: ReviewRow): boolean => isWanted(row) && !row.lacksPrice
+export const goesIn = (row: ReviewRow): boolean => isWanted(row) && row.priceFault !== 'lacking'
 
 /** By it the rows of one product are found together. */
 export const productKey = ({ row, choice }: ReviewRow): string =>
   choice?.kind === 'product' ? `product ${choice.productId}` : `new ${rowNameKey(row.name)}`
 
-const hasPrice = (row: ReviewRow): boolean =>
-  typeof row.match.read?.price === 'number' ||
-  (row.choice?.kind === 'product' && candidateOf(row, row.choice.productId)?.stocked === true)
+const isSoldHere = (row: ReviewRow): boolean =>
+  row.choice?.kind === 'product' && candidateOf(row, row.choice.productId)?.stocked === true
 
-/** Says of each row whether it lacks a price: one that any row of its product gives is enough. */
-export const findPrices = (rows: readonly ReviewRow[]): void => {
-  const unpriced: ReviewRow[] = []
-  const priced: ReviewRow[] = []
-  for (const row of rows) {
-    row.lacksPrice = false
-    if (isWanted(row)) (hasPrice(row) ? priced : unpriced).push(row)
+/** Says of each row what is wrong with its price: that depends on all rows of its product. */
+export const findPriceFaults = (rows: readonly ReviewRow[]): void => {
+  for (const row of rows) row.priceFault = null
+  const unsold = rows.filter(row => isWanted(row) && !isSoldHere(row))
+  for (const product of Map.groupBy(unsold, productKey).values()) {
+    const prices = new Map<string, number>()
+    for (const row of product) {
+      const { read } = row.match
+      if (!read || read.price === null) continue
+      const pack = standardWord(chosenPack(row) ?? newPackName(read))
+      const first = prices.get(pack) ?? read.price
+      prices.set(pack, first)
+      if (first !== read.price) row.priceFault = 'differing'
+    }
+    if (prices.size === 0) for (const row of product) row.priceFault = 'lacking'
   }
-  if (unpriced.length === 0) return
-  const products = new Set(priced.map(productKey))
-  for (const row of unpriced) row.lacksPrice = !products.has(productKey(row))
 }
 
 /** What the row is until somebody says otherwise. */
@@ -70,7 +76,7 @@ const isIn: Record<ImportFilter, (row: ReviewRow, phase: ImportPhase) => boolean
   toConfirm: isUnconfirmed,
   matched: ({ match }) => match.status === 'matched',
   new: ({ match }) => match.status === 'new',
-  problems: row => !isImportable(row) || row.lacksPrice,
+  problems: row => !isImportable(row) || row.priceFault === 'lacking',
   imported: ({ outcome }) => outcome?.outcome === 'imported',
   notImported: ({ outcome }, phase) => phase === 'done' && outcome?.outcome !== 'imported',
 }
@@ -88,12 +94,12 @@ export const countRows = (rows: readonly ReviewRow[], phase: ImportPhase): Recor
   }
 }
 
-export const viewOf = ({ row, match, choice, lacksPrice, outcome }: ReviewRow): ImportRowView => ({
+export const viewOf = ({ row, match, choice, priceFault, outcome }: ReviewRow): ImportRowView => ({
   row: row.row,
   match,
   cells: { name: cellText(row.name), pack: cellText(row.pack), quantity: cellText(row.quantity) },
   choice,
-  lacksPrice,
+  priceFault,
   outcome,
 })
 
@@ -166,7 +172,7 @@ export const choose = (rows: readonly ReviewRow[], chosen: ReviewRow, choice: Im
     : []
   chosen.choice = choice
   for (const row of alike) row.choice = sameFor(row, chosen, choice) ?? row.choice
-  findPrices(rows)
+  findPriceFaults(rows)
   return alike.filter(row => !isUnconfirmed(row)).length
 }
 

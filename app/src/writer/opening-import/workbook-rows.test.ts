@@ -74,6 +74,52 @@ test('the first sheet with titles is read, the template’s own before all other
   })
 })
 
+test.for<[what: string, rows: Cell[][], read: object[]]>([
+  [
+    'another table below, in another order',
+    [['Item', 'Qty', 'Price'], ['Soap', 3, 5], [], ['Item', 'Price', 'Qty'], ['Comb', 6, 4]],
+    [
+      { row: 2, name: 'Soap', quantity: 3, price: 5 },
+      { row: 5, name: 'Comb', quantity: 4, price: 6 },
+    ],
+  ],
+  [
+    'another table beside, which alone has prices',
+    [
+      ['Item', 'Qty', null, 'Item', 'Qty', 'Price'],
+      ['Soap', 3, null, 'Comb', 4, 6],
+    ],
+    [{ row: 2, name: 'Soap', quantity: 3 }],
+  ],
+  [
+    'titles that others say better',
+    [
+      ['Item', 'Description', 'Stock', 'Count', 'Price', 'Selling price'],
+      [1, 'Soap', 30, 3, 4, 5],
+    ],
+    [{ row: 2, name: 'Soap', quantity: 3, price: 5 }],
+  ],
+  [
+    'one title over two prices',
+    [
+      ['Product', 'Qty', 'Price (old)', 'Price (new)'],
+      ['Soap', 3, 4, 5],
+    ],
+    [{ row: 2, name: 'Soap', quantity: 3 }],
+  ],
+  [
+    'titles that go on in the row below',
+    [
+      ['Product', 'Qty', 'Price', null],
+      [null, null, 'Cost', 'Selling'],
+      ['Soap', 3, 4, 5],
+    ],
+    [{ row: 3, name: 'Soap', quantity: 3, cost: 4 }],
+  ],
+])('no price or number is taken from the wrong column of a sheet with %s', async ([, rows, read]) => {
+  expect(await workbookRows(await saved({ rows }))).toEqual({ ok: true, rows: read })
+})
+
 test('the template is empty, and its titles are known again', async () => {
   expect(await workbookRows(await templateWorkbook('GHS'))).toEqual({ ok: false, failure: 'empty' })
 })

@@ -1,54 +1,20 @@
 /** The rows of a filled-in workbook: of the first sheet, the template's own before all others, that has column titles. */
 import type { WorkbookRow } from '@corvessa/domain-core'
-import { IMPORT_COLUMNS, type ImportColumn } from '@corvessa/domain-core/rules'
+import type { ImportColumn } from '@corvessa/domain-core/rules'
 import readExcelFile from 'read-excel-file/universal'
 import { IMPORT_ROWS_MAX, IMPORT_UNZIPPED_BYTES_MAX, type WorkbookFailure } from '../../shared/opening-import.ts'
 import { t } from '../../shared/texts/index.ts'
 import { pack, unpackCapped } from './capped-archive.ts'
 import { withPlainCells } from './plain-cells.ts'
+import { type Cells, type Titles, titlesAt } from './workbook-titles.ts'
 
 export type WorkbookRows = { ok: true; rows: WorkbookRow[] } | { ok: false; failure: WorkbookFailure }
 
 const HEADER_WITHIN = 20
-const TITLE_LENGTH_MAX = 200
-
-/** As `titleKey` has them. */
-const TITLES: Record<ImportColumn, string[]> = {
-  name: ['productname', 'product', 'name', 'item', 'itemname', 'description', 'drug', 'medicine'],
-  barcode: ['barcode', 'gtin', 'ean', 'upc'],
-  pack: ['pack', 'packlevel', 'packtype'],
-  unitsPerPack: ['unitsperpack', 'perpack', 'packsize', 'unitsinpack', 'qtyperpack'],
-  unit: ['unit', 'baseunit'],
-  quantity: ['quantity', 'qty', 'count', 'stock', 'onhand', 'quantityinpacks'],
-  expiry: ['expiry', 'expirydate', 'exp', 'expdate', 'expires'],
-  batch: ['batchnumber', 'batch', 'batchno', 'lot', 'lotnumber', 'lotno'],
-  cost: ['costperpack', 'cost', 'costprice', 'unitcost', 'buyingprice'],
-  price: ['sellingpriceperpack', 'sellingprice', 'price', 'retailprice', 'saleprice'],
-}
 
 /** In these a spreadsheet's error says nothing. In the others it must not pass for an empty cell. */
 const WORDS: readonly ImportColumn[] = ['name', 'pack', 'unit', 'batch']
 const isSheetError = (cell: unknown): boolean => typeof cell === 'string' && /^#[A-Z][A-Z0-9_/]*[!?]?$/.test(cell)
-
-const titleKey = (title: string): string =>
-  title
-    .toLowerCase()
-    .replaceAll(/\([^)]*\)/g, '')
-    .replaceAll(/[^a-z]/g, '')
-
-type Cells = readonly unknown[]
-
-/** Where each column stands; null for a row that isn't the one with the titles. */
-const columnsIn = (cells: Cells): Map<ImportColumn, number> | null => {
-  const places = new Map<ImportColumn, number>()
-  for (const [place, cell] of cells.entries()) {
-    if (typeof cell !== 'string' || cell.length > TITLE_LENGTH_MAX) continue
-    const key = titleKey(cell)
-    const column = IMPORT_COLUMNS.find(named => !places.has(named) && TITLES[named].includes(key))
-    if (column) places.set(column, place)
-  }
-  return places.has('name') && places.has('quantity') ? places : null
-}
 
 const cellOf = (column: ImportColumn, cell: unknown): string | number | boolean | null => {
   if (WORDS.includes(column) && isSheetError(cell)) return null
@@ -57,15 +23,23 @@ const cellOf = (column: ImportColumn, cell: unknown): string | number | boolean 
   return typeof cell === 'string' || typeof cell === 'number' || typeof cell === 'boolean' ? cell : null
 }
 
-const rowsUnder = (header: number, columns: Map<ImportColumn, number>, sheet: readonly Cells[]): WorkbookRows => {
+const rowsUnder = (first: Titles, sheet: readonly Cells[]): WorkbookRows => {
   const rows: WorkbookRow[] = []
+  let titles = first
   let textLength = 0
-  for (let index = header + 1; index < sheet.length; index++) {
+  for (let index = first.next; index < sheet.length; index++) {
     const cells = sheet[index]!
     if (cells.every(cell => cell === null || cell === '')) continue
+    // Another table may follow, with its columns in another order, or the same titles on each page.
+    const again = cells.some(cell => typeof cell === 'number') ? null : titlesAt(index, sheet)
+    if (again) {
+      titles = again
+      index = again.next - 1
+      continue
+    }
     if (rows.length === IMPORT_ROWS_MAX) return { ok: false, failure: 'tooMany' }
     const row: WorkbookRow = { row: index + 1 }
-    for (const [column, place] of columns) {
+    for (const [column, place] of titles.columns) {
       const cell = cellOf(column, cells[place])
       row[column] = cell
       // The file holds a text once, and any number of cells may show it.
@@ -87,9 +61,9 @@ export const workbookRows = async (bytes: Buffer): Promise<WorkbookRows> => {
   const isOwn = ({ sheet }: { sheet: string }) => sheet.toLowerCase() === ownName
   for (const { data } of [...sheets.filter(isOwn), ...sheets.filter(sheet => !isOwn(sheet))]) {
     const sheet: readonly Cells[] = data ?? [] // a sheet that is a chart has no cells
-    for (const [index, cells] of sheet.slice(0, HEADER_WITHIN).entries()) {
-      const columns = columnsIn(cells)
-      if (columns) return rowsUnder(index, columns, sheet)
+    for (let index = 0; index < HEADER_WITHIN; index++) {
+      const titles = titlesAt(index, sheet)
+      if (titles) return rowsUnder(titles, sheet)
     }
   }
   return { ok: false, failure: 'noHeader' }

@@ -15,7 +15,7 @@ import { refuse } from '../../vocabulary/refusal.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
 import { existingLocalFor, packLevelFor } from './import-packs.ts'
 import type { ImportRowRead, MatchCandidate, OpeningImportMatch, WorkbookRow } from './import-records.ts'
-import { type RowReading, readImportRow } from './import-rows.ts'
+import { type CellCurrency, type RowReading, readImportRow } from './import-rows.ts'
 import { checkedRows, importedRows, localByName, requireImporter } from './known-rows.ts'
 import { type NamesFor, openLikelyProducts, type RowNames } from './likely-products.ts'
 
@@ -29,13 +29,12 @@ const SURE_MARGIN = 10
 export interface ImportMatchesDeps {
   db: Db
   scope: Scope
-  countryPack: { currency: { minorUnitsPerMajorUnit: number } }
+  countryPack: { currency: CellCurrency }
   requireActor: RequireActor
 }
 
 export const openImportMatches = ({ db, scope, countryPack, requireActor }: ImportMatchesDeps) => {
   const { readNames, likelyProducts } = openLikelyProducts(scope)
-  const { minorUnitsPerMajorUnit } = countryPack.currency
 
   const matchesOf = async (
     db: Db,
@@ -44,7 +43,7 @@ export const openImportMatches = ({ db, scope, countryPack, requireActor }: Impo
     rows: readonly WorkbookRow[],
   ): Promise<OpeningImportMatch[]> => {
     const imported = await importedRows(db, scope, file, rows)
-    const readings = rows.map(row => readImportRow(row, minorUnitsPerMajorUnit))
+    const readings = rows.map(row => readImportRow(row, countryPack.currency))
     const reads = readings.flatMap(({ read }) => (read ? [read] : []))
     const scanned = await packsScanned(db, scope, reads)
     const byName = reads.filter(({ barcode }) => barcode === null || !scanned.has(barcode))

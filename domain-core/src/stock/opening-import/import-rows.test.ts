@@ -5,7 +5,8 @@ import type { ImportRowRead, WorkbookCell, WorkbookRow } from './import-records.
 import { readImportRow } from './import-rows.ts'
 import { nameConfidence, nameWords } from './name-likeness.ts'
 
-const readRow = (cells: Partial<WorkbookRow>) => readImportRow({ row: 2, name: 'Soap', quantity: 1, ...cells }, 100)
+const readRow = (cells: Partial<WorkbookRow>) =>
+  readImportRow({ row: 2, name: 'Soap', quantity: 1, ...cells }, { code: 'GHS', minorUnitsPerMajorUnit: 100 })
 
 test.each<[keyof ImportRowRead, keyof WorkbookRow, [cell: WorkbookCell, read: string | number | null][]]>([
   [
@@ -46,6 +47,8 @@ test.each<[keyof ImportRowRead, keyof WorkbookRow, [cell: WorkbookCell, read: st
       [0, 0],
       ['GHS 45.00', 4500],
       ['₵ 1,250.50', 125_050],
+      ['Gh¢9', 900],
+      ['ghc 9', 900],
       ['10000000', 1_000_000_000],
     ],
   ],
@@ -92,10 +95,21 @@ test.each<[problem: string, column: keyof WorkbookRow, cells: WorkbookCell[]]>([
   [
     'badExpiry',
     'expiry',
-    ['30/02/2027', '13/2027', '03/1999', 2027, '27-Mar', 'soon', '#VALUE!', '2027-02-29', `1${' '.repeat(32_000)}x`],
+    [
+      '30/02/2027',
+      '13/2027',
+      '03/1999',
+      2027,
+      '27-Mar',
+      'soon',
+      '#VALUE!',
+      '2027-02-29',
+      '1930-03-31',
+      `1${' '.repeat(32_000)}x`,
+    ],
   ],
   ['badCost', 'cost', [45.005, '45 cedis', '45,50', ',45', -45, '-45', 'GHS', '#N/A', 10_000_000.01]],
-  ['badPrice', 'price', ['45,50', 603_1000_000_015]],
+  ['badPrice', 'price', ['US$ 3', 'per tin 3', '45,50', 603_1000_000_015]],
 ])('a row is refused for %s', (problem, column, cells) => {
   for (const cell of cells) {
     const value = problem.startsWith('no') ? null : String(cell)

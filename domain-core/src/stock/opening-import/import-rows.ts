@@ -31,10 +31,16 @@ const wholeWithin = (cell: WorkbookCell | undefined, least: number, most: number
   return number !== null && number >= least && number <= most ? number : null
 }
 
+export interface CellCurrency {
+  code: string
+  minorUnitsPerMajorUnit: number
+}
+
 /** An amount in whole minor units: null where it has more decimals than the currency, or is more than a pack can cost. */
-const readMoney = (cell: WorkbookCell | undefined, minorUnitsPerMajorUnit: number): number | null => {
-  // In front may stand a currency.
-  const written = typeof cell === 'number' ? null : (cellText(cell)?.replace(/^[^\d.,-]+/, '') ?? '')
+const readMoney = (cell: WorkbookCell | undefined, { code, minorUnitsPerMajorUnit }: CellCurrency): number | null => {
+  // In front may stand the currency, as "GHS", "GHC", "GH₵" or "₵": "per tin 3" is no price of the pack.
+  const currency = () => new RegExp(String.raw`^(?:${code.slice(0, 2)}\p{L}?)?\s*\p{Sc}?\s*`, 'iu')
+  const written = typeof cell === 'number' ? null : (cellText(cell)?.replace(currency(), '') ?? '')
   if (written !== null && !DECIMAL.test(written)) return null
   const exact = (written === null ? Number(cell) : Number(written.replaceAll(',', ''))) * minorUnitsPerMajorUnit
   const amount = Math.round(exact)
@@ -71,7 +77,8 @@ const readExpiryCell = (cell: WorkbookCell | undefined): string | null => {
   const together = MONTH_YEAR_TOGETHER.exec(text)
   if (together) return monthText(Number(together[2]), Number(together[1]))
   if (typeof cell === 'number') return null
-  if (isCalendarDate(text)) return text
+  // A spreadsheet takes "31/03/30" for 1930.
+  if (isCalendarDate(text)) return monthText(Number(text.slice(0, 4)), Number(text.slice(5, 7))) && text
   const yearFirst = YEAR_MONTH.exec(text)
   if (yearFirst) return monthText(Number(yearFirst[1]), Number(yearFirst[2]))
   const monthFirst = MONTH_YEAR.exec(text)
@@ -80,7 +87,7 @@ const readExpiryCell = (cell: WorkbookCell | undefined): string | null => {
   return year === undefined ? null : dayText(yearOf(year), Number(month), Number(day))
 }
 
-export const readImportRow = (row: WorkbookRow, minorUnitsPerMajorUnit: number): RowReading => {
+export const readImportRow = (row: WorkbookRow, currency: CellCurrency): RowReading => {
   const unreadable = (problem: ReadProblem, column?: ImportColumn): RowReading => ({
     read: null,
     problem,
@@ -99,9 +106,9 @@ export const readImportRow = (row: WorkbookRow, minorUnitsPerMajorUnit: number):
   const barcode = printed === null ? null : normalizeGtin(printed.replace(/\s+/g, ''))
   const expiry = readExpiryCell(row.expiry)
   if (expiry === null && isGiven('expiry')) return unreadable('badExpiry', 'expiry')
-  const costPerPack = readMoney(row.cost, minorUnitsPerMajorUnit)
+  const costPerPack = readMoney(row.cost, currency)
   if (costPerPack === null && isGiven('cost')) return unreadable('badCost', 'cost')
-  const price = readMoney(row.price, minorUnitsPerMajorUnit)
+  const price = readMoney(row.price, currency)
   if (price === null && isGiven('price')) return unreadable('badPrice', 'price')
 
   return {

@@ -65,7 +65,7 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
       file,
       decisions.map(({ row }) => row),
     )
-    const readings = decisions.map(({ row }) => readImportRow(row, countryPack.currency.minorUnitsPerMajorUnit))
+    const readings = decisions.map(({ row }) => readImportRow(row, countryPack.currency))
     const chosen = decisions.flatMap(({ productId }) => (productId === null ? [] : [productId]))
     const standing = await standingHere(db, scope, chosen)
     const products = await readProducts(db, scope, chosen.map(standing))

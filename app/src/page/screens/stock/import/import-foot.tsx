@@ -6,6 +6,8 @@ import { ConfirmDrawer } from '../../../kit/inputs/dialogs.tsx'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import type { useOpeningImport } from './use-opening-import.ts'
 
+const PRICE_FAULTS = ['lacking', 'differing'] as const
+
 interface ImportFootProps {
   state: ImportState
   opening: ReturnType<typeof useOpeningImport>
@@ -17,7 +19,7 @@ interface ImportFootProps {
 
 /** What the whole workbook comes to, and the step that it leads to. */
 export const ImportFoot = ({ state, opening: { busy, run }, said, onShowNotImported }: ImportFootProps) => {
-  const { phase, counts, unconfirmed, toImport, lackingPrice } = state
+  const { phase, counts, unconfirmed, toImport, priceFaults } = state
   /** What follows once the review has been given up. */
   const [leaving, askToLeave] = useState<'closeImport' | 'chooseWorkbook' | null>(null)
 
@@ -32,13 +34,14 @@ export const ImportFoot = ({ state, opening: { busy, run }, said, onShowNotImpor
         <p role="status">
           <b>{summaryText(state)}</b>
         </p>
-        {!done && lackingPrice > 0 && (
-          <p className="warning help">
-            {lackingPrice === 1
-              ? t('import.bar.lackPriceOne')
-              : t('import.bar.lackPrice', { count: formatCount(lackingPrice) })}
-          </p>
-        )}
+        {!done &&
+          PRICE_FAULTS.filter(fault => priceFaults[fault] > 0).map(fault => (
+            <p key={fault} className="warning help">
+              {priceFaults[fault] === 1
+                ? t(`import.bar.${fault}One`)
+                : t(`import.bar.${fault}`, { count: formatCount(priceFaults[fault]) })}
+            </p>
+          ))}
         {state.result && <ImportOutcome counts={counts} result={state.result} />}
         {said && (
           <p className="done" role="status">

@@ -126,7 +126,7 @@ const ProductChoice = ({ row, done, busy, onChoose }: ProductChoiceProps) => {
           onPick={packLevel => onChoose({ ...productChoice(chosen), packLevel })}
         />
       )}
-      {row.lacksPrice && <p className="warning">{t('import.needsPriceHint')}</p>}
+      {row.priceFault && <p className="warning">{t(`import.priceHint.${row.priceFault}`)}</p>}
       {asking && (
         <ConfirmDrawer
           tone="proceed"

@@ -20,7 +20,7 @@ const statusOf = (row: ImportRowView) => {
   const { match, choice } = row
   if (!isImportable(row)) return match.status
   if (choice === null || isUnconfirmed(row)) return 'unsure'
-  if (row.lacksPrice) return 'lacksPrice'
+  if (row.priceFault) return row.priceFault
   if (choice.kind === 'skip') return 'skipped'
   if (choice.kind === 'new') return 'new'
   const asMatched = match.status === 'matched' && choice.productId === match.candidates[0]?.productId
@@ -32,7 +32,8 @@ const STATUS_LOOKS = {
   confirmed: 'tag-good',
   unsure: 'tag-warn',
   new: 'tag-line',
-  lacksPrice: 'tag-bad',
+  lacking: 'tag-bad',
+  differing: 'tag-warn',
   invalid: 'tag-bad',
   counted: '',
   imported: '',

@@ -1,0 +1,82 @@
+/** What the columns of a shop's own list are called, and where they stand. */
+import { IMPORT_COLUMNS, type ImportColumn } from '@corvessa/domain-core/rules'
+
+const TITLE_LENGTH_MAX = 200
+
+/** As `titleKey` has them. */
+const TITLES: Record<ImportColumn, string[]> = {
+  name: ['productname', 'product', 'name', 'item', 'itemname', 'description', 'drug', 'medicine'],
+  barcode: ['barcode', 'gtin', 'ean', 'upc'],
+  pack: ['pack', 'packlevel', 'packtype'],
+  unitsPerPack: ['unitsperpack', 'perpack', 'packsize', 'unitsinpack', 'qtyperpack'],
+  unit: ['unit', 'baseunit'],
+  quantity: ['quantity', 'qty', 'count', 'stock', 'onhand', 'quantityinpacks'],
+  expiry: ['expiry', 'expirydate', 'exp', 'expdate', 'expires'],
+  batch: ['batchnumber', 'batch', 'batchno', 'lot', 'lotnumber', 'lotno'],
+  cost: ['costperpack', 'cost', 'costprice', 'unitcost', 'buyingprice'],
+  price: ['sellingpriceperpack', 'sellingprice', 'price', 'retailprice', 'saleprice'],
+}
+
+/** Beside a surer title "Price" may be what it cost, and "Stock" what a book says there is. */
+const VAGUE = ['price', 'stock']
+/** From the wrong one of two columns a wrong price or stock would come. */
+const TELLING: readonly ImportColumn[] = ['price', 'quantity']
+const KNOWN = new Set(Object.values(TITLES).flat())
+
+const titleKey = (cell: unknown): string =>
+  typeof cell === 'string' && cell.length <= TITLE_LENGTH_MAX
+    ? cell
+        .toLowerCase()
+        .replaceAll(/\([^)]*\)/g, '')
+        .replaceAll(/[^a-z]/g, '')
+    : ''
+
+export type Cells = readonly unknown[]
+type Columns = ReadonlyMap<ImportColumn, number>
+
+/** Null for a row that isn't the one with the titles. */
+const columnsIn = (titles: readonly string[], below: Cells): Columns | null => {
+  const isName = (title: string) => TITLES.name.includes(title)
+  const again = titles.findIndex((title, place) => isName(title) && titles.indexOf(title) < place)
+  // From there on another table stands beside the first.
+  const own = again < 0 ? titles : titles.slice(0, again)
+  // An "Item" may be the number of the row, whose "Description" is the name.
+  const isVague = (title: string, place: number) =>
+    VAGUE.includes(title) || (isName(title) && typeof below[place] === 'number')
+  // Of "Price (old)" and "Price (new)" nobody can tell which one holds.
+  const isUnclear = (column: ImportColumn, title: string) =>
+    TELLING.includes(column) && own.indexOf(title) !== own.lastIndexOf(title)
+  const places = new Map<ImportColumn, number>()
+  for (const vague of [false, true]) {
+    for (const [place, title] of own.entries()) {
+      if (isVague(title, place) !== vague) continue
+      const column = IMPORT_COLUMNS.find(named => !places.has(named) && TITLES[named].includes(title))
+      if (column && !isUnclear(column, title)) places.set(column, place)
+    }
+  }
+  return places.has('name') && places.has('quantity') ? places : null
+}
+
+export interface Titles {
+  columns: Columns
+  /** The first row under them. */
+  next: number
+}
+
+/** Of a table that begins with this row. */
+export const titlesAt = (index: number, sheet: readonly Cells[]): Titles | null => {
+  const [cells = [], below = [], next = []] = sheet.slice(index, index + 3)
+  const upper = cells.map(titleKey)
+  const columns = columnsIn(upper, below)
+  if (!columns) return null
+  // "Price" may stand over "Cost" and "Selling price".
+  const lower = below.map(titleKey)
+  const goesOn = lower.some(title => KNOWN.has(title)) && !below[columns.get('name')!]
+  if (!goesOn || below.some(cell => typeof cell === 'number')) return { columns, next: index + 1 }
+  const both = Array.from({ length: Math.max(upper.length, lower.length) }, (_, place) => {
+    const title = lower[place] ?? ''
+    return KNOWN.has(title) ? title : (upper[place] ?? '')
+  })
+  const joined = columnsIn(both, next)
+  return joined && { columns: joined, next: index + 2 }
+}
