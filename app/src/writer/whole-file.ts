@@ -1,4 +1,8 @@
 import { open, rename, rm } from 'node:fs/promises'
+import { DomainError } from '@corvessa/domain-core'
+
+/** How Windows refuses to replace a file that another program holds: Excel does for as long as it shows it. */
+const HELD: readonly unknown[] = ['EPERM', 'EBUSY', 'EACCES']
 
 /**
  * Writes a file piece by piece. It takes its name once it is whole, on the disk and checked: whatever fails before, one of
@@ -20,7 +24,9 @@ export const writeWhole = async (
       await written.close()
     }
     await check?.(partial)
-    await rename(partial, file)
+    await rename(partial, file).catch(error => {
+      throw HELD.includes(error.code) ? new DomainError('fileHeld', 'Another program has that file open.') : error
+    })
   } catch (error) {
     await rm(partial, { force: true }).catch(() => {})
     throw error

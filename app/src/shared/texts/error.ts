@@ -61,6 +61,7 @@ export const error = {
     'Check the Tax Registration: a VAT-registered Pharmacy needs its TIN, and a day it holds from.',
   'error.changeOther': "The change couldn't be saved.",
   'error.tillOther': 'That couldn’t be saved. Please try again.',
+  'error.fileHeld': 'That file couldn’t be replaced. Close it in Excel and try again.',
   'error.updating': 'Corvessa is closing to update. It opens again in a moment.',
   'error.creditBlocked':
     'This account went over its credit limit on PCs that were apart. No more credit until a Repayment brings it within the limit.',
