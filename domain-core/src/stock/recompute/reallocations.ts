@@ -44,9 +44,11 @@ type Cover = Pick<Reallocation, 'from_batch_id' | 'to_batch_id' | 'base_units'>
 /** Expired batches give only what the others cannot. What nobody can give stays below zero. */
 const planCovers = (inPickingOrder: readonly PickedInOrder[], held: Quantities, day: string): Cover[] => {
   const left = new Map(inPickingOrder.map(({ batchId }) => [batchId, held.get(batchId) ?? 0]))
-  const donors = [false, true].flatMap(last => inPickingOrder.filter(({ expiry }) => isExpired(expiry, day) === last))
+  const giving = inPickingOrder.filter(({ batchId }) => left.get(batchId)! > 0)
+  const donors = [false, true].flatMap(last => giving.filter(({ expiry }) => isExpired(expiry, day) === last))
   const covers: Cover[] = []
   for (const { batchId: short } of inPickingOrder) {
+    if (left.get(short)! >= 0) continue
     for (const { batchId: donor } of donors) {
       const units = Math.min(-left.get(short)!, left.get(donor)!)
       if (units <= 0) continue
