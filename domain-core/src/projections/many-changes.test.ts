@@ -112,6 +112,7 @@ test('what was done since is judged once for a batch of changes, not for each of
 
 const approval = { approvalId: 'x', requestedBy: 'r', approvedBy: 'm', approvedAt: 1, reason: 'notNeeded', note: null }
 const units = { packLevel: 'strip', baseUnitsPerPack: 10, quantity: 1, baseUnitQuantity: 10 }
+const tax = { category: 'standard', unconfirmed: false, levies: [{ code: 'vat', rate: 1500, amount: 65 }] }
 
 const manyOfOne: Record<string, (time: number) => Happening['does']> = {
   'deliveries of one stock item': time => ({
@@ -145,7 +146,9 @@ const manyOfOne: Record<string, (time: number) => Happening['does']> = {
       currency: 'GHS',
       countryPackVersion: '1',
       total: 500,
-      lines: [{ ...units, line: 0, stockItemId: 'i', unitPrice: 500, lineTotal: 500, restock: true, batchId: null }],
+      lines: [
+        { ...units, line: 0, stockItemId: 'i', unitPrice: 500, lineTotal: 500, restock: true, batchId: null, tax },
+      ],
       refund: { cash: 500, credit: 0, creditAccountId: null },
       approval,
     },

@@ -1,7 +1,9 @@
 import { ghanaCountryPack } from '@corvessa/country-pack-ghana'
 import {
+  bring,
   exchange,
   type Goods,
+  openPc,
   openStaffedPcs,
   openTill,
   type PharmacyPc,
@@ -10,11 +12,7 @@ import {
   stockShelves,
 } from '@corvessa/testing'
 import { beforeEach, expect, test } from 'vitest'
-import type { Entry } from '../../log/entry.ts'
-import { replayPosition } from '../../log/position.ts'
 import { returnReceiptTax } from '../tax/receipt-tax.ts'
-import { returnedTax } from '../tax/tax-back-out.ts'
-import { type ReturnedTaxes, recordReturnTax } from '../tax/tax-records.ts'
 import { receiptActions } from './receipt-actions.ts'
 
 let pc: StaffedPc
@@ -106,51 +104,38 @@ test.each([
   expect(receiptActions(money, printing)).toEqual({ openDrawer, print })
 })
 
-/** As the projection of a return will: made at the PC at that moment. */
-const returnPacks = async ({ db }: PharmacyPc, sold: Entry, packs: number, at: number): Promise<string> => {
-  const { saleId, receiptNumber, lines } = sold.payload as {
-    saleId: string
-    receiptNumber: string
-    lines: [{ tax: never }]
-  }
-  const returnId = `return ${at}`
-  const tax = returnedTax(lines[0].tax, { sold: 3, returnedBefore: 0, returnedNow: packs })
-  const payload: ReturnedTaxes = {
-    returnId,
-    saleId,
-    returnNumber: 'R',
-    receiptNumber,
-    lines: [{ line: 0, lineTotal: packs * 500, tax }],
-  }
-  const entry = { ...sold, order: at, payload }
-  await db.transaction().execute(trx => recordReturnTax(trx, entry, replayPosition(entry)))
-  return returnId
-}
-
 test('returns made apart take back no more tax than their sale held, whichever was heard of first', async () => {
   await register()
-  await sell(pc, [{ ...soap, quantity: 3 }])
-  const [other] = await openStaffedPcs('b')
-  const sold = (await core.query({ type: 'entries' })).find(({ type }) => type === 'sale')!
-  const [later, earlier] = [sold.order + 2, sold.order + 1]
+  const { saleId } = await sell(pc, [{ ...soap, quantity: 3 }])
+  const [other, listener] = [(await openStaffedPcs('b'))[0], await openPc('c')]
+  await exchange(pc, other)
+  await openTill(other)
+  const takeBackTwo = async ({ core, approve }: StaffedPc) => {
+    const returned = { saleId, lines: [{ line: 0, quantity: 2, restock: true }] }
+    const approvalId = await approve({ kind: 'return', ...returned })
+    return (await core.execute({ type: 'returnSale', ...returned, approvalId })).returnId
+  }
   const counted = ({ db }: PharmacyPc) =>
     db.selectFrom('return_taxes').select(['gross', 'tax', 'counted_gross', 'counted_tax']).orderBy('position').execute()
 
-  const second = await returnPacks(pc, sold, 2, later)
-  await returnPacks(pc, sold, 2, earlier)
-  expect(await counted(pc)).toEqual([
+  other.clock.now += 60_000
+  const second = await takeBackTwo(other)
+  await takeBackTwo(pc)
+  await exchange(pc, other)
+  const inOrder = [
     { gross: 1000, tax: 165, counted_gross: 1000, counted_tax: 165 },
     { gross: 1000, tax: 165, counted_gross: 500, counted_tax: 85 },
-  ])
+  ]
+  expect([await counted(pc), await counted(other)]).toEqual([inOrder, inOrder])
   const tax = await returnReceiptTax(pc.db, core.device.pharmacyId, second, ghanaCountryPack)
   expect(tax).toMatchObject({ taxable: 1000, tax: 165, tin: 'C1' })
 
   // Before its sale is heard of, nothing is known of what it held.
-  await returnPacks(other, sold, 2, later)
-  expect(await counted(other)).toMatchObject([{ counted_gross: 0, counted_tax: 0 }])
-  await exchange(pc, other)
-  expect(await counted(other)).toMatchObject([{ counted_gross: 1000, counted_tax: 165 }])
-  await other.close()
+  await listener.core.log.receive(await other.core.log.read(other.core.device.id, 0, 200))
+  expect(await counted(listener)).toMatchObject([{ counted_gross: 0, counted_tax: 0 }])
+  await bring(pc, listener)
+  expect(await counted(listener)).toEqual(inOrder)
+  await Promise.all([other.close(), listener.close()])
 })
 
 test('a line whose tax is not what its rates give is flagged, and in no tax record', async () => {

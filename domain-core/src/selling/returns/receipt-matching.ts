@@ -16,6 +16,7 @@ import { notTimedAhead } from '../../oversight/clock-skew.ts'
 import { flagDerived, unflagDerivedMany } from '../../oversight/exceptions.ts'
 import type { DueReceipts, Receipt } from '../../projections/engine.ts'
 import type { Sale } from '../sales/sales.ts'
+import { countReturnedTaxes } from '../tax/tax-records.ts'
 import {
   type MatchedReturn,
   MISMATCHES,
@@ -117,6 +118,7 @@ export const matchReceipt = async (
 
   let saleId: string | null = null
   const returns = new Map<string, { point: Point; made: ReturnMade }>()
+  const returnedFrom = new Set<string>()
   const events: ReceiptEvent[] = []
   for (const point of points) {
     const { kind, entry_id, position, at: correctedTime, device_id: deviceId } = point
@@ -128,11 +130,13 @@ export const matchReceipt = async (
       events.push({ ...occasion, kind, lines: sold.lines })
     } else {
       const made: SaleReturned | UnseenSaleReturned = payloads.get(entry_id)
+      if ('saleId' in made && (added?.has(position) ?? true)) returnedFrom.add(made.saleId)
       const overdue = kind === 'unseenReturn' ? await firstHeldAfter(trx, correctedTime + MATCH_WITHIN_MS) : null
       returns.set(made.returnId, { point, made })
       events.push({ ...occasion, kind, returned: made, overdue })
     }
   }
+  for (const sale of returnedFrom) await countReturnedTaxes(trx, sale)
   const isNewSale = events.some(({ kind, position }) => kind === 'sale' && added?.has(position))
   const earlier = added === null || isNewSale ? [] : matchReturns(events.filter(({ position }) => !added.has(position)))
   const known = new Map(earlier.map(match => [match.returnId, JSON.stringify(match)]))

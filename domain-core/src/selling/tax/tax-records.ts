@@ -3,7 +3,7 @@
  * decided when it is read, by the pharmacy's registrations.
  *
  * However much is returned of a line, and on however many PCs, no more tax counts back than the sale recorded: its returns
- * are counted anew, in the order of their positions, whenever one more of them or the sale itself is heard of.
+ * are counted anew, in the order of their positions, whenever more of them or the sale itself are heard of.
  */
 import { prepared } from '../../database/prepared.ts'
 import { bigint, index, integer, type Row, table, text } from '../../database/table.ts'
@@ -167,7 +167,10 @@ export interface ReturnedTaxes {
   lines: readonly { line: number; lineTotal: number; tax?: unknown }[]
 }
 
-/** For the projection of a return. Its tax is a share of what the sale line held, and no sum of its own. */
+/**
+ * For the projection of a return. Its tax is a share of what the sale line held, and no sum of its own. How much of it counts
+ * follows with `countReturnedTaxes`, once for all returns that came together.
+ */
 export const recordReturnTax = async (
   trx: Transaction,
   { pharmacyId, correctedTime: returnedAt, payload }: Entry<ReturnedTaxes>,
@@ -191,8 +194,11 @@ export const recordReturnTax = async (
       counted_tax: 0,
     })
     for (const { code, amount } of levies) await insertReturnLevy(trx, { ...ofReturn, line, code, amount, counted: 0 })
-    await recountReturns(trx, saleId, line)
   }
+}
+
+export const countReturnedTaxes = async (trx: Transaction, saleId: string): Promise<void> => {
+  for (const { line } of await linesReturned(trx, { saleId })) await recountReturns(trx, saleId, line)
 }
 
 const recountReturns = async (trx: Transaction, saleId: string, line: number): Promise<void> => {
@@ -202,17 +208,18 @@ const recountReturns = async (trx: Transaction, saleId: string, line: number): P
   const held = new Map((await leviesSold(trx, sold)).map(({ code, amount }) => [code, amount]))
   const returned = Map.groupBy(await leviesReturned(trx, sold), levy => levy.return_id)
   let grossLeft = (await grossSold.first(trx, sold))?.gross ?? 0
-  for (const { return_id, gross } of returns) {
+  for (const { return_id, gross, counted_gross, counted_tax } of returns) {
     const countedGross = Math.min(gross, grossLeft)
     grossLeft -= countedGross
     let countedTax = 0
-    for (const { code, amount } of returned.get(return_id) ?? []) {
+    for (const { code, amount, counted: countedBefore } of returned.get(return_id) ?? []) {
       const left = held.get(code) ?? 0
       const counted = Math.min(amount, left)
       held.set(code, left - counted)
       countedTax += counted
-      await countLevy(trx, { return_id, line, code, counted })
+      if (counted !== countedBefore) await countLevy(trx, { return_id, line, code, counted })
     }
+    if (countedGross === counted_gross && countedTax === counted_tax) continue
     await countReturn(trx, { return_id, line, counted_gross: countedGross, counted_tax: countedTax })
   }
 }
@@ -240,10 +247,14 @@ interface SoldLine {
   line: number
 }
 
+const linesReturned = prepared((db, p: { saleId: string }) =>
+  db.selectFrom('return_taxes').select('line').distinct().where('sale_id', '=', p.saleId),
+)
+
 const returnsOf = prepared((db, p: SoldLine) =>
   db
     .selectFrom('return_taxes')
-    .select(['return_id', 'gross'])
+    .select(['return_id', 'gross', 'counted_gross', 'counted_tax'])
     .where('sale_id', '=', p.sale)
     .where('line', '=', p.line)
     .orderBy('position')
@@ -264,7 +275,7 @@ const leviesReturned = prepared((db, p: SoldLine) =>
     .innerJoin('return_tax_levies as levy', join =>
       join.onRef('levy.return_id', '=', 'returned.return_id').onRef('levy.line', '=', 'returned.line'),
     )
-    .select(['levy.return_id', 'levy.code', 'levy.amount'])
+    .select(['levy.return_id', 'levy.code', 'levy.amount', 'levy.counted'])
     .where('returned.sale_id', '=', p.sale)
     .where('returned.line', '=', p.line),
 )
