@@ -36,11 +36,13 @@ export interface CellCurrency {
   minorUnitsPerMajorUnit: number
 }
 
+/** In front may stand the currency, as "GHS", "GHC", "GH₵" or "₵". A "per tin 3" is no price of the pack. */
+const withoutCurrency = (text: string, code: string): string =>
+  text.replace(new RegExp(String.raw`^(?:${code.slice(0, 2)}\p{L}?)?\s*\p{Sc}?\s*`, 'iu'), '')
+
 /** An amount in whole minor units: null where it has more decimals than the currency, or is more than a pack can cost. */
 const readMoney = (cell: WorkbookCell | undefined, { code, minorUnitsPerMajorUnit }: CellCurrency): number | null => {
-  // In front may stand the currency, as "GHS", "GHC", "GH₵" or "₵": "per tin 3" is no price of the pack.
-  const currency = () => new RegExp(String.raw`^(?:${code.slice(0, 2)}\p{L}?)?\s*\p{Sc}?\s*`, 'iu')
-  const written = typeof cell === 'number' ? null : (cellText(cell)?.replace(currency(), '') ?? '')
+  const written = typeof cell === 'number' ? null : withoutCurrency(cellText(cell) ?? '', code)
   if (written !== null && !DECIMAL.test(written)) return null
   const exact = (written === null ? Number(cell) : Number(written.replaceAll(',', ''))) * minorUnitsPerMajorUnit
   const amount = Math.round(exact)
