@@ -83,6 +83,23 @@ test('who never waits gets the one right sale, however slow the records are', as
   expect(searchesAtOnce).toBe(1) // a sale would wait behind the others
 })
 
+const takingTheirTime = () =>
+  openSale(async (_, answer) => {
+    await new Promise(resolve => setTimeout(resolve, 300))
+    return answer
+  })
+
+test('who signs in and scans at once loses nothing, however long the PIN and the new session take', async () => {
+  const page = await takingTheirTime()
+  await page.getByRole('button', { name: 'Switch staff' }).click()
+  await page.getByRole('button', { name: 'Ama Mensah' }).waitFor()
+  await press(page, 'am', 'Enter', '4071', 'Enter')
+  await scan(page, barcodeOf('Paracetamol'))
+  await press(page, '2 cetir', 'Enter', 'F1', '20', 'Enter')
+  await page.getByText('GHS 3.50').waitFor()
+  expect(await sales()).toMatchObject([{ total: 250 + 2 * 700 }])
+})
+
 test('a price that changed since the scan is shown before anybody pays it', async () => {
   const page = await openSale((request, answer) => {
     if (!JSON.stringify(request).includes('productByBarcode')) return answer

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { OwnerToSetUp } from '../../../shared/device-setup.ts'
 import type { OwnChainView } from '../../../shared/writer-requests.ts'
 import { SignedInShell } from '../../frame/signed-in-shell.tsx'
@@ -6,7 +7,7 @@ import { UpdateStrip } from '../../frame/strips/update-strip.tsx'
 import { TopBar } from '../../frame/top-bar/top-bar.tsx'
 import { writerClient } from '../../kit/clients/writer-client.ts'
 import { tellPharmacyTime } from '../../kit/formats/clock.ts'
-import { useKeyHoldUntil } from '../../kit/keys/use-key-hold.ts'
+import { useKeyHold } from '../../kit/keys/use-key-hold.ts'
 import { useNewestRead } from '../../kit/reads/newest-read.ts'
 import { usePoll } from '../../kit/reads/use-poll.ts'
 import { FirstOwnerSetup } from '../first-owner/first-owner-setup.tsx'
@@ -41,13 +42,19 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
   const ownChain = useOwnChain()
   usePoll(writerClient.time, ({ now }) => tellPharmacyTime(now), TIME_POLL_MS)
   const newest = useNewestRead()
-  useKeyHoldUntil(state.kind !== 'loading')
+  const keyHold = useKeyHold()
 
-  const read = ({ afterSignIn = false } = {}) =>
-    newest.take(readSessionGate(), next => {
-      setState(next)
-      if (afterSignIn) setSignIns(count => count + 1)
-    })
+  /** Whoever has just signed in sells already: what is typed meanwhile is for what comes next. */
+  const read = async ({ afterSignIn = false } = {}) => {
+    const release = keyHold.hold()
+    await newest.take(readSessionGate(), next =>
+      flushSync(() => {
+        setState(next)
+        if (afterSignIn) setSignIns(count => count + 1)
+      }),
+    )
+    keyHold.replay(release)
+  }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: read once, and then whenever something happened
   useEffect(() => void read(), [])

@@ -4,6 +4,7 @@ import { t } from '../../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../../kit/clients/writer-client.ts'
 import { errorMessage } from '../../kit/formats/labels.ts'
 import { PinPad } from '../../kit/inputs/pin-pad.tsx'
+import { useKeyHold } from '../../kit/keys/use-key-hold.ts'
 import { PanelPerson } from './panel-person.tsx'
 
 type Step = { kind: 'new'; error: string | null } | { kind: 'confirm' | 'saving'; first: string }
@@ -21,25 +22,26 @@ export const PinChange = ({ name, role, onChanged, onGivenUp }: PinChangeProps) 
   const [step, setStep] = useState<Step>({ kind: 'new', error: null })
   const [pin, setPin] = useState('')
   const choosing = step.kind === 'new'
+  const keyHold = useKeyHold()
 
   const goTo = (next: Step) => {
     setPin('')
     setStep(next)
   }
 
-  const submit = async () => {
+  const submit = () => {
     if (step.kind === 'saving') return
     if (step.kind === 'new') {
       return goTo(isWeakPin(pin) ? { kind: 'new', error: t('error.weakPin') } : { kind: 'confirm', first: pin })
     }
     if (pin !== step.first) return goTo({ kind: 'new', error: t('change.mismatch') })
     setStep({ kind: 'saving', first: step.first })
-    try {
-      await writerClient.execute({ type: 'changePin', newPin: pin })
-      onChanged()
-    } catch (error) {
-      goTo({ kind: 'new', error: errorMessage(errorCodeOf(error), 'signin.failed') })
-    }
+    void keyHold.whileAsking(() =>
+      writerClient.execute({ type: 'changePin', newPin: pin }).then(
+        () => onChanged,
+        error => () => goTo({ kind: 'new', error: errorMessage(errorCodeOf(error), 'signin.failed') }),
+      ),
+    )
   }
 
   return (
@@ -58,7 +60,7 @@ export const PinChange = ({ name, role, onChanged, onGivenUp }: PinChangeProps) 
           setPin(typed)
           if (choosing) setStep({ kind: 'new', error: null })
         }}
-        onSubmit={() => void submit()}
+        onSubmit={submit}
         onCancel={() => {
           if (step.kind !== 'saving') onGivenUp()
         }}

@@ -19,6 +19,8 @@ import { usePeopleKeys } from './use-people-keys.ts'
 import { useStaffAndRoles } from './use-staff-and-roles.ts'
 import './sign-in-screen.css'
 
+type SignInAnswer = Awaited<ReturnType<typeof writerClient.execute<'signIn'>>>
+
 type Entry = { kind: 'typing'; error: string | null } | { kind: 'checking' } | { kind: 'locked'; until: number }
 
 const NOBODY: Person[] = []
@@ -76,12 +78,11 @@ export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInS
     })
   }
 
-  const signInWithPin = async () => {
+  const signInWithPin = () => {
     if (!person || entry.kind !== 'typing') return
     const { staffMemberId } = person
     setEntry({ kind: 'checking' })
-    try {
-      const answer = await writerClient.execute({ type: 'signIn', staffMemberId, pin })
+    const hear = (answer: SignInAnswer) => {
       setPin('')
       if (answer.outcome === 'signedIn') {
         if (!answer.mustChangePin) return onSignedIn()
@@ -97,12 +98,19 @@ export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInS
         setEntry({ kind: 'locked', until: answer.lockedUntil })
         lockOut(staffMemberId, answer.lockedUntil)
       }
-    } catch (error) {
+    }
+    const refused = (error: unknown) => {
       const code = errorCodeOf(error)
       setPin('')
       setEntry({ kind: 'typing', error: errorMessage(code, 'signin.failed') })
       if (code === 'unknownStaffMember') goBack()
     }
+    void keyHold.whileAsking(() =>
+      writerClient.execute({ type: 'signIn', staffMemberId, pin }).then(
+        answer => () => hear(answer),
+        error => () => refused(error),
+      ),
+    )
   }
 
   const giveUpChange = () => {
@@ -141,7 +149,7 @@ export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInS
               setPin(typed)
               setEntry(SIGN_IN_TYPING)
             }}
-            onSubmit={() => void signInWithPin()}
+            onSubmit={signInWithPin}
             onCancel={() => {
               if (entry.kind !== 'checking') goBack()
             }}
