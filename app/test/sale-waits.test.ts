@@ -100,6 +100,29 @@ test('who signs in and scans at once loses nothing, however long the PIN and the
   expect(await sales()).toMatchObject([{ total: 250 + 2 * 700 }])
 })
 
+test('a scanner may be as slow as a person, or end with Tab', async () => {
+  const page = await openSale((_, answer) => answer)
+  const slowly = (text: string) => page.keyboard.type(text, { delay: 70 })
+  await slowly(`2${barcodeOf('Paracetamol')}`)
+  await press(page, 'Enter')
+  await basket(page).getByText('GHS 5.00').first().waitFor()
+  await scan(page, barcodeOf('Cetirizine'), ['Tab'])
+  await press(page, 'Enter')
+  await basket(page).getByText('2 lines').waitFor()
+  await slowly('6031000001')
+  await press(page, 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'Nothing found for “6031000001”' }).waitFor()
+
+  await press(page, 'F2')
+  await slowly(barcodeOf('Cetirizine'))
+  await press(page, 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'That was a barcode, not a MoMo Reference.' }).waitFor()
+  expect(await sales()).toEqual([])
+  await slowly('4006381333931') // looks like a barcode, but nothing has it
+  await press(page, 'Enter')
+  await page.getByText('MoMo Reference 4006381333931').waitFor()
+})
+
 test('a price that changed since the scan is shown before anybody pays it', async () => {
   const page = await openSale((request, answer) => {
     if (!JSON.stringify(request).includes('productByBarcode')) return answer

@@ -1,4 +1,4 @@
-import { isBarcode, scanInto } from '../formats/barcode.ts'
+import { scanInto } from '../formats/barcode.ts'
 import { scannedText } from '../keys/scans.ts'
 
 /** In a search: it was counted for a scan that found nothing, and must not pick what only has the number in its name. */
@@ -9,8 +9,7 @@ export const isCountAlone = (text: string): boolean => /^\d{1,6}$/.test(text.tri
  * properly. Null when a person typed something else.
  */
 export const typedScan = (text: string): { gtin: string | null } | null => {
-  const typed = text.trim()
   const scanned = scannedText()
-  const gtin = scanInto(text, scanned)?.gtin ?? (isBarcode(typed) ? typed : null)
-  return gtin !== null || (scanned !== null && /^\d+$/.test(typed)) ? { gtin } : null
+  const gtin = scanInto(text, scanned)?.gtin ?? null
+  return gtin !== null || (scanned !== null && /^\d+$/.test(text.trim())) ? { gtin } : null
 }

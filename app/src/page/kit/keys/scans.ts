@@ -16,6 +16,8 @@ const SCAN_KEYS = 8
 const SCAN_GAP_MS = 35
 /** A scanner that presses Enter at all does so by then: a later one is somebody's own. */
 const SCAN_END_MS = 400
+/** Nobody leaves a box with Tab so soon after a long number, but the slowest scanner does. */
+const SCAN_TAB_MS = 100
 
 /** With what is marked in it: the next key replaces that. */
 type Content = Pick<TextField, 'value' | 'selectionStart' | 'selectionEnd'>
@@ -122,7 +124,12 @@ export const refuseScan = (event: KeyboardEvent, typedAt: number): boolean => {
   // Shift, and the control characters between the parts of a code, are on their way among the others.
   if (isWritten(event)) burst.written += event.key
 
-  if (!looksScanned() || pause > SCAN_END_MS || box?.closest('[data-takes-scans], [data-never-scanned]')) return false
+  if (box?.closest('[data-takes-scans]')) {
+    const endsScan = event.key === 'Tab' && pause <= SCAN_TAB_MS && takesTyping(box) && /\d{8}$/.test(box.value)
+    if (endsScan) event.preventDefault() // the focus stays for the Enter that looks it up
+    return false
+  }
+  if (!looksScanned() || pause > SCAN_END_MS || box?.closest('[data-never-scanned]')) return false
   const isKnownNow = burst.written.length === SCAN_KEYS && isWritten(event)
   const typesHere = takesTyping(box)
   if (typesHere) restore(box, burst.before.get(box) ?? NOT_THERE_YET)

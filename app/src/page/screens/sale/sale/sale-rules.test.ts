@@ -12,6 +12,9 @@ test.each([
   ['10000 x', { kind: 'search', quantity: 1, text: '10000 x' }],
   ['0 aspirin', { kind: 'search', quantity: 1, text: '0 aspirin' }],
   [`2 ${barcode}`, { kind: 'scan', quantity: 2, gtin: barcode }],
+  [`2${barcode}`, { kind: 'scan', quantity: 2, gtin: barcode }],
+  [`500${barcode}`, { kind: 'scan', quantity: 500, gtin: barcode }],
+  ['1012345670', { kind: 'scan', quantity: 10, gtin: '12345670' }],
   ['6031000000016', { kind: 'search', quantity: 1, text: '6031000000016' }],
   [' ', { kind: 'blank' }],
 ])('"%s" in the search box', (text, read) => {

@@ -4,7 +4,7 @@
 import { type MouseEvent, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../../../shared/texts/index.ts'
-import { isBarcode, scanInto } from '../../../kit/formats/barcode.ts'
+import { scanInto } from '../../../kit/formats/barcode.ts'
 import { modalDialogOpen } from '../../../kit/inputs/dialogs.tsx'
 import { scannedText } from '../../../kit/keys/scans.ts'
 import { isWritten } from '../../../kit/keys/text-fields.ts'
@@ -62,7 +62,7 @@ export const useSelling = (kept: KeptSale, { session, requirePharmacistForClassA
     setEdit(null)
     const typed = edit.text.trim()
     const scanned = scannedText()
-    const scan = scanInto(typed, scanned) ?? (isBarcode(typed) ? { count: null, gtin: typed } : null)
+    const scan = scanInto(typed, scanned)
     const quantity = scan ? scan.count : /^\d{1,4}$/.test(typed) ? Number(typed) : null
     if (quantity !== null) sale.change(now => ({ basket: setLineQuantity(now.basket, edit.key, quantity) }))
     if (scan) finder.lookUp(scan.gtin, 1)

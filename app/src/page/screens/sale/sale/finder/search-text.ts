@@ -1,6 +1,6 @@
 /** What stands in the search box, read as people and scanners write there. */
 import { ASKED_COUNT_MAX, ASKED_WORD_MAX, askedWordOf } from '@corvessa/domain-core/rules'
-import { isBarcode } from '../../../../kit/formats/barcode.ts'
+import { scanInto } from '../../../../kit/formats/barcode.ts'
 import { nameAndStrength } from '../../../../kit/formats/labels.ts'
 import type { Product } from '../basket/basket.ts'
 
@@ -9,15 +9,18 @@ export type BasketInput =
   | { kind: 'scan'; quantity: number; gtin: string }
   | { kind: 'search'; quantity: number; text: string }
 
-/** "3 paracetamol" is three of it, and "3" before a barcode three of that pack. */
-export const parseBasketInput = (typed: string): BasketInput => {
+/**
+ * "3 paracetamol" is three of it, and "3" before a barcode three of that pack. `scanned` is what came too quickly for a
+ * person.
+ */
+export const parseBasketInput = (typed: string, scanned: string | null = null): BasketInput => {
   const whole = typed.trim().replace(/\s+/g, ' ')
   if (whole === '') return { kind: 'blank' }
-  const [, count, rest] = /^(\d{1,4}) (.+)$/.exec(whole) ?? []
-  const counted = rest !== undefined && Number(count) > 0
-  const quantity = counted ? Number(count) : 1
-  const text = counted ? rest : whole
-  return isBarcode(text) ? { kind: 'scan', quantity, gtin: text } : { kind: 'search', quantity, text }
+  const scan = scanInto(whole, scanned)
+  if (scan) return { kind: 'scan', quantity: scan.count || 1, gtin: scan.gtin }
+  const [, count, text] = /^(\d{1,4}) (.+)$/.exec(whole) ?? []
+  const counted = text !== undefined && Number(count) > 0
+  return counted ? { kind: 'search', quantity: Number(count), text } : { kind: 'search', quantity: 1, text: whole }
 }
 
 /** Of the product that is picked. "7 seas" is one of what is called so, and not seven. */

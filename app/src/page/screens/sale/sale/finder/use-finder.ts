@@ -2,7 +2,6 @@
 import { useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client.ts'
-import { scanInto } from '../../../../kit/formats/barcode.ts'
 import { formatCount } from '../../../../kit/formats/days.ts'
 import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { isCountAlone } from '../../../../kit/inputs/typed-scan.ts'
@@ -99,15 +98,15 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
   /** Enter in the search box. Answers false while it has to wait for what the text finds. */
   const submit = (): boolean => {
     const scanned = scannedText()
-    const scan = scanInto(text, scanned)
-    if (scan) lookUp(scan.gtin, scan.count || 1)
-    else if (input.kind === 'blank') sale.startPaying()
-    else if (input.kind === 'scan') lookUp(input.gtin, input.quantity)
-    else if (isAllDigits(input.text) && scanned !== null) finish(t('scan.misread'))
-    else if (isCountAlone(input.text)) finish(t('search.noMatches', { text: input.text }))
+    const entered = parseBasketInput(text, scanned)
+    const match = matches[marked]
+    if (entered.kind === 'blank') sale.startPaying()
+    else if (entered.kind === 'scan') lookUp(entered.gtin, entered.quantity)
+    else if (isAllDigits(entered.text) && scanned !== null) finish(t('scan.misread'))
     else if (!landed) return false
     else if (found.failed) found.refresh()
-    else if (matches[marked]) pick(matches[marked], null, quantityOf(input, matches[marked]), 'typed')
+    else if (match) pick(match, null, quantityOf(entered, match), 'typed')
+    else if (isAllDigits(entered.text)) finish(t('search.noMatches', { text: entered.text }))
     return true
   }
 

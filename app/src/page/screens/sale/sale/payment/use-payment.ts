@@ -2,6 +2,8 @@
 import type { PaymentMethod } from '@corvessa/domain-core/rules'
 import { useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
+import { writerClient } from '../../../../kit/clients/writer-client.ts'
+import { isBarcode } from '../../../../kit/formats/barcode.ts'
 import { formatLocalMoney } from '../../../../kit/formats/money.ts'
 import { rxReady } from '../prescription/prescription-draft.ts'
 import type { Sale } from '../sale-state.ts'
@@ -9,6 +11,7 @@ import {
   type CreditAccount,
   decidePayment,
   type OverLimit,
+  type PaymentDecision,
   type PaymentProblem,
   previewPayment,
 } from './payment-decision.ts'
@@ -35,6 +38,8 @@ const problemText = (problem: PaymentProblem, due: number): string => {
       return t('error.creditBlocked')
   }
 }
+
+const { query } = writerClient
 
 /** What stands in the foot of the basket before anybody pays. */
 const NOT_BEGUN = newPaymentDraft('cash')
@@ -64,6 +69,22 @@ export const usePayment = (sale: Sale) => {
     const charged = draft.method === 'credit' ? (given.account ?? account) : null
     if (charged) edit({ accountId: charged.creditAccountId })
     const decision = decidePayment(draft, { total, account, ...given })
+    if (draft.method === 'momo' && isBarcode(draft.referenceText)) unlessProduct(draft.referenceText, decision)
+    else take(decision)
+  }
+
+  /** Some scanners type no quicker than a person. A reference may look like a barcode, but not like that of a product. */
+  const unlessProduct = (reference: string, decision: PaymentDecision) =>
+    void sale.keysWait(async () => {
+      const product = await query({ type: 'productByBarcode', gtin: reference.trim() }).catch(() => null)
+      return () => {
+        if (!product) return take(decision)
+        edit({ referenceText: '' })
+        say(t('momo.scannedIntoReference'))
+      }
+    })
+
+  const take = (decision: PaymentDecision) => {
     if (decision.kind === 'complete') sale.complete(decision.payments)
     else if (decision.kind === 'part') edit(decision.draft)
     else if (decision.kind === 'approveCredit') askOverLimit(decision)
