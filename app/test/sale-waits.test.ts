@@ -100,6 +100,24 @@ test('who signs in and scans at once loses nothing, however long the PIN and the
   expect(await sales()).toMatchObject([{ total: 250 + 2 * 700 }])
 })
 
+test('who charges an account typed ahead charges that one; a banknote typed ahead is no first price', async () => {
+  for (const name of ['Abena', 'Adom Transport']) await pc.core.execute({ type: 'addCreditAccount', name })
+  const page = await takingTheirTime()
+  await scan(page, barcodeOf('Paracetamol'))
+  await press(page, 'F3', 'adom', 'Enter')
+  await page.getByText('Adom Transport now owes GHS 2.50').waitFor()
+
+  await scan(page, barcodeOf('Cetirizine'))
+  await scan(page, barcodeOf('Ibuprofen')) // nobody sells it here yet
+  await press(page, 'F1', '20', 'Enter')
+  const price = page.getByRole('dialog').getByRole('textbox')
+  await price.waitFor()
+  await page.waitForTimeout(1000)
+  expect([await price.inputValue(), (await sales()).length]).toEqual(['', 1])
+  await press(page, '4.50', 'Enter', 'F1', '20', 'Enter')
+  await page.getByText('GHS 8.50').waitFor()
+})
+
 test('a scanner may be as slow as a person, or end with Tab', async () => {
   const page = await openSale((_, answer) => answer)
   const slowly = (text: string) => page.keyboard.type(text, { delay: 70 })

@@ -90,6 +90,39 @@ test('a form over the screen stays when somebody presses beside it', async () =>
   expect(await said()).toBe('paid out')
 })
 
+/** Where a finger falls, from the left edge of the button, and how long it takes to the next press. */
+const PRESSES: [presses: string, heard: string][] = [
+  ['1+20 100, 1+20 100, 1+20 100', '1 1 1'],
+  // Close to each other, they are a double tap for the browser.
+  ['1-5 100, 2+5 100', '1 2'],
+  ['Save+20 100, Save+20 100', 'saved'],
+  // Somebody who has not moved has not seen that the button is another.
+  ['Save+20 600, Save+20 100', 'saved'],
+  ['Save+20 1100, Save+20 100', 'saved opened'],
+  ['Save+20 100, Shift 500, Save+20 100', 'saved opened'],
+  // The banknote was for the payment that F1 begins, and is no price.
+  ['Ask+20 100, F1 100, 2 100, 0 100, Enter 100', ''],
+  ['Ask+20 100, F1 1500, 2 100, 0 1100, 4 100, Enter 100', '4 confirmed'],
+  ['Ask+20 100, F1 100, Enter 100, 4 100, Enter 100', '4 confirmed'],
+]
+
+test.each(PRESSES)('of the presses %s are heard: %s', async (presses, heard) => {
+  await page.goto(pageAddress('index.html#presses'))
+  await page.reload()
+  const screen = await page.context().newCDPSession(page)
+  for (const one of presses.split(', ')) {
+    const [, name = '', edge, far, pause] = /^(\w+)(?:([+-])(\d+))? (\d+)$/.exec(one)!
+    if (edge) {
+      const { x, y, width } = (await page.getByRole('button', { name }).boundingBox())!
+      const touchPoints = [{ x: edge === '+' ? x + Number(far) : x + width - Number(far), y: y + 10 }]
+      await screen.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
+      await screen.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+    } else await page.keyboard.press(name)
+    await page.waitForTimeout(Number(pause))
+  }
+  expect((await page.getByLabel('Heard').textContent())?.trim()).toBe(heard)
+})
+
 test('a key held down is one press', async () => {
   const form = page.getByRole('dialog', { name: 'Pay out cash' })
   await page.getByRole('button', { name: 'Open the form' }).focus()

@@ -18,6 +18,7 @@ import { useHoldUntilReady, useKeyHold } from '../../src/page/kit/keys/use-key-h
 import { useWindowKeys } from '../../src/page/kit/keys/use-window-keys.ts'
 import { Changes } from './changes.tsx'
 import { later } from './later.ts'
+import { Presses } from './presses.tsx'
 import { StockScreen } from './stock-list.tsx'
 import '../../src/page/kit/look/fonts.css'
 import '../../src/page/kit/look/tokens.css'
@@ -200,5 +201,6 @@ const pages: Record<string, ReactNode> = {
   '#pages': <StockScreen as="pages" />,
   '#table': <StockScreen as="table" />,
   '#changes': <Changes />,
+  '#presses': <Presses />,
 }
 createRoot(document.getElementById('root') ?? document.body).render(pages[location.hash])

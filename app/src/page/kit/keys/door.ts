@@ -5,13 +5,13 @@
  * 3. What a scanner types goes nowhere but into a box that takes scans.
  * 4. Who presses Enter, Space or a function key again has read nothing new within 400 ms of the press before, nor of when
  *    the focus came to where it is. The key then does the same as before, or nothing. Any other key counts at once.
- * 5. `data-steps` names steps that people know by heart. Enter means the same wherever the same name stands. On the way
- *    from such steps to others only the time since the press before matters, however late they were shown.
+ * 5. `data-steps` names steps that people know by heart. Enter, or a function key, means the same wherever the same name
+ *    stands. On the way from such steps to others only the time since the press before matters, however late they were shown.
  * 6. A function key that an open dialog doesn't know was for what stood there before, and so is the number typed after it.
  * 7. A double click presses nothing that has changed since its first click. Nor does a click in the same place within a
  *    second press a button that says something else by now, unless a key was pressed in between.
  */
-import { counts, isSame, type Meaning, newPress, noteMeaning, type Said, typedSince } from './presses.ts'
+import { counts, isSame, type Meaning, newPress, type Press, type Said, typedSince } from './presses.ts'
 import { pressOf } from './replay.ts'
 import { refuseScan } from './scans.ts'
 import { isWritten, takesTyping } from './text-fields.ts'
@@ -49,22 +49,26 @@ const meaningOf = ({ key }: KeyboardEvent): Meaning => {
   const dialog = topmostDialog()
   const focused = document.activeElement
   const place = focused === document.body ? dialog : focused
-  const steps = key === 'Enter' && place?.closest<HTMLElement>('[data-steps]')?.dataset.steps
+  const steps = key !== ' ' && place?.closest<HTMLElement>('[data-steps]')?.dataset.steps
   return steps || [dialog, ...saidBy(focused)]
 }
 
 /** When the focus came to where it is. */
 let focusedAt = 0
 
-/** The function key that was pressed last in a dialog, while the number after it is typed. */
-let unheard: KeyboardEvent | null = null
+/** Who takes longer from one digit to the next has seen that the number goes nowhere, and types it anew. */
+const DIGIT_MS = 1000
 
-const isForCovered = ({ key }: KeyboardEvent): boolean =>
-  unheard !== null && !unheard.defaultPrevented && /^([\d.,]|Enter)$/.test(key)
+/** The function key that was pressed last in a dialog, and when the number after it was typed as far as it is. */
+let unheard: { event: KeyboardEvent; until: number } | null = null
 
-const noteUnheard = (event: KeyboardEvent): void => {
-  if (/^F\d+$/.test(event.key)) unheard = topmostDialog() && event
-  else if (event.key === 'Enter' || !isForCovered(event)) unheard = null
+const isForCovered = (event: KeyboardEvent, { key, at }: Press): boolean => {
+  const goesOn = unheard !== null && !unheard.event.defaultPrevented && at < unheard.until
+  const isFor = goesOn && /^([\d.,]|Enter)$/.test(key)
+  if (/^F\d+$/.test(key)) unheard = topmostDialog() && { event, until: Number.POSITIVE_INFINITY }
+  else if (unheard && isFor && key !== 'Enter') unheard.until = at + DIGIT_MS
+  else unheard = null
+  return isFor
 }
 
 /** Answers whether the key goes no further. */
@@ -73,35 +77,33 @@ const stopsHere = (event: KeyboardEvent): boolean => {
   if (event.repeat) return !repeats(event) || waits()
   const press = pressOf(event)
   if (waits() || refuseScan(event, press.at)) return true
-  const meaning = meaningOf(event)
-  noteMeaning(press, meaning, focusedAt)
-  if (confirms(event) && !counts(press, meaning)) return true
-  const forCovered = isForCovered(event)
-  noteUnheard(event)
-  return forCovered
+  return (confirms(event) && !counts(press, meaningOf(event), focusedAt)) || isForCovered(event, press)
 }
 
 const admitKey = (event: KeyboardEvent): void => {
   if (stopsHere(event)) stop(event)
 }
 
-/** Whoever clicks again without having moved the mouse has not looked for another button. */
+/** Who clicks again without having moved the mouse has not looked for another button. */
 const SAME_PLACE_MS = 1000
 
+const saidAt = (x: number, y: number): Said => saidBy(document.elementFromPoint(x, y)?.closest('button, dialog'))
+
 /** The click that counted last, and what had the focus as it fell. */
-let clicked = { at: 0, x: 0, y: 0, meaning: [] as Said, focused: null as Element | null }
+let clicked = { at: 0, x: 0, y: 0, said: [] as Said, focused: null as Element | null }
 
 const admitClick = (event: MouseEvent): void => {
   const { detail, clientX: x, clientY: y, timeStamp: at } = event
   // A key has pressed the button.
   if (detail === 0) return
-  const meaning = saidBy(document.elementFromPoint(x, y)?.closest('button, dialog'))
   const stays =
     at <= clicked.at + SAME_PLACE_MS && Math.hypot(x - clicked.x, y - clicked.y) < 3 && !typedSince(clicked.at)
-  const changed = detail > 1 ? !isSame(meaning, clicked.meaning) : stays && meaning[1] !== clicked.meaning[1]
+  // On a touch screen, a quick tap on the next button is a second click too.
+  const said = saidAt(clicked.x, clicked.y)
+  const changed = detail > 1 ? !isSame(said, clicked.said) : stays && said[1] !== clicked.said[1]
   if (changed) stop(event)
   else {
-    clicked = { at, x, y, meaning, focused: detail > 1 ? clicked.focused : document.activeElement }
+    clicked = { at, x, y, said: saidAt(x, y), focused: detail > 1 ? clicked.focused : document.activeElement }
     newPress('click', at)
   }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { counts, newPress, noteMeaning } from './presses.ts'
+import { counts, newPress } from './presses.ts'
 
 /** The presses, each with its moment in milliseconds and what it would do; "shown" is when that came up. */
 const PRESSES: [presses: string, shown: number, counts: boolean][] = [
@@ -34,10 +34,8 @@ test.each(PRESSES)('of %s, with the last shown at %i ms, the last counts: %s', (
     const [key = '', at, meaning] = press.split(' ')
     return { press: newPress(key, begun + Number(at)), meaning }
   })
-  const counted = typed.map(({ press, meaning = '' }) => {
-    const said = meaning.startsWith('step') ? meaning : [meaning]
-    noteMeaning(press, said, begun + shown)
-    return counts(press, said)
-  })
+  const counted = typed.map(({ press, meaning = '' }) =>
+    counts(press, meaning.startsWith('step') ? meaning : [meaning], begun + shown),
+  )
   expect(counted.at(-1)).toBe(last)
 })

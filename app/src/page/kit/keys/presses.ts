@@ -13,7 +13,7 @@ export interface Press {
   key: string
   /** When it was typed, on the clock of the page's events. A key that has to wait keeps it. */
   at: number
-  /** What was pressed before it, until it is known what this one means. */
+  /** The press before it, of the same key, until it is known what this one means. */
   before?: Press | undefined
   /** What the key meant when somebody began to press it again and again. */
   meaning?: Meaning
@@ -22,30 +22,28 @@ export interface Press {
 let last: Press | undefined
 
 export const newPress = (key: string, at: number): Press => {
-  last = { key, at, before: last }
+  last = { key, at, before: last?.key === key ? last : undefined }
   return last
 }
 
 export const typedSince = (at: number): boolean => last !== undefined && last.at > at
 
-export const isSame = (one: Meaning, other: Meaning | undefined): boolean =>
-  one === other || (!isKnownByHeart(one) && one.every((part, place) => part === other?.[place]))
+export const isSame = (one: Meaning, other: Meaning): boolean =>
+  one === other || (!isKnownByHeart(one) && one.every((part, place) => part === other[place]))
 
 const isKnownByHeart = (meaning: Meaning): meaning is string => typeof meaning === 'string'
 
 /**
- * Notes what the press is for, now that it would do something. The same key may have come again before anybody can have
- * read what it brought up, which was shown at that time: then it is for what stood there before.
+ * Whether the press is for what it would do now. The same key may have come again before anybody can have read what it
+ * brought up, which was shown at that time: then it is for what stood there before.
  */
-export const noteMeaning = (press: Press, meaning: Meaning, shownAt: number): void => {
-  const { key, at, before } = press
+export const counts = (press: Press, meaning: Meaning, shownAt: number): boolean => {
+  const { at, before } = press
   press.before = undefined
   press.meaning = meaning
-  if (before?.key !== key || !before.meaning) return
+  if (!before?.meaning) return true
   const nobodyReads = isKnownByHeart(before.meaning) && isKnownByHeart(meaning)
   const readFrom = nobodyReads ? before.at : Math.max(before.at, shownAt)
   if (at <= readFrom + READ_MS) press.meaning = before.meaning
+  return isSame(meaning, press.meaning)
 }
-
-/** Whether what it does now is what it is for. */
-export const counts = (press: Press, meaning: Meaning): boolean => isSame(meaning, press.meaning)

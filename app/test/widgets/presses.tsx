@@ -1,0 +1,43 @@
+import { useState } from 'react'
+import { ModalDialog } from '../../src/page/kit/inputs/dialogs.tsx'
+
+/** Says which presses came through the door, and changes with some of them. */
+export const Presses = () => {
+  const [heard, hear] = useState('')
+  const [saved, setSaved] = useState(false)
+  const [asking, ask] = useState(false)
+  const press = (name: string) => hear(before => `${before}${name} `)
+  return (
+    <main>
+      <div className="buttons">
+        {['1', '2'].map(digit => (
+          <button key={digit} type="button" className="button" onClick={() => press(digit)}>
+            {digit}
+          </button>
+        ))}
+        <button
+          type="button"
+          className="button"
+          aria-label="Save"
+          onClick={() => {
+            press(saved ? 'opened' : 'saved')
+            setSaved(true)
+          }}
+        >
+          {saved ? 'Open' : 'Save'}
+        </button>
+        <button type="button" className="button" onClick={() => ask(true)}>
+          Ask
+        </button>
+      </div>
+      <output aria-label="Heard">{heard}</output>
+      {asking && (
+        <ModalDialog className="dialog" labelledBy="price" onKey={({ key }) => key === 'Enter' && press('confirmed')}>
+          <label id="price">
+            Price <input className="field" onChange={({ target }) => press(target.value)} />
+          </label>
+        </ModalDialog>
+      )}
+    </main>
+  )
+}
