@@ -175,15 +175,17 @@ describe('opening a database again', () => {
     await meta(pc, 'projectionsVersion', '57')
     const begin = async (endAt: number) => {
       const told: number[] = []
-      const noteWorkedOut = (done: number) => {
-        told.push(done)
-        if (done === endAt) throw new Error('ended')
+      const noteWorkedOut = (done: number, of: number) => {
+        // There are tables to make room before the entries, and indexes to be made after them.
+        const entries = done - (of - 21_501) / 2
+        if (entries > 0) told.push(entries)
+        if (entries === endAt) throw new Error('ended')
         return true
       }
       await openPc('a', { db: pc.db, noteWorkedOut }).catch(() => {})
       return told
     }
-    expect(await begin(21_000)).toHaveLength(22)
+    expect(await begin(21_000)).toHaveLength(21)
     expect(await begin(-1)).toEqual([20_000, 21_000, 21_501])
     expect(await begin(-1)).toEqual([])
     const rows = await projectedRows(pc)

@@ -336,7 +336,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     log,
     rebuildProjections: () => rebuildProjections(db, engine),
     holdsKeptEntries: () => holdsKeptEntries(db),
-    workOutKept: (worked: (entries: number) => void) =>
+    workOutKept: (worked: (done: number, of: number) => void) =>
       workOutKept(db, engine, countryPack.timeZone, deps.hasher.hash, worked),
     ...(deps.catalogue === 'provided' ? providedMasterCatalogue : openMasterCatalogue({ db, writeEntries })),
     wholeStockList: stockAnalytics.wholeStockList,

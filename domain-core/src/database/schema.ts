@@ -59,9 +59,16 @@ export const createFilledWordIndexes = async (db: Db): Promise<void> => {
   for (const made of projectionTables) if ('of' in made) await fillWordIndex(db, made)
 }
 
-export const dropProjections = async (trx: Transaction): Promise<void> => {
+/** After years of trade that takes seconds: `dropped` hears which part of the tables is gone. */
+export const dropProjections = async (
+  trx: Transaction,
+  dropped: (part: number) => Promise<void> | void = () => {},
+): Promise<void> => {
   if (dialectOf(trx) === 'postgres') await lockOutReaders(trx)
-  for (const { name } of projectionTables) await sql`drop table if exists ${sql.table(name)}`.execute(trx)
+  for (const [at, { name }] of projectionTables.entries()) {
+    await sql`drop table if exists ${sql.table(name)}`.execute(trx)
+    await dropped((at + 1) / projectionTables.length)
+  }
 }
 
 /**

@@ -22,6 +22,7 @@ test('a PC on which nobody can sign in keeps what comes, also when it is killed 
 
   const before = await openPc('b')
   const { device } = old.core
+  const all = (await old.core.log.heads())[0]!.sequence
   await before.core.log.keep(await old.core.log.read(device.id, 0, 12))
   // As an earlier program left it.
   await before.db.updateTable('core_meta').set({ value: '57' }).where('key', '=', 'projectionsVersion').execute()
@@ -31,16 +32,12 @@ test('a PC on which nobody can sign in keeps what comes, also when it is killed 
   await joined.core.log.keep(await old.core.log.read(device.id, 12, 1000))
   expect(await staff()).toEqual([])
 
-  let worked = 0
-  await joined.core.workOutKept(entries => {
-    worked += entries
-  })
-  expect(worked).toBe((await old.core.log.heads())[0]!.sequence)
+  await joined.core.workOutKept(() => {})
   expect((await staff()).map(person => person.staffMemberId)).not.toContain(staffMemberId)
   compareRows('Worked out at once, and bit by bit', await projectedRows(joined), await projectedRows(usual))
 
   await sell(old, [{ ...soap, quantity: 1 }])
-  const later = await old.core.log.read(device.id, worked, 1000)
+  const later = await old.core.log.read(device.id, all, 1000)
   expect(await joined.core.log.keep(later)).toBe(false)
   await joined.core.log.receive(later)
   await bring(old, usual)
@@ -54,8 +51,8 @@ test('a PC whose disk was full while it worked them out opens again, whatever it
   const joined = await openPc('b')
   const { log, workOutKept, noteClockChange } = joined.core
   await log.keep(await old.core.log.read(old.core.device.id, 0, 1000))
-  const full = () => {
-    throw new Error('The disk is full.')
+  const full = (done: number, of: number) => {
+    if (done > of / 2) throw new Error('The disk is full.')
   }
   await expect(workOutKept(full)).rejects.toThrow('full')
   for (const by of [0, -7_200_000]) {

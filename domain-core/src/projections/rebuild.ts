@@ -39,10 +39,13 @@ const INDEXES_META = 'projectionIndexes'
 export const rebuildAtNextStart = (trx: Transaction): Promise<void> => writeMeta(trx, VERSION_META, 'due')
 
 /**
- * Hears how many of the log's entries are worked out, and answers whether that is to be kept soon: should the program be
- * ended, the next start goes on from there. Whoever keeps it too often waits longer for the whole.
+ * Hears how much of the way is done, and answers whether that is to be kept soon: should the program be ended, the next start
+ * goes on from there. Whoever keeps it too often waits longer for the whole.
  */
 export type NoteWorkedOut = (done: number, of: number) => boolean
+
+/** To let the old tables go takes about as long as so many of the entries, and so does making the word indexes in the end. */
+const BESIDE_ENTRIES = 1 / 20
 
 /**
  * How many entries are projected before the stock that they moved is worked out. After all of them the rows it rests on would
@@ -124,15 +127,20 @@ export const openProjections = async (
   // No program's version begins like this: one that would fill them otherwise begins anew.
   const filling = `filling ${hash([version, timeZone, indexes].join())} `
   let filled: Filled | null = held?.startsWith(filling) ? JSON.parse(held.slice(filling.length)) : null
-  const of = (await readTops(db)).reduce((sum, { sequence }) => sum + sequence, 0)
-  note(filled?.done ?? 0, of)
+  const entries = (await readTops(db)).reduce((sum, { sequence }) => sum + sequence, 0)
+  const beside = Math.ceil(entries * BESIDE_ENTRIES)
+  const noteWay = (done: number) => note(done, beside + entries + beside)
+  noteWay(filled ? beside + filled.done : 0)
   await nextTurn()
   if (!filled) {
     filled = NOTHING_FILLED
     // Apart on SQLite, so that their room is free to be filled, and nobody reads them meanwhile. On PostgreSQL others may read
     // them, and the whole opening is one transaction.
     await inTransaction(db, async trx => {
-      await dropProjections(trx)
+      await dropProjections(trx, part => {
+        noteWay(Math.floor(part * beside))
+        return nextTurn()
+      })
       await createUnindexedProjections(trx)
       await writeMeta(trx, ANALYTICS_TIME_ZONE_META, timeZone)
       // Not a place to go on from: where filling fails in the middle of a run, what is recorded next is written into them.
@@ -144,7 +152,7 @@ export const openProjections = async (
       let next: Filled | null = from
       let isDue = false
       const noteDone = (done: number) => {
-        isDue = note(done, of) || isDue
+        isDue = noteWay(beside + done) || isDue
       }
       while (next && !isDue) next = await fillPart(trx, engine, next, noteDone)
       if (!next) await writeMeta(trx, INDEXES_META, indexes)
@@ -158,26 +166,24 @@ export const openProjections = async (
 
 /**
  * Does the same in the middle of a run, for a PC that has only kept what came in. Whoever asks for records waits for all of it;
- * everything else has its turn. `worked` hears of each run of entries.
+ * everything else has its turn. It is all done in the end, or nothing.
  */
 export const workOutKept = async (
   db: Db,
   engine: ProjectionEngine,
   timeZone: string,
   hash: (text: string) => string,
-  worked: (entries: number) => void,
+  worked: (done: number, of: number) => void,
 ): Promise<void> => {
-  const projectLogged: ProjectionEngine['projectLogged'] = async (trx, entries, deferred) => {
-    await engine.projectLogged(trx, entries, deferred)
-    worked(entries.length)
-    await nextTurn()
-  }
   const workOut = async (db: Db): Promise<void> => {
     await inTransaction(db, async trx => {
       await awaitNoMore(trx)
       await rebuildAtNextStart(trx)
     })
-    await openProjections(db, { ...engine, projectLogged }, timeZone, hash)
+    await openProjections(db, engine, timeZone, hash, (done, of) => {
+      worked(done, of)
+      return false
+    })
   }
   // On PostgreSQL others read meanwhile, and see all of it or nothing.
   if (dialectOf(db) === 'sqlite') await db.connection().execute(workOut)

@@ -51,8 +51,8 @@ test('a PC that joins says when there is no room for what comes, until there is'
   const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
   const core = {
     ...joined.core,
-    workOutKept: async (worked: (entries: number) => void): Promise<void> => {
-      worked(3)
+    workOutKept: async (worked: (done: number, of: number) => void): Promise<void> => {
+      worked(3, 6)
       throw full
     },
   }
@@ -66,7 +66,7 @@ test('a PC that joins says when there is no room for what comes, until there is'
   expect(joining.isBusy()).toBe(false)
   await joined.core.log.keep(await old.core.log.read(old.core.device.id, 0, 5))
   await joined.core.log.noteReports(await old.core.log.reports())
-  await expect.poll(() => viewAfter(500)).toEqual({ done: 8, of: 10, isDiskFull: true })
+  await expect.poll(() => viewAfter(500)).toEqual({ done: 9, of: 12, isDiskFull: true })
   core.workOutKept = joined.core.workOutKept
   await expect.poll(() => viewAfter(10_000)).toBe(null)
   await joining.close()

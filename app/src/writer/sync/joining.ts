@@ -69,11 +69,9 @@ export const openJoining = ({ core, clock }: JoiningOptions) => {
     if (nowAwaited !== awaited) lastNews = clock.now()
     awaited = nowAwaited
     if (!chains.every(isWhole) && clock.now() - lastNews < WAITS_FOR_MORE_MS) return
-    const working = { done: held, of: 2 * held }
-    progress = working
-    await core.workOutKept(entries => {
+    await core.workOutKept((done, of) => {
       if (isOver) throw new Error('The program ends: the next start goes on with it.')
-      working.done += entries
+      progress = { done: of + done, of: 2 * of }
     })
     progress = null
     // Whoever searches sooner reads it themselves.
