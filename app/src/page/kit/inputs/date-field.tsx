@@ -4,7 +4,7 @@ import { type DayBounds, dayFromTyped, dayWarning, isWithin, typedDayOf, typedFr
 import './date-field.css'
 
 interface DateFieldProps
-  extends Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'onBlur' | keyof DayBounds>,
+  extends Omit<ComponentProps<'input'>, 'ref' | 'value' | 'onChange' | 'onBlur' | keyof DayBounds>,
     DayBounds {
   /** A calendar day, or an empty text. */
   value: string
@@ -12,21 +12,24 @@ interface DateFieldProps
   onChange: (day: string) => void
 }
 
-/** A day, typed in digits alone. What is wrong with it is said once the person has left the box. */
-export const DateField = ({
+/**
+ * A day, typed in digits alone: its box, and what is wrong with it once the person has left the box. Whoever shows that
+ * gives it the id `warningId`.
+ */
+export const useDateField = ({
   value,
   onChange,
   min = '',
   max = '',
   'aria-invalid': refused = false,
   'aria-describedby': describedBy = '',
-  ...box
+  ...rest
 }: DateFieldProps) => {
-  const id = useId()
+  const warningId = useId()
   const [typed, setTyped] = useState({ text: typedFromDay(value), day: value })
   const [left, setLeft] = useState(false)
   const text = typed.day === value ? typed.text : typedFromDay(value)
-  const warning = dayWarning(text, { min, max })
+  const wrong = dayWarning(text, { min, max })
 
   const take = (typing: string) => {
     const shown = typedDayOf(typing)
@@ -39,24 +42,30 @@ export const DateField = ({
 
   // A form is told by it that half a day isn't none.
   const unread = text !== '' && value === '' ? t('date.doesNotExist') : ''
+  const box: ComponentProps<'input'> = {
+    inputMode: 'numeric',
+    maxLength: 10,
+    autoComplete: 'off',
+    spellCheck: false,
+    placeholder: t('date.placeholder'),
+    ...rest,
+    ref: input => input?.setCustomValidity(unread),
+    value: text,
+    'aria-invalid': refused || wrong !== null,
+    'aria-describedby': `${warningId} ${describedBy}`,
+    onChange: event => take(event.target.value),
+    onBlur: () => setLeft(true),
+  }
+  return { box, warning: left || refused ? wrong : null, warningId }
+}
+
+export const DateField = (props: DateFieldProps) => {
+  const { box, warning, warningId } = useDateField(props)
   return (
-    <span className="date-field" ref={around => around?.querySelector('input')?.setCustomValidity(unread)}>
-      <input
-        className="field"
-        inputMode="numeric"
-        maxLength={10}
-        autoComplete="off"
-        spellCheck={false}
-        placeholder={t('date.placeholder')}
-        {...box}
-        value={text}
-        aria-invalid={refused || warning !== null}
-        aria-describedby={`${id}-warning ${describedBy}`}
-        onChange={event => take(event.target.value)}
-        onBlur={() => setLeft(true)}
-      />
-      <span className="date-warning" id={`${id}-warning`} role="status">
-        {(left || refused) && warning}
+    <span className="date-field">
+      <input className="field" {...box} />
+      <span className="date-warning" id={warningId} role="status">
+        {warning}
       </span>
     </span>
   )

@@ -22,12 +22,16 @@ export const ListMore = <Row,>({ list }: { list: GrowingList<Row> }) => (
   </div>
 )
 
-/** PgUp and PgDn turn the pages wherever the focus is, but in a choice list, which has these keys itself. */
+/** Whoever types a day or a number, or chooses, means none of the rows with their keys; whoever searches does. */
+export const isTypedInto = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.matches('input:not(search [type="search"]), select, textarea')
+
+/** PgUp and PgDn turn the pages wherever the focus is, but in a box. */
 export const ListPager = <Row,>({ label, list }: { label: string; list: PagedList<Row> }) => {
   const { rows, firstRow, total, previous, next } = list
   useWindowKeys(event => {
     const turn = { PageUp: previous, PageDown: next }[event.key]
-    if (!turn || event.target instanceof HTMLSelectElement) return
+    if (!turn || isTypedInto(event.target)) return
     event.preventDefault()
     turn()
   })

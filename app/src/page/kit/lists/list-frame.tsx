@@ -6,7 +6,7 @@ import { useHoldUntilReady, useKeyHold } from '../keys/use-key-hold.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
 import type { GrowingList } from './growing-list.ts'
 import type { ListFilter } from './list-filter.ts'
-import { ListMore, ListPager } from './list-foot.tsx'
+import { isTypedInto, ListMore, ListPager } from './list-foot.tsx'
 import type { PagedList } from './paged-list.ts'
 
 export interface RowsProps<Row> {
@@ -84,7 +84,7 @@ const useRowKeys = <Row,>(rows: { current: HTMLElement | null }, { list, onPick,
   const onArrow = (event: KeyboardEvent) => {
     const { key, target } = event
     if ((key !== 'ArrowDown' && key !== 'ArrowUp') || event.defaultPrevented) return
-    if (target instanceof Element && target.matches('input:not(search [type="search"]), select, textarea')) return
+    if (isTypedInto(target)) return
     event.preventDefault()
     // It is meant for the rows to what was typed, not for those before.
     if (holdUntilRead(key)) return

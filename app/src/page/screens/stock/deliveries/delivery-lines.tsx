@@ -3,7 +3,7 @@ import { type KeyboardEvent, useRef } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { useToday } from '../../../kit/formats/clock.ts'
 import { CURRENCY, TIME_ZONE } from '../../../kit/formats/country.ts'
-import { DateField } from '../../../kit/inputs/date-field.tsx'
+import { useDateField } from '../../../kit/inputs/date-field.tsx'
 import { useScannedOn } from '../scanned-on.ts'
 import { PackLevelCell, RemoveCell } from '../typed-line.tsx'
 import { boxOfLine, type DeliveryDraftLine, type LineField } from './delivery-form.ts'
@@ -93,6 +93,12 @@ const DeliveryLine = ({ line, number, isNew, wrongBox, onChange, onRemove, onLea
     spellCheck: false,
     'aria-invalid': wrongBox === boxOfLine(field, line),
   })
+  const day = useDateField({
+    'aria-label': t('delivery.label.expiry', { line: number }),
+    className: hasPassed ? 'warns' : undefined,
+    ...box('expiry'),
+    onChange: typed => onChange({ expiry: typed }),
+  })
 
   return (
     <>
@@ -123,12 +129,7 @@ const DeliveryLine = ({ line, number, isNew, wrongBox, onChange, onRemove, onLea
           />
         </td>
         <td className="box">
-          <DateField
-            aria-label={t('delivery.label.expiry', { line: number })}
-            className={hasPassed ? 'warns' : undefined}
-            {...box('expiry')}
-            onChange={day => onChange({ expiry: day })}
-          />
+          <input {...day.box} />
         </td>
         <td className="box end">
           <input
@@ -140,9 +141,11 @@ const DeliveryLine = ({ line, number, isNew, wrongBox, onChange, onRemove, onLea
         </td>
         <RemoveCell label={t('delivery.removeLine', { line: number, name })} onRemove={onRemove} />
       </tr>
-      {hasPassed && (
+      {(day.warning || hasPassed) && (
         <tr className="line-note">
-          <td colSpan={8}>{t('delivery.expiredWarning')}</td>
+          <td colSpan={8} id={day.warningId}>
+            {day.warning ?? t('delivery.expiredWarning')}
+          </td>
         </tr>
       )}
     </>
