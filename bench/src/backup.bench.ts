@@ -3,7 +3,7 @@
  * meanwhile: how long a sale waits for its turn at most stands beside the longest wait on a PC that does nothing else, and
  * should stay below 100 ms. Last comes the backup before an update, for which there are two minutes.
  *
- *   node bench/src/backup.bench.ts 50000 10000    # fewer entries
+ *   node scripts/run.js bench/src/backup.bench.ts 50000 10000    # fewer entries
  */
 import { mkdtemp, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'

@@ -2,7 +2,7 @@
  * Every figure that an owner asks for from afar, of a month and of a year, in a pharmacy with three years of trade behind it.
  * The slowest stand first.
  *
- *   node bench/src/metrics.bench.ts margin basket    # only these figures
+ *   node scripts/run.js bench/src/metrics.bench.ts margin basket    # only these figures
  */
 import { METRIC_CATALOGUE, METRIC_NAMES } from '@corvessa/domain-core'
 import { measure, medianTime } from './measure.ts'

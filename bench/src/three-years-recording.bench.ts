@@ -3,7 +3,7 @@
  * apart for a fortnight brings what it did, a count of thousands of stock items is approved, and the program starts after an
  * update. How long a sale waits for its turn at most stands beside the longest wait on a PC that does nothing else.
  *
- *   node bench/src/three-years-recording.bench.ts apart count    # only these; there are also: index, update
+ *   node scripts/run.js bench/src/three-years-recording.bench.ts apart count    # only these; there are also: index, update
  */
 import { copyFile, mkdtemp, rm } from 'node:fs/promises'
 import path from 'node:path'

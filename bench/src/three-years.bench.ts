@@ -4,8 +4,8 @@
  * first; a sale that is to be recorded meanwhile waits as long.
  *
  *   npm run bench -- three-years                                 # made once, which takes minutes, and kept
- *   node bench/src/three-years.bench.ts returns pharmacySales    # only these queries
- *   FORTNIGHTS=4 node bench/src/three-years.bench.ts             # a smaller pharmacy; the whole one has 75
+ *   node scripts/run.js bench/src/three-years.bench.ts returns pharmacySales    # only these queries
+ *   FORTNIGHTS=4 node scripts/run.js bench/src/three-years.bench.ts             # a smaller pharmacy; the whole one has 75
  *
  * It keeps its records to itself: whoever runs it twice at once gives each a TMPDIR of its own.
  */
