@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { openTill, sell, stockShelves } from '@corvessa/testing'
-import { afterAll, beforeAll, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Counter, expectUsableInEveryWindow, press, scan, startCounter } from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
 
@@ -86,4 +86,15 @@ test('cash is paid out once somebody has said why, and their PIN is right', asyn
   await page.getByRole('button', { name: 'Try again' }).click()
   await page.getByText('The drawer didn’t open: the printer didn’t answer.').waitFor()
   await expectUsableInEveryWindow(page)
+
+  // A number in the note may be an invoice's. The approver's own PIN is no part of what everybody can read.
+  for (const note of ['4512', '4071']) {
+    await page.getByRole('button', { name: 'Cash payout', exact: true }).focus()
+    await press(page, 'Enter', '5', 'Enter', '2')
+    await page.getByLabel('Add a note (optional)').fill(note)
+    await press(page, 'Enter', '4071', 'Enter')
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+  }
+  const { rows } = await pageCore(page).core.query({ type: 'cashPayouts' })
+  expect(rows.map(({ approval }) => approval.note)).toEqual([null, '4512', 'Ice for the fridge'])
 })

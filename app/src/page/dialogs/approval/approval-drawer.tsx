@@ -54,7 +54,7 @@ export const ApprovalDrawer = <Done,>({
   const { busy, problem, say, send } = useSending({ otherProblem: 'approval.other', onRefused: () => setPin('') })
 
   const said = note.trim()
-  /** Digits alone say no reason: they may be a PIN that was typed too soon. Beside a reason they may be an invoice's. */
+  /** Digits alone say no reason: they may be a PIN that was typed too soon. Beside a reason they are an invoice's. */
   const inWords = /\D/.test(said)
   const complete = reason !== null && (!needsNote(reason) || inWords)
   const approver = approvers?.find(({ staffMemberId }) => staffMemberId === picked)
@@ -79,9 +79,9 @@ export const ApprovalDrawer = <Done,>({
 
   const next = () => {
     if (complete) return goTo('approver')
-    if (!inWords) setNote('')
     const missing = reason === null ? currentReason : noteField
     missing.current?.focus()
+    missing.current?.select()
   }
 
   const choose = ({ staffMemberId }: Approver, firstDigit = '') => {
