@@ -128,6 +128,21 @@ test('the log is narrowed and turned by keyboard, and shows what came since the 
   await page.getByRole('tab', { name: 'Activity log' }).click()
   await page.getByText(/^1–50 of/).waitFor()
   await expectUsableInEveryWindow(page)
+
+  // What is wrong with a day lies over the table, and who types one turns no page.
+  await page.getByRole('combobox', { name: 'When' }).selectOption('Pick days')
+  await page.getByLabel('From', { exact: true }).focus()
+  await press(page, '31022026', 'Tab')
+  const inSight = await page.getByText('That date doesn’t exist.').evaluate(warning => {
+    const { left, bottom } = warning.getBoundingClientRect()
+    return document.elementFromPoint(left + 9, bottom - 9) === warning
+  })
+  expect(inSight).toBe(true)
+  await press(page, 'PageDown')
+  await page.locator('.list[aria-busy="false"]').waitFor()
+  expect(await page.getByText(/^1–50 of/).count()).toBe(1)
+  await page.getByRole('button', { name: 'Clear When' }).click()
+
   await press(page, 'PageDown')
   await page.getByText(/^51–/).waitFor()
   await page.getByRole('searchbox').focus()

@@ -57,18 +57,6 @@ test('a month’s tax is looked at and saved', async () => {
   await page.getByText('1–31 of 3,660').waitFor()
   await press(page, 'PageDown')
   await page.getByText('32–62 of 3,660').waitFor()
-
-  // What is wrong with a day lies over the table, and who types one turns no page.
-  await page.getByRole('combobox', { name: 'When' }).selectOption('Pick days')
-  await page.getByLabel('From', { exact: true }).focus()
-  await press(page, '31022026', 'PageDown', 'Tab')
-  const inSight = await page.getByText('That date doesn’t exist.').evaluate(warning => {
-    const { left, bottom } = warning.getBoundingClientRect()
-    return document.elementFromPoint(left + 9, bottom - 9) === warning
-  })
-  expect(inSight).toBe(true)
-  await page.locator('.list[aria-busy="false"]').waitFor()
-  expect(await page.getByText('32–62 of 3,660').count()).toBe(1)
 })
 
 test('each view of what sells is read, narrowed and saved', async () => {
