@@ -114,6 +114,12 @@ test('the cash of a lost PC is counted from here, and what is being typed stays 
 
 test('an exception that holds no more goes when it is marked seen, and the next one is there', async () => {
   const { page, pc, close } = await openOversight()
+  const kind = page.getByRole('combobox', { name: 'Kind' })
+  await page.getByRole('button', { name: 'Till short by' }).click()
+  // What the list no longer has isn't there to be marked.
+  await kind.selectOption('Voids')
+  await page.getByRole('heading', { name: 'Void of' }).waitFor()
+  await kind.selectOption('Every kind')
   await page.getByRole('button', { name: 'Till short by' }).click()
   await pc.db.deleteFrom('exceptions').where('kind', '=', 'tillVariance').execute()
   await page.waitForTimeout(550) // to see which one it is

@@ -1,5 +1,5 @@
 import { MOMO_REFERENCE_MAX } from '@corvessa/domain-core/rules'
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { formatCount } from '../../../kit/formats/days.ts'
@@ -20,11 +20,13 @@ interface CloseMomoReferencesProps {
   /** Null where there is one PC alone. */
   deviceLabel: ((deviceId: string) => string) | null
   canAdd: boolean
+  /** Whether a reference is half typed. */
+  onTyping: (isTyping: boolean) => void
   onAdded: () => void
 }
 
 /** The MoMo payments that a till was closed without a reference for, and the references that have come since. */
-export const CloseMomoReferences = ({ payments, deviceLabel, canAdd, onAdded }: CloseMomoReferencesProps) => {
+export const CloseMomoReferences = ({ payments, deviceLabel, canAdd, onTyping, onAdded }: CloseMomoReferencesProps) => {
   const [typed, setTyped] = useState<Readonly<Record<string, string>>>({})
   /** The references saved here, until the list tells of them. */
   const [saved, setSaved] = useState<ReadonlyMap<string, string>>(new Map())
@@ -44,6 +46,12 @@ export const CloseMomoReferences = ({ payments, deviceLabel, canAdd, onAdded }: 
 
   const isMissing = ({ paymentId, references }: ClosePayment) => references.length === 0 && !saved.has(paymentId)
   const missing = payments.filter(isMissing).length
+  const halfTyped = payments.some(payment => isMissing(payment) && (typed[payment.paymentId] ?? '').trim() !== '')
+  const sayTyping = useEffectEvent(onTyping)
+  useEffect(() => {
+    sayTyping(halfTyped)
+    return () => sayTyping(false)
+  }, [halfTyped])
   const late = payments.filter(
     ({ paymentId, references }) => saved.has(paymentId) || references.some(({ afterClose }) => afterClose),
   ).length

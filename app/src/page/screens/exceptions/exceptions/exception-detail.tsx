@@ -13,6 +13,8 @@ interface ExceptionDetailProps extends Pick<ScreenProps, 'session' | 'onGoTo'> {
   busy: boolean
   problem: string | null
   onMarkSeen: () => void
+  /** Whether a reference is half typed. */
+  onTyping: (isTyping: boolean) => void
   /** A reference was added, or a till was closed. */
   onPutRight: () => void
 }
@@ -26,6 +28,7 @@ export const ExceptionDetail = ({
   problem,
   onGoTo,
   onMarkSeen,
+  onTyping,
   onPutRight,
 }: ExceptionDetailProps) => {
   const { category, kind, at, deviceId, retirement, momoPayments, seen } = exception
@@ -64,6 +67,7 @@ export const ExceptionDetail = ({
             payments={momoPayments}
             deviceLabel={showPcs ? deviceLabel : null}
             canAdd={session.permissions.includes('sell')}
+            onTyping={onTyping}
             onAdded={onPutRight}
           />
         )}

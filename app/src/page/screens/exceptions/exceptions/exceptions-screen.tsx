@@ -5,6 +5,7 @@ import {
   type ExceptionCategory,
   type ExceptionKind,
 } from '@corvessa/domain-core/rules'
+import { useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../../../shared/texts/index.ts'
 import { type AnswerOf, errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
@@ -65,8 +66,9 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
     },
     exception => exception.entryId,
   )
-  // Who reads about one, or types a reference to it, keeps it whatever becomes of the list meanwhile.
-  const { shown, picked, pick, leave } = usePicked(list, { readOne })
+  const [typesReference, setTypesReference] = useState(false)
+  // What the list no longer has can't be marked seen. But nobody loses what they are typing.
+  const { shown, picked, pick, leave } = usePicked(list, typesReference ? { readOne } : {})
   const deeds = useDeeds(list, {
     otherProblem: 'exceptions.other',
     onChanged: () => onChanged(),
@@ -182,6 +184,7 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
             problem={deeds.problemAt()}
             onGoTo={onGoTo}
             onMarkSeen={() => markSeen(shown)}
+            onTyping={setTypesReference}
             onPutRight={() => {
               list.refresh()
               onChanged()
