@@ -89,7 +89,16 @@ test('expired stock is written off, and so is any other batch that is scanned', 
   counter.loses = 'adjustStock'
   await press(page, 'Tab', '4', 'Enter', '1', 'Enter', 'Enter', '4071', 'Enter')
   await page.getByText('The approval couldn’t be saved. Please try again.').waitFor()
-  await press(page, '4071', 'Enter')
+  // Another number would come off besides.
+  const howMany = page.getByText('How many to take off?')
+  await press(page, 'Escape', 'Escape', 'Escape')
+  await howMany.waitFor()
+  await press(page, 'Tab', '3', 'Enter', '1', 'Enter', 'Enter', '4071', 'Enter')
+  await page.getByText('This is on record already, as you typed it before.').waitFor()
+  expect(await held()).toMatchObject({ 'SOON-2': 20 })
+  await press(page, 'Escape', 'Escape', 'Escape')
+  await howMany.waitFor()
+  await press(page, 'Tab', '4', 'Enter', '1', 'Enter', 'Enter', '4071', 'Enter')
   await page.getByText('Wrote off 4 tablets of Paracetamol 500mg.').waitFor()
   expect(await held()).toMatchObject({ 'SOON-2': 20 })
   await expectUsableInEveryWindow(page)

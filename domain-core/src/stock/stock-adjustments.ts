@@ -70,28 +70,31 @@ export const openStockAdjustments = ({ scope, ids, writeAs, approvals }: StockAd
   },
 })
 
-/** What is sent again was recorded a moment ago, so few of the batch's latest write-offs are looked at. */
+/** What is sent again was recorded a moment ago, so few of the stock item's latest write-offs are looked at. */
 const isRecorded = async (
   db: Db,
   adjustmentId: string,
   { stockItemId, batchId, quantity }: Unchecked<StockAdjustment>,
 ): Promise<boolean> => {
-  if (typeof stockItemId !== 'string' || typeof batchId !== 'string' || !isWholeNumber(quantity, 1)) return false
-  for (const { entry_id } of await latestTaken(db, { stockItemId, batchId })) {
-    const entry = await readEntry(db, entry_id)
-    if (entry?.type !== 'stockAdjusted' || (entry.payload as StockAdjusted).adjustmentId !== adjustmentId) continue
-    return (entry.payload as StockAdjusted).baseUnits === -quantity || refuseOtherwise()
+  if (typeof stockItemId !== 'string' || !isWholeNumber(quantity, 1)) return false
+  for (const { entry_id } of await latestWrittenOff(db, { stockItemId })) {
+    const recorded = (await readEntry(db, entry_id))?.payload as StockAdjusted | undefined
+    if (recorded?.adjustmentId !== adjustmentId) continue
+    return (recorded.batchId === batchId && recorded.baseUnits === -quantity) || refuseOtherwise()
   }
   return false
 }
 
-const latestTaken = prepared((db, p: { stockItemId: string; batchId: string }) =>
+/** Through what its movements were for: years of sales and deliveries may lie between two write-offs. */
+const latestWrittenOff = prepared((db, p: { stockItemId: string }) =>
   db
-    .selectFrom('stock_movements')
+    .selectFrom('fact_stock_movements')
     .select('entry_id')
     .where('stock_item_id', '=', p.stockItemId)
-    .where('batch_id', '=', p.batchId)
-    .where('sale_id', 'is', null)
+    .where('reason', '=', sql.lit('adjustment'))
+    // As written in the index of just these.
+    .where(sql<boolean>`reason <> 'sale'`)
+    .orderBy('day', 'desc')
     .orderBy('position', 'desc')
     .limit(sql.lit(20)),
 )

@@ -114,6 +114,9 @@ test('what is damaged is written off its batch as approved, down to nothing', as
   await expect(writeOff({ batchId: 'x' })).rejects.toThrow('The Stock Item has no Batch x.')
   // Sent again, since nobody heard the answer, it is taken off once.
   for (const form of ['form', 'form', 'another']) await writeOff({ quantity: 2 }, form)
+  for (const otherwise of [{ quantity: 3 }, { quantity: 2, batchId: batches[1]!.batchId }]) {
+    await expect(writeOff(otherwise, 'form')).rejects.toThrow('That is on record already, with something else in it.')
+  }
   await writeOff()
   expect(await batchesOf(pc, stockItemId)).toEqual(['B1 2027-01-31 strip 0', 'B2 2027-02-28 strip 10'])
   const flagged = await pc.db
