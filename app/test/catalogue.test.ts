@@ -107,7 +107,11 @@ test('an own product is added, unless the catalogue has one that looks like it',
   // A word is chosen before the next Enter adds, and what follows waits for both.
   await press(page, 'sachets', 'Enter', 'Tab', 'box', 'Enter', 'Enter')
   await refused('Type how many are in one box.')
+  // Nobody hears that it is added, and it is sent again.
+  counter.loses = 'addLocalProduct'
   await press(page, '12', 'Enter')
+  await refused('That couldn’t be recorded. Please try again.')
+  await press(page, 'Enter')
   await heading('Moringa')
   const packLevels = [
     { name: 'sachet', baseUnits: 1 },

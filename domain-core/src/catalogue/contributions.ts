@@ -10,6 +10,7 @@ import type { Transaction } from '../database/tables.ts'
 import { canonicalJson } from '../log/canonical-json.ts'
 import type { Entry } from '../log/entry.ts'
 import { replayPosition } from '../log/position.ts'
+import { refuseOtherwise } from '../log/sent-again.ts'
 import type { EntryType } from '../projections/entry-type.ts'
 import { fields, isFlag, isText, listOf, maybe, orNone } from '../projections/payload-fields.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
@@ -321,6 +322,12 @@ const putProduct = prepared((db, row: Row<typeof products>) =>
 const keepProduct = async (trx: Transaction, row: Row<typeof products>): Promise<void> => {
   const held = await heldProduct.first(trx, { id: row.id })
   if (!held || textOf(row) < textOf(held)) await putProduct(trx, row)
+}
+
+/** Of what a form adds that is sent again. Refused where something else was added for it. */
+export const isAddedAlready = async (trx: Transaction, row: Row<typeof products>): Promise<boolean> => {
+  const held = await heldProduct.first(trx, { id: row.id })
+  return held !== undefined && (textOf(row) === textOf(held) || refuseOtherwise())
 }
 
 /** The database gives texts back without what is no Unicode. */

@@ -18,6 +18,23 @@ const strip = { name: 'strip', baseUnits: 10 }
 const add = (product: object = {}) =>
   core.execute({ type: 'addLocalProduct', name: 'Gauze', baseUnit: 'piece', packLevels: [strip], ...product })
 
+test('a product that its form sends again is added once', async () => {
+  const productId = 'form'
+  const said = { productId, strength: ' 10 cm ', form: 'rolls', kind: 'medicalDevice', taxCategory: 'standard' }
+  expect(await add(said)).toEqual({ productId })
+  // What is said of it since is no other product.
+  await core.execute({ type: 'addPackLevel', productId, packLevel: { name: 'box', baseUnits: 50 } })
+  await core.execute({ type: 'setRegulatoryAttributes', productId, taxCategory: null })
+  expect(await add(said)).toEqual({ productId })
+  await expect(add({ ...said, strength: '5 cm' })).rejects.toThrow(
+    'That is on record already, with something else in it.',
+  )
+  expect(await core.query({ type: 'products', text: 'gauze' })).toMatchObject({
+    rows: [{ strength: '10 cm' }],
+    total: 1,
+  })
+})
+
 test('a product is added under standard words, so that it is found however it is spelled', async () => {
   const packLevels = [
     { name: ' Boxes', baseUnits: 100 },

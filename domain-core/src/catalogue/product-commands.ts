@@ -5,13 +5,14 @@
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { prepared } from '../database/prepared.ts'
 import type { Db, Transaction } from '../database/tables.ts'
+import { formId } from '../log/sent-again.ts'
 import type { Add } from '../log/write-entries.ts'
 import type { Actor, WriteAs } from '../people/actor.ts'
 import type { Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { type BarcodePack, packOfBarcode } from './barcodes.ts'
-import type { LocalProductAdded } from './contributions.ts'
+import { isAddedAlready, type LocalProductAdded } from './contributions.ts'
 import { normalizeGtin } from './gtin.ts'
 import { type PackLevel, packLevelNamed, samePackLevel } from './pack-levels/pack-levels.ts'
 import {
@@ -25,7 +26,7 @@ import {
   validatePackLevels,
   validateRegulatoryAttributes,
 } from './product-checks.ts'
-import { findProduct, type ProductRecord, type RegulatoryAttributes } from './products.ts'
+import { findProduct, type ProductRecord, type RegulatoryAttributes, toProductRow } from './products.ts'
 import { standardWord } from './words.ts'
 
 export interface ProductCommandsDeps {
@@ -36,6 +37,8 @@ export interface ProductCommandsDeps {
 }
 
 export interface NewProduct extends Partial<RegulatoryAttributes> {
+  /** Of the form that it was typed into: sent again, it is added once. */
+  productId?: string
   name: string
   strength?: string | null
   form?: string | null
@@ -82,18 +85,24 @@ export const openProductCommands = (deps: ProductCommandsDeps) => {
         const attributes = validateRegulatoryAttributes(product, countryPack)
         const kind = validateKind(product.kind, countryPack)
         refuseClassOnKind(kind, attributes, countryPack)
-        const productId = ids.next()
-        await writeAs('editStockItems', async (_trx, add, { staff }) => {
+        const productId = formId(product.productId, ids)
+        const { businessId } = scope
+        const facts = {
+          ...NOTHING_SAID,
+          name,
+          strength: trimmedText(product.strength) || null,
+          form: standardOrNull(product.form),
+          baseUnit,
+          ...attributes,
+        }
+        await writeAs('editStockItems', async (trx, add, { staff }) => {
+          const row = toProductRow(productId, { ...facts, kind }, packLevels)
+          if (await isAddedAlready(trx, { ...row, business_id: businessId })) return
           await add('localProductAdded', {
-            ...NOTHING_SAID,
             productId,
-            businessId: scope.businessId,
-            name,
-            strength: trimmedText(product.strength) || null,
-            form: standardOrNull(product.form),
-            baseUnit,
+            businessId,
+            ...facts,
             packLevels,
-            ...attributes,
             ...(kind !== null && { kind }),
             by: staff.staffMemberId,
           })

@@ -34,6 +34,8 @@ const NO_WORD_LISTS = { forms: [], baseUnits: [], packLevels: [] }
  * its place.
  */
 const AddLocalProduct = ({ onDone, onCancel }: AddLocalProductProps) => {
+  /** Becomes the product's: however often the form is sent, it is added once. */
+  const [productId] = useState(() => crypto.randomUUID())
   const form = useForm(ADD_LOCAL_FORM_EMPTY, { otherProblem: 'stock.failed' })
   const { typed, busy } = form
   const words = useRead(() => writerClient.query({ type: 'productWords' }))
@@ -51,8 +53,8 @@ const AddLocalProduct = ({ onDone, onCancel }: AddLocalProductProps) => {
   const add = () => {
     if (waitsForAlike('Enter')) return
     form.send(
-      async () => writerClient.execute(addLocalProductCommand(typed)),
-      ({ productId }) => onDone(productId),
+      async () => writerClient.execute({ ...addLocalProductCommand(typed), productId }),
+      () => onDone(productId),
     )
   }
 
