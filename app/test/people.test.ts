@@ -66,7 +66,13 @@ test('somebody is added by keyboard, given another Role and a PIN, and removed',
   // What was ticked here comes to what another owner gave meanwhile.
   const { roleId } = await core.execute({ type: 'defineRole', name: 'Stock keeper', permissions: ['receiveStock'] })
   const { staffMemberId } = (await core.query({ type: 'staff' })).find(({ name }) => name === 'Adwoa Sarpong')!
-  await core.execute({ type: 'setStaffRoles', staffMemberId, roleIds: ['counterStaff', roleId] })
+  const giveBoth = () => core.execute({ type: 'setStaffRoles', staffMemberId, roleIds: ['counterStaff', roleId] })
+  await giveBoth()
+  await tick('Counter Staff')
+  await pressButton('Save Roles')
+  await says('Saved.')
+  expect(await rolesOf('Adwoa Sarpong')).toEqual([roleId])
+  await giveBoth()
   await tick('Manager')
   await pressButton('Save Roles')
   await says('Saved.')
@@ -122,7 +128,25 @@ test('a Role is added and changed, and a Permission that another owner took away
   expect((await role('Trainees'))?.permissions).toEqual(['sell'])
   expect(await page.getByRole('checkbox', { name: /^View costs/ }).isChecked()).toBe(false)
   await expect.poll(() => button('Save Role').isDisabled()).toBe(true)
-})
+
+  // The last one that is shown is not the last one by now.
+  await core.execute({ type: 'changeRole', roleId, permissions: ['sell', 'receiveStock'] })
+  await tick(/^Sell \(cash/)
+  await press(page, 'Enter')
+  await says('Saved.')
+  expect((await role('Trainees'))?.permissions).toEqual(['receiveStock'])
+  // And the other way round: what is shown besides was taken away.
+  await core.execute({ type: 'changeRole', roleId, permissions: ['sell', 'receiveStock'] })
+  await tick(/^Sell on credit/)
+  await press(page, 'Enter')
+  await expect.poll(async () => (await role('Trainees'))?.permissions).toEqual(['sell', 'sellOnCredit', 'receiveStock'])
+  await page.getByRole('checkbox', { name: /^Sell \(cash/, checked: true }).waitFor()
+  await core.execute({ type: 'changeRole', roleId, permissions: ['sell'] })
+  await tick(/^Sell \(cash/)
+  await press(page, 'Enter')
+  await says('Tick at least one Permission.')
+  await page.getByRole('checkbox', { name: /^Receive a Delivery/, checked: false }).waitFor()
+}, 120_000)
 
 test('who may do less by now sees it on the next screen, and who can’t be asked about goes on', async () => {
   const { page, unread, pc } = counter

@@ -20,15 +20,17 @@ interface RoleFormProps {
   said: SaidAt
   /** Answers whether the screen shows it as it was saved. */
   onSaved: (roleId: string, done: string) => Promise<boolean>
+  /** What is ticked may be held no longer: it is read again. */
+  onRefused: () => void
   onCancel: () => void
 }
 
 /** What a role is called, and what it allows. */
-export const RoleForm = ({ role, editable, busy, said, onSaved, onCancel }: RoleFormProps) => {
+export const RoleForm = ({ role, editable, busy, said, onSaved, onRefused, onCancel }: RoleFormProps) => {
   const held = role?.permissions ?? []
   const form = useForm(
     { name: role?.name ?? '', ...ticksOf(PERMISSIONS, held) },
-    { otherProblem: 'error.staffOther', boxOf: code => (code === 'roleNameTaken' ? 'name' : '') },
+    { otherProblem: 'error.staffOther', boxOf: code => (code === 'roleNameTaken' ? 'name' : ''), onRefused },
   )
   const { name: newName, ...ticks } = form.changed
   const name = form.typed.name.trim()
@@ -36,16 +38,13 @@ export const RoleForm = ({ role, editable, busy, said, onSaved, onCancel }: Role
 
   const save = async (): Promise<string> => {
     if (name === '') refuseForm(t('roles.nameNeeded'), 'name')
-    if (withTicks(held, ticks).length === 0) refuseForm(t('roles.needPermission'))
-    if (!role) return (await execute({ type: 'defineRole', name, permissions: withTicks([], ticks) })).roleId
+    const now = role && (await query({ type: 'roles' })).find(({ roleId }) => roleId === role.roleId)
+    const permissions = withTicks(now?.permissions ?? held, ticks)
+    if (permissions.length === 0) refuseForm(t('roles.needPermission'))
+    if (!role) return (await execute({ type: 'defineRole', name, permissions })).roleId
     const { roleId } = role
-    const now = (await query({ type: 'roles' })).find(one => one.roleId === roleId)
-    await execute({
-      type: 'changeRole',
-      roleId,
-      name: newName,
-      permissions: Object.keys(ticks).length > 0 ? withTicks(now?.permissions ?? held, ticks) : undefined,
-    })
+    const isTicked = Object.keys(ticks).length > 0
+    await execute({ type: 'changeRole', roleId, name: newName, permissions: isTicked ? permissions : undefined })
     return roleId
   }
   const finish = async (roleId: string) => {

@@ -125,6 +125,7 @@ export const RolesView = ({ session, onChanged, views }: StaffViewProps) => {
             busy={deeds.busy}
             said={{ deeds, at: !adding && shown?.roleId === savedId ? 'role' : 'other' }}
             onSaved={finish}
+            onRefused={list.refresh}
             onCancel={() => {
               addForm.close()
               leave()

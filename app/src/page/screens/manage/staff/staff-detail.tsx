@@ -26,6 +26,8 @@ export interface StaffPartProps {
   saidAt: (part: string) => SaidAt
   /** Says what was saved once the screen shows it, and answers whether it does. With `work`, that is done first. */
   onSaved: (part: string, done: string, work?: () => Promise<unknown>) => Promise<boolean>
+  /** What is ticked may be held no longer: it is read again. */
+  onRefused: () => void
 }
 
 interface StaffDetailProps extends StaffPartProps {
@@ -71,14 +73,21 @@ export const StaffDetail = ({ roles, viewer, onRemove, ...part }: StaffDetailPro
   )
 }
 
-const RolesPart = ({ person, roles, busy, saidAt, onSaved }: StaffPartProps & { roles: readonly Role[] }) => {
+const RolesPart = ({
+  person,
+  roles,
+  busy,
+  saidAt,
+  onSaved,
+  onRefused,
+}: StaffPartProps & { roles: readonly Role[] }) => {
   const { staffMemberId, roleIds, manageable } = person
   const form = useForm(
     ticksOf(
       roles.map(({ roleId }) => roleId),
       roleIds,
     ),
-    { otherProblem: 'error.staffOther' },
+    { otherProblem: 'error.staffOther', onRefused },
   )
   const choices = (
     <RoleChoices
@@ -101,13 +110,10 @@ const RolesPart = ({ person, roles, busy, saidAt, onSaved }: StaffPartProps & { 
 
   const changed = Object.keys(form.changed).length > 0
   const save = async () => {
-    if (withTicks(roleIds, form.changed).length === 0) refuseForm(t('staff.needRole'))
     const now = await readPerson(staffMemberId)
-    await execute({
-      type: 'setStaffRoles',
-      staffMemberId,
-      roleIds: withTicks(now?.roleIds ?? roleIds, form.changed),
-    })
+    const ticked = withTicks(now?.roleIds ?? roleIds, form.changed)
+    if (ticked.length === 0) refuseForm(t('staff.needRole'))
+    await execute({ type: 'setStaffRoles', staffMemberId, roleIds: ticked })
   }
   const saved = async () => {
     if (await onSaved('roles', t('staff.saved'))) form.forget()

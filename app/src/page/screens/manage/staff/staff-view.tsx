@@ -177,6 +177,7 @@ export const StaffView = ({ session, onChanged, views }: StaffViewProps) => {
             busy={deeds.busy}
             saidAt={part => ({ deeds, at: `${shown.staffMemberId} ${part}` })}
             onSaved={(part, done, work) => save(shown.staffMemberId, part, done, work)}
+            onRefused={readAgain}
             onRemove={() => remove(shown.staffMemberId)}
           />
         )}
