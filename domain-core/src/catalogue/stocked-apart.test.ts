@@ -262,6 +262,30 @@ const cases: Record<string, Case> = {
     ],
     stands: { x: 'box 100', 'z on listed': 'box 300' },
   },
+  'and gives them back the packs of before, whatever was chosen for the product meanwhile': {
+    deeds: [
+      { pc: 'a', at: 1, does: addsProduct('product of x', { box: 10 }) },
+      { pc: 'a', at: 2, does: stocks('x', { box: 100 }, { box: 10 }, { levels: undefined }) },
+      { pc: 'b', at: 3, does: merges('x', 'listed') },
+      { pc: 'b', at: 4, does: accepts({ box: 12 }) },
+      { pc: 'b', at: 5, does: prices('box', 120, 12, firstOf('b', 4)) },
+      { pc: 'c', at: 3, does: stocks('z', { box: 300 }, { box: 12 }, { productId: 'listed' }) },
+    ],
+    stands: { x: 'box 100', 'z on listed': 'box 300' },
+  },
+  'who is merged after all is sold by the packs that were chosen': {
+    deeds: [
+      { pc: 'a', at: 1, does: stocks('x', { box: 100 }, { box: 10 }) },
+      { pc: 'a', at: 1, does: stocks('y', { box: 200 }, { box: 10 }) },
+      { pc: 'a', at: 4, does: merges('x', 'listed') },
+      { pc: 'a', at: 5, does: accepts({ box: 12 }) },
+      { pc: 'a', at: 6, does: prices('box', 120, 12, firstOf('a', 5)) },
+      { pc: 'b', at: 3, does: merges('y', 'listed') },
+      { pc: 'c', at: 2, does: merges('y', 'another') },
+    ],
+    stands: { 'x on listed': 'box 120', 'y on another': 'box 200' },
+    waits: ['box 120'],
+  },
   'a merge of another product than was stocked moves nothing, and stands in no way': {
     deeds: [
       { pc: 'a', at: 2, does: stocks('x', { box: 100 }, { box: 10 }) },

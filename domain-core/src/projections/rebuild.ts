@@ -30,7 +30,7 @@ import { holdsNewlyKnownEntries } from './newer-versions.ts'
  * replay writes raises the version: the next start then rebuilds. So it does by itself where a table has another shape. An
  * index is only made anew, which takes a moment instead of minutes.
  */
-const PROJECTIONS_VERSION = '82'
+const PROJECTIONS_VERSION = '83'
 
 const VERSION_META = 'projectionsVersion'
 const INDEXES_META = 'projectionIndexes'

@@ -9,7 +9,7 @@
 import { textsIn } from '../../database/dialect.ts'
 import { prepared } from '../../database/prepared.ts'
 import type { Db, Transaction } from '../../database/tables.ts'
-import { settleItem } from '../prices/price-settlement.ts'
+import { settleLevels } from '../pack-levels/chosen-levels.ts'
 import { movedFrom } from '../products.ts'
 
 const mergesOnto = prepared((db, p: { pharmacy: string; product: string }) =>
@@ -62,7 +62,8 @@ export const settleMergesOnto = async (
   for (const merge of merges) if (merge !== follower) await moveBack(trx, { item: merge.id })
   if (follower) await moveItem(trx, { item: follower.id, to: product })
   for (const merge of merges) {
-    if (merge.standsOn !== (merge === follower ? product : merge.stockedFor)) await settleItem(trx, merge.id)
+    if (merge.standsOn === (merge === follower ? product : merge.stockedFor)) continue
+    await settleLevels(trx, { pharmacyId: pharmacy, stockItemId: merge.id })
   }
 }
 

@@ -18,9 +18,8 @@ import { offsetPage, readOffset } from '../../vocabulary/paging.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
 import { type ListedProduct, listedProduct, takeUpListed } from '../master-catalogue/listed-products.ts'
-import { choosesLevels } from '../pack-levels/pack-level-changes.ts'
+import { choosesLevels, settleLevels } from '../pack-levels/chosen-levels.ts'
 import { type PackLevel, packLevelNamed } from '../pack-levels/pack-levels.ts'
-import { settleItem } from '../prices/price-settlement.ts'
 import { findProduct, type ProductRecord, readProducts } from '../products.ts'
 import { hasWords, searchWords } from '../words.ts'
 import { moveBack, settleMergesOnto } from './followed-merges.ts'
@@ -208,7 +207,9 @@ const putMerge = prepared((db, row: Row<typeof productMerges>) =>
 /** For a stock item that was merged before it was heard of. */
 export const followMergeOf = async (trx: Transaction, pharmacy: string, item: string): Promise<void> => {
   const merge = await mergeOf.first(trx, { pharmacy, item })
-  if (merge) await settleMergesOnto(trx, pharmacy, merge.product_id)
+  if (!merge) return
+  await settleMergesOnto(trx, pharmacy, merge.product_id)
+  await settleLevels(trx, { pharmacyId: pharmacy, stockItemId: item })
 }
 
 const putDecline = earliestStands(productMergeDeclines, 'position')
@@ -235,7 +236,7 @@ export const productMergeEntries = {
         if (held) {
           // It leaves that product, which may have been another's all along.
           await moveBack(trx, { item })
-          await settleItem(trx, item)
+          await settleLevels(trx, { pharmacyId: pharmacy, stockItemId: item })
           await settleMergesOnto(trx, pharmacy, held.product_id)
         }
         await settleMergesOnto(trx, pharmacy, product)

@@ -13,17 +13,16 @@ import { put } from '../../database/standing.ts'
 import { table, text } from '../../database/table.ts'
 import type { Db } from '../../database/tables.ts'
 import type { RequireActor, WriteAs } from '../../people/actor.ts'
-import { appliesNothing, type ChangesOf, entryType, type Subject } from '../../projections/entry-type.ts'
-import type { Unchecked } from '../../vocabulary/checks.ts'
+import { appliesNothing, entryType } from '../../projections/entry-type.ts'
 import { type ListPage, optionalText, pageSize, wordsToFind } from '../../vocabulary/lists.ts'
 import { offsetPage, readOffset } from '../../vocabulary/paging.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
 import { loadedCopy } from '../master-catalogue/master-catalogue.ts'
-import { settleItem } from '../prices/price-settlement.ts'
 import { readProducts } from '../products.ts'
 import { hasWords, searchWords } from '../words.ts'
-import { levelsText, putLevels, readLevels } from './kept-levels.ts'
+import { choosesLevels, type Decision, readDecision, subjectOf } from './chosen-levels.ts'
+import { levelsText } from './kept-levels.ts'
 import { keptLevels, type PackLevel, packLevelNamed } from './pack-levels.ts'
 
 /** A declined change is not offered again until the catalogue's pack levels are others than these. */
@@ -38,12 +37,6 @@ export const packLevelDeclines = table(
   },
   ['pharmacy_id', 'stock_item_id'],
 )
-
-/** The catalogue's packs as they were shown to whoever chose. */
-interface Decision {
-  stockItemId: string
-  levels: PackLevel[]
-}
 
 export interface PackLevelsDecided extends Decision {
   by: string
@@ -76,12 +69,6 @@ export interface PackLevelChangeView {
   proposed: PackLevel[]
   changes: LevelChange[]
   declined: boolean
-}
-
-/** What someone decided, or null when it names no stock item or no list of levels. */
-const readDecision = ({ stockItemId, levels: given }: Unchecked<Decision>): Decision | null => {
-  const levels = readLevels(given)
-  return typeof stockItemId === 'string' && levels ? { stockItemId, levels } : null
 }
 
 export const openPackLevelChanges = ({ db, scope, writeAs, requireActor }: PackLevelChangesDeps) => {
@@ -195,20 +182,6 @@ const isDeclined = sql<boolean>`exists (select 1 from pack_level_declines as dec
   and decline.levels = listed.pack_levels)`
 
 const putDecline = put(packLevelDeclines)
-
-/** For every type of entry by which somebody chooses what a stock item is sold by. */
-export const choosesLevels: ChangesOf<Decision> = {
-  subject: payload => subjectOf('keptLevels', payload),
-  stand: async (trx, { payload: { stockItemId, levels }, pharmacyId }, position) => {
-    await putLevels(trx, { pharmacyId, stockItemId }, levels, position)
-    await settleItem(trx, stockItemId)
-  },
-}
-
-const subjectOf = (kind: string, payload: Decision): Subject | null => {
-  const decision = readDecision(payload)
-  return decision && { kind, id: decision.stockItemId }
-}
 
 export const packLevelChangeEntries = {
   packLevelsAccepted: entryType<PackLevelsDecided>({
