@@ -205,6 +205,29 @@ test('a group is moved to the top, filled and named by keyboard', async () => {
   expect(await names()).not.toContain('Baby care')
 })
 
+test('a large group hides nothing once a product was taken out of it', async () => {
+  const { page, pc } = counter
+  const { core } = pc
+  const { groupId } = await core.execute({ type: 'addProductGroup', name: 'Baby care' })
+  const names = Array.from({ length: 45 }, (_, at) => `Soap ${at + 10}`)
+  for (const name of names) {
+    const packLevels = [{ name: 'bar', baseUnits: 1 }]
+    const { productId } = await core.execute({ type: 'addLocalProduct', name, baseUnit: 'bar', packLevels })
+    await core.execute({ type: 'setProductGroupMember', groupId, productId, member: true })
+  }
+  await press(page, 'Control+6')
+  await page.getByRole('tab', { name: 'Product Groups' }).click()
+  await page
+    .getByRole('button', { name: /Baby care/ })
+    .first()
+    .click()
+  await page.getByRole('button', { name: 'Take Soap 10 out of Baby care' }).click()
+  await page.getByRole('button', { name: /Baby care.*44 Products$/ }).waitFor()
+  await page.getByRole('button', { name: /^Show . more$/ }).click()
+  const shown = page.locator('.groups-members b')
+  await expect.poll(() => shown.allTextContents()).toEqual(names.slice(1))
+})
+
 test('thirty merges are decided one by one, and a double press decides no second', async () => {
   const { page, pc } = counter
   const { products } = makeCatalogue(30, chanceOf(1))
