@@ -14,6 +14,8 @@ let pc: StaffedPc
 let takes = 0
 /** The query that takes two seconds. */
 let slowest = ''
+/** The command that is recorded next while its answer is lost. */
+let loses = ''
 
 beforeAll(async () => {
   browser = await openBrowser()
@@ -31,7 +33,12 @@ beforeAll(async () => {
     answer: async request => {
       const ms = nameOf(request) === slowest ? 2000 : takes
       if (ms > 0) await new Promise(resolve => setTimeout(resolve, ms))
-      if (request.kind === 'execute') return core.execute(request.command as never)
+      if (request.kind === 'execute') {
+        const answer = await core.execute(request.command as never)
+        if (nameOf(request) !== loses) return answer
+        loses = ''
+        throw new Error('The writer went away.')
+      }
       if (request.kind === 'query') return core.query(request.query as never)
       return request.kind === 'hardware' ? { drawer: null, receipt: null } : undefined
     },
@@ -232,4 +239,32 @@ test('what is scanned while the list is still being read is what is counted', as
   await page.getByRole('button', { name: 'Another batch' }).click()
   await press(page, '345', 'Enter')
   await page.getByText('Counted Lint: 357 bottles on the shelf.').waitFor()
+})
+
+test.each([
+  ['stocked', 'Kenkey'],
+  ['not stocked yet', 'Lozenges'],
+])('an opening count of what is %s stands though its answer was lost, and is shown to', async (state, name) => {
+  const { core } = pc
+  const packLevels = [{ name: 'bottle', baseUnits: 1 }]
+  const { productId } = await core.execute({ type: 'addLocalProduct', name, baseUnit: 'bottle', packLevels })
+  const prices = [{ packLevel: 'bottle', price: 500 }]
+  if (state === 'stocked') await core.execute({ type: 'addStockItem', productId, prices })
+  await openCounts()
+  await page.getByRole('button', { name: 'Opening Count', exact: true }).click()
+  await page.getByRole('searchbox').focus()
+  const row = page.getByRole('button', { name: new RegExp(name) })
+  await press(page, 'Control+a', name)
+  await row.waitFor()
+  loses = 'recordOpeningCount'
+  await press(page, 'Enter', '3', 'Enter')
+  if (state !== 'stocked') {
+    await page.getByRole('alert').filter({ hasText: 'Type the price it sells for.' }).waitFor()
+    await press(page, '5', 'Enter')
+  }
+  await page.getByText('Counted already. Its stock is on record now: correct it with a Stock Count.').waitFor()
+  await row.getByText('Counted', { exact: true }).waitFor()
+  // Whoever counts on is where the next one begins.
+  await press(page, 'soap 9')
+  expect(await page.getByRole('searchbox').inputValue()).toBe('soap 9')
 })

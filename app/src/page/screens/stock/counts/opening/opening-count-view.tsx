@@ -38,7 +38,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
   const firstBox = useRef<HTMLInputElement>(null)
   const { filter, list, firstNew, progress } = useItemsToOpen()
   const { rows } = list
-  const { shown, picked, pick, show, stays } = usePicked<ItemToOpen>(list)
+  const { shown, picked, pick, show, renew, stays } = usePicked<ItemToOpen>(list)
   const goOn = useEffectEvent(() => {
     const latest = Object.keys(typed).at(-1)
     if (latest !== undefined) pick(latest)
@@ -73,6 +73,12 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
     return counts.some(count => count.trim() !== '')
       ? { problem: t('counting.leftUnrecorded', { name: nameAndStrength(shown) }), linkable: false }
       : null
+  }
+
+  const goOnAfter = (counted: ItemToOpen, said: string) => {
+    keepTyped(all => without(all, idOfItem(counted)))
+    setRecording(false)
+    deeds.done(said)
   }
 
   const closeLinking = () => {
@@ -195,11 +201,13 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
             // Whatever the list shows by then, it stays this one that is counted.
             onFocus={() => show(shown)}
             onRecorded={said => {
-              keepTyped(all => without(all, idOfItem(shown)))
-              setRecording(false)
               pick('')
               filter.setText('')
-              deeds.done(said)
+              goOnAfter(shown, said)
+            }}
+            onCountedAlready={() => {
+              renew({ ...shown, counted: true })
+              goOnAfter(shown, '')
             }}
           />
         )}

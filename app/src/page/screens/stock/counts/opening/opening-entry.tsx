@@ -24,6 +24,7 @@ import {
   openingProblemText,
   openingTotal,
 } from './opening-form.ts'
+import { isCountedNow } from './use-items-to-open.ts'
 
 interface OpeningEntryProps {
   item: ItemToOpen
@@ -36,13 +37,15 @@ interface OpeningEntryProps {
   /** Somebody types here by now. */
   onFocus: () => void
   onRecorded: (text: string) => void
+  /** It was refused, and is counted by now: at another PC, or by this very count, whose answer was lost. */
+  onCountedAlready: () => void
 }
 
 const PRICE = 'price'
 
 /** What a stock item begins with: how many are on the shelf, in as many batches as there are. */
 export const OpeningEntry = (props: OpeningEntryProps) => {
-  const { item, typed, onType, onRecording, firstBox, onFocus, onRecorded } = props
+  const { item, typed, onType, onRecording, firstBox, onFocus, onRecorded, onCountedAlready } = props
   const [form, setForm] = useState(() => typed ?? newOpeningForm(item, item.stockItemId !== null))
   const { busy, problem, wrongBox, say, send, formRef } = useSending({
     otherProblem: 'stock.failed',
@@ -85,9 +88,18 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
         const what =
           item.stockItemId === null ? { productId: item.productId, prices } : { stockItemId: item.stockItemId }
         onRecording(true)
-        return writerClient.execute({ type: 'recordOpeningCount', ...what, batches: counted })
+        try {
+          return await writerClient.execute({ type: 'recordOpeningCount', ...what, batches: counted })
+        } catch (error) {
+          if (await isCountedNow(item).catch(() => false)) return null
+          throw error
+        }
       },
-      ({ counted }) => onRecorded(t('opening.recorded', { name, quantity: baseUnitsText(counted, item.baseUnit) })),
+      recorded => {
+        if (!recorded) return onCountedAlready()
+        const quantity = baseUnitsText(recorded.counted, item.baseUnit)
+        onRecorded(t('opening.recorded', { name, quantity }))
+      },
     )
   const recordAtEnter = {
     onKeyDown: (event: { key: string; preventDefault: () => void }) => {

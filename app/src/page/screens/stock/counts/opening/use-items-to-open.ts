@@ -68,6 +68,9 @@ export const useItemsToOpen = () => {
   return { filter, list, firstNew, progress: progress.latest }
 }
 
+export const isCountedNow = async ({ productId }: ItemToOpen): Promise<boolean> =>
+  (await itemToOpen(await query({ type: 'product', productId }))).counted
+
 /** Nobody says yet when it was counted. What can't be told is refused when it is counted a second time. */
 export const itemToOpen = async (product: RowOf<'searchProducts'>): Promise<ItemToOpen> => {
   const { stockItemId } = product.stockItem ?? {}
