@@ -1,16 +1,12 @@
 /** `npm run pictures` walks through the program's screens and leaves a picture of each in pictures/. */
-import { globSync } from 'node:fs'
-import { mkdir, mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { program as programFile, setUpPc } from '@corvessa/app/testing'
-import { startProgram } from '@corvessa/testing/program'
-import type { Walk } from '@corvessa/testing/walk'
+import { goWalk, walkFiles } from '@corvessa/testing/walk'
+import type { Page } from 'playwright-core'
 import { ensureBrowser } from './browser.ts'
 import buildPage from './build-page.ts'
 import { takePaperPictures } from './paper-pictures.ts'
 
-const app = path.join(import.meta.dirname, '../app')
 const pictures = path.join(import.meta.dirname, '../pictures')
 /** The screens that counters have; the first is that of 1366 by 768 at 150 %. */
 const windowSizes = [
@@ -20,27 +16,12 @@ const windowSizes = [
   { width: 1920, height: 1008 },
 ]
 
-const takePictures = async (file: string): Promise<void> => {
-  const { walk }: { walk: Walk } = await import(path.join(app, file))
-  const userData = await mkdtemp(path.join(tmpdir(), 'pictures-'))
-  if (walk.inNewPharmacy) setUpPc(userData)
-  const program = await startProgram(programFile, { args: ['--e2e-hidden', ...walk.args], userData })
-  try {
-    const page = await program.page()
-    await walk.go(page, async (name, shown = page) => {
-      for (const size of windowSizes) {
-        await shown.setViewportSize(size)
-        const picture = `${name}-${size.width}.png`
-        await shown.screenshot({ path: path.join(pictures, picture), animations: 'disabled' })
-        console.log(`pictures/${picture}`)
-      }
-    })
-  } catch (error) {
-    console.error(`${file} did not get through:\n${program.output()}`, error)
-    process.exitCode = 1
-  } finally {
-    await program.stop()
-    await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+const takePicture = async (name: string, shown: Page): Promise<void> => {
+  for (const size of windowSizes) {
+    await shown.setViewportSize(size)
+    const picture = `${name}-${size.width}.png`
+    await shown.screenshot({ path: path.join(pictures, picture), animations: 'disabled' })
+    console.log(`pictures/${picture}`)
   }
 }
 
@@ -49,10 +30,7 @@ const PAPER = 'paper'
 
 ensureBrowser()
 const wanted = process.argv.slice(2)
-const walks = globSync('src/page/**/*.walk.ts', { cwd: app }).filter(
-  file => wanted.length === 0 || wanted.includes(path.basename(file, '.walk.ts')),
-)
-const unknown = wanted.filter(name => name !== PAPER && !walks.some(file => path.basename(file, '.walk.ts') === name))
+const unknown = wanted.filter(name => name !== PAPER && !walkFiles.has(name))
 if (unknown.length > 0) {
   console.error(`There is no walk ${unknown.join(', ')}.`)
   process.exit(1)
@@ -60,5 +38,11 @@ if (unknown.length > 0) {
 if (wanted.length === 0) await rm(pictures, { recursive: true, force: true })
 await mkdir(pictures, { recursive: true })
 if (wanted.length === 0 || wanted.includes(PAPER)) await takePaperPictures(pictures)
+const walks = [...walkFiles].filter(([name]) => wanted.length === 0 || wanted.includes(name))
 if (walks.length > 0) await buildPage()
-for (const file of walks.toSorted()) await takePictures(file)
+for (const [, file] of walks) {
+  await goWalk(file, takePicture).catch(error => {
+    console.error(error)
+    process.exitCode = 1
+  })
+}

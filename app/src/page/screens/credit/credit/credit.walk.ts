@@ -73,7 +73,7 @@ export const walk: Walk = {
     await press(page, '999', 'Enter')
     await page.getByText('That’s more than').waitFor()
     await picture('credit-repayment-refused')
-    await press(page, 'Backspace', 'Enter')
+    await press(page, '99', 'Enter')
     await page.getByText('by MoMo. They now owe').waitFor()
     await picture('credit-repaid')
 

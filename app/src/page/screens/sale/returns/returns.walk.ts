@@ -47,7 +47,7 @@ export const walk: Walk = {
     await picture('returns-not-here')
     await page.getByRole('button', { name: 'Return QX-000099 by its Receipt Number' }).click()
     await page.keyboard.type('ar', { delay: 50 })
-    await page.getByRole('button', { name: /^Artemether/ }).waitFor()
+    await page.getByRole('option', { name: /^Artemether/ }).waitFor()
     await picture('returns-unseen-find')
     await page.keyboard.press('Enter')
     await type(page, '2.5', 'Enter')

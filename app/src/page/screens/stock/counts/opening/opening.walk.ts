@@ -21,7 +21,7 @@ export const walk: Walk = {
     await press(page, 'a')
     await page.getByText('Not stocked here').first().waitFor()
     await picture('opening-found')
-    await press(page, 'Enter', '12', 'Tab', '3')
+    await press(page, 'ArrowDown', 'ArrowDown', 'Enter', '12', 'Tab', '3')
     await page.getByRole('button', { name: 'Another batch' }).click()
     await page.getByText('Batch number, expiry and cost').first().click()
     await picture('opening-batches')
