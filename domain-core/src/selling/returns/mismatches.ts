@@ -56,6 +56,8 @@ export const matchReturns = (inOrder: readonly ReceiptEvent[]): MatchedReturn[] 
   const counted: MatchedReturn[] = []
   const waiting: Returned[] = []
   const quantities = new Map<number, number>()
+  /** The lines of which more came back than was sold; nothing changes that any more. */
+  const over = new Set<number>()
   let sold: readonly Goods[] | null = null
   let isVoided = false
 
@@ -70,13 +72,16 @@ export const matchReturns = (inOrder: readonly ReceiptEvent[]): MatchedReturn[] 
       if (line >= 0) quantities.set(line, (quantities.get(line) ?? 0) + lines[place]!.quantity)
     }
     if (isVoided) flag(match, 'saleVoided', at)
-    flagOver(at)
+    flagOver(match.lines, at)
   }
 
-  const flagOver = (at: Occasion) => {
+  /** For whatever was counted last, given the lines that this may have taken over. */
+  const flagOver = (lines: Iterable<number>, at: Occasion) => {
     if (!sold) return
-    const over = new Set([...quantities].flatMap(([line, sum]) => (sum > (sold?.[line]?.quantity ?? 0) ? [line] : [])))
-    for (const other of counted) if (other.lines.some(line => over.has(line))) flag(other, 'moreThanSold', at)
+    const before = over.size
+    for (const line of lines) if ((quantities.get(line) ?? 0) > (sold[line]?.quantity ?? 0)) over.add(line)
+    const concerned = over.size > before ? counted : counted.slice(-1)
+    for (const match of concerned) if (match.lines.some(line => over.has(line))) flag(match, 'moreThanSold', at)
   }
 
   const meetSale = (returned: Returned, sale: readonly Goods[], at: Occasion) => {
@@ -100,7 +105,7 @@ export const matchReturns = (inOrder: readonly ReceiptEvent[]): MatchedReturn[] 
       sold = event.lines
       for (const returned of waiting) meetSale(returned, sold, event)
       // Goods sold by a clock that ran ahead may have come back before.
-      flagOver(event)
+      flagOver(quantities.keys(), event)
     } else if (event.kind === 'void') {
       if (isVoided) continue
       isVoided = true
