@@ -12,6 +12,7 @@ import { searchWords } from '../catalogue/words.ts'
 import { textsOf } from '../database/dialect.ts'
 import { asOfOneMoment } from '../database/one-moment.ts'
 import type { Db } from '../database/tables.ts'
+import type { Actor } from '../people/actor.ts'
 import {
   type ListPage,
   PRODUCT_FILTERS,
@@ -49,14 +50,15 @@ export interface StockListsDeps {
   scope: Scope
   today: () => string
   findStockItem: FindStockItem
+  signedIn: (db: Db) => Promise<Actor | null>
 }
 
-export const openStockLists = ({ db, scope, today, findStockItem }: StockListsDeps) => ({
+export const openStockLists = ({ db, scope, today, findStockItem, signedIn }: StockListsDeps) => ({
   queries: {
     stockItemBatches: async (asked: { stockItemId: string }): Promise<StockItemBatches> =>
       asOfOneMoment(db, async db => {
         const { stockItemId, quantity } = await findStockItem(db, asked.stockItemId)
-        const all = await readBatches(db, stockItemId, today())
+        const all = await readBatches(db, stockItemId, today(), await signedIn(db))
         const picked = pickBatch(all, new Map())
         return {
           stockItemId,

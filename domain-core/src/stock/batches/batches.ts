@@ -7,6 +7,7 @@ import { preparedForTexts } from '../../database/prepared-for-texts.ts'
 import { bigint, index, orNull, type Row, table, text } from '../../database/table.ts'
 import type { Db, Transaction } from '../../database/tables.ts'
 import { byCodeUnits } from '../../log/position.ts'
+import type { Actor } from '../../people/actor.ts'
 import { isExpired } from '../../vocabulary/calendar.ts'
 import { moveBatch } from '../stock-movements.ts'
 import { syncBatch } from './batch-settings.ts'
@@ -44,7 +45,8 @@ export interface BatchView {
   expiry: string | null
   packLevel: string
   baseUnitsPerPack: number
-  costPerPack: number | null
+  /** Left out for whoever may not see costs. */
+  costPerPack?: number | null
   quantity: number
   /** Judged against a day: a batch still sells on the day it expires. */
   expired: boolean
@@ -81,8 +83,13 @@ export const sellableQuantity = (
 }
 
 /** Every batch that a stock item ever had, in picking order. */
-export const readBatches = async (db: Db, stockItemId: string, day: string): Promise<BatchView[]> =>
-  (await allBatches(db, { stockItemId })).map(row => toBatchView(row, day)).sort(byPickingOrder)
+export const readBatches = async (
+  db: Db,
+  stockItemId: string,
+  day: string,
+  viewer: Viewer = null,
+): Promise<BatchView[]> =>
+  (await allBatches(db, { stockItemId })).map(row => toBatchView(row, day, viewer)).sort(byPickingOrder)
 
 /** Those alone whose quantity is not 0: a few, however many there ever were. */
 export const readHeldBatches = async (db: Db, stockItemId: string, day: string): Promise<BatchView[]> =>
@@ -169,13 +176,16 @@ const batchesHolding = prepared((db, p: { stockItemId: string }) =>
 
 export type BatchWithQuantity = Omit<Row<typeof batches>, 'stock_item_id' | 'source_id'> & { quantity: number }
 
-export const toBatchView = (row: BatchWithQuantity, day: string): BatchView => ({
+/** Whoever is signed in, if anybody. */
+type Viewer = Pick<Actor, 'permissions'> | null
+
+export const toBatchView = (row: BatchWithQuantity, day: string, viewer: Viewer = null): BatchView => ({
   batchId: row.id,
   batchNumber: row.batch_number,
   expiry: row.expiry,
   packLevel: row.pack_level,
   baseUnitsPerPack: row.base_units_per_pack,
-  costPerPack: row.cost_per_pack,
+  ...(viewer?.permissions.has('viewCostsAndMargins') && { costPerPack: row.cost_per_pack }),
   quantity: row.quantity,
   expired: isExpired(row.expiry, day),
 })

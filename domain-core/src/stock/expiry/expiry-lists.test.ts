@@ -29,3 +29,22 @@ test('expired batches are listed while they hold something, from the day after t
   expect(await listed({ text: '%' })).toEqual([])
   await pc.close()
 })
+
+test('what a batch cost is told only to who may see costs', async () => {
+  const [pc] = await openStaffedPcs('a')
+  const { core } = pc
+  const [{ stockItemId }] = await stockShelves(pc, ['Soap'], { expiry: '2026-09-30', costPerPack: 300 })
+  await stockShelves(pc, ['Gauze'], { expiry: '2026-08-31', costPerPack: 300 })
+  const costs = async () => {
+    const lists = [(await core.query({ type: 'stockItemBatches', stockItemId })).batches]
+    lists.push((await core.query({ type: 'expiredBatches' })).rows)
+    const soon = await core.query({ type: 'expiringSoon' }).catch(() => null)
+    return [...lists, soon?.rows ?? []].flat().map(({ costPerPack }) => costPerPack)
+  }
+  expect(await costs()).toEqual([300, 300, 300])
+  await pc.signIn('storekeeper')
+  expect(await costs()).toEqual([undefined, undefined, undefined])
+  await core.execute({ type: 'signOut' })
+  expect(await costs()).toEqual([undefined, undefined])
+  await pc.close()
+})

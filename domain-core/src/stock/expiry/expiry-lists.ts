@@ -11,6 +11,7 @@ import { nullsAsOnSqlite } from '../../database/dialect.ts'
 import { asOfOneMoment } from '../../database/one-moment.ts'
 import { preparedForTexts } from '../../database/prepared-for-texts.ts'
 import type { Db } from '../../database/tables.ts'
+import type { Actor } from '../../people/actor.ts'
 import { readPharmacySettings } from '../../people/pharmacy-settings.ts'
 import { readStaffNames } from '../../people/staff-members.ts'
 import { addCalendarDays, daysBetween } from '../../vocabulary/calendar.ts'
@@ -95,9 +96,11 @@ export interface ExpiryListsDeps {
   countryPack: CountryPack
   today: () => string
   requireStockActor: () => Promise<void>
+  signedIn: (db: Db) => Promise<Actor | null>
 }
 
-export const openExpiryLists = ({ db, scope, countryPack, today, requireStockActor }: ExpiryListsDeps) => {
+export const openExpiryLists = (deps: ExpiryListsDeps) => {
+  const { db, scope, countryPack, today, requireStockActor, signedIn } = deps
   const matching = async (db: Db, question: BatchesQuestion): Promise<Batches> => {
     let batches = heldBatches(db, scope, optionalText(question.text, 'Words to find'), { byExpiry: true })
     const { groupId = null, medicineClass = null } = question
@@ -137,11 +140,12 @@ export const openExpiryLists = ({ db, scope, countryPack, today, requireStockAct
       rows.map(row => row.product_id),
     )
     const day = today()
+    const viewer = await signedIn(db)
     const views = rows.flatMap(row => {
       const product = products.get(row.product_id)
       if (!product) return []
       const { productId, name, strength, baseUnit, packLevels } = product
-      const batch = { ...toBatchView(row, day), stockItemId: row.stock_item_id }
+      const batch = { ...toBatchView(row, day, viewer), stockItemId: row.stock_item_id }
       return [{ ...batch, productId, name, strength, baseUnit, packLevels }]
     })
     return { ...page, rows: views }
@@ -206,9 +210,10 @@ export const openExpiryLists = ({ db, scope, countryPack, today, requireStockAct
           .offset(offset)
           .execute()
         const { rows, ...page } = offsetPage(found, offset, limit, await countRows(expired))
+        const viewer = await signedIn(db)
         const views = rows.map((row): ExpiredBatch => {
           const { stock_item_id: stockItemId, name, strength, base_unit: baseUnit } = row
-          return { ...toBatchView(row, day), stockItemId, name, strength, baseUnit }
+          return { ...toBatchView(row, day, viewer), stockItemId, name, strength, baseUnit }
         })
         return { ...page, rows: views }
       },
