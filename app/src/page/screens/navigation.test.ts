@@ -25,7 +25,8 @@ const stockKeeper: Session = { ...someone, permissions: ['sell', 'receiveStock',
 
 test('everyone finds the screens that they may open, and only those', () => {
   const creditClerk: Session = { ...someone, permissions: ['sellOnCredit'] }
-  expect(visibleTabs(creditClerk)).toEqual([{ id: 'credit', screens: ['credit', 'patients'] }])
+  expect(visibleTabs(creditClerk)).toEqual([{ id: 'credit', screens: ['credit'] }])
+  expect(mayOpenScreen('patients', { ...someone, permissions: ['sell', 'sellOnCredit'] })).toBe(true)
   expect(permittedScreen('sale', creditClerk)).toBe('credit')
   expect(permittedScreen('sale', someone)).toBeNull()
   expect(permittedScreen('tax', stockKeeper)).toBe('sale')

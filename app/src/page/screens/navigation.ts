@@ -68,7 +68,7 @@ const SCREENS: Record<ScreenId, { mayOpen: MayOpen; badges?: readonly (keyof Bad
   dispensing: { mayOpen: session => session.readsDispensing },
   till: { mayOpen: anyOf('sell') },
   credit: { mayOpen: anyOf('sellOnCredit') },
-  patients: { mayOpen: anyOf('sellOnCredit') },
+  patients: { mayOpen: allOf('sell', 'sellOnCredit') },
   products: { mayOpen: anyOf('receiveStock', 'editStockItems'), badges: ['packLevelChanges', 'productMerges'] },
   prices: { mayOpen: anyOf('editStockItems'), badges: ['pricesToReview'] },
   packLevels: { mayOpen: anyOf('editStockItems') },
