@@ -197,7 +197,7 @@ export const reorder: Metric<ReorderFigure> = {
 export const stockOuts: Metric<StockOutsFigure> = {
   ...BY_GOODS,
   summary: 'What ran out, for how many days, and what sales that cost.',
-  definition: `Stock items that had nothing left at some moment of a day, with all such days. Sales lost are what they would have sold on those days at their usual rate and today's price, tax included; those with fewer than 14 days in stock add nothing to them. ${AS_OF} Without the permission to export data only items and days are given. ${NO_NAMES}`,
+  definition: `Stock items that began a day without stock, with all such days; the day on which one first came in is one of them. A day on which the last was sold is not. Sales lost are what they would have sold on those days at their usual rate and today's price, tax included; those with fewer than 14 days in stock add nothing to them. ${AS_OF} Without the permission to export data only items and days are given. ${NO_NAMES}`,
   permission: 'exportData',
   quantityForm: true,
   leavesOut: 'dispensed',
