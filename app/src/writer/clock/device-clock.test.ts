@@ -174,7 +174,7 @@ test.each<[string, LanRole, (pc: Pc) => void, number, string[]]>([
       pc.hub()
     },
     0,
-    ['drift -10 hub'],
+    [],
   ],
   [
     "a follower's own clock is set back as soon as the hub has told the time",
@@ -197,7 +197,7 @@ test.each<[string, LanRole, (pc: Pc) => void, number, string[]]>([
       pc.role('alone')
     },
     0,
-    ['drift -10 hub'],
+    [],
   ],
   [
     'a follower that began with a wrong clock loses its hub',
@@ -235,7 +235,20 @@ test.each<[string, LanRole, (pc: Pc) => void, number, string[]]>([
       pc.set(-10)
     },
     0,
-    ['drift 10 own', 'setBack -10 own'],
+    [],
+  ],
+  [
+    "the hub's wrong clock is put right after the cloud has told the time, and the cloud tells it again",
+    'hub',
+    pc => {
+      pc.set(-YEARS)
+      pc.cloud()
+      pc.set(YEARS)
+      pc.pass(1)
+      pc.cloud()
+    },
+    0,
+    [`drift ${YEARS} cloud`],
   ],
   [
     'a wrong clock is put right while the PC is off',

@@ -8,7 +8,7 @@
  *    would take its offset along, into the future. In a run that wasn't told yet, a clock set past the time is believed.
  * 3. What the cloud last said is kept for when this PC follows it again, until the PC's clock is set.
  * 4. A move of more than 5 minutes is reported, once, by the PC whose clock was wrong. Who only follows a hub whose time
- *    moved says so.
+ *    moved says so. Nothing is told of a clock that is set forward without the time (2), nor when it is set back from there.
  */
 import type { Core } from '@corvessa/domain-core'
 import type { CloudTimeSample, SyncNodeOptions, TimeAnswer } from '@corvessa/sync'
@@ -89,15 +89,16 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
       skipped -= givenBack
       clock.absorbed -= jump + givenBack
       save()
-      report({ change: 'setBack', by: jump, source: 'own' })
+      report({ change: 'setBack', by: jump + givenBack, source: 'own' })
     } else if (jump > SET_BACK_MS) {
       const givenBack = Math.min(clock.absorbed, jump)
       clock.absorbed -= givenBack
       if (clock.absorbed === 0) isBehind = false
       const further = jump - givenBack
-      skipped += isTold ? further : Math.min(further, Math.max(0, clock.offset - skipped))
+      const notFollowed = isTold ? further : Math.min(further, Math.max(0, clock.offset - skipped))
+      skipped += notFollowed
       save()
-      if (role === 'hub') report({ change: 'drift', by: further, source: 'own' })
+      if (role === 'hub') report({ change: 'drift', by: further - notFollowed, source: 'own' })
     }
     const corrected = now.raw + clock.offset + clock.absorbed - skipped
     clock.issued = Math.max(clock.issued, corrected)
@@ -113,7 +114,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
     save()
   }
 
-  const moveTo = (offset: number): number => offset - (clock.offset + clock.absorbed)
+  const moveTo = (offset: number): number => offset - (clock.offset + clock.absorbed - skipped)
 
   /** Whose clock was wrong, when the hub's time is another than the one held: each parting of the two is told once. */
   const judge = (hub: string, offset: number, line: number, move: number): 'own' | 'followed' | null => {
@@ -182,7 +183,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
       const wasUnseen = isCloudUnseen
       isCloudUnseen = false
       isTold ||= wasUnseen // else it is the word of an earlier run, and the PC's clock may have been set since
-      if (clock.source !== 'cloud' || move !== 0 || clock.absorbed > 0) take(offset, 'cloud', proof)
+      if (clock.source !== 'cloud' || clock.offset !== offset || move !== 0) take(offset, 'cloud', proof)
       if (wasUnseen) report({ change: 'drift', by: move, source: 'cloud' })
     },
 
