@@ -75,10 +75,9 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
       : null
   }
 
-  const goOnAfter = (counted: ItemToOpen, said: string) => {
+  const forgetTyped = (counted: ItemToOpen) => {
     keepTyped(all => without(all, idOfItem(counted)))
     setRecording(false)
-    deeds.done(said)
   }
 
   const closeLinking = () => {
@@ -201,13 +200,16 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
             // Whatever the list shows by then, it stays this one that is counted.
             onFocus={() => show(shown)}
             onRecorded={said => {
+              forgetTyped(shown)
               pick('')
               filter.setText('')
-              goOnAfter(shown, said)
+              deeds.done(said)
             }}
             onCountedAlready={() => {
+              forgetTyped(shown)
               renew({ ...shown, counted: true })
-              goOnAfter(shown, '')
+              // It is said here, in place of the boxes.
+              deeds.done('', 'beside')
             }}
           />
         )}
