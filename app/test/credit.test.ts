@@ -124,18 +124,22 @@ test('a repayment is what somebody paid: some of what is owed, and then the rest
   await page.getByRole('button', { name: 'All', exact: true }).click()
   await page.getByRole('button', { name: /Asante family.*GHS 60.00/ }).waitFor()
 
+  // Some of it was paid on another PC: the form says what is owed now.
+  await pc.core.execute({ type: 'recordRepayment', creditAccountId, amount: 1000, method: 'momo' })
   await focus('Take a Repayment')
   await press(page, 'Enter')
-  await page.getByRole('button', { name: 'Take GHS 60.00' }).waitFor()
+  await page.getByText('Asante family owes GHS 50.00.').waitFor()
+  await page.getByRole('button', { name: 'Take GHS 50.00' }).waitFor()
   await page.getByRole('button', { name: 'MoMo' }).focus()
   await press(page, 'Enter', 'Tab')
   await scan(page, '4006381333931')
   await refused('That was a barcode, not a MoMo Reference.')
   await press(page, 'MP-7349', 'Enter')
-  await page.getByText('Asante family paid GHS 60.00 by MoMo. They now owe GHS 0.00.').waitFor()
+  await page.getByText('Asante family paid GHS 50.00 by MoMo. They now owe GHS 0.00.').waitFor()
   const { rows } = await pc.core.query({ type: 'tillRepayments' })
   expect(rows.map(({ amount, reference }) => [amount, reference])).toEqual([
-    [6000, 'MP-7349'],
+    [5000, 'MP-7349'],
+    [1000, null],
     [7000, null],
     [5000, null],
   ])

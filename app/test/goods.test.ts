@@ -77,7 +77,7 @@ test('a delivery of ten lines is typed in on credit', async () => {
   await press(page, 'INV-8', 'Enter', 'osu', 'Enter', 'gauz', 'Enter', '12', 'Enter', 'Enter', '31122030', 'Enter', '7')
   await expect.poll(() => page.getByLabel('Cost per pack, line 1').inputValue()).toBe('7')
   expect(await page.getByLabel('Packs, line 1').inputValue()).toBe('12')
-  await press(page, 'Enter', '31022030', 'Enter')
+  await press(page, 'Shift+Tab', '31022030', 'Enter')
   await page.getByRole('cell', { name: /^That date doesn’t exist/ }).waitFor()
 })
 

@@ -17,14 +17,10 @@ import type { ScreenProps } from '../../screen-props.ts'
 import { type AccountDone, readAccount } from './account-done.ts'
 import { AdjustBalance } from './adjust-balance.tsx'
 import { AccountTag, CreditAccountDetail } from './credit-account-detail.tsx'
-import type { CreditAccount } from './credit-account-fields.ts'
 import { CreditAccountForm } from './credit-account-form.tsx'
 import { useCreditHistory } from './credit-account-history.tsx'
 import { RepaymentDrawer } from './repayment-drawer.tsx'
 import './credit.css'
-
-/** It stays about the account that it was opened for, whatever the list shows by then. */
-type Doing = { what: 'add' } | { what: 'edit' | 'repay' | 'adjust'; account: CreditAccount }
 
 /** Who buys on credit, what they owe, and what they pay back of it. */
 export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
@@ -45,13 +41,15 @@ export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
   }
   const both = { ...list, settled: list.settled && history.list.settled, refresh: readAgain }
   const deeds = useDeeds<TillDone>(both, { onChanged })
-  const [doing, start] = useState<Doing | null>(null)
+  const [doing, start] = useState<'add' | 'edit' | 'repay' | 'adjust' | null>(null)
 
-  const open = (next: Doing) => {
+  const open = (next: typeof doing) => {
     deeds.forget()
     // It stays the one that is shown, whoever comes first in the list by then.
-    if (next.what !== 'add') show(next.account)
+    if (account && next !== 'add') show(account)
     start(next)
+    // They may have paid on another PC, and the form says what they owe now.
+    readAgain()
   }
 
   /** What was refused may have been done on another PC meanwhile. */
@@ -74,7 +72,7 @@ export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
             <h1>{t('creditScreen.title')}</h1>
             <p className="intro">{t('creditScreen.intro')}</p>
           </div>
-          <button type="button" className="button" onClick={() => open({ what: 'add' })}>
+          <button type="button" className="button" onClick={() => open('add')}>
             <Icon name="plus" />
             {t('creditScreen.add')}
           </button>
@@ -119,25 +117,25 @@ export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
             key={account.creditAccountId}
             account={account}
             history={history}
-            onRepay={() => open({ what: 'repay', account })}
-            onEdit={() => open({ what: 'edit', account })}
-            onAdjust={() => open({ what: 'adjust', account })}
+            onRepay={() => open('repay')}
+            onEdit={() => open('edit')}
+            onAdjust={() => open('adjust')}
           />
         ) : (
           <p className="empty-place">{t('creditScreen.pick')}</p>
         )}
       </aside>
-      {(doing?.what === 'add' || doing?.what === 'edit') && (
+      {(doing === 'add' || doing === 'edit') && (
         <CreditAccountForm
-          account={doing.what === 'edit' ? doing.account : null}
+          account={doing === 'edit' ? account : null}
           canSetLimits={session.permissions.includes(CREDIT_LIMIT_PERMISSION)}
           onSaved={finish}
           onCancel={cancel}
         />
       )}
-      {doing?.what === 'repay' && <RepaymentDrawer account={doing.account} onTaken={finish} onCancel={cancel} />}
-      {doing?.what === 'adjust' && (
-        <AdjustBalance account={doing.account} session={session} onAdjusted={finish} onCancel={cancel} />
+      {doing === 'repay' && account && <RepaymentDrawer account={account} onTaken={finish} onCancel={cancel} />}
+      {doing === 'adjust' && account && (
+        <AdjustBalance account={account} session={session} onAdjusted={finish} onCancel={cancel} />
       )}
     </div>
   )

@@ -14,15 +14,12 @@ import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import { useDeeds } from '../../../kit/reads/use-deeds.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import { SupplierForm } from '../supplier-form.tsx'
-import { type PickedSupplier, pickedSupplier, readSupplier, type Supplier } from '../supplier-reads.ts'
+import { type PickedSupplier, pickedSupplier, readSupplier } from '../supplier-reads.ts'
 import { AdjustSupplier } from './adjust-supplier.tsx'
 import { PaySupplier } from './pay-supplier.tsx'
 import { dayOf, SupplierDetail } from './supplier-detail.tsx'
 import type { SupplierDone } from './supplier-done.ts'
 import { SupplierHistory, useSupplierHistory } from './supplier-history.tsx'
-
-/** It stays about the supplier that it was opened for, whatever the list shows by then. */
-type Doing = { what: 'add' } | { what: 'edit' | 'pay' | 'adjust'; supplier: Supplier }
 
 interface SuppliersListProps extends Pick<ScreenProps, 'session' | 'onChanged'> {
   /** The way to the screen's other list. */
@@ -50,13 +47,15 @@ export const SuppliersList = ({ session, onChanged, views, onOrder }: SuppliersL
   }
   const both = { ...list, settled: list.settled && history.list.settled, refresh: readAgain }
   const deeds = useDeeds<TillDone>(both, { onChanged })
-  const [doing, start] = useState<Doing | null>(null)
+  const [doing, start] = useState<'add' | 'edit' | 'pay' | 'adjust' | null>(null)
 
-  const open = (next: Doing) => {
+  const open = (next: typeof doing) => {
     deeds.forget()
     // They stay who is shown, whoever comes first in the list by then.
-    if (next.what !== 'add') show(next.supplier)
+    if (supplier && next !== 'add') show(supplier)
     start(next)
+    // They may have been paid on another PC, and the form says what they are owed now.
+    readAgain()
   }
 
   /** What was refused may have been done on another PC meanwhile. */
@@ -79,7 +78,7 @@ export const SuppliersList = ({ session, onChanged, views, onOrder }: SuppliersL
             <h1>{t('suppliers.title')}</h1>
             <p className="intro">{t('suppliers.intro')}</p>
           </div>
-          <button type="button" className="button" onClick={() => open({ what: 'add' })}>
+          <button type="button" className="button" onClick={() => open('add')}>
             <Icon name="plus" />
             {t('suppliers.add')}
           </button>
@@ -125,10 +124,10 @@ export const SuppliersList = ({ session, onChanged, views, onOrder }: SuppliersL
           <SupplierDetail
             key={supplier.supplierId}
             supplier={supplier}
-            onPay={() => open({ what: 'pay', supplier })}
+            onPay={() => open('pay')}
             onOrder={() => onOrder(pickedSupplier(supplier))}
-            onEdit={() => open({ what: 'edit', supplier })}
-            onAdjust={() => open({ what: 'adjust', supplier })}
+            onEdit={() => open('edit')}
+            onAdjust={() => open('adjust')}
           >
             <SupplierHistory history={history} />
           </SupplierDetail>
@@ -136,18 +135,18 @@ export const SuppliersList = ({ session, onChanged, views, onOrder }: SuppliersL
           <p className="empty-place">{t('suppliers.pick')}</p>
         )}
       </aside>
-      {(doing?.what === 'add' || doing?.what === 'edit') && (
+      {(doing === 'add' || doing === 'edit') && (
         <SupplierForm
-          supplier={doing.what === 'edit' ? doing.supplier : null}
+          supplier={doing === 'edit' ? supplier : null}
           onSaved={saved => finish({ text: t('suppliers.saved'), drawer: null, supplier: saved.supplier })}
           onCancel={cancel}
         />
       )}
-      {doing?.what === 'pay' && (
-        <PaySupplier supplier={doing.supplier} session={session} onPaid={finish} onCancel={cancel} />
+      {doing === 'pay' && supplier && (
+        <PaySupplier supplier={supplier} session={session} onPaid={finish} onCancel={cancel} />
       )}
-      {doing?.what === 'adjust' && (
-        <AdjustSupplier supplier={doing.supplier} session={session} onAdjusted={finish} onCancel={cancel} />
+      {doing === 'adjust' && supplier && (
+        <AdjustSupplier supplier={supplier} session={session} onAdjusted={finish} onCancel={cancel} />
       )}
     </div>
   )
