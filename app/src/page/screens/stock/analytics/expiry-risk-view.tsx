@@ -24,19 +24,21 @@ export const ExpiryRiskView = (view: AnalyticsViewProps) => {
     asked => writerClient.query(asked),
     row => row.batchId,
   )
-  const nothingAtRisk = useNothingExpected(list, day, t('analytics.empty.expiryRisk'))
+  const none = t(expired ? 'analytics.empty.expiryRisk.expired' : 'analytics.empty.expiryRisk')
+  const nothingAtRisk = useNothingExpected(list, day, none)
+  const everyBatch = expired || filter.values.filter === 'all'
   return (
     <AnalyticsList
       {...view}
       title={t(expired ? 'analytics.title.expiryRisk.expired' : 'analytics.title.expiryRisk')}
       intro={t(expired ? 'analytics.intro.expiryRisk.expired' : 'analytics.intro.expiryRisk')}
       question={question}
-      // All that has expired is at risk: there is nothing to narrow but by words.
-      filter={expired ? { ...filter, filtered: filter.asked.text !== '' } : filter}
+      // Only words hide a batch: without "Every Batch" there are fewer.
+      filter={{ ...filter, filtered: filter.asked.text !== '' }}
       order={<FilterSort filter={filter} of="sort" words="analytics.sort.expiryRisk" />}
       list={list}
       caption={total => t('analytics.caption.expiryRisk', total)}
-      empty={expired ? { icon: 'check', text: t('analytics.empty.expiryRisk.expired') } : nothingAtRisk}
+      empty={everyBatch ? { icon: 'check', text: none } : nothingAtRisk}
       columns={[
         productColumn,
         { title: t('analytics.col.batch'), cell: batchLabel },
