@@ -1,6 +1,6 @@
 /**
- * What is kept of whom a pharmacy buys from, and of who buys from it on credit: a name that no other of their kind has
- * there, and further details.
+ * What is kept of whom a pharmacy buys from, of who buys from it on credit, and of whom it dispenses to: a name, and further
+ * details.
  *
  * What their adding says holds until it is changed; changes made on PCs apart are settled as settings, each detail by
  * itself.
@@ -17,8 +17,8 @@ import { refuse } from '../vocabulary/refusal.ts'
 import { foldedName } from './names.ts'
 
 interface Kind<Details> {
-  called: string
-  taken: string
+  /** For a kind of which no two in a pharmacy have one name: what one is called, and the refusal's code. */
+  unique?: { called: string; taken: string }
   rows: Table
   /** The standing value of each detail, kept also while the entry of who was added is still on its way. */
   settings: Table
@@ -28,9 +28,9 @@ interface Kind<Details> {
 }
 
 export const contactsOf = <Details extends { name: string }>(kind: Kind<Details>) => {
-  const { called, taken, checks, columns } = kind
+  const { unique, checks, columns } = kind
   const fields = Object.keys(checks) as (keyof Details & string)[]
-  // Both kinds have tables of one shape, but for the name of the column that says whose a detail is.
+  // All kinds have tables of one shape, but for the name of the column that says whose a detail is.
   const rows = kind.rows.name as 'suppliers'
   const settings = kind.settings as unknown as typeof supplierSettings
   const [whose] = settings.key as ['supplier_id']
@@ -77,8 +77,8 @@ export const contactsOf = <Details extends { name: string }>(kind: Kind<Details>
       ) as Partial<Details>,
 
     refuseTakenName: async (trx: Transaction, pharmacy: string, id: string, name: string): Promise<void> => {
-      if (await namesakeOf.first(trx, { pharmacy, id, name: foldedName(name) })) {
-        refuse(taken, `There is already a ${called} called ${name}.`)
+      if (unique && (await namesakeOf.first(trx, { pharmacy, id, name: foldedName(name) }))) {
+        refuse(unique.taken, `There is already a ${unique.called} called ${name}.`)
       }
     },
 

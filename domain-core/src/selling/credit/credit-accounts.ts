@@ -70,8 +70,7 @@ export interface CreditAccountChanged extends Partial<Details> {
 const invalid = (sentence: string): never => refuse('invalidCreditAccount', sentence)
 
 const contacts = contactsOf<Details>({
-  called: 'Credit Account',
-  taken: 'creditAccountNameTaken',
+  unique: { called: 'Credit Account', taken: 'creditAccountNameTaken' },
   rows: creditAccounts,
   settings: creditAccountSettings,
   checks: {

@@ -58,8 +58,7 @@ export interface SupplierChanged extends Partial<Details> {
 }
 
 const contacts = contactsOf<Details>({
-  called: 'Supplier',
-  taken: 'supplierNameTaken',
+  unique: { called: 'Supplier', taken: 'supplierNameTaken' },
   rows: suppliers,
   settings: supplierSettings,
   checks: {
