@@ -82,8 +82,13 @@ test('somebody is added by keyboard, given another Role and a PIN, and removed',
   await box('One-time PIN').focus()
   await press(page, '739', 'Enter')
   await says('A PIN is 4 to 6 digits.')
-  await press(page, '7395', 'Enter')
+  // Ticked by mistake, and taken back: another owner's word stands there.
+  for (const _ of ['off', 'on']) await tick('Counter Staff')
+  await core.execute({ type: 'setStaffRoles', staffMemberId, roleIds: [roleId, 'manager'] })
+  await box('One-time PIN').focus()
+  await press(page, 'Control+a', '7395', 'Enter')
   await says('PIN reset. Tell Adwoa Sarpong the one-time PIN.')
+  await page.getByRole('checkbox', { name: 'Counter Staff', checked: false }).waitFor()
 
   await box('Registration number').focus()
   await press(page, 'PC 7', 'Tab', '3112', 'Enter')

@@ -50,7 +50,13 @@ export const useForm = <Values extends Typed>(
 
   /** What was wrong is no longer said. */
   const change = (changes: Partial<Values>): void => {
-    setEdits(now => ({ ...now, ...changes }))
+    setEdits(now => {
+      const all = Object.entries({ ...now, ...changes })
+      // A tick that is taken back is none: it must not stand against what another PC says there later.
+      return Object.fromEntries(
+        all.filter(([name, value]) => typeof value !== 'boolean' || value !== start[name]),
+      ) as Partial<Values>
+    })
     say(null)
   }
 
