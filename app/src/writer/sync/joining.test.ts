@@ -46,7 +46,6 @@ test.each([
 test('a PC that joins says when there is no room for what comes, until there is', async () => {
   const [old] = await openStaffedPcs('a')
   const joined = await openPc('b')
-  await old.core.log.noteReports([{ deviceId: old.core.device.id, sequence: 1, at: old.clock.now, signature: 'a' }])
   const timers = openTimers()
   const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
   const core = {
@@ -65,8 +64,8 @@ test('a PC that joins says when there is no room for what comes, until there is'
   expect(joining.view()).toMatchObject({ isDiskFull: true })
   expect(joining.isBusy()).toBe(false)
   await joined.core.log.keep(await old.core.log.read(old.core.device.id, 0, 5))
-  await joined.core.log.noteReports(await old.core.log.reports())
-  await expect.poll(() => viewAfter(500)).toEqual({ done: 9, of: 12, isDiskFull: true })
+  // Nobody knows how much there is of a PC that is long gone.
+  await expect.poll(() => viewAfter(10_000)).toEqual({ done: 9, of: 12, isDiskFull: true })
   core.workOutKept = joined.core.workOutKept
   await expect.poll(() => viewAfter(10_000)).toBe(null)
   await joining.close()

@@ -3,11 +3,10 @@
  * Then it works everything out at once.
  *
  * How much that is, each PC says itself, signed, whenever it has recorded something, and all who hear it pass it on. So neither
- * another new PC nor the cloud is taken for the whole pharmacy while it is still being sent the records itself. A chain of whose
- * PC nothing was heard yet isn't known to be whole.
+ * another new PC nor the cloud is taken for the whole pharmacy while it is still being sent the records itself.
  *
  * No counter is closed by a PC that went away: when nothing more has come for five minutes, people sign in with what there is, and
- * the rest comes while they sell.
+ * the rest comes while they sell. So they do where nobody knows the word of a PC that is long gone, sooner.
  */
 import type { Core } from '@corvessa/domain-core'
 import type { SyncNodeOptions } from '@corvessa/sync'
@@ -17,6 +16,7 @@ import { openWaits } from './waits.ts'
 
 const LOOK_EVERY_MS = 500
 const WAITS_FOR_MORE_MS = 300_000
+const WAITS_FOR_WORD_MS = 15_000
 /** After a failure, as on a full disk. */
 const TRY_AGAIN_MS = 10_000
 
@@ -31,11 +31,14 @@ interface Chain {
   recorded: number | null
 }
 
-const isWhole = ({ held, recorded }: Chain): boolean => recorded !== null && held >= recorded
+const waitsFor = ({ held, recorded }: Chain): number => {
+  if (recorded === null) return WAITS_FOR_WORD_MS
+  return held < recorded ? WAITS_FOR_MORE_MS : 0
+}
 
 export const openJoining = ({ core, clock }: JoiningOptions) => {
   const waits = openWaits(clock)
-  /** How much is here of each chain that isn't whole: it changes as long as somebody sends. */
+  /** How much is here of each chain that is waited for: it changes as long as somebody sends. */
   let awaited = ''
   let lastNews = clock.now()
   let progress: { done: number; of: number } | null = null
@@ -65,10 +68,10 @@ export const openJoining = ({ core, clock }: JoiningOptions) => {
     const all = sum(chains.map(chain => Math.max(chain.held, chain.recorded ?? 0)))
     // To work them out takes about as long as to take them in.
     progress = { done: held, of: 2 * all }
-    const nowAwaited = chains.map(chain => (isWhole(chain) ? 'whole' : chain.held)).join()
+    const nowAwaited = chains.map(chain => (waitsFor(chain) > 0 ? chain.held : 'whole')).join()
     if (nowAwaited !== awaited) lastNews = clock.now()
     awaited = nowAwaited
-    if (!chains.every(isWhole) && clock.now() - lastNews < WAITS_FOR_MORE_MS) return
+    if (clock.now() - lastNews < Math.max(...chains.map(waitsFor))) return
     await core.workOutKept((done, of) => {
       if (isOver) throw new Error('The program ends: the next start goes on with it.')
       progress = { done: of + done, of: 2 * of }
@@ -81,6 +84,8 @@ export const openJoining = ({ core, clock }: JoiningOptions) => {
   const noteFull = (): void => {
     progress ??= { done: 0, of: 1 }
     fullAt = progress.done
+    // The others are there, and go on sending.
+    lastNews = clock.now()
   }
 
   const lookAgain = async (): Promise<void> => {
