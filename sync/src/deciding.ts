@@ -39,10 +39,10 @@ export interface DecidingOptions extends SyncNodeOptions {
  *    signed both.
  * 4. The end of the session, if it sent what no node sends. By now it knows why.
  * 5. What is in flight, again, if it has since said anew what it holds; at most once a second.
- * 6. The entries that it lacks, while fewer than 8 frames are unanswered. Nothing of a chain from where it refused an entry,
+ * 6. The reports held, when one is newer: whoever is sent entries knows how many there are.
+ * 7. The entries that it lacks, while fewer than 8 frames are unanswered. Nothing of a chain from where it refused an entry,
  *    or from one that is too large for the connection.
- * 7. The reports held, when one is newer. After the hellos also the cloud's word, the catalogue copy and the contributions
- *    held.
+ * 8. After the hellos, the cloud's word, the catalogue copy and the contributions held.
  */
 export const openDeciding = (options: DecidingOptions) => {
   const { store, clock, cloudHeld, offering, reports, catalogueExchange, contributionsExchange } = options
@@ -96,9 +96,9 @@ export const openDeciding = (options: DecidingOptions) => {
     await offering.showContested(peer)
     if (peer.endsAs) return options.disconnect(peer, peer.endsAs)
     resendIfDue(peer)
-    await offering.offer(peer, heads)
     if (peer.owesReports) await reports.tell(peer)
     peer.owesReports = false
+    await offering.offer(peer, heads)
     if (peer.owesNews) await tellNews(peer)
     peer.owesNews = false
   }
