@@ -286,7 +286,7 @@ test.runIf(process.getuid?.() === 0)('on a full disk nothing is recorded, and no
     verifyChain(await recorded())
 
     await fill()
-    await endsSaying("The database couldn't be opened: The disk is full: ")
+    await endsSaying("The database couldn't be opened: The disk is full. Nothing is lost: free some space on it")
   } finally {
     for (const program of running) await program.stop()
     execFileSync('umount', [disk])

@@ -23,6 +23,8 @@ export const isDiskFull = (error: unknown): boolean =>
 export const whyNotOpened = (error: unknown): string => {
   if (!(error instanceof Error)) return String(error)
   const code = 'code' in error ? String(error.code) : ''
-  const known = Object.entries(REASONS).find(([beginning]) => code.startsWith(beginning))
-  return `${known ? t(known[1]) : error.name}: ${error.message}`
+  const known = Object.entries(REASONS).find(([beginning]) => code.startsWith(beginning))?.[1]
+  // Nobody has to help with that.
+  if (known === 'startup.database.diskFull') return t(known)
+  return `${known ? t(known) : error.name}: ${error.message}`
 }

@@ -11,7 +11,7 @@ export const startup = {
   'startup.noDatabase': "The database couldn't be opened: {reason}",
   'startup.database.notOurs': "It is damaged, or it isn't this PC's",
   'startup.database.damaged': 'It is damaged',
-  'startup.database.diskFull': 'The disk is full',
+  'startup.database.diskFull': 'The disk is full. Nothing is lost: free some space on it, then open Corvessa again.',
   'startup.database.inUse': 'Another program is using it',
   'startup.database.disk': "The disk can't be read or written",
   'startup.writerStopped': 'The part of Corvessa that saves Sales stopped unexpectedly (code {code}).',
