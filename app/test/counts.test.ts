@@ -237,8 +237,10 @@ test('what is scanned while the list is still being read is what is counted', as
   await scan(page, gtinOf(904))
   await press(page, '12')
   await page.getByRole('button', { name: 'Another batch' }).click()
-  await press(page, '345', 'Enter')
+  // The Enter, pressed twice, opens nothing else.
+  await press(page, '345', 'Enter', 'Enter')
   await page.getByText('Counted Lint: 357 bottles on the shelf.').waitFor()
+  expect(await page.getByRole('searchbox').evaluate(box => box.matches(':focus'))).toBe(true)
 })
 
 test.each([

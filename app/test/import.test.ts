@@ -141,9 +141,14 @@ test('everybody can use the import in each of its phases', async () => {
   expect(await strip.getAttribute('aria-pressed')).toBe('false')
   await expectUsableInEveryWindow(page)
   await strip.click()
-  await pressOn(page, 'Import 1 row')
+  // Clicked once more half a second later, it doesn't put away what came of it.
+  const { x, y } = (await page.getByRole('button', { name: 'Import 1 row', disabled: false }).boundingBox())!
+  await page.mouse.click(x + 10, y + 10)
+  await page.waitForTimeout(500)
+  await page.mouse.click(x + 10, y + 10)
   await page.getByText('1 row wasn’t imported.').waitFor()
   await expectUsableInEveryWindow(page)
+  await page.getByText('1 row wasn’t imported.').waitFor()
   await counter.close()
 })
 
