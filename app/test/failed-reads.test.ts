@@ -80,6 +80,22 @@ test('neither the pharmacists nor the till are gone because they could not be re
   await page.getByRole('heading', { name: 'This till' }).waitFor()
 })
 
+test.each([
+  ['Expiring & expired', ['expiringSoon', 'pharmacySettings'], 'This list looks 90 days ahead'],
+  ['Analytics', ['reorderSuggestions', 'pharmacySettings'], 'Suggestions aim for 14 days of cover'],
+  ['Staff', ['staffMembers', 'roles'], 'Counter Staff'],
+])('one "Try again" reads all that %s lacks', async (screen, queries, lacked) => {
+  const { page, unread } = counter
+  for (const query of queries) unread.add(query)
+  await press(page, screen === 'Staff' ? 'Control+6' : 'Control+4')
+  await page.getByRole('tab', { name: screen }).click()
+  await page.getByText('This list couldn’t be read just now.').waitFor()
+  expect(await page.getByText(lacked).count()).toBe(0)
+  unread.clear()
+  await page.getByRole('button', { name: 'Try again' }).first().click()
+  await page.getByText(lacked).first().waitFor({ state: 'attached', timeout: 5000 })
+})
+
 test('a screen that can’t be drawn takes neither the sale with it nor the other screens', async () => {
   const { page } = counter
   const inBasket = page.locator('.basket').getByText('Paracetamol 500mg')

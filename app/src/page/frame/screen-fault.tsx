@@ -10,16 +10,13 @@ export class ScreenFault extends Component<{ children: ReactNode }, { failed: bo
 
   static getDerivedStateFromError = () => ({ failed: true })
 
-  private readonly drawAgain = async (): Promise<boolean> => {
-    this.setState({ failed: false })
-    return true
-  }
+  private readonly drawAgain = (): void => this.setState({ failed: false })
 
   override render() {
     if (!this.state.failed) return this.props.children
     return (
       <section className="side-ground one-side">
-        <ReadFailed read={{ state: 'failed', trying: false, refresh: this.drawAgain }} autoFocus />
+        <ReadFailed read={{ state: 'failed', trying: false }} onTryAgain={this.drawAgain} autoFocus />
       </section>
     )
   }

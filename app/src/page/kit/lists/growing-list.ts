@@ -7,6 +7,7 @@ import type { ListPage } from '@corvessa/domain-core/rules'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { errorCodeOf } from '../clients/writer-client.ts'
 import { useReadsInTurn } from '../reads/in-turn.ts'
+import { useTriedAgain } from '../reads/try-again.ts'
 
 /** What every list query takes besides its own filters. */
 export interface PageAsked {
@@ -113,6 +114,11 @@ export const useGrowingList = <Asked extends object, Row>(
     setLoadingAfter(now => (now === after ? null : now))
   }
 
+  const settled = current?.read === reading.read
+  const failed = current !== null && current.failure !== null
+  const refresh = () => setReading({ read: reading.read + 1, key, rows: Math.max(pageSize, current?.rows.length ?? 0) })
+  useTriedAgain(failed && settled, refresh)
+
   const rows = held?.rows ?? []
   const total = held?.total ?? 0
   return {
@@ -124,11 +130,11 @@ export const useGrowingList = <Asked extends object, Row>(
     moreCount: Math.max(0, Math.min(pageSize, total - rows.length)),
     loading: current === null,
     loadingMore: current !== null && current.next !== null && current.next === loadingAfter,
-    failed: current !== null && current.failure !== null,
+    failed,
     failure: current?.failure ?? null,
-    settled: current?.read === reading.read,
+    settled,
     more: () => void more(),
-    refresh: () => setReading({ read: reading.read + 1, key, rows: Math.max(pageSize, current?.rows.length ?? 0) }),
+    refresh,
     drop: id =>
       setHeld(list => {
         if (list?.key !== key || !list.rows.some(row => idOf(row) === id)) return list

@@ -6,6 +6,7 @@ import { Icon } from '../inputs/icon.tsx'
 import { KeyCap } from '../inputs/key-cap.tsx'
 import { ErrorLine } from '../inputs/notice.tsx'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
+import { tryAgain } from '../reads/try-again.ts'
 import type { GrowingList } from './growing-list.ts'
 import type { PagedList } from './paged-list.ts'
 
@@ -65,7 +66,7 @@ export const ListPager = <Row,>({ label, list }: { label: string; list: PagedLis
 }
 
 interface HowManyProps {
-  list: { failed: boolean; failure: string | null; settled: boolean; refresh: () => void }
+  list: { failed: boolean; failure: string | null; settled: boolean }
   children: ReactNode
 }
 
@@ -80,7 +81,7 @@ const HowMany = ({ list, children }: HowManyProps) => {
   return (
     <>
       <ErrorLine>{t(list.failure === 'notPermitted' ? 'error.notPermitted' : 'list.failed')}</ErrorLine>
-      <button type="button" className="button" disabled={!list.settled} onClick={list.refresh}>
+      <button type="button" className="button" disabled={!list.settled} onClick={tryAgain}>
         {t('list.retry')}
       </button>
     </>

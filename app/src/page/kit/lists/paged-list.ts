@@ -6,6 +6,7 @@ import type { ListPage } from '@corvessa/domain-core/rules'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { errorCodeOf } from '../clients/writer-client.ts'
 import { useReadsInTurn } from '../reads/in-turn.ts'
+import { useTriedAgain } from '../reads/try-again.ts'
 import { NO_PAGE, type PageAsked } from './growing-list.ts'
 
 interface Answer<Row> {
@@ -80,6 +81,9 @@ export const usePagedList = <Asked extends object, Row>(
   const current = answer?.key === key && answer.index === index && answer.attempt === attempt ? answer : null
   const { rows, total } = answer?.page ?? NO_PAGE
   const next = current && current.failure === null ? current.page.next : null
+  const failed = current !== null && current.failure !== null
+  const refresh = () => setPlace({ key, tokens, attempt: attempt + 1 })
+  useTriedAgain(failed, refresh)
   const goTo = (to: readonly (string | null)[]) => () => setPlace({ key, tokens: to, attempt })
   return {
     rows,
@@ -89,11 +93,11 @@ export const usePagedList = <Asked extends object, Row>(
     firstRow: (answer?.index ?? 0) * pageSize + 1,
     loading: current === null,
     settled: current !== null,
-    failed: current !== null && current.failure !== null,
+    failed,
     failure: current?.failure ?? null,
     previous: index > 0 ? goTo(tokens.slice(0, -1)) : null,
     next: next === null ? null : goTo([...tokens, next]),
     restart: () => setPlace({ key, tokens: [null], attempt: attempt + 1 }),
-    refresh: () => setPlace({ key, tokens, attempt: attempt + 1 }),
+    refresh,
   }
 }

@@ -1,15 +1,18 @@
 import type { ReactNode } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { ErrorLine } from '../inputs/notice.tsx'
+import { tryAgain } from './try-again.ts'
 import type { Read } from './use-read.ts'
 
 interface ReadFailedProps {
-  read: Pick<Read<unknown>, 'state' | 'trying' | 'refresh'>
+  read: Pick<Read<unknown>, 'state' | 'trying'>
   /** There is nothing else to do here: Enter tries again. */
   autoFocus?: boolean
+  /** For what no read can mend. */
+  onTryAgain?: () => void
 }
 
-interface ReadPlaceProps<Value> extends ReadFailedProps {
+interface ReadPlaceProps<Value> extends Pick<ReadFailedProps, 'autoFocus'> {
   read: Read<Value>
   /** Is drawn once there is a value; until then nothing is, or that it could not be read. */
   children: (value: Value) => ReactNode
@@ -21,7 +24,7 @@ export const ReadPlace = <Value,>({ read, autoFocus, children }: ReadPlaceProps<
 }
 
 /** Says that something could not be read, and nothing otherwise. */
-export const ReadFailed = ({ read, autoFocus }: ReadFailedProps) => {
+export const ReadFailed = ({ read, autoFocus, onTryAgain = tryAgain }: ReadFailedProps) => {
   if (read.state !== 'failed') return null
   return (
     <div className="read-failed">
@@ -32,9 +35,7 @@ export const ReadFailed = ({ read, autoFocus }: ReadFailedProps) => {
         // biome-ignore lint/a11y/noAutofocus: where there is nothing else to do
         autoFocus={autoFocus}
         aria-disabled={read.trying}
-        onClick={() => {
-          if (!read.trying) void read.refresh()
-        }}
+        onClick={onTryAgain}
       >
         {t('read.retry')}
       </button>

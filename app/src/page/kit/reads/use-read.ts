@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useReadsInTurn } from './in-turn.ts'
 import { useNewestRead } from './newest-read.ts'
+import { useTriedAgain } from './try-again.ts'
 
 interface Held<Value> {
   key: string
@@ -61,6 +62,7 @@ export const useRead = <Value>(read: () => Promise<Value>, key = ''): Read<Value
 
   const { latest, trying } = held
   const state = held.key === key ? held.state : 'reading'
+  useTriedAgain(state === 'failed' && !trying, () => void refresh())
   return state === 'read'
     ? { state, value: latest as Value, latest, trying, refresh, put }
     : { state, value: null, latest, trying, refresh, put }

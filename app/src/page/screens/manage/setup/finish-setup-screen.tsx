@@ -2,6 +2,7 @@ import { t } from '../../../../shared/texts/index.ts'
 import { HelpLine } from '../../../kit/inputs/help-line.tsx'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
+import { tryAgain } from '../../../kit/reads/try-again.ts'
 import { type Read, useRead } from '../../../kit/reads/use-read.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import { readSetupFacts, type SetupFacts, type SetupItem, setupChecklist, setupItemsLeft } from './setup-checklist.ts'
@@ -43,14 +44,7 @@ const NotRead = ({ read }: { read: Read<SetupFacts> }) =>
   ) : (
     <div className="read-failed">
       <ErrorLine>{t('setup.fin.trouble')}</ErrorLine>
-      <button
-        type="button"
-        className="button"
-        aria-disabled={read.trying}
-        onClick={() => {
-          if (!read.trying) void read.refresh()
-        }}
-      >
+      <button type="button" className="button" aria-disabled={read.trying} onClick={tryAgain}>
         {t('setup.fin.retry')}
       </button>
     </div>
