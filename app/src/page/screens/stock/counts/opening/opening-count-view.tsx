@@ -6,7 +6,6 @@ import { formatCount, formatDayAt } from '../../../../kit/formats/days.ts'
 import { nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { DoneNotice } from '../../../../kit/inputs/notice.tsx'
 import { isCountAlone } from '../../../../kit/inputs/typed-scan.ts'
-import { useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
 import { FilterChips, FilterSort } from '../../../../kit/lists/filters.tsx'
 import { List } from '../../../../kit/lists/list.tsx'
 import { usePicked } from '../../../../kit/lists/picked.ts'
@@ -16,13 +15,14 @@ import { remembers, useScreenMemory } from '../../../../kit/reads/screen-memory.
 import { useDeeds } from '../../../../kit/reads/use-deeds.ts'
 import { packSizesText } from '../../counted-packs.ts'
 import { ScanProblem } from '../../scan-problem.tsx'
-import { findScanned, type ScanRefused } from '../../scanned-item.ts'
+import type { ScanRefused } from '../../scanned-item.ts'
 import type { CountsViewProps } from '../counts-screen.tsx'
 import { LinkBarcode } from '../link-barcode.tsx'
 import type { ItemToOpen } from './items-to-open.ts'
 import { OpeningEntry } from './opening-entry.tsx'
 import type { OpeningForm } from './opening-form.ts'
-import { idOfItem, itemToOpen, useItemsToOpen } from './use-items-to-open.ts'
+import { idOfItem, useItemsToOpen } from './use-items-to-open.ts'
+import { useOpeningScan } from './use-opening-scan.ts'
 import './opening.css'
 
 /** By item, what was typed and is yet to be recorded, the latest last: also when a customer came in between. */
@@ -34,7 +34,6 @@ const without = <Value,>(all: Readonly<Record<string, Value>>, id: string): Reco
 /** Each stock item is counted once, and begins with that. What isn't stocked yet begins with its count and a price. */
 export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsViewProps) => {
   const mayLink = session.permissions.includes('editStockItems')
-  const keyHold = useKeyHold({ holdsTab: true })
   const firstBox = useRef<HTMLInputElement>(null)
   const { filter, list, firstNew, progress } = useItemsToOpen()
   const { rows } = list
@@ -45,22 +44,9 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
   })
   useEffect(() => goOn(), [])
   const deeds = useDeeds(list, { onChanged })
-  const [refused, refuse] = useState<ScanRefused | null>(null)
-  /** The latest barcode that was refused, and the one that is being linked to a product. */
-  const [scanned, setScanned] = useState('')
-  const [linking, link] = useState<string | null>(null)
-
   const [typed, keepTyped] = useScreenMemory(TYPED)
   const [recording, setRecording] = useState(false)
 
-  /** What a barcode that was just linked is from now on. */
-  const [linked, sayLinked] = useState<string | null>(null)
-
-  const forget = () => {
-    deeds.forget()
-    sayLinked(null)
-    refuse(null)
-  }
   const enter = () => {
     firstBox.current?.focus()
     firstBox.current?.select()
@@ -80,36 +66,15 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
     setRecording(false)
   }
 
-  const closeLinking = () => {
-    flushSync(() => link(null))
-    deeds.toSearch()
-  }
-
-  const lookUp = (gtin: string | null): void => {
-    forget()
-    if (gtin === null) {
-      refuse({ problem: t('scan.misread'), linkable: false })
-      return
-    }
-    void keyHold.whileAsking(async () => {
-      const found = await findScanned(gtin)
-      if ('problem' in found) {
-        return () => {
-          // The count that was typed after it would look for another Stock Item.
-          keyHold.dropNumber()
-          refuse(found)
-          setScanned(gtin)
-        }
-      }
-      const item = await itemToOpen(found.product)
-      return () => {
-        if (item.counted) keyHold.dropNumber()
-        refuse(leftUnrecorded(item))
-        flushSync(() => show(item))
-        enter()
-      }
-    })
-  }
+  const scan = useOpeningScan({
+    onFound: item => {
+      flushSync(() => show(item))
+      enter()
+      return leftUnrecorded(item)
+    },
+    onLinkingClosed: deeds.toSearch,
+  })
+  const { refused, linked, linking } = scan
 
   return (
     <div className="sides wide-panel" ref={deeds.placeRef}>
@@ -126,14 +91,18 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
           filter={{
             ...filter,
             setText: typed => {
-              forget()
+              deeds.forget()
+              scan.forget()
               filter.setText(typed)
             },
           }}
           searchLabel={t('opening.search')}
           searchPlaceholder={t('opening.searchPlaceholder')}
           autoFocus
-          onScan={lookUp}
+          onScan={gtin => {
+            deeds.forget()
+            scan.lookUp(gtin)
+          }}
           before={views}
           order={<FilterSort filter={filter} of="sort" words="stock.sort" />}
         >
@@ -144,7 +113,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
             session={session}
             onGoTo={onGoTo}
             clash={refused.clash}
-            onLink={refused.linkable && mayLink ? () => link(scanned) : undefined}
+            onLink={refused.linkable && mayLink ? scan.link : undefined}
           >
             {refused.problem}
           </ScanProblem>
@@ -214,17 +183,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
           />
         )}
       </aside>
-      {linking !== null && (
-        <LinkBarcode
-          gtin={linking}
-          onLinked={said => {
-            closeLinking()
-            lookUp(linking)
-            sayLinked(said)
-          }}
-          onCancel={closeLinking}
-        />
-      )}
+      {linking !== null && <LinkBarcode gtin={linking} onLinked={scan.onLinked} onCancel={scan.closeLinking} />}
     </div>
   )
 }

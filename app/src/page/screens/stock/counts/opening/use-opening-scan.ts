@@ -1,0 +1,73 @@
+import { useState } from 'react'
+import { flushSync } from 'react-dom'
+import { t } from '../../../../../shared/texts/index.ts'
+import { useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
+import { findScanned, type ScanRefused } from '../../scanned-item.ts'
+import type { ItemToOpen } from './items-to-open.ts'
+import { itemToOpen } from './use-items-to-open.ts'
+
+/**
+ * What is to be said of the latest scan: why it found nothing, also while somebody says which pack it is printed on; then
+ * what a scan of it is from now on.
+ */
+type Scan = { state: 'refused' | 'linking'; refused: ScanRefused; gtin: string } | { state: 'linked'; text: string }
+
+interface OpeningScanOptions {
+  /** Shows what was scanned, to be counted, and answers what is to be said of the one before. */
+  onFound: (item: ItemToOpen) => ScanRefused | null
+  onLinkingClosed: () => void
+}
+
+/** Scanning from one stock item to the next. What is typed while the records answer goes to what the scan has found. */
+export const useOpeningScan = ({ onFound, onLinkingClosed }: OpeningScanOptions) => {
+  const keyHold = useKeyHold({ holdsTab: true })
+  const [scan, setScan] = useState<Scan | null>(null)
+  const linking = scan?.state === 'linking' ? scan.gtin : null
+
+  /** `linked` is what there is to say of it once it has been linked. */
+  const lookUp = (gtin: string | null, linked: string | null = null): void => {
+    setScan(null)
+    if (gtin === null) {
+      setScan({ state: 'refused', refused: { problem: t('scan.misread'), linkable: false }, gtin: '' })
+      return
+    }
+    void keyHold.whileAsking(async () => {
+      const found = await findScanned(gtin)
+      if ('problem' in found) {
+        return () => {
+          // The count that was typed after it would look for another Stock Item.
+          keyHold.dropNumber()
+          setScan({ state: 'refused', refused: found, gtin })
+        }
+      }
+      const item = await itemToOpen(found.product)
+      return () => {
+        if (item.counted) keyHold.dropNumber()
+        const refused = onFound(item)
+        if (refused) setScan({ state: 'refused', refused, gtin })
+        else if (linked !== null) setScan({ state: 'linked', text: linked })
+      }
+    })
+  }
+
+  const closeLinking = (): void => {
+    flushSync(() => setScan(now => (now?.state === 'linking' ? { ...now, state: 'refused' } : now)))
+    onLinkingClosed()
+  }
+
+  return {
+    refused: scan === null || scan.state === 'linked' ? null : scan.refused,
+    linked: scan?.state === 'linked' ? scan.text : null,
+    /** The barcode that is being linked. */
+    linking,
+    lookUp,
+    link: (): void => setScan(now => (now?.state === 'refused' ? { ...now, state: 'linking' } : now)),
+    closeLinking,
+    onLinked: (text: string): void => {
+      closeLinking()
+      lookUp(linking, text)
+    },
+    /** What was said is over. */
+    forget: (): void => setScan(null),
+  }
+}
