@@ -4,7 +4,7 @@ export const startup = {
   'startup.opening': 'Opening the pharmacy’s records…',
   'startup.workingOut': 'Updating the pharmacy’s records',
   'startup.workingOutOnce':
-    'This happens once after an update and takes a few minutes. If Corvessa is closed meanwhile, it goes on from here when it is opened again.',
+    'This happens once after an update or on a new PC, and takes a few minutes. If Corvessa is closed meanwhile, it goes on from here when it is opened again.',
   'startup.title': "Corvessa can't start",
   'startup.stoppedTitle': 'Corvessa has stopped',
   'startup.noDpapi': "Windows data protection (DPAPI) isn't available, so the database can't be unlocked.",
