@@ -1,7 +1,7 @@
 /**
- * A new PC takes over 100,000 entries of two PCs' trading from one of them. What each entry takes stands beside the check of
- * its signature alone; how long a sale waits for its turn meanwhile, on either PC, beside the longest wait of a PC that does
- * nothing else. The two run on threads of their own, as they would on machines of their own.
+ * A new PC takes over 100,000 entries of two PCs' trading from one of them, until somebody can sign in there. What each entry
+ * takes stands beside the check of its signature alone; how long a sale on the other PC waits for its turn meanwhile, beside the
+ * longest wait of a PC that does nothing else. The two run on threads of their own, as they would on machines of their own.
  */
 import { setTimeout } from 'node:timers/promises'
 import { isMainThread, type MessagePort, parentPort, Worker, workerData } from 'node:worker_threads'
@@ -29,11 +29,6 @@ interface Takeover {
   entries: number
   from: string
   keys: [deviceId: string, publicKey: string][]
-}
-
-interface TakenOver {
-  took: number
-  longestWait: number
 }
 
 const clock = {
@@ -66,12 +61,11 @@ const heldBy = async ({ core }: PharmacyPc): Promise<number> =>
 
 const takeOver = async (port: MessagePort, { entries, from, keys }: Takeover): Promise<void> => {
   const pc = await openPc('new')
-  const longestWait = watchWaits(pc)
   const began = performance.now()
   join(pc, from, keys, port)
   while ((await heldBy(pc)) < entries) await setTimeout(20)
-  const took = performance.now() - began
-  port.postMessage({ took, longestWait: await longestWait() } satisfies TakenOver)
+  await pc.core.workOutKept(() => {})
+  port.postMessage(performance.now() - began)
 }
 
 /** Two PCs sell side by side; few stock items make up most of the sales. */
@@ -124,12 +118,12 @@ const compare = async (): Promise<void> => {
   const longestWait = watchWaits(here)
   const takeover: Takeover = { entries, from: here.core.device.id, keys }
   const newPc = new Worker(new URL(import.meta.url), { workerData: takeover })
-  const takenOver = new Promise<TakenOver>((resolve, reject) => {
-    newPc.on('message', said => void (typeof said === 'object' && resolve(said)))
+  const takenOver = new Promise<number>((resolve, reject) => {
+    newPc.on('message', said => void (typeof said === 'number' && resolve(said)))
     newPc.on('error', reject)
   })
   join(here, id, keys, newPc)
-  const { took, longestWait: waitOnNew } = await takenOver
+  const took = await takenOver
   const waitHere = await longestWait()
 
   measure('takeover-an-entry', {
@@ -137,7 +131,6 @@ const compare = async (): Promise<void> => {
     unit: 'us',
     raw: (await checkSignatures(here, keys)) * 1000,
   })
-  measure('takeover-sale-waits-on-new-pc', { value: waitOnNew, unit: 'ms', raw: usualWait })
   measure('takeover-sale-waits-on-other-pc', { value: waitHere, unit: 'ms', raw: usualWait })
   await newPc.terminate()
 }
