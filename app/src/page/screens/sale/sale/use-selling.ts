@@ -110,40 +110,28 @@ export const useSelling = (kept: KeptSale, { session, requirePharmacistForClassA
     if (!finder.submit()) waitsForMatches('Enter')
   }
 
+  const whenFound = (key: string, act: () => void) => ({
+    [key]: () => {
+      if (!waitsForMatches(key)) act()
+    },
+  })
+
   const actions: Record<string, () => void> = {
     F1: () => pay('cash'),
     F2: () => pay('momo'),
     F3: () => pay('credit'),
     F4: () => changePrice(),
     F5: () => pay('cash', { split: true }),
-    F9: () => {
-      if (!waitsForMatches('F9')) finder.noteAsked()
-    },
+    ...whenFound('F9', finder.noteAsked),
+    ...whenFound('ArrowDown', () => finder.step(true)),
+    ...whenFound('ArrowUp', () => finder.step(false)),
     Enter: edit ? settleLines : submitSearch,
     Escape: () => {
       if (edit) setEdit(null)
       else if (choosing) choose(null)
       else finder.clear()
     },
-    ArrowDown: () => {
-      if (!waitsForMatches('ArrowDown')) finder.step(true)
-    },
-    ArrowUp: () => {
-      if (!waitsForMatches('ArrowUp')) finder.step(false)
-    },
   }
-
-  useWindowKeys(
-    event => {
-      if (event.ctrlKey || event.altKey || event.metaKey || isForItsTarget(event)) return
-      const act = actions[event.key]
-      if (act) {
-        event.preventDefault()
-        act()
-      } else if (!edit && (isWritten(event) || event.key === 'Backspace')) typeInSearch()
-    },
-    { active: selling, first: true },
-  )
 
   /** The key itself is written there then, at the end of what stands in it. */
   const typeInSearch = () => {
@@ -169,12 +157,18 @@ export const useSelling = (kept: KeptSale, { session, requirePharmacistForClassA
 
   useWindowKeys(
     event => {
-      if (stage.kind !== 'done' || event.ctrlKey || event.altKey || event.metaKey || isForItsTarget(event)) return
-      if (/^(Shift|CapsLock|Tab|Control|Alt|Meta|AltGraph|NumLock|F7)$/.test(event.key)) return
-      if (!isWritten(event)) event.preventDefault()
-      leaveDone()
+      const { key } = event
+      if (event.ctrlKey || event.altKey || event.metaKey || isForItsTarget(event)) return
+      if (!selling) {
+        if (/^(Shift|CapsLock|Tab|Control|Alt|Meta|AltGraph|NumLock|F7)$/.test(key)) return
+        if (!isWritten(event)) event.preventDefault()
+        leaveDone()
+      } else if (actions[key]) {
+        event.preventDefault()
+        actions[key]()
+      } else if (!edit && (isWritten(event) || key === 'Backspace')) typeInSearch()
     },
-    { active: stage.kind === 'done', first: true },
+    { active: stage.kind !== 'paying', first: true },
   )
 
   return {
