@@ -119,14 +119,15 @@ test('who charges an account typed ahead charges that one; a banknote typed ahea
 })
 
 test('a scanner may be as slow as a person, or end with Tab', async () => {
-  const page = await openSale((_, answer) => answer)
+  const page = await takingTheirTime()
   const slowly = (text: string) => page.keyboard.type(text, { delay: 70 })
   await slowly(`2${barcodeOf('Paracetamol')}`)
   await press(page, 'Enter')
   await basket(page).getByText('GHS 5.00').first().waitFor()
+  await press(page, 'zinc', 'Enter') // still waits for its matches when the Tab comes
   await scan(page, barcodeOf('Cetirizine'), ['Tab'])
   await press(page, 'Enter')
-  await basket(page).getByText('2 lines').waitFor()
+  await basket(page).getByText('3 lines').waitFor()
   await slowly('6031000001')
   await press(page, 'Enter')
   await page.getByRole('alert').filter({ hasText: 'Nothing found for “6031000001”' }).waitFor()
@@ -299,7 +300,7 @@ test('what one customer bought on credit never stands under another’s name, ho
   await page.getByText('1 of 1').first().waitFor()
   await pc.core.execute({ type: 'changeCreditAccount', creditAccountId: osu, name: 'Osu Clinic' })
   await page.getByRole('button', { name: 'Change details' }).click()
-  await page.getByRole('dialog', { name: 'Change Osu’s details' }).waitFor()
+  await page.getByRole('dialog', { name: /^Change Osu/ }).waitFor()
   await press(page, 'Escape')
   await page.getByRole('heading', { name: 'Osu Clinic' }).waitFor()
 })

@@ -97,7 +97,7 @@ const PRESSES: [presses: string, heard: string][] = [
   ['1-5 100, 2+5 100', '1 2'],
   ['Save+20 100, Save+20 100', 'saved'],
   // Somebody who has not moved has not seen that the button is another.
-  ['Save+20 600, Save+20 100', 'saved'],
+  ['Save+20 600, Save+30 100', 'saved'],
   ['Save+20 1100, Save+20 100', 'saved opened'],
   ['Save+20 100, Shift 500, Save+20 100', 'saved opened'],
   // The banknote was for the payment that F1 begins, and is no price.

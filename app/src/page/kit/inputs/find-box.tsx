@@ -60,7 +60,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
     isCountAlone(wanted) && !onNone ? [] : find(wanted),
   )
   const marked = mark.of === of ? mark.place : 0
-  const keyHold = useKeyHold({ holdsTab: true, escapeGoesThrough: true })
+  const keyHold = useKeyHold({ escapeGoesThrough: true })
   const waitsForMatches = useHoldUntilReady(keyHold, landed)
   const wanted = text.trim()
   const open = hasFocus && wanted !== ''

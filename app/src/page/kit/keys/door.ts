@@ -84,20 +84,21 @@ const admitKey = (event: KeyboardEvent): void => {
   if (stopsHere(event)) stop(event)
 }
 
-/** Who clicks again without having moved the mouse has not looked for another button. */
+/** Who presses again without having moved has not looked for another button. A finger never falls on the same point. */
 const SAME_PLACE_MS = 1000
+const samePlacePx = ({ pointerType }: PointerEvent): number => (pointerType === 'touch' ? 20 : 3)
 
 const saidAt = (x: number, y: number): Said => saidBy(document.elementFromPoint(x, y)?.closest('button, dialog'))
 
 /** The click that counted last, and what had the focus as it fell. */
 let clicked = { at: 0, x: 0, y: 0, said: [] as Said, focused: null as Element | null }
 
-const admitClick = (event: MouseEvent): void => {
+const admitClick = (event: PointerEvent): void => {
   const { detail, clientX: x, clientY: y, timeStamp: at } = event
   // A key has pressed the button.
   if (detail === 0) return
-  const stays =
-    at <= clicked.at + SAME_PLACE_MS && Math.hypot(x - clicked.x, y - clicked.y) < 3 && !typedSince(clicked.at)
+  const isSamePlace = Math.hypot(x - clicked.x, y - clicked.y) < samePlacePx(event)
+  const stays = isSamePlace && at <= clicked.at + SAME_PLACE_MS && !typedSince(clicked.at)
   // On a touch screen, a quick tap on the next button is a second click too.
   const said = saidAt(clicked.x, clicked.y)
   const changed = detail > 1 ? !isSame(said, clicked.said) : stays && said[1] !== clicked.said[1]

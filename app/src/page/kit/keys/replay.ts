@@ -26,16 +26,17 @@ export const pressNow = (key: string): Press => {
 
 export const typedAt = (event: KeyboardEvent): number => pressOf(event).at
 
-/** What types, corrects, picks, confirms or steps back. Other keys move about, and pass; Tab only where nothing holds it. */
-const HELD = /^(.|Backspace|Enter|Escape|ArrowUp|ArrowDown|F\d)$/u
+/** What types, corrects, picks, confirms, or leads on or back. Other keys move about, and pass. */
+const HELD = /^(.|Backspace|Enter|Tab|Escape|ArrowUp|ArrowDown|F\d)$/u
 
 /** A key that another buffer gives back is a new one. */
-export const isHeldKey = (event: KeyboardEvent, buffer: KeyHoldBuffer, holdsTab: boolean): boolean =>
+export const isHeldKey = (event: KeyboardEvent, buffer: KeyHoldBuffer): boolean =>
   givenBackBy.get(event) !== buffer &&
   !event.ctrlKey &&
   !event.altKey &&
   !event.metaKey &&
-  (HELD.test(event.key) || (holdsTab && event.key === 'Tab' && !event.shiftKey))
+  HELD.test(event.key) &&
+  !(event.key === 'Tab' && event.shiftKey)
 
 /** Browsers do what Enter does for a key that a person types, not for one given back: it presses a button, or sends a form. */
 const enter = (target: Element | null): void => {

@@ -9,8 +9,6 @@ import { beginsScan, withoutNumber } from './scans.ts'
 const QUIET_MS = 60
 
 interface KeyHoldOptions {
-  /** Tab is held too: what is drawn next has several boxes to type into. */
-  holdsTab?: boolean
   /** Escape is never held, so that it can always close or step back. */
   escapeGoesThrough?: boolean
   /** Holds only what is typed there: the rest of the screen goes on. */
@@ -49,7 +47,7 @@ export interface KeyHold {
 }
 
 const openKeyHold = (options: KeyHoldOptions) => {
-  const { escapeGoesThrough = false, holdUntilListed = false, holdsTab = false, around, onLost } = options
+  const { escapeGoesThrough = false, holdUntilListed = false, around, onLost } = options
   const buffer = new KeyHoldBuffer()
   const openingHold = holdUntilListed ? buffer.hold() : () => {}
   let shown = false
@@ -57,7 +55,7 @@ const openKeyHold = (options: KeyHoldOptions) => {
   const holds = (event: KeyboardEvent): boolean =>
     !(escapeGoesThrough && event.key === 'Escape') &&
     (around?.()?.contains(event.target as Node) ?? true) &&
-    isHeldKey(event, buffer, holdsTab) &&
+    isHeldKey(event, buffer) &&
     buffer.offer(pressOf(event))
 
   const replay = (release: Release): void => {
@@ -136,8 +134,8 @@ export const useKeyHold = (options: KeyHoldOptions = {}): KeyHold => {
 }
 
 /** For a part that has nothing to work with at first: what is typed until then is for what it shows next. */
-export const useKeyHoldUntil = (ready: boolean, { holdsTab = false }: Pick<KeyHoldOptions, 'holdsTab'> = {}): void => {
-  const keyHold = useKeyHold({ holdUntilListed: true, holdsTab })
+export const useKeyHoldUntil = (ready: boolean): void => {
+  const keyHold = useKeyHold({ holdUntilListed: true })
   useEffect(() => {
     if (ready) queueMicrotask(keyHold.listed)
   }, [ready, keyHold])

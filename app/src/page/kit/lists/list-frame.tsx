@@ -77,7 +77,7 @@ export const pickButton = <Row,>({ list, picked = null, onPick }: RowsProps<Row>
 
 const useRowKeys = <Row,>(rows: { current: HTMLElement | null }, { list, onPick, picked, onOpen }: RowsProps<Row>) => {
   const ids = list.rows.map(list.idOf)
-  const keyHold = useKeyHold({ holdsTab: true, escapeGoesThrough: true })
+  const keyHold = useKeyHold({ escapeGoesThrough: true })
   const holdUntilRead = useHoldUntilReady(keyHold, list.settled)
 
   /** From elsewhere on the screen an arrow key leads to the row that is picked already; but not from what is being typed. */

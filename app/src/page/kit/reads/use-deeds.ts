@@ -31,8 +31,6 @@ interface DeedsOptions {
    * took the place. Where several things about one row are changed, it stays.
    */
   focus?: 'search' | 'next row' | 'stays'
-  /** The screen itself leads the focus on: a Tab that is pressed before the answer goes on from there. */
-  holdsTab?: boolean
 }
 
 /** What was done or refused, and at which part of the screen it is said. */
@@ -70,7 +68,7 @@ const focusNextRow = (place: Element, { row, button }: Standing): boolean => {
  */
 export const useDeeds = <Done = string>(
   list: ChangingList,
-  { otherProblem = 'error.tillOther', onChanged, focus = 'search', holdsTab = false }: DeedsOptions = {},
+  { otherProblem = 'error.tillOther', onChanged, focus = 'search' }: DeedsOptions = {},
 ) => {
   const [said, setSaid] = useState<Said<Done> | null>(null)
   const [busy, setBusy] = useState(false)
@@ -93,7 +91,7 @@ export const useDeeds = <Done = string>(
   })
   const movedAt = useRef(Number.NEGATIVE_INFINITY)
   const over = useRef<(() => void) | null>(null)
-  const keyHold = useKeyHold({ escapeGoesThrough: true, holdsTab })
+  const keyHold = useKeyHold({ escapeGoesThrough: true })
 
   const shown = list.rows.map(row => `${list.idOf(row)}\n`).join('')
   const before = useRef('')

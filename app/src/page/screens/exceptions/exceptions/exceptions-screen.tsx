@@ -73,7 +73,6 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
     otherProblem: 'exceptions.other',
     onChanged: () => onChanged(),
     focus: 'stays',
-    holdsTab: true,
   })
 
   const focusRow = (entryId: string) => {

@@ -32,7 +32,7 @@ export interface ClosedCount {
 export const CountsView = ({ toCount, onCountClosed, ...screen }: StockCountsViewProps) => {
   const inProgress = useRead(() => writerClient.query({ type: 'stockCountInProgress' }))
   const [known, know] = useState<Counted | null>(null)
-  useKeyHoldUntil(inProgress.state !== 'reading', { holdsTab: true })
+  useKeyHoldUntil(inProgress.state !== 'reading')
 
   return (
     <ReadPlace read={inProgress}>

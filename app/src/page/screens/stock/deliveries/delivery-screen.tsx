@@ -51,7 +51,7 @@ const problemText = ({ problem, line }: DeliveryProblem): string => {
 /** Goods come in: their invoice is typed in line by line. */
 export const DeliveryScreen = (props: ScreenProps) => {
   const kept = useRead(readDeliveryDraft)
-  useKeyHoldUntil(kept.state !== 'reading', { holdsTab: true })
+  useKeyHoldUntil(kept.state !== 'reading')
   if (kept.state === 'read') return <DeliveryForm {...props} kept={kept.value} />
   return (
     <div className="one-side" aria-busy={kept.state === 'reading'}>

@@ -35,7 +35,7 @@ type Batch = AnswerOf<'stockItemBatches'>['batches'][number]
 
 /** Takes stock off any batch of what is stocked. */
 export const WriteOffView = ({ session, views, onChanged }: ExpiryViewProps) => {
-  const keyHold = useKeyHold({ holdsTab: true })
+  const keyHold = useKeyHold()
   const filter = useListFilter('stock.writeOff', { keeps: { sort: COUNT_ITEM_SORTS } })
   const list = useGrowingList<typeof filter.asked, Item>(
     filter.asked,

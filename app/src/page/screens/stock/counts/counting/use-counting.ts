@@ -76,7 +76,7 @@ interface CountingOptions {
 }
 
 export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOptions) => {
-  const keyHold = useKeyHold({ holdsTab: true })
+  const keyHold = useKeyHold()
   const findBox = useRef<HTMLInputElement>(null)
   const firstBox = useRef<HTMLInputElement>(null)
   const asking = useRef(false)

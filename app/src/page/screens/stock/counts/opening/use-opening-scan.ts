@@ -20,7 +20,7 @@ interface OpeningScanOptions {
 
 /** Scanning from one stock item to the next. What is typed while the records answer goes to what the scan has found. */
 export const useOpeningScan = ({ onFound, onLinkingClosed }: OpeningScanOptions) => {
-  const keyHold = useKeyHold({ holdsTab: true })
+  const keyHold = useKeyHold()
   const [scan, setScan] = useState<Scan | null>(null)
   const linking = scan?.state === 'linking' ? scan.gtin : null
 

@@ -44,7 +44,7 @@ const useOrders = () => {
 export const PurchaseOrdersView = (props: PurchaseOrdersViewProps) => {
   const kept = useRead(readOrderDraft)
   const orders = useOrders()
-  useKeyHoldUntil(kept.state !== 'reading', { holdsTab: true })
+  useKeyHoldUntil(kept.state !== 'reading')
   if (kept.state === 'read') return <PurchaseOrders {...props} kept={kept.value} orders={orders} />
   return (
     <section className="side-ground one-side" aria-busy={kept.state === 'reading'}>
