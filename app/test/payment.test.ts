@@ -202,9 +202,13 @@ test('a prescription medicine needs its patient, its prescriber, and a pharmacis
   await done().getByText('No MoMo Reference yet').waitFor()
 
   await pc.core.execute({ type: 'setPharmacySettings', requirePharmacistForClassA: true })
-  await page.reload()
-  await page.getByText('Tap a tile, type or scan').waitFor()
+  // This counter hears of it when a sale is refused, and offers "No prescription" no more.
   await press(page, 'amox', 'Enter', 'F1', 'F6')
+  await page.waitForTimeout(500) // sooner, an Enter belongs to the one before
+  await press(page, 'Enter')
+  await hears('This needs a prescription: the patient and the prescriber.')
+  await page.getByRole('button', { name: 'No prescription' }).waitFor({ state: 'detached' })
+  await press(page, 'F6')
   await hears('Controlled medicines need a prescription')
   await press(page, 'kwesi', 'Enter', 'ArrowDown', 'Enter', 'Enter', '4072', 'Enter')
   await hears('That isn’t the right PIN. 4 tries left.')

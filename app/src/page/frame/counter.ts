@@ -4,8 +4,7 @@ import { useRead } from '../kit/reads/use-read.ts'
 
 const { query } = writerClient
 
-/** A till that can't be read counts as closed: opening one that is open goes on with it. */
-const readTill = () => query({ type: 'tillSession' }).catch(() => null)
+const readTill = () => query({ type: 'tillSession' })
 
 const readSettings = async () => {
   const { paymentLayout, requirePharmacistForClassA } = await query({ type: 'pharmacySettings' })
@@ -15,6 +14,7 @@ const readSettings = async () => {
 export type Till = Awaited<ReturnType<typeof readTill>>
 
 export const useCounter = () => ({
+  /** One that could never be read counts as closed: opening one that is open goes on with it. */
   till: useRead(readTill),
   settings: useRead(readSettings),
   /** Nobody on duty is an answer too: `value` is null only until there is one. */

@@ -7,6 +7,7 @@ import { TIME_ZONE } from '../../../kit/formats/country.ts'
 import { errorMessage } from '../../../kit/formats/labels.ts'
 import { PRINT_STARTED, printAgain, startReceiptAndDrawer } from '../../../kit/hardware/receipt-print.ts'
 import type { KeyHold } from '../../../kit/keys/use-key-hold.ts'
+import type { ScreenProps } from '../../screen-props.ts'
 import type { Session } from '../../session.ts'
 import { addBasketLine, type Basket, type BasketItem, basketTotal, soldItemOf } from './basket/basket.ts'
 import { draftWithParts, newPaymentDraft } from './payment/payment-draft.ts'
@@ -34,6 +35,7 @@ interface UseSaleOptions {
   keyHold: KeyHold
   /** A sale is on record. */
   onSold: () => void
+  onChanged: ScreenProps['onChanged']
 }
 
 const { query, execute } = writerClient
@@ -41,7 +43,7 @@ const { query, execute } = writerClient
 /** The sale as its screen works on it. */
 export const useSale = (
   kept: KeptSale,
-  { session, requirePharmacistForClassA, keyHold, onSold }: UseSaleOptions,
+  { session, requirePharmacistForClassA, keyHold, onSold, onChanged }: UseSaleOptions,
 ): Sale => {
   const state = useSyncExternalStore(kept.onChange, kept.now)
   const { change } = kept
@@ -103,6 +105,8 @@ export const useSale = (
       }
     } catch (error) {
       const code = errorCodeOf(error)
+      // Another PC may have changed how the pharmacy sells.
+      onChanged('counter')
       const { repriced, unsold } = await readLinesAgain(kept)
       const problem = () => {
         if (code === 'paymentsDontAddUp' && repriced.length > 0) {
@@ -268,6 +272,6 @@ const refusedState = (
   if (rx && (code === 'pharmacistPinNeeded' || code === 'registrationExpired')) {
     return { stage: { ...refused, phase: 'rx' }, rx: { ...rx, authorisation: null, done: null, box: 'pin' } }
   }
-  if (rxReady(rx, needs)) return { stage: refused }
+  if (code !== 'prescriptionNeeded' && rxReady(rx, needs)) return { stage: refused }
   return { stage: { ...refused, phase: 'rx' }, rx: openedAgain(rx ?? RX_DRAFT_EMPTY) }
 }

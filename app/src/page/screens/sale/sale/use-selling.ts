@@ -11,6 +11,7 @@ import { isWritten } from '../../../kit/keys/text-fields.ts'
 import { useHoldUntilReady, useKeyHold } from '../../../kit/keys/use-key-hold.ts'
 import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
 import { useWindowKeys } from '../../../kit/keys/use-window-keys.ts'
+import type { ScreenProps } from '../../screen-props.ts'
 import type { Session } from '../../session.ts'
 import { lineKey, setLineQuantity } from './basket/basket.ts'
 import type { LineEdit, Pay } from './basket/basket-panel.tsx'
@@ -25,6 +26,7 @@ interface SellingOptions {
   session: Session
   requirePharmacistForClassA: boolean
   onSold: () => void
+  onChanged: ScreenProps['onChanged']
 }
 
 /** A control that somebody has reached with Tab is theirs to press, and the tabs above have keys of their own. */
@@ -37,10 +39,10 @@ const isForItsTarget = ({ key, target }: KeyboardEvent): boolean => {
 /** An Enter for the search answers no question that somebody has opened above it since. */
 const isInReach = (): boolean => !modalDialogOpen()
 
-export const useSelling = (kept: KeptSale, { session, requirePharmacistForClassA, onSold }: SellingOptions) => {
+export const useSelling = (kept: KeptSale, options: SellingOptions) => {
   const [notice, say] = useState<string | null>(null)
   const keyHold = useKeyHold({ escapeGoesThrough: true, onLost: () => say(t('keys.dropped')) })
-  const sale = useSale(kept, { session, requirePharmacistForClassA, keyHold, onSold })
+  const sale = useSale(kept, { ...options, keyHold })
   const finder = useFinder(sale, { notice, say })
   const tiles = useTiles(sale.saleNumber)
   // Something was scanned while a price, a payment or a PIN was being typed: it is not in the basket yet.
