@@ -100,6 +100,14 @@ test.for<[what: string, rows: Cell[][], read: object[]]>([
     [{ row: 2, name: 'Soap', quantity: 3, price: 5 }],
   ],
   [
+    'one title over the number and the name',
+    [
+      ['Item (No.)', 'Item (Name)', 'Qty'],
+      [1, 'Soap', 3],
+    ],
+    [{ row: 2, name: 'Soap', quantity: 3 }],
+  ],
+  [
     'one title over two prices',
     [
       ['Product', 'Qty', 'Price (old)', 'Price (new)'],

@@ -37,8 +37,9 @@ type Columns = ReadonlyMap<ImportColumn, number>
 /** Null for a row that isn't the one with the titles. */
 const columnsIn = (titles: readonly string[], below: Cells): Columns | null => {
   const isName = (title: string) => TITLES.name.includes(title)
-  const again = titles.findIndex((title, place) => isName(title) && titles.indexOf(title) < place)
-  // From there on another table stands beside the first.
+  const counts = titles.findIndex(title => TITLES.quantity.includes(title))
+  const again = titles.findIndex((title, place) => isName(title) && titles.indexOf(title) < place && place > counts)
+  // From there on another table stands beside the first. "Item (no.)" and "Item (name)" are of one.
   const own = again < 0 ? titles : titles.slice(0, again)
   // An "Item" may be the number of the row, whose "Description" is the name.
   const isVague = (title: string, place: number) =>

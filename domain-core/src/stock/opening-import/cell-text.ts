@@ -15,5 +15,7 @@ export const rowNameKey = (name: WorkbookCell | undefined): string =>
  */
 export const newPackName = ({ pack, unit, unitsPerPack }: Pick<ImportRowRead, 'pack' | 'unit' | 'unitsPerPack'>) => {
   if (unitsPerPack === null || unitsPerPack === 1) return pack ?? unit ?? 'unit'
-  return pack === null || standardWord(pack) === standardWord(unit ?? 'unit') ? 'pack' : pack
+  const isUnit = (name: string) => standardWord(name) === standardWord(unit ?? 'unit')
+  if (pack !== null && !isUnit(pack)) return pack
+  return isUnit('pack') ? 'box' : 'pack'
 }

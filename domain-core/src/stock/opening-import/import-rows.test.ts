@@ -164,6 +164,7 @@ test.each([
   [{ unitsPerPack: 12, unit: 'bar' }, 'pack'],
   [{ pack: 'Bars', unitsPerPack: 12, unit: 'bar' }, 'pack'],
   [{ unitsPerPack: 12 }, 'pack'],
+  [{ unitsPerPack: 8, unit: 'packs' }, 'box'],
   [{ unitsPerPack: 1, unit: 'bar' }, 'bar'],
   [{ unit: 'bar' }, 'bar'],
   [{}, 'unit'],
