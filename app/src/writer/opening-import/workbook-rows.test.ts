@@ -116,6 +116,14 @@ test.for<[what: string, rows: Cell[][], read: object[]]>([
     [{ row: 2, name: 'Soap', quantity: 3 }],
   ],
   [
+    'what it cost beside what it sells for, in a shop’s own short words',
+    [
+      ['Product', 'Qty', 'Price', 'S/Price'],
+      ['Soap', 3, 4, 5],
+    ],
+    [{ row: 2, name: 'Soap', quantity: 3 }],
+  ],
+  [
     'titles that go on in the row below',
     [
       ['Product', 'Qty', 'Price', null],

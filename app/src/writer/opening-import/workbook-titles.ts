@@ -21,6 +21,7 @@ const TITLES: Record<ImportColumn, string[]> = {
 const VAGUE = ['price', 'stock']
 /** From the wrong one of two columns a wrong price or stock would come. */
 const TELLING: readonly ImportColumn[] = ['price', 'quantity']
+const SELLS_FOR = /^s[a-z]*price$/
 const KNOWN = new Set(Object.values(TITLES).flat())
 
 const titleKey = (cell: unknown): string =>
@@ -44,9 +45,10 @@ const columnsIn = (titles: readonly string[], below: Cells): Columns | null => {
   // An "Item" may be the number of the row, whose "Description" is the name.
   const isVague = (title: string, place: number) =>
     VAGUE.includes(title) || (isName(title) && typeof below[place] === 'number')
-  // Of "Price (old)" and "Price (new)" nobody can tell which one holds.
+  // Of "Price (old)" and "Price (new)" nobody can tell which one holds. Beside "S/Price" a "Price" is what it cost.
   const isUnclear = (column: ImportColumn, title: string) =>
-    TELLING.includes(column) && own.indexOf(title) !== own.lastIndexOf(title)
+    TELLING.includes(column) &&
+    (own.indexOf(title) !== own.lastIndexOf(title) || (title === 'price' && own.some(other => SELLS_FOR.test(other))))
   const places = new Map<ImportColumn, number>()
   for (const vague of [false, true]) {
     for (const [place, title] of own.entries()) {
