@@ -100,6 +100,23 @@ test.for<[what: string, rows: Cell[][], read: object[]]>([
     [{ row: 2, name: 'Soap', quantity: 3, price: 5 }],
   ],
   [
+    'numbered items, and a heading of its own over them',
+    [['Item', 'Description', 'Qty'], ['SOAPS'], [1, 'Soap', 3], [2, 'Soap for babies', 4]],
+    [
+      { row: 2, name: null, quantity: null },
+      { row: 3, name: 'Soap', quantity: 3 },
+      { row: 4, name: 'Soap for babies', quantity: 4 },
+    ],
+  ],
+  [
+    'a heading that could be a title',
+    [['Group', 'Item', 'Qty'], ['Medicine'], [null, 'Soap', 3]],
+    [
+      { row: 2, name: null, quantity: null },
+      { row: 3, name: 'Soap', quantity: 3 },
+    ],
+  ],
+  [
     'one title over the number and the name',
     [
       ['Item (No.)', 'Item (Name)', 'Qty'],

@@ -35,16 +35,21 @@ const titleKey = (cell: unknown): string =>
 export type Cells = readonly unknown[]
 type Columns = ReadonlyMap<ImportColumn, number>
 
+/** Among them may be blank rows and headings, such as "TABLETS". */
+const ROWS_LOOKED_AT = 10
+
 /** Null for a row that isn't the one with the titles. */
-const columnsIn = (titles: readonly string[], below: Cells): Columns | null => {
+const columnsIn = (titles: readonly string[], below: readonly Cells[]): Columns | null => {
   const isName = (title: string) => TITLES.name.includes(title)
   const counts = titles.findIndex(title => TITLES.quantity.includes(title))
   const again = titles.findIndex((title, place) => isName(title) && titles.indexOf(title) < place && place > counts)
   // From there on another table stands beside the first. "Item (no.)" and "Item (name)" are of one.
   const own = again < 0 ? titles : titles.slice(0, again)
+  const countBelow = (place: number, type: 'number' | 'string') =>
+    below.filter(cells => typeof cells[place] === type).length
   // An "Item" may be the number of the row, whose "Description" is the name.
   const isVague = (title: string, place: number) =>
-    VAGUE.includes(title) || (isName(title) && typeof below[place] === 'number')
+    VAGUE.includes(title) || (isName(title) && countBelow(place, 'number') > countBelow(place, 'string'))
   // Of "Price (old)" and "Price (new)" nobody can tell which one holds. Beside "S/Price" a "Price" is what it cost.
   const isUnclear = (column: ImportColumn, title: string) =>
     TELLING.includes(column) &&
@@ -68,13 +73,14 @@ export interface Titles {
 
 /** Of a table that begins with this row. */
 export const titlesAt = (index: number, sheet: readonly Cells[]): Titles | null => {
-  const [cells = [], below = [], next = []] = sheet.slice(index, index + 3)
+  const [cells = [], ...under] = sheet.slice(index, index + 1 + ROWS_LOOKED_AT)
+  const [below = [], ...next] = under
   const upper = cells.map(titleKey)
-  const columns = columnsIn(upper, below)
+  const columns = columnsIn(upper, under)
   if (!columns) return null
-  // "Price" may stand over "Cost" and "Selling price".
+  // "Price" may stand over "Cost" and "Selling price". A "Medicine" alone is a heading of what follows.
   const lower = below.map(titleKey)
-  const goesOn = lower.some(title => KNOWN.has(title)) && !below[columns.get('name')!]
+  const goesOn = lower.some(title => KNOWN.has(title) && !TITLES.name.includes(title)) && !below[columns.get('name')!]
   if (!goesOn || below.some(cell => typeof cell === 'number')) return { columns, next: index + 1 }
   const both = Array.from({ length: Math.max(upper.length, lower.length) }, (_, place) => {
     const title = lower[place] ?? ''
