@@ -234,19 +234,21 @@ test('what two owners changed apart is the same on both PCs, and both read which
   await page.getByText('Changed on two PCs at once').waitFor({ state: 'detached' })
 })
 
+const pc = { prefix: null, on: true, lastSeenAt: null }
+const TWO_PCS: PcList = {
+  registered: true,
+  pcs: [
+    { ...pc, deviceId: 'front', name: 'Front counter', thisPc: true },
+    { ...pc, deviceId: 'back', name: 'Back office', thisPc: false, on: false },
+  ],
+  retired: [],
+  checkedAt: Date.now(),
+}
+
 test('settings are saved one by one, only what was typed is sent, and the sale follows at once', async () => {
   const { page, unread, says: told } = counter
   const { core } = counter.pc
-  const pc = { prefix: null, on: true, lastSeenAt: null }
-  told.pcs = {
-    registered: true,
-    pcs: [
-      { ...pc, deviceId: 'front', name: 'Front counter', thisPc: true },
-      { ...pc, deviceId: 'back', name: 'Back office', thisPc: false, on: false },
-    ],
-    retired: [],
-    checkedAt: Date.now(),
-  } satisfies PcList
+  told.pcs = TWO_PCS
   unread.add('pharmacySettings')
   await press(page, 'Control+6')
   await page.getByRole('tab', { name: 'Settings' }).click()
@@ -297,6 +299,7 @@ test('settings are saved one by one, only what was typed is sent, and the sale f
 
 test('what is left to set up leads to where it is done, and the badge follows', async () => {
   const { page, unread } = counter
+  counter.says.pcs = TWO_PCS
   unread.add('setupProgress')
   await press(page, 'Control+6')
   const tab = page.getByRole('tab', { name: /Finish setup/ })
@@ -304,11 +307,20 @@ test('what is left to set up leads to where it is done, and the badge follows', 
   await says('Couldn’t read where setup stands just now.')
   unread.clear()
   await pressButton('Try again')
-  await says('4 of 6 done')
+  await says('4 of 7 done')
   await expectUsableInEveryWindow(page)
   await pressButton('Open Receipt details')
-  await box('Pharmacy name').focus()
+  await box('Pharmacy name').and(page.locator(':focus')).waitFor()
   await press(page, 'Osu', 'Enter')
+  await page.getByRole('tab', { name: /Finish setup.*2 setup steps left/ }).waitFor()
+  await tab.click()
+  await pressButton('Open Main PC')
+  const none = page.getByRole('radio', { name: 'None' })
+  await none.and(page.locator(':focus')).waitFor()
+  // What stands above it comes later, and doesn't push it away.
+  await button('Save Tax Registration').waitFor()
+  await expect.poll(() => none.evaluate(one => one.getBoundingClientRect().bottom < innerHeight)).toBe(true)
+  await press(page, 'ArrowDown')
   await page.getByRole('tab', { name: /Finish setup.*1 setup step left/ }).waitFor()
 
   await tab.click()

@@ -19,5 +19,8 @@ export const ANALYTICS_VIEWS = [
 ] as const
 export const ANALYTICS_VIEW = remembers<(typeof ANALYTICS_VIEWS)[number]>('analytics.view', 'reorderSuggestions')
 
+/** The question of the settings that somebody is sent to; null for whoever looks through all of them. */
+export const SETTINGS_QUESTION = remembers<'receipts' | 'mainPc' | null>('settings.question', null)
+
 /** The list of the activity log. */
 export const ACTIVITY_LIST = 'oversight.activity'

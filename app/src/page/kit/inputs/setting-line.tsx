@@ -2,7 +2,7 @@
  * Settings that are saved each by itself, as soon as they are changed. What was chosen shows at once, and is taken back
  * when it is refused. One is saved after the other; a line says how its last one went, until another is changed.
  */
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, type Ref, useRef, useState } from 'react'
 import { type PlainMessageKey, t } from '../../../shared/texts/index.ts'
 import { errorCodeOf } from '../clients/writer-client.ts'
 import { errorMessage } from '../formats/labels.ts'
@@ -91,14 +91,15 @@ export const useSettings = <Values extends object>(
 }
 
 interface SettingLineProps {
+  ref?: Ref<HTMLElement>
   title: string
   /** From `settings.line(…)`. */
   saving: Saving | null
   children: ReactNode
 }
 
-export const SettingLine = ({ title, saving, children }: SettingLineProps) => (
-  <section className="setting">
+export const SettingLine = ({ ref, title, saving, children }: SettingLineProps) => (
+  <section ref={ref} className="setting">
     <header>
       <h2>{title}</h2>
       <p className="done" role="status">

@@ -9,8 +9,10 @@ import { NumberSetting } from '../../../kit/inputs/number-setting.tsx'
 import { SettingLine, useSettings } from '../../../kit/inputs/setting-line.tsx'
 import { hasSeveralPcs, usePcsList } from '../../../kit/reads/pcs-list.ts'
 import { ReadFailed, ReadPlace } from '../../../kit/reads/read-place.tsx'
+import { useScreenMemory } from '../../../kit/reads/screen-memory.ts'
 import { type Read, useRead } from '../../../kit/reads/use-read.ts'
 import type { ScreenProps } from '../../screen-props.ts'
+import { SETTINGS_QUESTION } from '../../views.ts'
 import { choicesOf, PAYMENT_LAYOUT_TEXTS, type PharmacySettings, RECEIPT_PRINTING_TEXTS } from './choice-texts.ts'
 import { LostSettingChanges } from './lost-setting-changes.tsx'
 import { MainPcChoice } from './main-pc-choice.tsx'
@@ -69,6 +71,14 @@ const Settings = ({ read, refresh, onSaved }: SettingsProps) => {
   const stock = settings.line('stock')
   const receipts = settings.line('receipts')
   const mainPc = settings.line('mainPc')
+  const [question, goTo] = useScreenMemory(SETTINGS_QUESTION)
+  /** The line may come later than the others. */
+  const whenAsked = (of: typeof question) => (line: HTMLElement | null) => {
+    if (!line || of !== question) return
+    line.scrollIntoView()
+    line.querySelector<HTMLElement>('input:not([type="radio"]), input:checked')?.focus({ preventScroll: true })
+    goTo(null)
+  }
 
   return (
     <>
@@ -119,7 +129,7 @@ const Settings = ({ read, refresh, onSaved }: SettingsProps) => {
           onSave={coverTargetDays => stock.change({ coverTargetDays })}
         />
       </SettingLine>
-      <SettingLine title={t('settings.receipts')} saving={receipts.saving}>
+      <SettingLine ref={whenAsked('receipts')} title={t('settings.receipts')} saving={receipts.saving}>
         <ReceiptDetails settings={values} onSave={receipts.change} />
         <ChoicesField
           label={t('settings.receiptPrinting')}
@@ -137,7 +147,7 @@ const Settings = ({ read, refresh, onSaved }: SettingsProps) => {
       </SettingLine>
       <TaxRegistrationSettings />
       {pcs && hasSeveralPcs(pcs) && (
-        <SettingLine title={t('settings.mainPc.title')} saving={mainPc.saving}>
+        <SettingLine ref={whenAsked('mainPc')} title={t('settings.mainPc.title')} saving={mainPc.saving}>
           <p className="help">{t('settings.mainPc.help')}</p>
           <MainPcChoice list={pcs} box={mainPc.box('mainPc')} />
         </SettingLine>

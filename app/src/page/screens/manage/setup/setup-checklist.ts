@@ -4,7 +4,7 @@ import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { hasSeveralPcs } from '../../../kit/reads/pcs-list.ts'
 import { type Left, leave } from '../../../kit/reads/screen-memory.ts'
 import type { ScreenId } from '../../navigation.ts'
-import { COUNTS_VIEW, EXPIRY_VIEW } from '../../views.ts'
+import { COUNTS_VIEW, EXPIRY_VIEW, SETTINGS_QUESTION } from '../../views.ts'
 
 export interface SetupFacts {
   staffCount: number
@@ -49,9 +49,19 @@ export interface SetupItem {
 export const setupChecklist = (facts: SetupFacts): SetupItem[] => {
   const items: SetupItem[] = [
     { id: 'staff', done: facts.staffCount > 1, screen: 'staff' },
-    { id: 'receipts', done: facts.pharmacyName !== null, screen: 'settings' },
+    {
+      id: 'receipts',
+      done: facts.pharmacyName !== null,
+      screen: 'settings',
+      view: leave(SETTINGS_QUESTION, 'receipts'),
+    },
     { id: 'hardware', done: facts.printerChosen, screen: 'hardware' },
-    { id: 'mainPc', done: facts.mainPc !== null, screen: 'settings' },
+    {
+      id: 'mainPc',
+      done: facts.mainPc !== null,
+      screen: 'settings',
+      view: leave(SETTINGS_QUESTION, 'mainPc'),
+    },
     {
       id: 'openingCount',
       done: facts.counted >= facts.stockItems,
