@@ -57,6 +57,15 @@ test('a month’s tax is looked at and saved', async () => {
   await page.getByText('1–31 of 3,660').waitFor()
   await press(page, 'PageDown')
   await page.getByText('32–62 of 3,660').waitFor()
+
+  // Half a day is no day: nobody means ten years by it.
+  await page.getByRole('combobox', { name: 'When' }).selectOption('Pick days')
+  const from = page.getByLabel('From', { exact: true })
+  await from.fill('01/12')
+  await days.focus()
+  await press(page, 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'That date doesn’t exist.' }).waitFor()
+  await from.and(page.locator(':focus')).waitFor()
 })
 
 test('each view of what sells is read, narrowed and saved', async () => {

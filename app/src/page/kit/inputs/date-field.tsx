@@ -41,7 +41,7 @@ export const useDateField = ({
   }
 
   // A form is told by it that half a day isn't none.
-  const unread = text !== '' && value === '' ? t('date.doesNotExist') : ''
+  const unread = text !== '' && value === '' ? (wrong ?? t('date.doesNotExist')) : ''
   const box: ComponentProps<'input'> = {
     inputMode: 'numeric',
     maxLength: 10,

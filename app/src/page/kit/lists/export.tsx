@@ -21,6 +21,12 @@ type SaveFile = () => Promise<FileSaved>
 export const useExport = () => {
   const [state, setState] = useState<ExportState>({ step: 'idle' })
   const save = async (button: string, write: SaveFile) => {
+    // What can't be read narrows nothing: the file would hold more than anybody meant.
+    const unread = document.querySelector<HTMLInputElement>('search input:invalid')
+    if (unread) {
+      unread.focus()
+      return setState({ step: 'failed', problem: unread.validationMessage })
+    }
     setState({ step: 'saving', button })
     try {
       const answer = await write()
