@@ -165,11 +165,11 @@ export const openEntryLog = (deps: EntryLogDeps): PartedLog => {
 
     receive: async received => {
       await takeIn(received)
-      if (received.length > 0) await engine.tryWorkingInLeft(db)
+      if (received.length > 0) await engine.laterWork.afterReceiving(db)
     },
 
     takeIn,
-    workInLeft: () => engine.tryWorkingInLeft(db),
+    workInLeft: () => engine.laterWork.afterReceiving(db),
 
     keep: received =>
       db.transaction().execute(async trx => {

@@ -61,7 +61,7 @@ export const openWriteEntries = (deps: WriteEntriesDeps) => {
     )
     if (written > 0) {
       ownEntries?.written?.(written)
-      await engine.tryWorkingInOwn(db)
+      await engine.laterWork.afterRecording(db)
     }
     return done
   }

@@ -36,8 +36,8 @@ export const openCopies = ({ rules, applyEntry, flag, tryAgain }: CopiesDeps): T
 
   const takeBack = async (trx: Transaction, entry: Entry, deferred: Deferred): Promise<void> => {
     const position = replayPosition(entry)
-    for (const forget of rules.forget ?? []) await forget(trx, entry, position)
-    const receipt = await rules.receipts?.forget(trx, entry, position)
+    for (const forget of rules.forget) await forget(trx, entry, position)
+    const receipt = await rules.receipts.forget(trx, entry, position)
     if (receipt) deferReceipt(deferred, receipt, entry, null)
     await unflagDerivedMany(trx, [entry.id, `problem:merge:${entry.id}`, `problem:returns:${entry.id}`])
     await copiesOf(entry)?.takeBack?.(trx, entry, position)

@@ -138,6 +138,7 @@ test('a rule that fails is flagged and taken back alone; a failure of the databa
   const pc = await open('a')
   const breaking = (code: string) => ({
     merge: {
+      ...projectionRules.merge,
       settings: async (trx: Transaction) => {
         await trx.insertInto('core_meta').values({ key: 'written by the rule', value: '' }).execute()
         throw Object.assign(new Error('broken'), { code })

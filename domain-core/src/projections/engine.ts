@@ -1,23 +1,23 @@
 import { isDatabaseFailure, isTakenKey } from '../database/failure.ts'
 import { prepared } from '../database/prepared.ts'
 import { underSavepoint } from '../database/savepoint.ts'
-import type { Db, Transaction } from '../database/tables.ts'
-import { nextTurn } from '../database/turns.ts'
+import type { Transaction } from '../database/tables.ts'
 import type { Entry } from '../log/entry.ts'
-import { byCodeUnits, replayPosition } from '../log/position.ts'
-import { type ReadEntry, readEntry } from '../log/reads.ts'
+import { replayPosition } from '../log/position.ts'
+import type { ReadEntry } from '../log/reads.ts'
 import { flagDerived, unflagDerived } from '../oversight/exceptions.ts'
 import type { Hasher } from '../vocabulary/made-id.ts'
 import { openCopies } from './copies.ts'
-import { leaveCosts, takeCostsLeft } from './costs-later.ts'
-import { type Deferred, deferReceipt, deferStock, inOrder } from './deferred.ts'
+import { leaveCosts } from './costs-later.ts'
+import { type Deferred, deferReceipt, inOrder } from './deferred.ts'
 import type { EntryType, Lines, TakenOver } from './entry-type.ts'
-import { LINES_AT_ONCE, leaveLines, MOST_LINES_WITH_ENTRY, openLinesLeft, type WorkIn } from './lines-later.ts'
+import { type LaterWork, openLaterWork } from './later-work.ts'
+import { leaveLines, MOST_LINES_WITH_ENTRY } from './lines-later.ts'
 import { flagNewerVersion } from './newer-versions.ts'
-import { rebuildAtNextStart } from './rebuild.ts'
 import { guardRule } from './rule-guard.ts'
 import { settleChange } from './standing-changes.ts'
-import { type OpenTurn, turnOfFewParts, workInTurns } from './work-left.ts'
+import { applyStock, costStock, guardStock } from './stock-steps.ts'
+import { type OpenTurn, turnOfFewParts } from './turns-of-work.ts'
 
 /**
  * Turns entries into rows. Every entry passes here once: when this PC writes it, when it comes from another PC, and
@@ -31,25 +31,25 @@ export interface ProjectionRules {
   /** The known entry types by name. */
   readonly types: ReadonlyMap<string, EntryType<never>>
   /** Looks at the entry's clock, and tells whether it was put back just before. */
-  readonly noteClock?: (trx: Transaction, entry: Entry, position: string) => Promise<boolean>
-  readonly noteRetiredDevice?: (trx: Transaction, entry: Entry) => Promise<void>
+  readonly noteClock: (trx: Transaction, entry: Entry, position: string) => Promise<boolean>
+  readonly noteRetiredDevice: (trx: Transaction, entry: Entry) => Promise<void>
   readonly exceptions: Step
-  readonly tillCloses?: Step
+  readonly tillCloses: Step
   /** What settles changes made on PCs that were apart, in this order and under one guard. */
   readonly merge: {
-    readonly settings?: Step
-    readonly removals?: Step
-    readonly newSubjects?: Step
+    readonly settings: Step
+    readonly removals: Step
+    readonly newSubjects: Step
     /** Judges anew whatever rests on what these have changed; for a received batch at its end. */
-    readonly judgeAnew?: (trx: Transaction) => Promise<void>
+    readonly judgeAnew: (trx: Transaction) => Promise<void>
   }
-  readonly receipts?: ReceiptRules
-  readonly stock?: StockRules
+  readonly receipts: ReceiptRules
+  readonly stock: StockRules
   /** Each keeps only the first by position of the exceptions that stand for one thing. */
   readonly replacedExceptions: readonly Step[]
-  readonly activity?: Step
+  readonly activity: Step
   /** Each deletes what it has written of an entry that is taken back. */
-  readonly forget?: readonly Step[]
+  readonly forget: readonly Step[]
 }
 
 export type Step = (trx: Transaction, entry: Entry, position: string) => Promise<void>
@@ -103,18 +103,7 @@ export interface ProjectionEngine {
    * they are left.
    */
   recomputeDeferred(trx: Transaction, deferred: Deferred, last: Entry): Promise<void>
-  /** Works in all that entries have left. */
-  workInLeft(db: Db): Promise<void>
-  /**
-   * For whoever took entries in, after their transaction. These are on record: what can't be worked in now is tried again
-   * after the next entry, or at the next start.
-   */
-  tryWorkingInLeft(db: Db): Promise<void>
-  /**
-   * The same for whoever recorded entries here, who wait for no more than what these have left themselves. Where working it in
-   * broke off before, as on a full disk, each does one turn of it.
-   */
-  tryWorkingInOwn(db: Db): Promise<void>
+  readonly laterWork: LaterWork
   knownVersion(type: string): number | null
 }
 
@@ -124,10 +113,7 @@ export const openProjectionEngine = (
   openTurn: OpenTurn = turnOfFewParts,
 ): ProjectionEngine => {
   const { types, merge, receipts, stock } = rules
-
-  /** Whether something recorded here has left lines that nobody works in yet. */
-  let hasOwnLeft = false
-  let brokeOff = false
+  const laterWork = openLaterWork(rules, openTurn)
 
   const knownVersion = (type: string) => types.get(type)?.version ?? null
 
@@ -138,9 +124,8 @@ export const openProjectionEngine = (
     guard = guardRule,
   ): Promise<void> => {
     const position = replayPosition(entry)
-    const clockPutBack = (await rules.noteClock?.(trx, entry, position)) ?? false
-    await rules.noteRetiredDevice?.(trx, entry)
-    if (!receipts) return
+    const clockPutBack = await rules.noteClock(trx, entry, position)
+    await rules.noteRetiredDevice(trx, entry)
     // Of an entry from outside nothing is believed that isn't signed.
     const attestedTime =
       deferred?.isReplay && 'attestedTime' in entry
@@ -165,7 +150,7 @@ export const openProjectionEngine = (
   ): Promise<TakenOver> => {
     const upTo = lines.count(entry.payload)
     if (upTo <= MOST_LINES_WITH_ENTRY || deferred?.isReplay) return lines.apply(trx, entry, position, { from: 0, upTo })
-    if (!deferred) hasOwnLeft = true
+    if (!deferred) laterWork.ownLinesLeft()
     await leaveLines(trx, entry.id)
     return { stockItemIds: [] }
   }
@@ -179,27 +164,27 @@ export const openProjectionEngine = (
     const ofLines = type?.lines && (await applyLines(type.lines, trx, entry as Entry<never>, position, deferred))
     await settleChange(trx, types, entry, position)
     await rules.exceptions(trx, entry, position)
-    await rules.tillCloses?.(trx, entry, position)
+    await rules.tillCloses(trx, entry, position)
     await guard(trx, entry, position, 'merge', async () => {
-      await merge.settings?.(trx, entry, position)
-      await merge.removals?.(trx, entry, position)
-      await merge.newSubjects?.(trx, entry, position)
-      if (!deferred) await merge.judgeAnew?.(trx)
+      await merge.settings(trx, entry, position)
+      await merge.removals(trx, entry, position)
+      await merge.newSubjects(trx, entry, position)
+      if (!deferred) await merge.judgeAnew(trx)
     })
     await guard(trx, entry, position, 'returns', async () => {
-      const receipt = await receipts?.note(trx, entry, position)
+      const receipt = await receipts.note(trx, entry, position)
       if (!receipt) return
       if (deferred) deferReceipt(deferred, receipt, entry, position)
-      else await receipts?.match(trx, receipt, new Set([position]))
+      else await receipts.match(trx, receipt, new Set([position]))
     })
     const touched = [
-      ...((await stock?.touched(trx, entry, position)) ?? []),
+      ...(await stock.touched(trx, entry, position)),
       ...(takenOver?.stockItemIds ?? []),
       ...(ofLines?.stockItemIds ?? []),
     ]
-    if (stock) await applyStock(stock, trx, entry, position, touched, deferred)
+    await applyStock(stock, trx, entry, position, touched, deferred)
     for (const keepFirst of rules.replacedExceptions) await keepFirst(trx, entry, position)
-    await rules.activity?.(trx, entry, position)
+    await rules.activity(trx, entry, position)
   }
 
   const projectEach = async (
@@ -251,36 +236,19 @@ export const openProjectionEngine = (
   }
 
   const recomputeDeferred = async (trx: Transaction, deferred: Deferred, last: Entry): Promise<void> => {
-    await guardRule(trx, last, replayPosition(last), 'merge', async () => merge.judgeAnew?.(trx))
+    await guardRule(trx, last, replayPosition(last), 'merge', async () => merge.judgeAnew(trx))
     for (const [, { receipt, entry, added }] of inOrder(deferred.receipts)) {
-      await guardRule(trx, entry, replayPosition(entry), 'returns', async () => receipts?.match(trx, receipt, added))
+      await guardRule(trx, entry, replayPosition(entry), 'returns', async () => receipts.match(trx, receipt, added))
     }
     deferred.receipts.clear()
     for (const [stockItemId, { entry, ...since }] of inOrder(deferred.stock)) {
       const guarded = (work: () => Promise<unknown>) => guardStock(trx, stockItemId, since.from, entry, work)
-      const isDone = await guarded(async () => stock?.recompute(trx, stockItemId, since.from))
+      const isDone = await guarded(async () => stock.recompute(trx, stockItemId, since.from))
       if (!isDone) continue
-      if (deferred.isReplay) await guarded(() => costStock(trx, stockItemId, since))
+      if (deferred.isReplay) await guarded(() => costStock(stock, trx, stockItemId, since))
       else await leaveCosts(trx, stockItemId, { ...since, entryId: entry.id })
     }
     deferred.stock.clear()
-  }
-
-  const costStock = async (
-    trx: Transaction,
-    stockItemId: string,
-    { from, judgedFrom }: { from: string; judgedFrom: string | null },
-  ): Promise<void> => {
-    if (judgedFrom !== null) await stock?.judgeDays(trx, stockItemId, judgedFrom)
-    await stock?.cost(trx, stockItemId, from)
-  }
-
-  const workOutCosts = async (trx: Transaction): Promise<boolean> => {
-    const left = await takeCostsLeft(trx)
-    if (!left) return false
-    const { stockItemId, from, entryId } = left
-    await guardStock(trx, stockItemId, from, entryId, () => costStock(trx, stockItemId, left))
-    return true
   }
 
   const projectAgain = async (trx: Transaction, entry: Entry): Promise<void> => {
@@ -292,36 +260,7 @@ export const openProjectionEngine = (
 
   const matchWaitingReceipts = async (trx: Transaction, pharmacyId: string): Promise<void> => {
     const all = { pharmacyId, attestedTime: null, position: '', clockPutBack: true }
-    for (const receipt of (await receipts?.due(trx, all)) ?? []) await receipts?.match(trx, receipt, null)
-  }
-
-  const workInLines: WorkIn = async (trx, entry, from) => {
-    const lines = types.get(entry.type)?.lines
-    if (!lines) return null
-    const position = replayPosition(entry)
-    const count = lines.count(entry.payload as never)
-    const upTo = Math.min(count, from + LINES_AT_ONCE)
-    const { stockItemIds } = await lines.apply(trx, entry as Entry<never>, position, { from, upTo })
-    if (stock) await applyStock(stock, trx, entry, position, stockItemIds, undefined)
-    return upTo < count ? upTo : null
-  }
-
-  const workInLeft = async (db: Db, turns = Number.POSITIVE_INFINITY): Promise<void> => {
-    const workInSomeLines = openLinesLeft(workInLines, rebuildAtNextStart)
-    const doPart = async (trx: Transaction) => (await workInSomeLines(trx)) || (await workOutCosts(trx))
-    try {
-      brokeOff = !(await workInTurns(db, openTurn, doPart, turns))
-    } catch (error) {
-      brokeOff = true
-      throw error
-    }
-  }
-
-  const workInOwn = async (db: Db): Promise<void> => {
-    if (!hasOwnLeft) return brokeOff ? workInLeft(db, 1) : undefined
-    hasOwnLeft = false
-    await nextTurn()
-    await workInLeft(db)
+    for (const receipt of await receipts.due(trx, all)) await receipts.match(trx, receipt, null)
   }
 
   return {
@@ -331,9 +270,7 @@ export const openProjectionEngine = (
     projectAgain,
     matchWaitingReceipts,
     recomputeDeferred,
-    workInLeft: db => workInLeft(db),
-    tryWorkingInLeft: db => workInLeft(db).catch(() => {}),
-    tryWorkingInOwn: db => workInOwn(db).catch(() => {}),
+    laterWork,
     knownVersion,
   }
 }
@@ -352,46 +289,3 @@ const attestedTimeOf = prepared((db, p: { id: string }) =>
 )
 
 const unguarded: typeof guardRule = (_trx, _entry, _position, _rule, work) => work()
-
-const applyStock = async (
-  stock: StockRules,
-  trx: Transaction,
-  entry: Entry,
-  position: string,
-  touched: readonly string[],
-  deferred: Deferred | undefined,
-): Promise<void> => {
-  for (const stockItemId of [...new Set(touched)].sort(byCodeUnits)) {
-    const judgedFrom = await stock.judgedFrom(trx, entry, stockItemId, position)
-    if (deferred) deferStock(deferred, stockItemId, { from: position, entry, judgedFrom })
-    else {
-      await stock.recompute(trx, stockItemId, position)
-      if (judgedFrom !== null) await stock.judgeDays(trx, stockItemId, judgedFrom)
-      await stock.cost(trx, stockItemId, position)
-    }
-  }
-}
-
-/** One stock item that can't be worked out is flagged, and keeps no other from it. Answers whether it could. */
-const guardStock = async (
-  trx: Transaction,
-  stockItemId: string,
-  from: string,
-  because: Entry | string,
-  work: () => Promise<unknown>,
-): Promise<boolean> => {
-  try {
-    await underSavepoint(trx, 'deferred_stock', work)
-    return true
-  } catch (error) {
-    if (isDatabaseFailure(error)) throw error
-    const entry = typeof because === 'string' ? (await readEntry(trx, because))! : because
-    await flagDerived(trx, `problem:stock:${stockItemId}`, entry, from, {
-      kind: 'mergeProblem',
-      subject: 'stock',
-      detail: entry.type,
-      stockItemId,
-    })
-    return false
-  }
-}

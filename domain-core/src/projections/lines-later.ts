@@ -8,7 +8,7 @@ import type { Db, Transaction } from '../database/tables.ts'
 import { deleteMeta, readMeta, writeMeta } from '../log/core-meta.ts'
 import type { Entry } from '../log/entry.ts'
 import { entryBehind, readEntry } from '../log/reads.ts'
-import type { DoPart } from './work-left.ts'
+import type { DoPart } from './turns-of-work.ts'
 
 /** An entry with no more leaves none: they take some 20 ms on a PC at the counter. */
 export const MOST_LINES_WITH_ENTRY = 50

@@ -122,7 +122,7 @@ export const openProjections = async (
   const indexes = JSON.stringify(projectionIndexes(db))
   if (upToDate) {
     await updateIndexes(db, indexes)
-    if (!(await holdsNewlyKnownEntries(db, engine.knownVersion))) return engine.workInLeft(db)
+    if (!(await holdsNewlyKnownEntries(db, engine.knownVersion))) return engine.laterWork.atOpening(db)
   }
   // No program's version begins like this: one that would fill them otherwise begins anew.
   const filling = `filling ${hash([version, timeZone, indexes].join())} `

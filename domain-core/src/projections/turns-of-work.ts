@@ -1,8 +1,4 @@
-/**
- * What follows from an entry may take long, and whoever sells would wait for all of it. Some of it is therefore left for
- * after the entry: see lines-later.ts and costs-later.ts. It is on record until it is done, so that a start after a crash goes
- * on from there; a replay leaves nothing.
- */
+/** Long work in turns, so that whoever sells goes first between them. */
 import { inTransaction } from '../database/in-transaction.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import { nextTurn } from '../database/turns.ts'
