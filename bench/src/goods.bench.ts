@@ -112,7 +112,7 @@ for (let run = 0; run < RUNS; run++) {
   times.suppliers.push(await drawnAfter(page, 'Enter', `document.querySelector('.suppliers-list .row')`))
 }
 await running.stop()
-await rm(userData, { recursive: true, force: true })
+await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 
 const raw = median(times.word)
 measure('delivery-key-to-matches', { value: median(times.matches), unit: 'ms', raw })

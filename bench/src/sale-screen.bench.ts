@@ -60,7 +60,7 @@ for (const [run, { gtin }] of stocked.slice(0, RUNS).entries()) {
   await page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
 }
 await running.stop()
-await rm(userData, { recursive: true, force: true })
+await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 
 const raw = median(times.word)
 measure('sale-screen-scan-to-line', { value: median(times.scan), unit: 'ms', raw })
