@@ -14,8 +14,9 @@ export const whileFilling = async (db: Db, fill: () => Promise<void>): Promise<v
     return rows[0]?.[name]
   }
   const journal = await set('journal_mode', 'truncate')
-  // In KiB: many pages are written to again and again, and would be ciphered and deciphered each time.
-  const cache = await set('cache_size', -262_144)
+  // In KiB: many pages are written to again and again, and would be ciphered and deciphered each time. After years of trade half
+  // of it would have a quarter more written, and twice as much, which a small PC hardly has, an eighth less.
+  const cache = await set('cache_size', -131_072)
   try {
     await fill()
   } finally {

@@ -127,7 +127,7 @@ export const openProjections = async (
   // No program's version begins like this: one that would fill them otherwise begins anew.
   const filling = `filling ${hash([version, timeZone, indexes].join())} `
   let filled: Filled | null = held?.startsWith(filling) ? JSON.parse(held.slice(filling.length)) : null
-  const entries = (await readTops(db)).reduce((sum, { sequence }) => sum + sequence, 0)
+  const entries = (await awaitsEntries(db)) ? 0 : (await readTops(db)).reduce((sum, { sequence }) => sum + sequence, 0)
   const beside = Math.ceil(entries * BESIDE_ENTRIES)
   const noteWay = (done: number) => note(done, beside + entries + beside)
   noteWay(filled ? beside + filled.done : 0)
