@@ -177,6 +177,22 @@ test('a medicine that has come to need a prescription since it was found asks fo
   expect(await sales()).toMatchObject([{ total: 900 }])
 })
 
+test('a till that has come to be somebody else’s is counted first, and the basket isn’t lost by it', async () => {
+  await pc.signIn('seller')
+  const page = await openSale((_, answer) => answer)
+  await press(page, 'cetir', 'Enter')
+  await basket(page).getByText('Cetirizine').waitFor()
+  await pc.signIn('owner')
+  await pc.core.execute({ type: 'setPharmacySettings', splitTillAtHandover: true })
+  await pc.signIn('seller')
+  await press(page, 'F1')
+  await page.waitForTimeout(500) // sooner, an Enter belongs to the F1
+  await press(page, 'Enter')
+  await page.getByRole('heading', { name: /till is still open$/ }).waitFor()
+  await page.getByRole('button', { name: /^Count/ }).click()
+  await page.getByRole('alertdialog').getByText('1 line').waitFor()
+})
+
 test('a press picks nobody of the name before, however late those of the name just typed come', async () => {
   for (const name of ['Adom Transport', 'Zed Clinic']) await pc.core.execute({ type: 'addCreditAccount', name })
   const waits = Promise.withResolvers<void>()

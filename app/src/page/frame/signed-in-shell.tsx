@@ -199,9 +199,9 @@ export const SignedInShell = ({ session, onSessionChanged, onSwitch }: SignedInS
                   counter={counter}
                   sale={sale}
                   retirement={retirement}
-                  onSwitch={onSwitch}
+                  onSwitch={() => askFirst('switch', onSwitch)}
                   backup={backup.status}
-                  onCount={countTill}
+                  onCount={() => askFirst('count', countTill)}
                 />
               ) : (
                 shown && <ShownScreen key={timesLeft} screen={shown} {...screenProps} />
