@@ -3,19 +3,11 @@
  * the key itself.
  */
 import { createHmac } from 'node:crypto'
+import type { LanSecrets } from '../shared/lan-messages.ts'
 
 /** The LAN protocol and its version. It is never sent: PCs that speak another can't read each other. */
 export const PROTOCOL = 'corvessa-lan/1'
 export const ANNOUNCE_LABEL = `${PROTOCOL} announce`
-
-export interface LanSecrets {
-  /** 32 bytes in hex, part of the keys of every connection. */
-  psk: string
-  /** 8 bytes in hex, by which a pharmacy's PCs know their own announcements. */
-  tag: string
-  /** 32 bytes in hex, which sign announcements. */
-  announceKey: string
-}
 
 /** From the 32 bytes of the Pharmacy Key in hex. */
 export const lanSecretsOf = (pharmacyKey: string): LanSecrets => {

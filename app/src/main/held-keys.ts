@@ -2,8 +2,10 @@
  * The public keys of the pharmacy's PCs, as the cloud last told them to this one. They lie sealed on the disk, so that the
  * PCs know each other without the cloud too.
  */
+
 import { isWhole, listOf } from '@corvessa/domain-core/signed'
 import { type HeldKeys, isDeviceKey, mergeKeys, NO_KEYS, timeKeysIn, withTimeKeys } from '@corvessa/sync'
+import { failureName } from '../shared/failure-name.ts'
 import { readSealedFile, type TextSealer, writeSealedFile } from './sealed-file.ts'
 
 export interface HeldKeysDeps {
@@ -32,7 +34,7 @@ export const openHeldKeys = ({ file, sealer, changed }: HeldKeysDeps) => {
       try {
         writeSealedFile(file, sealer, held)
       } catch (error) {
-        console.error("main: couldn't keep the pharmacy's keys", error instanceof Error ? error.name : typeof error)
+        console.error("main: couldn't keep the pharmacy's keys", failureName(error))
       }
       changed(held)
     },

@@ -3,7 +3,9 @@
  * alone reads and writes. Before the PC is registered, the same file holds how far that has come. It is never repaired or
  * deleted: losing it would lose the key of the pharmacy's records. Only a retired PC's is put aside.
  */
+
 import { generateKeyPairSync, randomBytes, randomInt, randomUUID } from 'node:crypto'
+import { isRecord } from '@corvessa/domain-core/signed'
 import { type DeviceSecrets, type Registration, SELF_NAMED_PHARMACY } from '../shared/device-secrets.ts'
 import { bytesOf, type TextSealer, writeSealedFile } from './sealed-file.ts'
 
@@ -78,8 +80,6 @@ const createSelfNamedSecrets = (): DeviceSecrets => ({
   databaseKey: randomBytes(32).toString('hex'),
   signingKey: generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }).toString(),
 })
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
 
 const hasTexts = (value: unknown, ...members: string[]): boolean =>
   isRecord(value) && members.every(member => typeof value[member] === 'string' && value[member] !== '')

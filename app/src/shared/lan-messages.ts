@@ -1,7 +1,15 @@
 /** What the main process and the LAN process say to each other. Both are of one build. */
 import type { HeldKeys } from '@corvessa/sync'
-import type { LanSecrets } from '../lan/secrets.ts'
 import type { LanProven } from './lan-proven.ts'
+
+export interface LanSecrets {
+  /** 32 bytes in hex, part of the keys of every connection. */
+  psk: string
+  /** 8 bytes in hex, by which a pharmacy's PCs know their own announcements. */
+  tag: string
+  /** 32 bytes in hex, which sign announcements. */
+  announceKey: string
+}
 
 /** How PCs find each other: on the network, or in development by a folder on one machine. */
 export type LanDiscovery = { kind: 'mdns' } | { kind: 'folder'; folder: string }

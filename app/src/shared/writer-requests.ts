@@ -3,8 +3,8 @@
  * number: answers come in any order, and every load of the page counts from 1 again.
  */
 import type { StockListQuestion } from '@corvessa/domain-core/rules'
-import type { DraftRequest } from '../writer/drafts.ts'
 import type { BackupExported, BackupStatus, RecoverySource, RecoveryStatus } from './backups.ts'
+import type { DraftRequest } from './drafts.ts'
 import type { HardwareRequest } from './hardware.ts'
 import type { OpeningImportRequest } from './opening-import.ts'
 import type { OwnRetirement, PcReport, PcReported, ReplaceView } from './retirements.ts'

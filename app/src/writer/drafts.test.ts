@@ -2,7 +2,8 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { type DraftKind, type DraftRequest, openDrafts } from './drafts.ts'
+import type { DraftKind, DraftRequest } from '../shared/drafts.ts'
+import { openDrafts } from './drafts.ts'
 
 let folder: string
 let file: string

@@ -4,19 +4,10 @@
  * removes it. It is no entry, and nothing of it reaches the log.
  */
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
-
-const DRAFT_KINDS = ['delivery', 'purchaseOrder'] as const
-export type DraftKind = (typeof DRAFT_KINDS)[number]
+import { DRAFT_KINDS, type DraftKind, type DraftRequest } from '../shared/drafts.ts'
 
 /** In UTF-16 units of the body's JSON text. */
 const DRAFT_MAX_BYTES = 512_000
-
-export interface DraftRequest {
-  type: 'read' | 'keep' | 'clear'
-  draft: DraftKind
-  /** Whatever the screen wants back. */
-  body?: unknown
-}
 
 interface HeldDraft {
   staffMemberId: string

@@ -2,6 +2,7 @@
  * The pharmacy's records on this PC, opened with their key, and around them what the writer does for the page. A PC that
  * was set up without the cloud needs no more.
  */
+
 import { createHash, createPrivateKey, randomUUIDv7, sign } from 'node:crypto'
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -10,6 +11,7 @@ import { type Core, type CoreDeps, openDomainCore, reusingStatements, sqliteDial
 import type { DeviceKey, HeldKeys, TimeKey } from '@corvessa/sync'
 import { Kysely } from 'kysely'
 import type { DeviceSecrets } from '../shared/device-secrets.ts'
+import { failureName } from '../shared/failure-name.ts'
 import type { MayLeave } from '../shared/retirements.ts'
 import type { UpdateCloseAnswer, UpdateMoment } from '../shared/updates.ts'
 import type { FileKind, SplitReport } from '../shared/writer-messages.ts'
@@ -157,7 +159,7 @@ export const openWriter = async (deps: WriterDeps) => {
     const givenName = registered?.replacing?.name ?? registered?.name
     if (givenName !== undefined) {
       core.recordGivenName(givenName).catch(error => {
-        console.error("writer: couldn't record this PC's name", kindOf(error))
+        console.error("writer: couldn't record this PC's name", failureName(error))
       })
     }
     const pcList = openPcList({ core, registered: registered !== undefined, now: clock.correctedNow, sync })
@@ -236,7 +238,7 @@ export const openWriter = async (deps: WriterDeps) => {
       cloudTime: pcClock?.fromCloud,
       cloudSaid: (held: unknown, splits: readonly SplitReport[]): void => {
         sync?.cloudSaid(held, splits).catch(error => {
-          console.error("writer: couldn't take what the cloud holds", kindOf(error))
+          console.error("writer: couldn't take what the cloud holds", failureName(error))
         })
       },
 
@@ -296,6 +298,3 @@ const notingClockChanges = (opened: Promise<Core>) => {
       .catch(error => console.error("writer: couldn't flag a clock change", error))
   }
 }
-
-/** For a log line of work in the background: a message may quote a record. */
-const kindOf = (error: unknown): string => (error instanceof Error ? error.name : typeof error)

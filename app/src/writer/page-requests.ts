@@ -2,7 +2,9 @@
  * What a page asks is answered exactly once, whatever becomes of it: a refusal with its code and sentence, a fault of ours
  * with a word that tells the page nothing of it. No request waits for another.
  */
+
 import { type Core, DomainError } from '@corvessa/domain-core'
+import { isRecord } from '@corvessa/domain-core/signed'
 import type { NumberedAnswer, PcList, RequestKind, RequestOf, WriterResult } from '../shared/writer-requests.ts'
 import type { Backups } from './backups/backups.ts'
 import type { openDrafts } from './drafts.ts'
@@ -145,7 +147,5 @@ export const fault = (request: unknown, error: unknown): NumberedAnswer => {
 
 const numberOf = (request: unknown): { id?: number } =>
   isRecord(request) && typeof request.id === 'number' ? { id: request.id } : {}
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
 
 const isOfType = (asked: unknown, type: string): boolean => isRecord(asked) && asked.type === type

@@ -1,4 +1,5 @@
 import type SqliteFile from 'better-sqlite3-multiple-ciphers'
+import { failureName } from '../shared/failure-name.ts'
 import { nextTurn, openPace } from './pace.ts'
 
 const LOOK_EVERY_MS = 2000
@@ -49,6 +50,6 @@ export const copyLog = (database: SqliteFile.Database): void => {
     database.pragma('wal_checkpoint(PASSIVE)')
   } catch (error) {
     // It all stands in the log, and is copied another time.
-    console.error("writer: couldn't copy the log into the database", error instanceof Error ? error.name : typeof error)
+    console.error("writer: couldn't copy the log into the database", failureName(error))
   }
 }

@@ -2,7 +2,9 @@
  * The process that alone opens the pharmacy's records. Main starts it once in a run; every load of the page asks it over
  * a port of its own.
  */
+
 import { joinMain, type Port } from '@corvessa/shell/child'
+import { failureName } from '../shared/failure-name.ts'
 import type { LanToWriter, WriterToLan } from '../shared/lan-port.ts'
 import type { UpdateCloseAnswer, UpdateMoment, UpdateState } from '../shared/updates.ts'
 import type { FromWriter, OpenMessage, ToWriter } from '../shared/writer-messages.ts'
@@ -110,7 +112,7 @@ const closeForUpdate = async (moment: UpdateMoment, folder: string): Promise<voi
   try {
     if (writer) answer = await writer.closeForUpdate(moment, folder)
   } catch (error) {
-    console.error("writer: couldn't weigh the update", error instanceof Error ? error.name : typeof error)
+    console.error("writer: couldn't weigh the update", failureName(error))
   }
   main.post({ type: 'closedForUpdate', ...answer })
   if (moment !== 'quit' && !answer.apply) return

@@ -7,6 +7,7 @@
  * 3. In the file a code or a registration may give way to another. A device never does: one that was retired is put aside.
  * 4. The owner's sign-in is kept in memory while they choose, and signed out once it is of no more use.
  */
+
 import { addedPharmacyOf, CloudClient, isSignedIn, SetupError } from '@corvessa/cloud'
 import { isText } from '@corvessa/domain-core/signed'
 import type { DeviceSecrets } from '../../shared/device-secrets.ts'
@@ -18,6 +19,7 @@ import type {
   OwnerBusiness,
   SetupFailure,
 } from '../../shared/device-setup.ts'
+import { failureName } from '../../shared/failure-name.ts'
 import { businessesOf } from '../../shared/owner-businesses.ts'
 import type { MayLeave } from '../../shared/retirements.ts'
 import {
@@ -85,7 +87,7 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
       if ('device' in sealed) makeRoomFor(sealed.device.identity.pharmacyId, file)
       writeSealedDevice(file, sealer, sealed)
     } catch (error) {
-      console.error("main: couldn't keep how far this PC is set up", nameOf(error))
+      console.error("main: couldn't keep how far this PC is set up", failureName(error))
       throw new SetupError({ code: 'internal' })
     }
   }
@@ -302,7 +304,7 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
       } catch (error) {
         if (error instanceof SetupError) return { ok: false, failure: error.failure }
         const what = isCheck ? 'checking the Owner' : 'setting this PC up'
-        console.error(`main: ${what} failed`, nameOf(error))
+        console.error(`main: ${what} failed`, failureName(error))
         return failed('internal')
       } finally {
         isBusy = false
@@ -310,9 +312,6 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
     },
   }
 }
-
-/** For the log: a message may quote a secret. */
-const nameOf = (error: unknown): string => (error instanceof Error ? error.name : typeof error)
 
 const failed = (code: SetupFailure['code']): DeviceAnswer => ({ ok: false, failure: { code } })
 

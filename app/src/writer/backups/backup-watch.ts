@@ -5,6 +5,7 @@
  *
  * A statement counts only where this PC's own entry has the hash that it names.
  */
+
 import { readFileSync } from 'node:fs'
 import type { Core } from '@corvessa/domain-core'
 import {
@@ -17,6 +18,7 @@ import {
   verifyCloudHeld,
 } from '@corvessa/sync'
 import type { BackupStatus } from '../../shared/backups.ts'
+import { failureName } from '../../shared/failure-name.ts'
 import { openKeptFile } from '../kept-file.ts'
 import { HELD_STALE_MS } from '../own-chain/watched-log.ts'
 
@@ -40,7 +42,7 @@ export type BackupWatch = ReturnType<typeof openBackupWatch>
 
 export const openBackupWatch = ({ core, pharmacyId, deviceId, timeKeys, now, file }: BackupWatchDeps) => {
   const keptFile = openKeptFile(file, '.partial', error =>
-    console.error("writer: couldn't keep what the cloud holds", nameOf(error)),
+    console.error("writer: couldn't keep what the cloud holds", failureName(error)),
   )
   let held: CloudHeld | null = null
   /** Kept by an earlier run, and signed with a key that this PC doesn't know yet. */
@@ -75,7 +77,7 @@ export const openBackupWatch = ({ core, pharmacyId, deviceId, timeKeys, now, fil
       const flaggedAt = await core.unsentFlaggedAt()
       if (flaggedAt === null || flaggedAt <= overdue.oldestSequence) await core.noteUnsentOverdue(overdue)
     } catch (error) {
-      console.error("writer: couldn't flag Unsent Entries", nameOf(error))
+      console.error("writer: couldn't flag Unsent Entries", failureName(error))
     } finally {
       isFlagging = false
     }
@@ -148,5 +150,3 @@ const readKept = (file: string): CloudHeld | null => {
     return null
   }
 }
-
-const nameOf = (error: unknown): string => (error instanceof Error ? error.name : typeof error)

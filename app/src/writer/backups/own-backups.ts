@@ -1,11 +1,13 @@
 /**
  * The backups that this PC makes of all it holds. None is kept that was not read again and proved after it was written.
  */
+
 import { readFileSync } from 'node:fs'
 import type { Core } from '@corvessa/domain-core'
 import { type EntryLog, fields, isWholeNumber } from '@corvessa/domain-core/signed'
 import type { KeyList } from '@corvessa/sync'
 import type { BackupExported, LastBackup } from '../../shared/backups.ts'
+import { failureName } from '../../shared/failure-name.ts'
 import { openKeptFile } from '../kept-file.ts'
 import { exportBackup, type Pharmacy } from './backup-file.ts'
 import { proveBackup } from './proving.ts'
@@ -30,10 +32,7 @@ export interface BackupCounts {
 export const openOwnBackups = (deps: OwnBackupsDeps) => {
   const { core, keys, now, pharmacyId, pharmacyKey, lastFile, pickFile } = deps
   const kept = openKeptFile(lastFile, '.partial', error =>
-    console.error(
-      "writer: couldn't keep when the backup was checked",
-      error instanceof Error ? error.name : typeof error,
-    ),
+    console.error("writer: couldn't keep when the backup was checked", failureName(error)),
   )
   let last = readLast(lastFile)
 

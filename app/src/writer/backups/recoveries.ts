@@ -2,6 +2,7 @@
  * An Owner brings records back that this PC lacks, from a backup or from another PC's disk, while selling goes on. One
  * recovery runs at a time, and what became of it stands until the next one begins.
  */
+
 import path from 'node:path'
 import {
   RECOVERY_IDLE,
@@ -10,6 +11,7 @@ import {
   type RecoveryStatus,
   type RecoveryTally,
 } from '../../shared/backups.ts'
+import { failureName } from '../../shared/failure-name.ts'
 import { copyBetweenParts } from '../quiet-copying.ts'
 import { isDiskFull } from '../why-not-opened.ts'
 import { openBackupFile, type Pharmacy } from './backup-file.ts'
@@ -79,7 +81,7 @@ export const openRecoveries = (options: RecoveriesOptions) => {
     if (added > 0) {
       changed()
       await record({ source, deviceId: reading.deviceId, read, added, by }).catch(error =>
-        console.error("writer: couldn't note what was brought back", nameOf(error)),
+        console.error("writer: couldn't note what was brought back", failureName(error)),
       )
     }
     const partly = brokenBy !== undefined || reading.partly()
@@ -97,7 +99,7 @@ export const openRecoveries = (options: RecoveriesOptions) => {
     } catch (error) {
       return { state: 'refused', source, reason: reasonOf(error) }
     } finally {
-      await reading?.close().catch(error => console.error("writer: couldn't remove a copied disk", nameOf(error)))
+      await reading?.close().catch(error => console.error("writer: couldn't remove a copied disk", failureName(error)))
     }
   }
 
@@ -130,11 +132,9 @@ export const openRecoveries = (options: RecoveriesOptions) => {
 
 const reasonOf = (error: unknown): RecoveryRefusal => {
   if (error instanceof RecoveryRefused) return error.reason
-  console.error("writer: couldn't bring records back", nameOf(error))
+  console.error("writer: couldn't bring records back", failureName(error))
   return isDiskFull(error) ? 'diskFull' : 'unreadable'
 }
 
 const foundFull = (error: unknown): boolean =>
   (error instanceof RecoveryRefused && error.reason === 'diskFull') || isDiskFull(error)
-
-const nameOf = (error: unknown): string => (error instanceof Error ? error.name : typeof error)

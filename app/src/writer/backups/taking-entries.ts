@@ -2,10 +2,12 @@
  * Entries that come from a file are believed no more than those that another PC sends: each proves itself by its hash, its
  * PC's signature and its place in the chain, and only then joins the log.
  */
+
 import { createHash } from 'node:crypto'
 import type { Entry, EntryLog } from '@corvessa/domain-core/signed'
 import { ed25519FrameVerifier, evidenceOf, type KeyList, verifyEntries } from '@corvessa/sync'
 import type { RecoveryTally } from '../../shared/backups.ts'
+import { failureName } from '../../shared/failure-name.ts'
 import { nextTurn, openPace, type Pace } from '../pace.ts'
 import { openBackupFile, type Pharmacy } from './backup-file.ts'
 import { type Reading, RecoveryRefused } from './reading.ts'
@@ -61,7 +63,7 @@ export const take = async (
       await nextTurn() // whoever sells goes first
     }
   } catch (error) {
-    console.error('writer: a file being brought back broke off', error instanceof Error ? error.name : typeof error)
+    console.error('writer: a file being brought back broke off', failureName(error))
     taken.brokenBy = error
   }
   taken.refused = taken.read - taken.added - taken.held - taken.unknown

@@ -1,6 +1,8 @@
 /** This PC's printer and cash drawer, kept in a file of its own: they are no record, and no other PC hears of them. */
+
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { DomainError } from '@corvessa/domain-core'
+import { isRecord } from '@corvessa/domain-core/signed'
 import { DRAWER_PINS, type DrawerPin, PAPERS } from '@corvessa/receipt'
 import type { HardwareSetup, Printer } from '../../shared/hardware.ts'
 
@@ -67,5 +69,3 @@ const checkPrinter = (given: unknown): Printer | null => {
   }
   return { kind, host: address, port }
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null

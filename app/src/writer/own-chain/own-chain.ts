@@ -11,10 +11,12 @@
  * 3. A hash shown of a place is compared with the log's as soon as the log has that place.
  * 4. A split that this PC found itself never ends. One that the cloud only reports ends when it no longer does.
  */
+
 import { createHash } from 'node:crypto'
 import { DomainError } from '@corvessa/domain-core'
 import { type Entry, type EntryLog, type Evidence, entryIdOf } from '@corvessa/domain-core/signed'
 import { ed25519Verifier, hashedText } from '@corvessa/sync'
+import { failureName } from '../../shared/failure-name.ts'
 import type { OwnChainView } from '../../shared/writer-requests.ts'
 import { steadyNow } from '../clock/steady-clock.ts'
 import { type KeptFile, openKeptFile } from '../kept-file.ts'
@@ -230,7 +232,7 @@ export const openOwnChain = async (options: OwnChainOptions) => {
 
     wrote: (sequence: number): void => {
       head = Math.max(head, sequence)
-      refresh().catch(error => console.error("writer: couldn't read this PC's chain", nameOf(error)))
+      refresh().catch(error => console.error("writer: couldn't read this PC's chain", failureName(error)))
     },
 
     refresh,
@@ -285,5 +287,3 @@ const isOwn = (entry: Entry, { deviceId, pharmacyId, publicKey }: OwnChainOption
   entry.id === entryIdOf(deviceId, entry.sequence) &&
   entry.hash === createHash('sha256').update(hashedText(entry)).digest('hex') &&
   ed25519Verifier.verify(publicKey, entry.hash, entry.signature)
-
-const nameOf = (error: unknown): string => (error instanceof Error ? error.name : typeof error)

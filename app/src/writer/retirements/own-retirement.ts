@@ -2,6 +2,7 @@
  * That this PC itself was retired: kept beside the records, so that it stands from the first moment of every later start.
  * The first word of it stands for good. What is being sold at that moment is still recorded; nothing new begins.
  */
+
 import { readFileSync } from 'node:fs'
 import { DomainError } from '@corvessa/domain-core'
 import {
@@ -13,6 +14,7 @@ import {
   isWhole,
   orNone,
 } from '@corvessa/domain-core/signed'
+import { failureName } from '../../shared/failure-name.ts'
 import type { OwnRetirement } from '../../shared/retirements.ts'
 import { openKeptFile } from '../kept-file.ts'
 
@@ -23,7 +25,7 @@ export const openOwnRetirement = (file: string, deviceId: string) => {
   let isOnDisk = own !== null
   const kept = openKeptFile(file, '.partial', error => {
     isOnDisk = false
-    console.error("writer: couldn't keep that this PC was retired", error instanceof Error ? error.name : typeof error)
+    console.error("writer: couldn't keep that this PC was retired", failureName(error))
   })
   /** The disk may be full: it holds for this run all the same, and is written once there is room. */
   const keep = (): void => {

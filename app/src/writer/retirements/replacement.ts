@@ -2,8 +2,10 @@
  * The PC whose place this one takes. The cloud retires it once it has sent what it holds, so this PC asks how far that is,
  * again and again until the old PC is retired, and may ask not to wait.
  */
+
 import { type CloudClient, proofFor, SetupError } from '@corvessa/cloud'
 import type { DeviceSecrets } from '../../shared/device-secrets.ts'
+import { failureName } from '../../shared/failure-name.ts'
 import type { ReplaceView } from '../../shared/retirements.ts'
 import { openWaits, steadyClock } from '../sync/waits.ts'
 
@@ -57,7 +59,7 @@ export const openReplacement = ({ secrets, cloud, isRetired, heard, onLan }: Rep
       .catch((error: unknown) => {
         state = 'offline'
         if (error instanceof SetupError) return
-        console.error("writer: couldn't ask about the PC replaced", error instanceof Error ? error.name : typeof error)
+        console.error("writer: couldn't ask about the PC replaced", failureName(error))
       })
       .finally(() => {
         asking = null

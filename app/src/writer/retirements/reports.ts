@@ -1,7 +1,9 @@
 /** An owner reports another PC lost, stolen or no longer used. Their password goes to the cloud, and is kept nowhere. */
+
 import { type CloudClient, SetupError } from '@corvessa/cloud'
 import { DomainError } from '@corvessa/domain-core'
 import { type DeviceRetirement, fields, isFlag, isOne, isText, maybe } from '@corvessa/domain-core/signed'
+import { failureName } from '../../shared/failure-name.ts'
 import type { PcReport, PcReported } from '../../shared/retirements.ts'
 
 export interface ReportsDeps {
@@ -47,7 +49,7 @@ export const openReports =
     // The cloud tells it again, also once this PC has learnt the key that it signs with by now.
     if (!isGenuine(retirement) || retirement.deviceId !== deviceId) return refuseReport('notRecorded')
     await heard(retirement).catch(error => {
-      console.error("writer: couldn't record a PC's retirement", error instanceof Error ? error.name : typeof error)
+      console.error("writer: couldn't record a PC's retirement", failureName(error))
       return refuseReport('notRecorded')
     })
     return 'retired'

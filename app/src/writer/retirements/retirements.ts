@@ -3,11 +3,13 @@
  * without the cloud's signature. Of the others this PC records it; that it was retired itself it only keeps, and from then
  * on begins nothing new.
  */
+
 import { CloudClient } from '@corvessa/cloud'
 import type { Core } from '@corvessa/domain-core'
 import type { DeviceRetirement } from '@corvessa/domain-core/signed'
 import { ed25519Verifier, type TimeKey, verifyDeviceRetirement } from '@corvessa/sync'
 import type { DeviceSecrets } from '../../shared/device-secrets.ts'
+import { failureName } from '../../shared/failure-name.ts'
 import type { Operations } from '../page-requests.ts'
 import { requireManager, requireOwner } from '../who-may.ts'
 import type { OwnRetirementKeeper } from './own-retirement.ts'
@@ -42,9 +44,7 @@ export const openRetirements = ({ core, secrets, cloudUrl, own, timeKeys, onLan 
 
   /** Nobody waits for it: the cloud tells it again. */
   const hear = (statements: readonly unknown[]): void => {
-    heard(statements).catch(error =>
-      console.error("writer: couldn't record a PC's retirement", error instanceof Error ? error.name : typeof error),
-    )
+    heard(statements).catch(error => console.error("writer: couldn't record a PC's retirement", failureName(error)))
   }
 
   const cloud = new CloudClient({ baseUrl: cloudUrl, onRetired: statement => hear([statement]) })

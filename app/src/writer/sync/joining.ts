@@ -8,8 +8,10 @@
  * No counter is closed by a PC that went away: when nothing more has come for five minutes, people sign in with what there is, and
  * the rest comes while they sell. So they do where nobody knows the word of a PC that is long gone, sooner.
  */
+
 import type { Core } from '@corvessa/domain-core'
 import type { SyncNodeOptions } from '@corvessa/sync'
+import { failureName } from '../../shared/failure-name.ts'
 import type { JoiningView } from '../../shared/writer-requests.ts'
 import { isDiskFull } from '../why-not-opened.ts'
 import { openWaits } from './waits.ts'
@@ -92,7 +94,7 @@ export const openJoining = ({ core, clock }: JoiningOptions) => {
     const next = await look().then(
       () => LOOK_EVERY_MS,
       error => {
-        console.error("writer: couldn't work out what came in", error instanceof Error ? error.name : typeof error)
+        console.error("writer: couldn't work out what came in", failureName(error))
         if (isDiskFull(error)) noteFull()
         else progress = null
         return TRY_AGAIN_MS

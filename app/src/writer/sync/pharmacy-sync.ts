@@ -2,6 +2,7 @@
  * What a registered PC does with the pharmacy's others: it exchanges entries with them, keeps the list of those that may
  * take part, and knows the Main PC. Each LAN process that main starts brings a new port.
  */
+
 import { CLOUD_NODE } from '@corvessa/cloud'
 import type { Core } from '@corvessa/domain-core'
 import { isWhole } from '@corvessa/domain-core/signed'
@@ -19,6 +20,7 @@ import {
   verifyCloudHeld,
 } from '@corvessa/sync'
 import type { DeviceSecrets } from '../../shared/device-secrets.ts'
+import { failureName } from '../../shared/failure-name.ts'
 import type { LanToWriter, WriterToLan } from '../../shared/lan-port.ts'
 import type { SplitReport } from '../../shared/writer-messages.ts'
 import { openBackupWatch } from '../backups/backup-watch.ts'
@@ -79,7 +81,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     if (deviceId === null || deviceId === id) return
     core
       .noteChainSplit({ deviceId, sequence, how: 'conflict' })
-      .catch(error => console.error("writer: couldn't record a PC's split records", nameOf(error)))
+      .catch(error => console.error("writer: couldn't record a PC's split records", failureName(error)))
   }
 
   const joining = openJoining({ core, clock: steadyClock })
@@ -153,8 +155,8 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
   }
 
   const readPcs = async (): Promise<void> => {
-    await deps.checkRetired().catch(error => console.error("writer: couldn't see if it is retired", nameOf(error)))
-    await turnAwayRetired().catch(error => console.error("writer: couldn't turn away retired PCs", nameOf(error)))
+    await deps.checkRetired().catch(error => console.error("writer: couldn't see if it is retired", failureName(error)))
+    await turnAwayRetired().catch(error => console.error("writer: couldn't turn away retired PCs", failureName(error)))
     const settings = await core.query({ type: 'pharmacySettings' })
     if (settings.mainPc === mainPc) return
     mainPc = settings.mainPc
@@ -255,7 +257,6 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
   }
 }
 
-const nameOf = (error: unknown): string => (error instanceof Error ? error.name : typeof error)
-
 /** What it was told, it keeps, and compares it with its log at the next occasion. */
-const uncheckedChain = (error: unknown): void => console.error("writer: couldn't check this PC's chain", nameOf(error))
+const uncheckedChain = (error: unknown): void =>
+  console.error("writer: couldn't check this PC's chain", failureName(error))

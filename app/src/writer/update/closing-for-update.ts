@@ -3,8 +3,10 @@
  * From the moment it is asked, the page's requests are refused; when it can't be done now, they are answered again, unless
  * the program quits anyway.
  */
+
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
+import { failureName } from '../../shared/failure-name.ts'
 import type { NotNow, UpdateCloseAnswer, UpdateMoment } from '../../shared/updates.ts'
 
 const DRAIN_WITHIN_MS = 5000
@@ -51,7 +53,7 @@ export const closeForUpdate = async (
     if (moment === 'quit') await stopSync()
     because = restartVerdict(moment, await quietState())
   } catch (error) {
-    console.error("writer: couldn't weigh the update", nameOf(error))
+    console.error("writer: couldn't weigh the update", failureName(error))
     because = 'writing'
   }
   if (because) return decline(because)
@@ -64,13 +66,15 @@ export const closeForUpdate = async (
     await removeNamed(folder, await namesIn(folder, PARTIAL_NAME))
     if (!(await backUp(backup))) return decline('backup')
   } catch (error) {
-    console.error("writer: the backup before the update couldn't be made", nameOf(error))
+    console.error("writer: the backup before the update couldn't be made", failureName(error))
     return decline('backup')
   }
   await pruneBackups(folder, path.basename(backup)).catch(() => {})
 
   if (moment !== 'quit') {
-    await stopSync().catch(error => console.error("writer: sync didn't close cleanly for the update", nameOf(error)))
+    await stopSync().catch(error =>
+      console.error("writer: sync didn't close cleanly for the update", failureName(error)),
+    )
   }
   return { apply: true, backup }
 }
@@ -98,5 +102,3 @@ const namesIn = async (folder: string, like: RegExp): Promise<string[]> =>
 const removeNamed = async (folder: string, names: readonly string[]): Promise<void> => {
   for (const name of names) await rm(path.join(folder, name), { force: true })
 }
-
-const nameOf = (error: unknown): string => (error instanceof Error ? error.name : typeof error)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { DraftRequest } from '../../../writer/drafts.ts'
+import type { DraftRequest } from '../../../shared/drafts.ts'
 import { saveDraft } from './drafts.ts'
 
 test('a draft that the writer could not take goes again, and one that it has does not', async () => {

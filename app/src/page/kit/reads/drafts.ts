@@ -3,7 +3,7 @@
  * draft counts as kept once the writer has said so: one that it could not take goes with the next change, or on leaving.
  */
 import { useEffect, useRef } from 'react'
-import type { DraftKind } from '../../../writer/drafts.ts'
+import type { DraftKind } from '../../../shared/drafts.ts'
 import { writerClient } from '../clients/writer-client.ts'
 
 const DRAFT_SAVE_MS = 400

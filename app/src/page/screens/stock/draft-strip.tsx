@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
+import type { DraftKind } from '../../../shared/drafts.ts'
 import { t } from '../../../shared/texts/index.ts'
-import type { DraftKind } from '../../../writer/drafts.ts'
 import { ConfirmDrawer } from '../../kit/inputs/dialogs.tsx'
 import { Icon } from '../../kit/inputs/icon.tsx'
 

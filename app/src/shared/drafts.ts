@@ -1,0 +1,10 @@
+/** The screens whose work in progress is kept. */
+export const DRAFT_KINDS = ['delivery', 'purchaseOrder'] as const
+export type DraftKind = (typeof DRAFT_KINDS)[number]
+
+export interface DraftRequest {
+  type: 'read' | 'keep' | 'clear'
+  draft: DraftKind
+  /** Whatever the screen wants back. */
+  body?: unknown
+}
