@@ -1,6 +1,7 @@
 /**
- * What the pharmacy's rules will not do is refused with one kind of error: a code for the program and
- * one plain sentence for the person at the counter. Anything else that is thrown is a fault of ours.
+ * What the pharmacy's rules will not do is refused with one kind of error: a code, by which the page finds the text for the
+ * person at the counter (`error.…` in its texts), and one plain sentence for developers. Anything else that is thrown is a
+ * fault of ours.
  */
 export class DomainError extends Error {
   readonly code: string

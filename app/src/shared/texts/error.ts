@@ -59,6 +59,7 @@ export const error = {
   'error.invalidAskedWord': 'That can’t be noted: use a word or name of up to 60 characters.',
   'error.invalidTaxRegistration':
     'Check the Tax Registration: a VAT-registered Pharmacy needs its TIN, and a day it holds from.',
+  'error.invalidText': 'Text can’t hold control characters: type it again, or take it out of the cell it came from.',
   'error.changeOther': "The change couldn't be saved.",
   'error.tillOther': 'That couldn’t be saved. Please try again.',
   'error.fileHeld': 'That file couldn’t be replaced. Close it in Excel and try again.',
