@@ -101,6 +101,13 @@ describe('what a peer is sent', () => {
     expect(frames()).toEqual([[9], [10]])
   })
 
+  test('how much the PCs have recorded, and then that', async () => {
+    const { say, sent, node } = await openWithPeer({ entries: 3 })
+    await node.report()
+    await say(hello())
+    expect(sent.map(({ kind }) => kind)).toEqual(['hello', 'reports', 'entries'])
+  })
+
   test('what is in flight again when it asks, at most once a second', async () => {
     const { say, frames, timers, node } = await openWithPeer({ entries: 3 })
     await say(hello())
