@@ -75,6 +75,7 @@ const Settings = ({ read, refresh, onSaved }: SettingsProps) => {
   /** The line may come later than the others. */
   const whenAsked = (of: typeof question) => (line: HTMLElement | null) => {
     if (!line || of !== question) return
+    line.dataset.ledTo = ''
     line.scrollIntoView()
     line.querySelector<HTMLElement>('input:not([type="radio"]), input:checked')?.focus({ preventScroll: true })
     goTo(null)
