@@ -52,11 +52,20 @@ test('a delivery of ten lines is typed in on credit', async () => {
   await press(page, 'INV-7', 'Enter')
   // A scan is no supplier, not even from a scanner that types as slowly as a person.
   await press(page, '4006381333931', 'Enter')
-  await press(page, 'Enter')
+  const add = async (name: string) => {
+    await said(`Add “${name}” as a new Supplier`)
+    await page.waitForTimeout(500) // it is read
+    await press(page, 'Enter')
+    await page.getByRole('heading', { name: 'Add a Supplier' }).waitFor()
+    await press(page, 'Enter')
+  }
+  await add('4006381333931')
   await refused('Type the Supplier’s name.')
-  await press(page, 'Escape', 'Escape', 'osu', 'Enter')
-  await page.getByRole('heading', { name: 'Add a Supplier' }).waitFor()
-  await press(page, 'Enter')
+  // Who types ahead takes the supplier for one that is there: what comes next is no part of a new one's name.
+  await press(page, 'Escape', 'Escape', 'osu', 'Enter', 'gauz', 'Enter')
+  await said('Add “osugauz” as a new Supplier')
+  await press(page, 'Escape', 'osu')
+  await add('osu')
   const lines = [...GOODS, 'Amoxicillin', 'Bitters']
   for (const [at, name] of lines.entries()) {
     const next = at % 2 === 0 ? 'Enter' : 'Tab'
@@ -74,6 +83,7 @@ test('a delivery of ten lines is typed in on credit', async () => {
     10,
   )
   // What is typed ahead of a supplier's matches is for the line after them, and an Enter passes by a batch without a number.
+  await page.getByLabel('Supplier invoice number').focus()
   await press(page, 'INV-8', 'Enter', 'osu', 'Enter', 'gauz', 'Enter', '12', 'Enter', 'Enter', '31122030', 'Enter', '7')
   await expect.poll(() => page.getByLabel('Cost per pack, line 1').inputValue()).toBe('7')
   expect(await page.getByLabel('Packs, line 1').inputValue()).toBe('12')

@@ -1,6 +1,7 @@
-import { type KeyboardEvent, type ReactNode, type Ref, useId, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, type Ref, useId, useLayoutEffect, useRef, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { cycleIndex } from '../keys/cycle-index.ts'
+import { READ_MS } from '../keys/presses.ts'
 import { useHoldUntilReady, useKeyHold } from '../keys/use-key-hold.ts'
 import { useMatches } from '../reads/use-matches.ts'
 import { preventDefaultHandler } from './focus.ts'
@@ -32,7 +33,7 @@ interface FindBoxProps<Match> {
   onScan?: (gtin: string) => void
   /** What is said where nothing matches. */
   none: (text: string) => string
-  /** What is said then can be picked, for adding what was looked for. */
+  /** What is said then can be picked, for adding what was looked for: once it can have been read. */
   onNone?: (text: string) => void
   onType?: () => void
   icon?: IconName
@@ -64,6 +65,13 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
   const waitsForMatches = useHoldUntilReady(keyHold, landed)
   const wanted = text.trim()
   const open = hasFocus && wanted !== ''
+  const found = !landed || rows.length > 0
+
+  const offeredAt = useRef(0)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another text is another offer
+  useLayoutEffect(() => {
+    offeredAt.current = performance.now()
+  }, [found, wanted])
 
   const type = (typed: string) => {
     setText(typed)
@@ -94,7 +102,8 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
     const match = rows[marked]
     if (failed) refresh()
     else if (match) pick(match)
-    else onNone?.(wanted)
+    // Who typed ahead took it for found.
+    else if (performance.now() > offeredAt.current + READ_MS) onNone?.(wanted)
   }
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -166,7 +175,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
           ))}
         </div>
       )}
-      {open && landed && rows.length === 0 && (
+      {open && !found && (
         <div className="choice-list find-says" role="status">
           {failed || onNone ? (
             <button

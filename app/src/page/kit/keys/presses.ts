@@ -1,7 +1,7 @@
 /** Which presses count when the same key is pressed again and again. */
 
 /** Nobody has read anything sooner. */
-const READ_MS = 400
+export const READ_MS = 400
 
 /** Where a press goes, and what is said there. */
 export type Said = readonly unknown[]
