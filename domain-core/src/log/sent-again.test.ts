@@ -45,7 +45,7 @@ const sellOverLimit = async (id: string, quantity: number) => {
   return sell(pc, [{ ...soap, quantity }], { saleId: id, payments })
 }
 
-/** What each form sends, with approvals of its own each time: so many packs, or so much money. */
+/** What each form sends, with approvals of its own each time: so many packs, so much money, or another phone. */
 test.each<[string, string, (id: string, many: number) => Promise<object>]>([
   ['sale', 'saleRecorded', sellMedicine],
   ['salePayment', 'saleRecorded', sellOverLimit],
@@ -90,6 +90,24 @@ test.each<[string, string, (id: string, many: number) => Promise<object>]>([
       const returned = { receiptNumber: 'ot 000001', lines: [line] }
       const approvalId = await pc.approve({ kind: 'unseenReturn', ...returned })
       return core.execute({ type: 'returnUnseenSale', returnId, ...returned, approvalId })
+    },
+  ],
+  [
+    'patientAdded',
+    'recordedOtherwise',
+    (patientId, phone) => core.execute({ type: 'addPatient', patientId, name: 'Kojo Antwi', phone: `024 ${phone}` }),
+  ],
+  [
+    'supplierAdded',
+    'recordedOtherwise',
+    (supplierId, phone) => core.execute({ type: 'addSupplier', supplierId, name: supplierId, phone: `024 ${phone}` }),
+  ],
+  [
+    'creditAccountAdded',
+    'recordedOtherwise',
+    (accountId, phone) => {
+      const account = { creditAccountId: accountId, name: accountId, phone: `024 ${phone}` }
+      return core.execute({ type: 'addCreditAccount', ...account })
     },
   ],
 ])('a form that is sent again makes one %s, and never another', async (type, code, send) => {

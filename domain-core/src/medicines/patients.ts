@@ -5,6 +5,7 @@ import { prepared } from '../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 import { asAdded } from '../log/position.ts'
+import { formId } from '../log/sent-again.ts'
 import type { WriteAs } from '../people/actor.ts'
 import { contactsOf } from '../people/contacts.ts'
 import { cleanName, nameColumns } from '../people/names.ts'
@@ -77,10 +78,16 @@ export const openPatients = ({ scope, ids, writeAs }: PatientsDeps) => {
 
   return {
     commands: {
-      addPatient: async (patient: { name: string; phone?: string | null }) => {
+      addPatient: async (patient: {
+        /** Of the form that they are typed into: sent again, they are added once. */
+        patientId?: string
+        name: string
+        phone?: string | null
+      }) => {
         const details = contacts.checked(patient)
-        const patientId = ids.next()
-        await writeAs(PATIENT_PERMISSION, async (_trx, add, { staff }) => {
+        const patientId = formId(patient.patientId, ids)
+        await writeAs(PATIENT_PERMISSION, async (trx, add, { staff }) => {
+          if (await contacts.isAddedAlready(trx, patientId, details)) return
           const by = staff.staffMemberId
           await add('patientAdded', { patientId, businessId, homePharmacyId: pharmacyId, ...details, by })
         })

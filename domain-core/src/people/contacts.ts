@@ -10,6 +10,8 @@ import { prepared } from '../database/prepared.ts'
 import { latestStands, put } from '../database/standing.ts'
 import type { Table } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
+import { canonicalJson } from '../log/canonical-json.ts'
+import { refuseOtherwise } from '../log/sent-again.ts'
 import type { SettingKind } from '../projections/setting-kind.ts'
 import type { supplierSettings } from '../stock/suppliers/suppliers.ts'
 import { type Unchecked, writtenOrNone } from '../vocabulary/checks.ts'
@@ -75,6 +77,13 @@ export const contactsOf = <Details extends { name: string }>(kind: Kind<Details>
       Object.fromEntries(
         Object.entries(given).filter(([field, value]) => value !== held[field as keyof Details]),
       ) as Partial<Details>,
+
+    /** Whether the form that they were typed into has been sent before. */
+    isAddedAlready: async (trx: Transaction, id: string, typed: Details): Promise<boolean> => {
+      const standing = (await detailsOf(trx, { id })).map(({ field, value }) => [field, JSON.parse(value)])
+      if (standing.length === 0) return false
+      return canonicalJson(Object.fromEntries(standing)) === canonicalJson(typed) || refuseOtherwise()
+    },
 
     refuseTakenName: async (trx: Transaction, pharmacy: string, id: string, name: string): Promise<void> => {
       if (unique && (await namesakeOf.first(trx, { pharmacy, id, name: foldedName(name) }))) {

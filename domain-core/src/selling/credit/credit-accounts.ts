@@ -7,6 +7,7 @@ import { prepared } from '../../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../../database/table.ts'
 import type { Db } from '../../database/tables.ts'
 import { asAdded, END } from '../../log/position.ts'
+import { formId } from '../../log/sent-again.ts'
 import { keepLimit } from '../../oversight/credit-rules.ts'
 import type { Actor, RequireActor, WriteAs } from '../../people/actor.ts'
 import { contactName, contactPhone, contactsOf } from '../../people/contacts.ts'
@@ -104,11 +105,18 @@ export const openCreditAccounts = ({ db, scope, ids, writeAs, requireActor }: Cr
 
   return {
     commands: {
-      addCreditAccount: async (account: Partial<Details> & { name: string }) => {
+      addCreditAccount: async (
+        account: Partial<Details> & {
+          /** Of the form that it is typed into: sent again, it is added once. */
+          creditAccountId?: string
+          name: string
+        },
+      ) => {
         const details = contacts.checked(account)
-        const creditAccountId = ids.next()
+        const creditAccountId = formId(account.creditAccountId, ids)
         await writeAs(CREDIT_PERMISSION, async (trx, add, actor) => {
           if (details.creditLimit !== null) requireLimitSetter(actor)
+          if (await contacts.isAddedAlready(trx, creditAccountId, details)) return
           await contacts.refuseTakenName(trx, pharmacyId, creditAccountId, details.name)
           const by = actor.staff.staffMemberId
           await add('creditAccountAdded', { creditAccountId, businessId, homePharmacyId: pharmacyId, ...details, by })

@@ -5,6 +5,7 @@ import { prepared } from '../../database/prepared.ts'
 import { index, orNull, type Row, table, text } from '../../database/table.ts'
 import type { Db } from '../../database/tables.ts'
 import { asAdded } from '../../log/position.ts'
+import { formId } from '../../log/sent-again.ts'
 import type { WriteAs } from '../../people/actor.ts'
 import { contactName, contactPhone, contactsOf } from '../../people/contacts.ts'
 import { nameColumns } from '../../people/names.ts'
@@ -86,10 +87,17 @@ export interface SuppliersDeps {
 
 export const openSuppliers = ({ scope: { pharmacyId }, ids, writeAs }: SuppliersDeps) => ({
   commands: {
-    addSupplier: async (supplier: { name: string; phone?: string | null; notes?: string | null }) => {
+    addSupplier: async (supplier: {
+      /** Of the form that they are typed into: sent again, they are added once. */
+      supplierId?: string
+      name: string
+      phone?: string | null
+      notes?: string | null
+    }) => {
       const details = contacts.checked(supplier)
-      const supplierId = ids.next()
+      const supplierId = formId(supplier.supplierId, ids)
       await writeAs(SUPPLIER_PERMISSION, async (trx, add, { staff }) => {
+        if (await contacts.isAddedAlready(trx, supplierId, details)) return
         await contacts.refuseTakenName(trx, pharmacyId, supplierId, details.name)
         await add('supplierAdded', { supplierId, homePharmacyId: pharmacyId, ...details, by: staff.staffMemberId })
       })

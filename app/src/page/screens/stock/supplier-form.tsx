@@ -1,4 +1,5 @@
 import { SUPPLIER_NAME_MAX, SUPPLIER_NOTES_MAX, SUPPLIER_PHONE_MAX } from '@corvessa/domain-core/rules'
+import { useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { writerClient } from '../../kit/clients/writer-client.ts'
 import { isBarcode } from '../../kit/formats/barcode.ts'
@@ -28,6 +29,7 @@ interface SupplierFormProps {
 
 export const SupplierForm = ({ supplier, name: typedBefore = '', onSaved, onCancel }: SupplierFormProps) => {
   const { name: called = typedBefore, phone, notes } = supplier ?? {}
+  const [newId] = useState(() => crypto.randomUUID())
   const form = useForm(
     { name: called, phone: phone ?? '', notes: notes ?? '' },
     { boxOf: code => (code === 'supplierNameTaken' ? 'name' : '') },
@@ -36,7 +38,8 @@ export const SupplierForm = ({ supplier, name: typedBefore = '', onSaved, onCanc
   const save = async (): Promise<SavedSupplier> => {
     const name = form.typed.name.trim()
     if (name === '' || isBarcode(name)) return refuseForm(t('supplierForm.nameNeeded'), 'name')
-    const { supplierId } = supplier ?? (await execute({ type: 'addSupplier', ...form.changed, name }))
+    const { supplierId } =
+      supplier ?? (await execute({ type: 'addSupplier', supplierId: newId, ...form.changed, name }))
     if (supplier) await execute({ type: 'changeSupplier', supplierId, ...form.changed })
     return { supplierId, name, supplier: await readSupplier(supplierId) }
   }

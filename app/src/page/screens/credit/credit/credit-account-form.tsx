@@ -1,4 +1,5 @@
 import { CREDIT_ACCOUNT_NAME_MAX, CREDIT_ACCOUNT_PHONE_MAX, TIN_MAX } from '@corvessa/domain-core/rules'
+import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { AmountField, Field } from '../../../kit/inputs/field.tsx'
@@ -20,6 +21,7 @@ interface CreditAccountFormProps {
 }
 
 export const CreditAccountForm = ({ account, canSetLimits, onSaved, onCancel }: CreditAccountFormProps) => {
+  const [newId] = useState(() => crypto.randomUUID())
   const form = useForm(creditAccountFormOf(account), {
     boxOf: code => (code === 'creditAccountNameTaken' ? 'name' : ''),
   })
@@ -29,7 +31,8 @@ export const CreditAccountForm = ({ account, canSetLimits, onSaved, onCancel }: 
     if (name === '') return refuseForm(t('accountForm.nameNeeded'), 'name')
     const changed = withCreditLimit(form.changed, account)
     if (!changed) return refuseForm(t('accountForm.limitUnreadable'), 'limit')
-    const { creditAccountId } = account ?? (await execute({ type: 'addCreditAccount', ...changed, name }))
+    const { creditAccountId } =
+      account ?? (await execute({ type: 'addCreditAccount', creditAccountId: newId, ...changed, name }))
     if (account) await execute({ type: 'changeCreditAccount', creditAccountId, ...changed })
     return accountDone(creditAccountId, t('creditScreen.saved'))
   }

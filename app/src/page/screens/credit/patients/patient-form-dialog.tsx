@@ -1,4 +1,5 @@
 import { PATIENT_NAME_MAX, PATIENT_PHONE_MAX } from '@corvessa/domain-core/rules'
+import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { Field } from '../../../kit/inputs/field.tsx'
@@ -31,13 +32,14 @@ interface PatientFormDialogProps {
 }
 
 export const PatientFormDialog = ({ patient, onSaved, onCancel }: PatientFormDialogProps) => {
+  const [newId] = useState(() => crypto.randomUUID())
   const form = useForm({ name: patient?.name ?? '', phone: patient?.phone ?? '' }, { otherProblem: 'error.other' })
 
   const save = async (): Promise<PatientSaved> => {
     const name = form.typed.name.trim()
     if (name === '') return refuseForm(t('patients.nameNeeded'), 'name')
     if (!patient) {
-      const { patientId } = await execute({ type: 'addPatient', ...form.changed, name })
+      const { patientId } = await execute({ type: 'addPatient', patientId: newId, ...form.changed, name })
       return patientSaved(patientId, t('patients.added', { name }))
     }
     const { patientId } = patient
