@@ -89,6 +89,7 @@ test('a delivery of ten lines is typed in on credit', async () => {
   expect(await page.getByLabel('Packs, line 1').inputValue()).toBe('12')
   await press(page, 'Shift+Tab', '31022030', 'Enter')
   await page.getByRole('cell', { name: /^That date doesn’t exist/ }).waitFor()
+  expect(await page.getByLabel('Cost per pack, line 1').inputValue()).toBe('7.00')
 })
 
 test('a supplier is paid partly from the till, and never more than they are owed', async () => {

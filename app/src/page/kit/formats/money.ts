@@ -16,6 +16,10 @@ export const formatLocalMoney = (minor: number): string => formatMoney(minor, CU
 /** For a place that names the currency itself. */
 export const formatLocalFigures = (minor: number): string => amount(minor, CURRENCY)
 
+/** As it would be typed: 1250 pesewas are "12.50". */
+export const typedMoney = (minor: number): string =>
+  (minor / CURRENCY.minorUnitsPerMajorUnit).toFixed(decimalsOf(CURRENCY))
+
 /** The amount that a person typed, or null: no sign, no grouping, never rounded. */
 export const parseMoney = (text: string, currency: Currency): number | null => {
   const [, major, minor = ''] = /^(\d+)(?:\.(\d*))?$/.exec(text.trim()) ?? []

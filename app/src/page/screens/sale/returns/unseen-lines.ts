@@ -2,7 +2,7 @@
 import type { RowOf } from '../../../kit/clients/writer-client.ts'
 import { isBarcode } from '../../../kit/formats/barcode.ts'
 import { CURRENCY } from '../../../kit/formats/country.ts'
-import { decimalsOf, parseMoney } from '../../../kit/formats/money.ts'
+import { parseMoney } from '../../../kit/formats/money.ts'
 
 export type StockItemMatch = RowOf<'searchStockItems'>
 
@@ -15,10 +15,6 @@ export interface UnseenLine extends Pick<StockItemMatch, 'stockItemId' | 'prices
   price: string
   restock: boolean
 }
-
-/** As it would be typed: 1250 pesewas are "12.50". */
-export const priceText = (price: number): string =>
-  (price / CURRENCY.minorUnitsPerMajorUnit).toFixed(decimalsOf(CURRENCY))
 
 const wholeNumber = (text: string): number | null =>
   /^\d+$/.test(text.trim()) && !isBarcode(text) ? Number(text) : null

@@ -1,7 +1,8 @@
 import type { KeyboardEvent, RefObject } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
+import { typedMoney } from '../../../kit/formats/money.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
-import { priceText, type UnseenLine } from './unseen-lines.ts'
+import type { UnseenLine } from './unseen-lines.ts'
 
 interface UnseenReturnLineProps {
   line: UnseenLine
@@ -22,7 +23,7 @@ export const UnseenReturnLine = (props: UnseenReturnLineProps) => {
   }
   const pickPack = (packLevel: string) => {
     const price = line.prices.find(level => level.packLevel === packLevel)?.price
-    onChange({ packLevel, ...(price !== undefined && { price: priceText(price) }) })
+    onChange({ packLevel, ...(price !== undefined && { price: typedMoney(price) }) })
   }
 
   return (

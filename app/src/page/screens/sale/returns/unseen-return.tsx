@@ -5,7 +5,7 @@ import { ApprovalDrawer } from '../../../dialogs/approval/approval-drawer.tsx'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { nameAndStrength } from '../../../kit/formats/labels.ts'
 import { LocalMoney } from '../../../kit/formats/local-money.tsx'
-import { formatLocalMoney } from '../../../kit/formats/money.ts'
+import { formatLocalMoney, typedMoney } from '../../../kit/formats/money.ts'
 import { Field } from '../../../kit/inputs/field.tsx'
 import { FindBox } from '../../../kit/inputs/find-box.tsx'
 import { KeyCap } from '../../../kit/inputs/key-cap.tsx'
@@ -14,7 +14,7 @@ import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
 import type { Session } from '../../session.ts'
 import type { ReturnDone } from './new-return.tsx'
 import { TillClosed } from './return-form.tsx'
-import { checkUnseenLines, priceText, type StockItemMatch, type UnseenLine } from './unseen-lines.ts'
+import { checkUnseenLines, type StockItemMatch, type UnseenLine } from './unseen-lines.ts'
 import { UnseenReturnLine } from './unseen-return-line.tsx'
 import './returns.css'
 
@@ -50,7 +50,7 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
     const key = (lines.at(-1)?.key ?? 0) + 1
     const { packLevel, price } = first
     const name = nameAndStrength(match)
-    const line = { key, stockItemId, name, prices, packLevel, quantity: '1', price: priceText(price), restock: true }
+    const line = { key, stockItemId, name, prices, packLevel, quantity: '1', price: typedMoney(price), restock: true }
     flushSync(() => {
       setLines([...lines, line])
       setProblem(null)

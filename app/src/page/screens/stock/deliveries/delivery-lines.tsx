@@ -3,6 +3,7 @@ import { type KeyboardEvent, useRef } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { useToday } from '../../../kit/formats/clock.ts'
 import { CURRENCY, TIME_ZONE } from '../../../kit/formats/country.ts'
+import { parseMoney, typedMoney } from '../../../kit/formats/money.ts'
 import { useDateField } from '../../../kit/inputs/date-field.tsx'
 import { useScannedOn } from '../scanned-on.ts'
 import { PackLevelCell, RemoveCell } from '../typed-line.tsx'
@@ -137,6 +138,11 @@ const DeliveryLine = ({ line, number, isNew, wrongBox, onChange, onRemove, onLea
             inputMode="decimal"
             {...box('costText')}
             onChange={event => onChange({ costText: event.target.value })}
+            onBlur={event => {
+              // Costs are compared with those above and below.
+              const cost = parseMoney(event.target.value, CURRENCY)
+              if (cost !== null) onChange({ costText: typedMoney(cost) })
+            }}
           />
         </td>
         <RemoveCell label={t('delivery.removeLine', { line: number, name })} onRemove={onRemove} />
