@@ -45,22 +45,20 @@ export const holdDown = async (page: Page, key: string, repeats: number): Promis
   await page.keyboard.up(key)
 }
 
-const KEY_MS = 10
-
 /**
  * What a scanner does: a key every 10 ms by its own clock, however busy this machine is, and Enter at the end, unless it
- * was set up without.
+ * was set up without. Some are slower.
  */
-export const scan = async (page: Page, code: string, end = ['Enter']): Promise<void> => {
+export const scan = async (page: Page, code: string, end = ['Enter'], keyMs = 10): Promise<void> => {
   await page.waitForTimeout(50) // nobody types until the very moment of a scan
   const keyboard = await page.context().newCDPSession(page)
   const began = Date.now()
   const keys = [...code, ...end]
   // No key comes before its own time, and whatever is typed next comes after all of them.
-  while (Date.now() <= began + keys.length * KEY_MS) await page.waitForTimeout(KEY_MS)
+  while (Date.now() <= began + keys.length * keyMs) await page.waitForTimeout(keyMs)
   // All are on their way before the first has come through: the page takes a pause between two keys for a person's.
   const sent = keys.flatMap((key, at) => {
-    const timestamp = (began + (at + 1) * KEY_MS) / 1000
+    const timestamp = (began + (at + 1) * keyMs) / 1000
     const text = key === 'Enter' ? '\r' : key
     return [
       keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text, timestamp }),

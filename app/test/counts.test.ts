@@ -88,7 +88,7 @@ test('sixty stock items are counted ahead of the records, and each count is its 
 test('no count is replaced unnoticed, and a scan into a count leaves it as it was typed', async () => {
   await scan(page, gtinOf(3)) // nothing is typed: the next scan is for the next one
   await page.getByText('Counted already: 3 strips.').waitFor()
-  await scan(page, gtinOf(4)) // long since out of the lines that are shown
+  await scan(page, gtinOf(4), ['Enter'], 90) // long since out of the lines that are shown
   await page.getByText('Counted already: 4 strips.').waitFor()
   await press(page, 'Tab', '7')
   await page.getByRole('button', { name: 'Finish counting' }).click()

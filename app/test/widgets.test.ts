@@ -151,6 +151,9 @@ test('a scan goes only into a box that takes scans', async () => {
   await press(page, '5')
   await scan(page, barcode)
   expect(await amount.inputValue()).toBe('5')
+  // No person's amount is a barcode, however slowly it came.
+  await scan(page, '4006381333931', ['Enter'], 90)
+  expect(await amount.inputValue()).toBe('5')
   await press(page, 'Control+a')
   await scan(page, barcode)
   await press(page, '7')

@@ -3,17 +3,24 @@
  * into an amount, on the button that signs somebody out. So what it types counts only in a box that takes scans, which
  * says so with `data-takes-scans`. Any other box is then as it was before the scan, and the Enter presses nothing. A search
  * with `data-takes-scans="anywhere"` has the scan also where the mouse has led the focus to no box at all, and where the
- * boxes around it say with `data-scans-go-on` that nothing was typed there yet.
+ * boxes around it say with `data-scans-go-on` that nothing was typed there yet. A scanner may type no quicker than a person:
+ * in a box for figures its barcode tells it.
  *
  * Where nobody scans, what comes so quickly is from a password manager or from who helps from afar, and counts as typed:
  * such a form has `data-never-scanned`.
  */
+import { isBarcode } from '../formats/barcode.ts'
 import type { Press } from './presses.ts'
+import { handOverHeldKeys, pressOf } from './replay.ts'
 import { isWritten, type TextField, takesTyping, writeText } from './text-fields.ts'
 
 /** Nobody types so many keys, each so soon after the one before. */
 const SCAN_KEYS = 8
 const SCAN_GAP_MS = 35
+/** The slowest scanner takes no longer from one key to the next. */
+const SLOW_GAP_MS = 120
+/** A day's eight digits can be a short barcode by chance. */
+const LONG_BARCODE = 12
 /** A scanner that presses Enter at all does so by then: a later one is somebody's own. */
 const SCAN_END_MS = 400
 /** Nobody leaves a box with Tab so soon after a long number, but the slowest scanner does. */
@@ -25,8 +32,6 @@ type Content = Pick<TextField, 'value' | 'selectionStart' | 'selectionEnd'>
 /** Keys that came one right after the other. */
 interface Burst {
   written: string
-  lastAt: number
-  ended: boolean
   /** What the boxes held when it began. */
   before: ReadonlyMap<TextField, Content>
   /** Nothing was typed yet where it came: it is for what is scanned next. */
@@ -36,7 +41,11 @@ interface Burst {
 /** A box that the scan itself has opened. */
 const NOT_THERE_YET: Content = { value: '', selectionStart: null, selectionEnd: null }
 
-let burst: Burst = { written: '', lastAt: 0, ended: true, before: new Map(), goesOn: false }
+let burst: Burst = { written: '', before: new Map(), goesOn: false }
+/** The same, as slowly as some scanners type. */
+let slowBurst = burst
+let lastAt = 0
+let ended = true
 
 const contentsNow = () => {
   const boxes = [...document.querySelectorAll<TextField>('input, textarea')].filter(takesTyping)
@@ -70,11 +79,11 @@ export const scannedText = (): string | null => (looksScanned() ? burst.written 
 /** Whether the key that was handled last is part of a scan, by those that were typed after it and still wait. */
 export const beginsScan = (later: readonly Press[]): boolean => {
   let written = burst.written.length
-  let { lastAt } = burst
+  let before = lastAt
   for (const { key, at } of later) {
-    if (at - lastAt > SCAN_GAP_MS) break
+    if (at - before > SCAN_GAP_MS) break
     if ([...key].length === 1) written++
-    lastAt = at
+    before = at
   }
   return written >= SCAN_KEYS
 }
@@ -98,12 +107,26 @@ export const withoutNumber = (keys: readonly Press[]): readonly Press[] => {
   return keys.slice(left)
 }
 
-/** Answers whether there is a search that may have it. What was scanned so far stands there by then, but for the last key. */
-const leadToSearch = (): boolean => {
+/** Answers whether there is a search that may have it. What was scanned so far stands there by then. */
+const leadToSearch = (scanned: string): boolean => {
   const search = document.querySelector<TextField>('[data-takes-scans="anywhere"]')
   search?.focus()
   if (!search || document.activeElement !== search) return false
-  writeText(search, burst.written.slice(0, -1))
+  writeText(search, scanned)
+  return true
+}
+
+const isForFigures = (box: Element | null): box is TextField =>
+  takesTyping(box) && /^(numeric|decimal)$/.test(box.inputMode)
+
+/** For the key that ends a scan. Answers whether that was one which was as slow as a person, and had no place here. */
+const refuseSlowScan = (event: KeyboardEvent): boolean => {
+  const box = document.activeElement
+  const { written, before, goesOn } = slowBurst
+  if (!isForFigures(box) || written.length < LONG_BARCODE || !isBarcode(written)) return false
+  restore(box, before.get(box) ?? NOT_THERE_YET)
+  if (goesOn && leadToSearch(written)) handOverHeldKeys([pressOf(event)])
+  else for (const hear of hearers) hear()
   return true
 }
 
@@ -113,27 +136,29 @@ const leadToSearch = (): boolean => {
  */
 export const refuseScan = (event: KeyboardEvent, typedAt: number): boolean => {
   const ends = event.key === 'Enter' || event.key === 'Tab'
-  const pause = typedAt - burst.lastAt
+  const pause = typedAt - lastAt
   const box = document.activeElement
-  if (burst.ended || (!ends && pause > SCAN_GAP_MS)) {
-    const goesOn = Boolean(box?.closest('[data-scans-go-on]'))
-    burst = { written: '', lastAt: 0, ended: false, before: contentsNow(), goesOn }
+  const begins = (gap: number) => ended || (!ends && pause > gap)
+  if (begins(SCAN_GAP_MS)) {
+    burst = { written: '', before: contentsNow(), goesOn: Boolean(box?.closest('[data-scans-go-on]')) }
+    if (begins(SLOW_GAP_MS)) slowBurst = { ...burst }
   }
-  burst.lastAt = typedAt
-  burst.ended = ends
+  lastAt = typedAt
+  ended = ends
   // Shift, and the control characters between the parts of a code, are on their way among the others.
-  if (isWritten(event)) burst.written += event.key
+  if (isWritten(event)) for (const keys of [burst, slowBurst]) keys.written += event.key
 
   if (box?.closest('[data-takes-scans]')) {
     const endsScan = event.key === 'Tab' && pause <= SCAN_TAB_MS && takesTyping(box) && /\d{8}$/.test(box.value)
     if (endsScan) event.preventDefault() // the focus stays for the Enter that looks it up
     return false
   }
-  if (!looksScanned() || pause > SCAN_END_MS || box?.closest('[data-never-scanned]')) return false
+  if (pause > SCAN_END_MS || box?.closest('[data-never-scanned]')) return false
+  if (!looksScanned()) return ends && refuseSlowScan(event)
   const isKnownNow = burst.written.length === SCAN_KEYS && isWritten(event)
   const typesHere = takesTyping(box)
   if (typesHere) restore(box, burst.before.get(box) ?? NOT_THERE_YET)
-  if (isKnownNow && (!typesHere || burst.goesOn) && leadToSearch()) return false
+  if (isKnownNow && (!typesHere || burst.goesOn) && leadToSearch(burst.written.slice(0, -1))) return false
   if (isKnownNow) for (const hear of hearers) hear()
   return true
 }
