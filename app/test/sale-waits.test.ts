@@ -1,6 +1,6 @@
 /** Selling while the records take their time, or know something else by now than the page does. */
 import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
-import { openStaffedPcs, openTill, type StaffedPc, sell } from '@corvessa/testing'
+import { chanceOf, openStaffedPcs, openTill, type StaffedPc, sell } from '@corvessa/testing'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { WriterRequest } from '../src/shared/writer-requests.ts'
@@ -82,6 +82,59 @@ test('who never waits gets the one right sale, however slow the records are', as
   expect(await sales()).toMatchObject([{ total: 250 + 2 * 700 + 450 + 800 }])
   expect(searchesAtOnce).toBe(1) // a sale would wait behind the others
 })
+
+/** By heart, behind the last line. The banknote is more than any of these sales comes to. */
+const WAYS_TO_PAY = [
+  { by: 'cash', keys: ['Enter', 'Enter'] },
+  { by: 'cash', keys: ['F1', '200', 'Enter'] },
+  { by: 'momo', keys: ['F2', 'Enter'] },
+  { by: 'credit', keys: ['F3', 'osu', 'Enter'] },
+]
+
+test.each([1, 2])(
+  'whatever is typed ahead of whatever answers, each sale is the one that was meant: %i',
+  async seed => {
+    const chance = chanceOf(seed)
+    for (const name of ['Adom Transport', 'Osu Clinic']) await pc.core.execute({ type: 'addCreditAccount', name })
+    const page = await openSale(async (_, answer) => {
+      await new Promise(resolve => setTimeout(resolve, chance.below(900)))
+      return answer
+    })
+    const typed = chanceOf(seed)
+    const type = async (...keys: string[]) => {
+      for (const key of keys) {
+        await page.waitForTimeout(40 + typed.below(120))
+        if (/^(Enter|F\d)$/.test(key)) await page.keyboard.press(key)
+        else await page.keyboard.type(key, { delay: 40 + typed.below(60) })
+      }
+    }
+    const meant: object[] = []
+    for (let sale = 0; sale < 5; sale++) {
+      const names = typed.shuffled(Object.keys(stocked)).slice(typed.below(3))
+      const lines = names.map(name => ({ name, quantity: 1 + typed.below(4) }))
+      for (const { name, quantity } of lines) {
+        const count = quantity > 1 ? `${quantity} ` : ''
+        const entry = typed.pick(['name', 'Enter', 'Tab'])
+        if (entry === 'name') await type(`${count}${name}`, 'Enter')
+        else {
+          await type(count)
+          await scan(page, barcodeOf(name), [entry])
+          if (entry === 'Tab') await type('Enter')
+        }
+      }
+      const { by, keys } = typed.pick(WAYS_TO_PAY)
+      await type(...keys)
+      const total = lines.reduce((sum, { name, quantity }) => sum + quantity * stocked[name as keyof typeof stocked], 0)
+      meant.unshift({
+        total,
+        [by]: total,
+        lines: lines.map(({ name, quantity }) => ({ name: expect.stringContaining(name), quantity })),
+      })
+    }
+    await expect.poll(async () => (await sales()).length).toBe(meant.length)
+    expect(await sales()).toMatchObject(meant)
+  },
+)
 
 const takingTheirTime = () =>
   openSale(async (_, answer) => {
