@@ -94,7 +94,7 @@ const Amount = () => {
   const [text, setText] = useState('')
   return (
     <>
-      <Field ref={field} label="Amount" value={text} onChange={setText} />
+      <Field ref={field} label="Amount" inputMode="decimal" value={text} onChange={setText} />
       <MoneyKeypad field={field} onKey={key => setText(keypadEdit(text, key, CURRENCY))} />
     </>
   )
