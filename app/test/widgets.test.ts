@@ -97,8 +97,8 @@ const PRESSES: [presses: string, heard: string][] = [
   ['1-5 100, 2+5 100', '1 2'],
   ['Save+20 100, Save+20 100', 'saved'],
   // Somebody who has not moved has not seen that the button is another.
-  ['Save+20 600, Save+30 100', 'saved'],
-  ['Save+20 1100, Save+20 100', 'saved opened'],
+  ['Save+20 400, Save+30 100', 'saved'],
+  ['Save+20 600, Save+30 100', 'saved opened'],
   ['Save+20 100, Shift 500, Save+20 100', 'saved opened'],
   // The banknote was for the payment that F1 begins, and is no price.
   ['Ask+20 100, F1 100, 2 100, 0 100, Enter 100', ''],
@@ -110,14 +110,17 @@ test.each(PRESSES)('of the presses %s are heard: %s', async (presses, heard) => 
   await page.goto(pageAddress('index.html#presses'))
   await page.reload()
   const screen = await page.context().newCDPSession(page)
+  let now = Date.now()
   for (const one of presses.split(', ')) {
     const [, name = '', edge, far, pause] = /^(\w+)(?:([+-])(\d+))? (\d+)$/.exec(one)!
     if (edge) {
       const { x, y, width } = (await page.getByRole('button', { name }).boundingBox())!
       const touchPoints = [{ x: edge === '+' ? x + Number(far) : x + width - Number(far), y: y + 10 }]
-      await screen.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
-      await screen.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+      const timestamp = now / 1000
+      await screen.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints, timestamp })
+      await screen.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [], timestamp })
     } else await page.keyboard.press(name)
+    now += Number(pause)
     await page.waitForTimeout(Number(pause))
   }
   expect((await page.getByLabel('Heard').textContent())?.trim()).toBe(heard)

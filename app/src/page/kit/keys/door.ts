@@ -8,8 +8,8 @@
  * 5. `data-steps` names steps that people know by heart. Enter, or a function key, means the same wherever the same name
  *    stands. On the way from such steps to others only the time since the press before matters, however late they were shown.
  * 6. A function key that an open dialog doesn't know was for what stood there before, and so is the number typed after it.
- * 7. A double click presses nothing that has changed since its first click. Nor does a click in the same place within a
- *    second press a button that says something else by now, unless a key was pressed in between.
+ * 7. A double click presses nothing that has changed since its first click. Nor does a click in the same place, soon after,
+ *    press a button that says something else by now, unless a key was pressed in between.
  */
 import { counts, isSame, type Meaning, newPress, type Press, type Said, typedSince } from './presses.ts'
 import { pressOf } from './replay.ts'
@@ -84,9 +84,10 @@ const admitKey = (event: KeyboardEvent): void => {
   if (stopsHere(event)) stop(event)
 }
 
-/** Who presses again without having moved has not looked for another button. A finger never falls on the same point. */
-const SAME_PLACE_MS = 1000
-const samePlacePx = ({ pointerType }: PointerEvent): number => (pointerType === 'touch' ? 20 : 3)
+/** Who clicks again without having moved the mouse has not looked for another button. */
+const SAME_PLACE = { px: 3, ms: 1000 }
+/** A finger never falls on the same point again. But it soon finds what has come up near it, such as the keys for a PIN. */
+const SAME_PLACE_BY_FINGER = { px: 20, ms: 500 }
 
 const saidAt = (x: number, y: number): Said => saidBy(document.elementFromPoint(x, y)?.closest('button, dialog'))
 
@@ -97,8 +98,8 @@ const admitClick = (event: PointerEvent): void => {
   const { detail, clientX: x, clientY: y, timeStamp: at } = event
   // A key has pressed the button.
   if (detail === 0) return
-  const isSamePlace = Math.hypot(x - clicked.x, y - clicked.y) < samePlacePx(event)
-  const stays = isSamePlace && at <= clicked.at + SAME_PLACE_MS && !typedSince(clicked.at)
+  const { px, ms } = event.pointerType === 'touch' ? SAME_PLACE_BY_FINGER : SAME_PLACE
+  const stays = Math.hypot(x - clicked.x, y - clicked.y) < px && at <= clicked.at + ms && !typedSince(clicked.at)
   // On a touch screen, a quick tap on the next button is a second click too.
   const said = saidAt(clicked.x, clicked.y)
   const changed = detail > 1 ? !isSame(said, clicked.said) : stays && said[1] !== clicked.said[1]
