@@ -496,8 +496,12 @@ test('what is looked for is picked by name and Enter, scanned, or added', async 
   for (let letter = 0; letter < 3; letter++) await arrive()
   await says('picked Parsley')
   expect(await box.inputValue()).toBe('')
+  // Who typed ahead took it for found: nothing is added before the offer can have been read.
   await press(page, 'x', 'Enter')
   await arrive()
+  await page.waitForTimeout(500)
+  expect(await page.getByLabel('Said').getByText('adds x').count()).toBe(0)
+  await press(page, 'Enter')
   await says('adds x')
   await expectUsable(page)
   await press(page, 'Escape')
