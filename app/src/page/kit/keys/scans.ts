@@ -23,8 +23,6 @@ const SLOW_GAP_MS = 120
 const LONG_BARCODE = 12
 /** A scanner that presses Enter at all does so by then: a later one is somebody's own. */
 const SCAN_END_MS = 400
-/** Nobody leaves a box with Tab so soon after a long number, but the slowest scanner does. */
-const SCAN_TAB_MS = 100
 
 /** With what is marked in it: the next key replaces that. */
 type Content = Pick<TextField, 'value' | 'selectionStart' | 'selectionEnd'>
@@ -149,8 +147,9 @@ export const refuseScan = (event: KeyboardEvent, typedAt: number): boolean => {
   if (isWritten(event)) for (const keys of [burst, slowBurst]) keys.written += event.key
 
   if (box?.closest('[data-takes-scans]')) {
-    const endsScan = event.key === 'Tab' && pause <= SCAN_TAB_MS && takesTyping(box) && /\d{8}$/.test(box.value)
-    if (endsScan) event.preventDefault() // the focus stays for the Enter that looks it up
+    // Nobody leaves a box so soon after a long number. The focus stays for the Enter that looks it up.
+    const endsScan = event.key === 'Tab' && pause <= SLOW_GAP_MS && /\d{8}$/.test(slowBurst.written)
+    if (endsScan) event.preventDefault()
     return false
   }
   if (pause > SCAN_END_MS || box?.closest('[data-never-scanned]')) return false
