@@ -37,13 +37,16 @@ const BADGE_READS: readonly BadgeRead[] = [
   { badge: 'setupLeft', screen: 'setup', read: async () => setupItemsLeft(await readSetupFacts(queryLast)) },
 ]
 
-/** A count that could not be read is left out. */
+/** One after the other, so that whoever asks something meanwhile waits for one at most. What can't be read is left out. */
 const readBadges = async (session: Session): Promise<Partial<BadgeCounts>> => {
-  const reads = BADGE_READS.filter(
-    ({ screen, ownerOnly }) => mayOpenScreen(screen, session) && (session.owner || !ownerOnly),
-  )
-  const counts = await Promise.allSettled(reads.map(async ({ badge, read }) => [badge, await read()] as const))
-  return Object.fromEntries(counts.flatMap(count => (count.status === 'fulfilled' ? [count.value] : [])))
+  const counts: Partial<BadgeCounts> = {}
+  for (const { badge, screen, ownerOnly, read } of BADGE_READS) {
+    if (!mayOpenScreen(screen, session) || (ownerOnly && !session.owner)) continue
+    try {
+      counts[badge] = await read()
+    } catch {}
+  }
+  return counts
 }
 
 /**

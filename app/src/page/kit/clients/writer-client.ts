@@ -55,14 +55,8 @@ const quiet = async (): Promise<void> => {
   while (underWay.size > 0) await Promise.allSettled(underWay)
 }
 
-let lastAsked: Promise<unknown> = Promise.resolve()
-
-/** For what nobody waits for: everybody else's questions go first, also between one of these and the next. */
-const queryLast: Core['query'] = asked => {
-  const answer = lastAsked.then(quiet).then(() => callWriter<never>({ kind: 'query', query: asked }))
-  lastAsked = answer.catch(() => {})
-  return answer
-}
+/** For what nobody waits for: everybody else's questions go first. */
+const queryLast: Core['query'] = asked => quiet().then(() => callWriter<never>({ kind: 'query', query: asked }))
 
 type QueryName = Parameters<typeof query>[0]['type']
 /** What a query answers, by its name; of a list, `RowOf` is one row. */
