@@ -2,9 +2,9 @@ import { t } from '../../../../shared/texts/index.ts'
 import { type RowOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { CheckField } from '../../../kit/inputs/field.tsx'
 import { ErrorLine, LockedLine } from '../../../kit/inputs/notice.tsx'
+import { useSettings } from '../../../kit/inputs/setting-line.tsx'
 import { ReadPlace } from '../../../kit/reads/read-place.tsx'
-import { useDeeds } from '../../../kit/reads/use-deeds.ts'
-import { useRead, useReadRows } from '../../../kit/reads/use-read.ts'
+import { useRead } from '../../../kit/reads/use-read.ts'
 import { groupCountText } from '../../../words/product-groups.ts'
 
 interface ProductGroupsPartProps {
@@ -25,17 +25,20 @@ const readGroups = async (productId: string): Promise<Group[]> => {
 /** The groups that hold the product. Each box is saved as soon as it is ticked. */
 export const ProductGroupsPart = ({ productId, canEdit }: ProductGroupsPartProps) => {
   const read = useRead(() => readGroups(productId))
-  const rows = useReadRows(read, ({ groupId }) => groupId)
-  const deeds = useDeeds(rows, { otherProblem: 'groups.saveFailed', focus: 'stays' })
-
-  const put = (groupId: string, member: boolean) =>
-    deeds.run(async () => {
-      await writerClient.execute({ type: 'setProductGroupMember', groupId, productId, member })
-      return ''
-    })
+  const held = Object.fromEntries(read.latest?.map(({ groupId, holdsIt }) => [groupId, holdsIt]) ?? [])
+  const { values, line } = useSettings<Record<string, boolean>>(held, {
+    save: async changes => {
+      for (const [groupId, member = false] of Object.entries(changes)) {
+        await writerClient.execute({ type: 'setProductGroupMember', groupId, productId, member })
+      }
+    },
+    refresh: read.refresh,
+    otherProblem: 'groups.saveFailed',
+  })
+  const { saving, box } = line('groups')
 
   return (
-    <section className="part" ref={deeds.placeRef}>
+    <section className="part">
       <h2>{t('products.groups')}</h2>
       <ReadPlace read={read}>
         {groups =>
@@ -49,17 +52,16 @@ export const ProductGroupsPart = ({ productId, canEdit }: ProductGroupsPartProps
                   key={groupId}
                   label={name}
                   figures={groupCountText(products)}
-                  value={holdsIt}
-                  readOnly={deeds.busy}
                   disabled={!canEdit}
-                  onChange={member => put(groupId, member)}
+                  {...box(groupId)}
+                  value={values[groupId] ?? holdsIt}
                 />
               ))}
             </div>
           )
         }
       </ReadPlace>
-      {deeds.problemAt() !== null && <ErrorLine>{deeds.problemAt()}</ErrorLine>}
+      {saving?.problem && <ErrorLine>{saving.problem}</ErrorLine>}
       {canEdit ? (
         <p className="help">{t('products.groups.note')}</p>
       ) : (
