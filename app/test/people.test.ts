@@ -297,6 +297,26 @@ test('settings are saved one by one, only what was typed is sent, and the sale f
   await button(/100.00/).waitFor()
 })
 
+test('who leaves while settings are being saved has all of them saved, as their own', async () => {
+  const { page, pc } = counter
+  await press(page, 'Control+6')
+  await page.getByRole('tab', { name: 'Settings' }).click()
+  await says('Split Till Sessions at shift handovers')
+  await tick(/^Split/)
+  await tick(/^Require/)
+  await pressButton('Switch staff')
+  await press(page, 'esi', 'Enter', '6283', 'Enter')
+  await says('Esi Owusu')
+  await page.getByText('Split Till Sessions').waitFor({ state: 'detached' })
+  expect(await pc.core.query({ type: 'pharmacySettings' })).toMatchObject({
+    splitTillAtHandover: true,
+    requirePharmacistForClassA: true,
+  })
+  const set = (await pc.core.query({ type: 'entries' })).filter(({ type }) => type === 'pharmacySettingsSet')
+  const { staffMemberId } = pc.people.owner
+  expect(set.slice(-2).map(({ payload }) => payload)).toMatchObject([{ by: staffMemberId }, { by: staffMemberId }])
+})
+
 test('what is left to set up leads to where it is done, and the badge follows', async () => {
   const { page, unread } = counter
   counter.says.pcs = TWO_PCS

@@ -4,6 +4,7 @@
  */
 import { useRef, useState } from 'react'
 import type { PlainMessageKey } from '../../../shared/texts/index.ts'
+import { beingSaved } from '../clients/being-saved.ts'
 import { errorCodeOf } from '../clients/writer-client.ts'
 import { errorMessage } from '../formats/labels.ts'
 import { useKeyHold } from '../keys/use-key-hold.ts'
@@ -74,7 +75,7 @@ export const useSending = ({
     const release = keyHold.hold()
     setBusy(true)
     setProblem(null)
-    const next = await work().then(
+    const next = await beingSaved(work()).then(
       answer => () => done(answer),
       (error: unknown) => () => {
         setProblem(problemOf(error))

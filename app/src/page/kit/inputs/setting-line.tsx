@@ -4,6 +4,7 @@
  */
 import { type ReactNode, type Ref, useRef, useState } from 'react'
 import { type PlainMessageKey, t } from '../../../shared/texts/index.ts'
+import { beingSaved } from '../clients/being-saved.ts'
 import { errorCodeOf } from '../clients/writer-client.ts'
 import { errorMessage } from '../formats/labels.ts'
 import { Icon } from './icon.tsx'
@@ -65,7 +66,7 @@ export const useSettings = <Values extends object>(
     choose(now => [...now, one])
     // What was said before is over.
     setLines(now => Object.fromEntries(Object.entries(now).filter(([, { state }]) => state === 'saving')))
-    const saved = saveAfter(last.current, line, one)
+    const saved = beingSaved(saveAfter(last.current, line, one))
     last.current = saved
     return saved
   }

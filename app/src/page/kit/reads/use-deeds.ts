@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import type { PlainMessageKey } from '../../../shared/texts/index.ts'
+import { beingSaved } from '../clients/being-saved.ts'
 import { focusSearch } from '../inputs/focus.ts'
 import { problemText } from '../inputs/sending.ts'
 import { useKeyHold } from '../keys/use-key-hold.ts'
@@ -158,7 +159,7 @@ export const useDeeds = <Done = string>(
     setBusy(true)
     setSaid(null)
     const release = keyHold.hold()
-    const next = await work().then(
+    const next = await beingSaved(work()).then(
       (what): Said<Done> => ({ at, done: what, problem: null }),
       (error): Said<Done> => ({ at, done: null, problem: problemText(error, otherProblem) }),
     )

@@ -5,6 +5,7 @@ import type { OwnChainView } from '../../../shared/writer-requests.ts'
 import { SignedInShell } from '../../frame/signed-in-shell.tsx'
 import { UpdateStrip } from '../../frame/strips/update-strip.tsx'
 import { TopBar } from '../../frame/top-bar/top-bar.tsx'
+import { allSaved } from '../../kit/clients/being-saved.ts'
 import { writerClient } from '../../kit/clients/writer-client.ts'
 import { tellPharmacyTime } from '../../kit/formats/clock.ts'
 import { useKeyHold } from '../../kit/keys/use-key-hold.ts'
@@ -62,10 +63,13 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
   const signedIn = () => void read({ afterSignIn: true })
 
   // The writer hears requests in their order, so nothing that is asked next finds this person still signed in.
-  const switchStaff = () => {
+  const switchStaff = async () => {
+    const release = keyHold.hold()
+    await allSaved()
     writerClient.execute({ type: 'signOut' }).catch(() => {})
     newest.drop()
-    setState({ kind: 'signIn', pendingChange: null })
+    flushSync(() => setState({ kind: 'signIn', pendingChange: null }))
+    keyHold.replay(release)
   }
 
   if (ownChain?.state === 'behind' || ownChain?.state === 'split') {
@@ -83,7 +87,7 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
         key={signIns}
         session={state.session}
         onSessionChanged={() => void newest.take(readSessionAgain(state), setState)}
-        onSwitch={switchStaff}
+        onSwitch={() => void switchStaff()}
       />
     )
   }

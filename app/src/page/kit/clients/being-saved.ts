@@ -1,0 +1,23 @@
+/**
+ * What somebody has confirmed and the records don't hold yet: it may take several questions first, or its turn behind
+ * others. Who leaves waits for it: sent later, it would be refused without a word, or recorded as the next person's.
+ */
+const underWay = new Set<Promise<unknown>>()
+
+/** A printer that doesn't answer keeps nobody. */
+const WAIT_MS = 5000
+
+export const beingSaved = <Answer>(work: Promise<Answer>): Promise<Answer> => {
+  const over = () => void underWay.delete(work)
+  underWay.add(work)
+  work.then(over, over)
+  return work
+}
+
+export const allSaved = async (): Promise<void> => {
+  const latest = performance.now() + WAIT_MS
+  while (underWay.size > 0 && performance.now() < latest) {
+    const late = new Promise(resolve => setTimeout(resolve, latest - performance.now()))
+    await Promise.race([Promise.allSettled(underWay), late])
+  }
+}
