@@ -332,6 +332,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     readAhead: async () => {
       await returnSales.readAhead()
       await activityReads.readAhead()
+      await stockAnalytics.readAhead(today())
     },
     log,
     rebuildProjections: () => rebuildProjections(db, engine),

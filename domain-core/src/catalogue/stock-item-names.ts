@@ -1,9 +1,9 @@
 import { sql } from 'kysely'
 import { unindexed } from '../database/dialect.ts'
 import { keptAnswer } from '../database/noted-changes.ts'
-import { prepared } from '../database/prepared.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Db } from '../database/tables.ts'
+import { inTurns } from '../database/turns.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { loadedCopy } from './master-catalogue/master-catalogue.ts'
 import { readProducts } from './products.ts'
@@ -57,17 +57,36 @@ export const readNamesOfGoods = async (
 const nameOf = ({ name, strength }: { name: string; strength: string | null }): string =>
   [name, strength].filter(Boolean).join(' ')
 
-const namesOfAll = prepared((db, p: { pharmacy: string }) =>
+/** How many stock items are read at once, for which a sale waits. */
+const ITEMS = 250
+
+/** Asks about all there are, and whoever sells goes first between them. */
+export const ofEveryItem = async <R>(
+  db: Db,
+  read: (stockItemIds: readonly string[]) => Promise<readonly R[]>,
+): Promise<R[]> => {
+  const items = await db.selectFrom('stock_items').select('id').execute()
+  return inTurns(
+    items.map(({ id }) => id),
+    ITEMS,
+    read,
+  )
+}
+
+const goodsNames = preparedForTexts((db, p: { pharmacy: string }, ids) =>
   db
     .selectFrom('stock_items as item')
     .leftJoin('products as local', 'local.id', 'item.product_id')
     .leftJoin('catalogue_products as listed', 'listed.id', 'item.product_id')
     .select(['item.id', 'local.name as own', 'listed.name'])
-    .where('item.pharmacy_id', '=', p.pharmacy),
+    .where('item.id', 'in', ids)
+    .where(unindexed(db, sql.ref<string>('item.pharmacy_id')), '=', p.pharmacy),
 )
 
-const readGoodsNames = async (db: Db, { pharmacyId }: Scope): Promise<ReadonlyMap<string, string>> =>
-  new Map((await namesOfAll(db, { pharmacy: pharmacyId })).map(({ id, own, name }) => [id, own ?? name ?? '']))
+const readGoodsNames = async (db: Db, { pharmacyId }: Scope): Promise<ReadonlyMap<string, string>> => {
+  const names = await ofEveryItem(db, ids => goodsNames(db, { pharmacy: pharmacyId }, ids))
+  return new Map(names.map(({ id, own, name }) => [id, own ?? name ?? '']))
+}
 
 /**
  * The product's name alone, of everything that the pharmacy stocks, for lists that are searched by it: read again only once

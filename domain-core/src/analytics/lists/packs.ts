@@ -33,22 +33,34 @@ const pricesOf = preparedForTexts((db, _: object, ids) =>
   db.selectFrom('stock_items').select(['id', 'prices']).where('id', 'in', ids),
 )
 
-/** The pack in which each came in last, what it cost and from whom it came; all null for what no delivery brought. */
+/**
+ * The pack in which each came in last, what it cost and from whom it came; all null for what no delivery brought. After years
+ * there are many deliveries of each: the newest is told by the index alone, and only that one is read.
+ */
 export const lastDelivered = preparedForTexts((db, p: { day: string }, stockItemIds) =>
   db
     .selectFrom('stock_items as item')
     .leftJoin('batches as batch', join =>
       join.on('batch.id', '=', ({ selectFrom }) =>
-        selectFrom('fact_stock_movements as delivered')
-          .select('delivered.batch_id')
-          .whereRef('delivered.stock_item_id', '=', 'item.id')
-          .where('delivered.reason', '=', 'delivery')
-          // As written in the index of just these.
-          .where(sql<boolean>`delivered.reason <> 'sale'`)
-          .where('delivered.day', '<=', p.day)
-          .orderBy('delivered.position', 'desc')
-          .orderBy('delivered.part', 'desc')
-          .limit(sql.lit(1)),
+        selectFrom('fact_stock_movements as delivery')
+          .select('delivery.batch_id')
+          .where(({ refTuple, eb }) =>
+            eb(
+              refTuple('delivery.position', 'delivery.part', 'delivery.entry_id'),
+              '=',
+              selectFrom('fact_stock_movements as delivered')
+                .select(['delivered.position', 'delivered.part', 'delivered.entry_id'])
+                .whereRef('delivered.stock_item_id', '=', 'item.id')
+                .where('delivered.reason', '=', 'delivery')
+                // As written in the index of just these.
+                .where(sql<boolean>`delivered.reason <> 'sale'`)
+                .where('delivered.day', '<=', p.day)
+                .orderBy('delivered.position', 'desc')
+                .orderBy('delivered.part', 'desc')
+                .limit(sql.lit(1))
+                .$asTuple('position', 'part', 'entry_id'),
+            ),
+          ),
       ),
     )
     .leftJoin('supplier_movements as source', 'source.id', 'batch.source_id')

@@ -9,7 +9,7 @@ import type { ReorderQuestion, ReorderRow } from './questions.ts'
 import { askedOf, itemsAsked, leastFirst, pageOf, type Reading, type ReadOptions, rowsOf } from './stock-lists.ts'
 
 /** How many stock items are read in one question, for which a sale waits. */
-const ITEMS = 1000
+const ITEMS = 100
 
 /** What to order now, and in which packs. */
 export const readReorderSuggestions = async (

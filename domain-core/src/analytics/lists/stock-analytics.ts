@@ -54,6 +54,10 @@ export const openStockAnalytics = ({ db, scope, requireActor }: StockAnalyticsDe
   }
 
   return {
+    /** For whoever may soon look at one of them: what was sold on each day is then kept. */
+    readAhead: async (day: string): Promise<void> => {
+      await readReorderSuggestions(reading, { day }).catch(() => {})
+    },
     /** A page at a time. */
     queries: lists(false),
     /** All of a list as it stands at one moment, for a file. */

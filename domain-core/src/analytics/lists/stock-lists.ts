@@ -4,10 +4,13 @@
  */
 import { type DialectAdapter, sql } from 'kysely'
 import { loadedCopy } from '../../catalogue/master-catalogue/master-catalogue.ts'
+import { ofEveryItem } from '../../catalogue/stock-item-names.ts'
 import { searchWords } from '../../catalogue/words.ts'
 import { keptAnswer } from '../../database/noted-changes.ts'
+import { preparedForTexts } from '../../database/prepared-for-texts.ts'
 import type { Db } from '../../database/tables.ts'
 import { inTurns } from '../../database/turns.ts'
+import { byCodeUnits } from '../../log/position.ts'
 import { itemsFound, type NamedItem, withProducts } from '../../stock/counts/named-items.ts'
 import { isCalendarDate } from '../../vocabulary/calendar.ts'
 import type { Unchecked } from '../../vocabulary/checks.ts'
@@ -83,14 +86,24 @@ const everyItem = async (db: Db, scope: Scope): Promise<readonly Item[]> => {
   const kept = keptItems.get(adapter) ?? keptAnswer<readonly Item[]>()
   keptItems.set(adapter, kept)
   const restsOn = { tables: ['stock_items', 'products'], copy: await loadedCopy(db) } as const
-  return kept(db, restsOn, () => byName(itemsFound(db, scope, [])).execute())
+  return kept(db, restsOn, async () => {
+    const items = await ofEveryItem(db, ids => namedItems(db, scope, ids))
+    items.sort((a, b) => byCodeUnits(a.name, b.name) || byCodeUnits(a.stockItemId, b.stockItemId))
+    return items.map(({ stockItemId, productId }) => ({ stockItemId, productId }))
+  })
 }
 
+/** In small letters. */
+const NAME = sql<string>`lower(coalesce(local.name, listed.name, ''))`
+
+const namedItems = preparedForTexts((db, scope: Scope, ids) =>
+  itemsFound(db, scope, [])
+    .select(['item.id as stockItemId', 'item.product_id as productId', NAME.as('name')])
+    .where('item.id', 'in', ids),
+)
+
 const byName = (items: ReturnType<typeof itemsFound>) =>
-  items
-    .select(['item.id as stockItemId', 'item.product_id as productId'])
-    .orderBy(sql`lower(coalesce(local.name, listed.name, ''))`)
-    .orderBy('item.id')
+  items.select(['item.id as stockItemId', 'item.product_id as productId']).orderBy(NAME).orderBy('item.id')
 
 /** What has no such value comes last. */
 export const leastFirst = <T>(list: readonly T[], of: (item: T) => number | null): T[] =>

@@ -93,6 +93,8 @@ export const openReturnLists = ({ db, scope, countryPack, requireActor }: Return
         const limit = pageSize(question.limit)
         const keyset = KEYSETS[sort]
         readKeyset(question.after, keyset)
+        // Kept for the one moment below, in which nobody else has a turn.
+        if (words.length > 0) await readGoodsNames(db)
 
         return asOfOneMoment(db, async db => {
           const staffNames = await readStaffNames(db, scope.businessId)

@@ -95,6 +95,8 @@ export const openReturnSales = ({ db, scope, countryPack, requireActor }: Return
         const { from, before } = dayRange(question, countryPack.timeZone)
         const page = readSalePageAsked(question, { sort, last: 'id' })
 
+        // Kept for the one moment below, in which nobody else has a turn.
+        if (words.length > 0) await readGoodsNames(db)
         const readNames = async (db: Db) => ({
           staffNames: await readStaffNames(db, scope.businessId),
           goodsNames: words.length === 0 ? new Map() : await readGoodsNames(db),
