@@ -14,6 +14,8 @@ export interface Column<Row> {
   comesTo?: boolean
   /** Sentences and long names take another line; all else stays on one. */
   wraps?: boolean
+  /** A number of a batch or a paper: only a very long one takes another line. */
+  number?: boolean
 }
 
 interface TableProps<Row> extends RowsProps<Row> {
@@ -60,7 +62,7 @@ export const Table = <Row,>({ caption, columns, rowLook, notice, ...props }: Tab
                 if (column !== naming) {
                   return (
                     <td key={title} className={lookOf(column)}>
-                      {cell(row)}
+                      {column.number ? <span className="number">{cell(row)}</span> : cell(row)}
                     </td>
                   )
                 }

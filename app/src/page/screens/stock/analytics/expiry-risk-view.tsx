@@ -41,7 +41,7 @@ export const ExpiryRiskView = (view: AnalyticsViewProps) => {
       empty={everyBatch ? { icon: 'check', text: none } : nothingAtRisk}
       columns={[
         productColumn,
-        { title: t('analytics.col.batch'), cell: batchLabel, wraps: true },
+        { title: t('analytics.col.batch'), cell: batchLabel, number: true },
         {
           title: t('analytics.col.expires'),
           cell: ({ expiry, daysLeft }) => (

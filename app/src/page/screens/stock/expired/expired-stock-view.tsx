@@ -59,7 +59,7 @@ export const ExpiredStockView = ({ session, views, onChanged }: ExpiryViewProps)
         empty={{ icon: 'check', text: t('expired.none') }}
         columns={[
           { title: t('expired.col.product'), cell: nameAndStrength, names: true, wraps: true },
-          { title: t('expired.col.batch'), cell: batchLabel, wraps: true },
+          { title: t('expired.col.batch'), cell: batchLabel, number: true },
           { title: t('expired.col.expiry'), cell: ({ expiry }) => formatDay(expiry ?? '') },
           {
             title: t('expired.col.quantity'),

@@ -71,7 +71,7 @@ export const UnknownExpiryView = ({ session, views, onChanged }: ExpiryViewProps
         }
         columns={[
           { title: t('expiring.col.product'), cell: nameAndStrength, names: true, wraps: true },
-          { title: t('expiring.col.batch'), cell: batchLabel, wraps: true },
+          { title: t('expiring.col.batch'), cell: batchLabel, number: true },
           {
             title: t('expiring.col.onRecord'),
             cell: ({ quantity, baseUnit }) => quantityText(quantity, baseUnit),

@@ -203,7 +203,7 @@ export const ExpiringSoonView = ({ session, views, onChanged, onGoTo }: ExpiryVi
         rowLook={batch => (batch.check.due ? 'expiry-due' : undefined)}
         columns={[
           { title: t('expiring.col.product'), cell: nameAndStrength, names: true, wraps: true },
-          { title: t('expiring.col.batch'), cell: batchLabel, wraps: true },
+          { title: t('expiring.col.batch'), cell: batchLabel, number: true },
           {
             title: t('expiring.col.expires'),
             cell: ({ expiry, daysLeft }) => (
