@@ -231,11 +231,13 @@ test('what is scanned while the list is still being read is what is counted', as
   await page.getByText('Counted Jelly 4: 5 bottles on the shelf.').waitFor()
   slowest = ''
 
-  // Nothing was typed for the one before.
+  // Nothing was typed for the one before, by somebody whose scanner is slow and who never waits.
+  takes = 300
   await scan(page, gtinOf(903))
-  await page.getByRole('heading', { name: 'Kohl' }).waitFor()
-  await scan(page, gtinOf(904))
+  await scan(page, gtinOf(904), ['Enter'], 90)
   await press(page, '12')
+  await expect.poll(() => page.getByLabel('How many bottle of Lint').inputValue()).toBe('12')
+  takes = 0
   await page.getByRole('button', { name: 'Another batch' }).click()
   // The Enter, pressed twice, opens nothing else.
   await press(page, '345', 'Enter', 'Enter')

@@ -65,6 +65,9 @@ const replayHeldKey = (target: Element | null, press: Press, buffer: KeyHoldBuff
 export const replayDrawn = (held: Press, buffer: KeyHoldBuffer | null): void =>
   flushSync(() => replayHeldKey(document.activeElement, held, buffer))
 
+/** For a key that is still on its way, and now goes to what has got the focus. Those that wait stay behind it. */
+export const pressAgain = (event: KeyboardEvent): void => replayDrawn(pressOf(event), givenBackBy.get(event) ?? null)
+
 /** Gives keys that a closed dialog held to whatever has the focus now. */
 export const handOverHeldKeys = (keys: readonly Press[]): void => {
   if (keys.length === 0) return

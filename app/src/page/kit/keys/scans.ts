@@ -11,14 +11,14 @@
  */
 import { isBarcode } from '../formats/barcode.ts'
 import type { Press } from './presses.ts'
-import { handOverHeldKeys, pressOf } from './replay.ts'
+import { pressAgain } from './replay.ts'
 import { isWritten, type TextField, takesTyping, writeText } from './text-fields.ts'
 
 /** Nobody types so many keys, each so soon after the one before. */
 const SCAN_KEYS = 8
 const SCAN_GAP_MS = 35
-/** The slowest scanner takes no longer from one key to the next. */
-const SLOW_GAP_MS = 120
+/** The slowest scanner takes no longer from one key to the next, also on a busy PC. */
+const SLOW_GAP_MS = 300
 /** A day's eight digits can be a short barcode by chance. */
 const LONG_BARCODE = 12
 /** A scanner that presses Enter at all does so by then: a later one is somebody's own. */
@@ -123,7 +123,7 @@ const refuseSlowScan = (event: KeyboardEvent): boolean => {
   const { written, before, goesOn } = slowBurst
   if (!isForFigures(box) || written.length < LONG_BARCODE || !isBarcode(written)) return false
   restore(box, before.get(box) ?? NOT_THERE_YET)
-  if (goesOn && leadToSearch(written)) handOverHeldKeys([pressOf(event)])
+  if (goesOn && leadToSearch(written)) pressAgain(event)
   else for (const hear of hearers) hear()
   return true
 }
