@@ -27,7 +27,7 @@ export const startCounter = async (userData: string, ...args: string[]): Promise
  * presses, as on their way there.
  */
 export const press = async (page: Page, ...keys: string[]): Promise<void> => {
-  if (keys[0] === 'Enter' || keys[0] === 'Space') await page.keyboard.press('Shift')
+  if (/^(Enter|Space|F\d+)$/.test(keys[0] ?? '')) await page.keyboard.press('Shift')
   for (const key of keys) {
     if (/^(Tab|Enter|Escape|Backspace|Space|Home|End|Page\w+|F\d|Arrow\w+|\w+\+.+)$/.test(key))
       await page.keyboard.press(key)

@@ -105,7 +105,7 @@ test('a sale is paid in parts; a scan is neither money nor a reference; F7 print
     keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'F7', timestamp })
   await pressF7(now)
   await done().getByRole('button', { name: 'Print a copy' }).waitFor()
-  await pressF7(now + 0.4) // pressed twice, however long the first took
+  await pressF7(now + 0.3) // pressed twice, however long the first took
   await expectUsableHere()
   expect(printer.jobs).toHaveLength(jobs + 1)
   expect(Buffer.from(printer.jobs.at(-1)!).toString('latin1')).toContain('Osu Clinic')

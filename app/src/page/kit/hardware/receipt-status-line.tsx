@@ -45,7 +45,7 @@ const printStatusOf = ({ working, receipt, drawer, printed }: ReceiptPrintState)
 export const ReceiptStatusLine = ({ state, onPrint }: ReceiptStatusLineProps) => {
   const { text, icon, problem, next } = printStatusOf(state)
 
-  useF7Print(onPrint, state.printed)
+  useF7Print(onPrint)
 
   return (
     <div className={problem ? 'receipt-status receipt-problem' : 'receipt-status'}>

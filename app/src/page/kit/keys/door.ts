@@ -4,7 +4,8 @@
  * 2. A part that is not ready yet holds what is typed. It comes by here again once it is given back, as the press it was.
  * 3. What a scanner types goes nowhere but into a box that takes scans.
  * 4. Who presses Enter, Space or a function key again has read nothing new within 400 ms of the press before, nor of when
- *    the focus came to where it is. The key then does the same as before, or nothing. Any other key counts at once.
+ *    the focus came to where it is. The key then does the same as before, or nothing; a function key nothing, so soon after
+ *    itself. Any other key counts at once.
  * 5. `data-steps` names steps that people know by heart. Enter, or a function key, means the same wherever the same name
  *    stands. On the way from such steps to others only the time since the press before matters, however late they were shown.
  * 6. A function key that an open dialog doesn't know was for what stood there before, and so is the number typed after it.

@@ -23,6 +23,9 @@ const PRESSES: [presses: string, shown: number, counts: boolean][] = [
   // Who types ahead presses one key after another.
   ['Enter 0 save, 5 100 open, Enter 200 open', 20, true],
   ['F2 0 pay, Enter 100 confirm', 20, true],
+  // A function key that is pressed twice prints one paper, however long that took.
+  ['F7 0 print, F7 400 print', 0, false],
+  ['F7 0 print, F7 450 print', 0, true],
 ]
 
 let begun = 0

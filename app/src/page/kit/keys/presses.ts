@@ -38,9 +38,11 @@ const isKnownByHeart = (meaning: Meaning): meaning is string => typeof meaning =
  * brought up, which was shown at that time: then it is for what stood there before.
  */
 export const counts = (press: Press, meaning: Meaning, shownAt: number): boolean => {
-  const { at, before } = press
+  const { key, at, before } = press
   press.before = undefined
   press.meaning = meaning
+  // Each does one thing, and at once once: nobody wants two papers.
+  if (before && /^F\d+$/.test(key) && at <= before.at + READ_MS) return false
   if (!before?.meaning) return true
   const nobodyReads = isKnownByHeart(before.meaning) && isKnownByHeart(meaning)
   const readFrom = nobodyReads ? before.at : Math.max(before.at, shownAt)

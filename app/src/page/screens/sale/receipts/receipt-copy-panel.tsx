@@ -36,7 +36,7 @@ interface ReceiptCopyPanelProps {
 export const ReceiptCopyPanel = ({ receipt, paper, outcome, printButton, onPrint }: ReceiptCopyPanelProps) => {
   const read = useRead(() => readReceipt(receipt), receiptKey(receipt))
   const document = read.value
-  useF7Print(onPrint, true)
+  useF7Print(onPrint)
 
   return (
     <>
