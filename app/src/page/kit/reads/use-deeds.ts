@@ -4,9 +4,7 @@ import { beingSaved } from '../clients/being-saved.ts'
 import { focusSearch } from '../inputs/focus.ts'
 import { problemText } from '../inputs/sending.ts'
 import { useKeyHold } from '../keys/use-key-hold.ts'
-
-/** Nobody has read sooner which row stands under the pointer, or has the focus, now. */
-const ROWS_MOVED_MS = 500
+import { useRowsMoved } from '../lists/rows-moved.ts'
 
 const ROWS = '.rows > .row, tbody > tr'
 
@@ -90,25 +88,16 @@ export const useDeeds = <Done = string>(
       element.removeEventListener('focusin', stand)
     }
   })
-  const movedAt = useRef(Number.NEGATIVE_INFINITY)
   const over = useRef<(() => void) | null>(null)
   const keyHold = useKeyHold({ escapeGoesThrough: true })
 
-  const shown = list.rows.map(row => `${list.idOf(row)}\n`).join('')
-  const before = useRef('')
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other rows are the reason
-  useLayoutEffect(() => {
-    // What comes below the others moves none of them.
-    const moved = before.current === '' || !shown.startsWith(before.current)
-    before.current = shown
-    if (!moved) return
-    movedAt.current = performance.now()
+  const haveRowsMoved = useRowsMoved(list.rows.map(list.idOf), () => {
     // Another page: the row that had the focus has gone.
     const left = !running.current && document.activeElement === document.body
     if (left && focus === 'next row' && place.current && standing.current) {
       focusNextRow(place.current, { ...standing.current, row: 0 })
     }
-  }, [shown])
+  })
 
   const { settled, question } = list
   const pressedAt = useRef(question)
@@ -153,7 +142,7 @@ export const useDeeds = <Done = string>(
     const pressed = document.activeElement
     const onRow = place.current !== null && standingOf(place.current, pressed) !== null
     const decides = onRow || (pressed?.closest(ALL_ROWS) ?? null) !== null
-    if (running.current || (decides && performance.now() < movedAt.current + ROWS_MOVED_MS)) return false
+    if (running.current || (decides && haveRowsMoved())) return false
     running.current = true
     pressedAt.current = question
     setBusy(true)

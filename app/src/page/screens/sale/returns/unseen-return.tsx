@@ -11,6 +11,7 @@ import { FindBox } from '../../../kit/inputs/find-box.tsx'
 import { KeyCap } from '../../../kit/inputs/key-cap.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
 import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
+import { useRowsMoved } from '../../../kit/lists/rows-moved.ts'
 import type { Session } from '../../session.ts'
 import type { ReturnDone } from './new-return.tsx'
 import { TillClosed } from './return-form.tsx'
@@ -38,6 +39,7 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
   const [lines, setLines] = useState<readonly UnseenLine[]>([])
   const [problem, setProblem] = useState<string | null>(null)
   const [asking, ask] = useState(false)
+  const haveLinesMoved = useRowsMoved(lines.map(({ key }) => key))
   useRefusedScan(() => setProblem(t('unseenReturn.scanned')))
 
   const receiptNumber = receiptText.trim().toUpperCase()
@@ -132,7 +134,7 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
                   setLines(lines.map(one => (one === line ? { ...one, ...changes } : one)))
                   setProblem(null)
                 }}
-                onRemove={() => setLines(lines.filter(one => one !== line))}
+                onRemove={() => haveLinesMoved() || setLines(lines.filter(one => one !== line))}
                 onConfirm={confirm}
               />
             ))}

@@ -1,4 +1,3 @@
-import { useLayoutEffect, useRef } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { formatCount } from '../../../../kit/formats/days.ts'
 import { nameAndStrength } from '../../../../kit/formats/labels.ts'
@@ -6,14 +5,13 @@ import { Icon } from '../../../../kit/inputs/icon.tsx'
 import type { GrowingList } from '../../../../kit/lists/growing-list.ts'
 import { List } from '../../../../kit/lists/list.tsx'
 import type { ListFilter } from '../../../../kit/lists/list-filter.ts'
+import { useRowsMoved } from '../../../../kit/lists/rows-moved.ts'
 import { ListToolbar } from '../../../../kit/lists/toolbar.tsx'
 import { partsText } from '../../counted-packs.ts'
 import type { CountLine } from '../count-words.tsx'
 
 /** So many lines can be looked over without a search. */
 const LOOKED_OVER = 8
-/** A press that soon after the lines have moved was meant for the line before. */
-const LINES_MOVED_MS = 500
 
 interface CountSheetProps {
   list: GrowingList<CountLine>
@@ -28,14 +26,9 @@ interface CountSheetProps {
 
 /** What was counted so far, the latest first, to be counted again or taken out. */
 export const CountSheet = ({ list, filter, lines, onCount, onTakeOut, onFinish, onDiscard }: CountSheetProps) => {
-  const movedAt = useRef(Number.NEGATIVE_INFINITY)
-  const shown = list.rows.map(list.idOf).join()
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other lines, or the same in another order
-  useLayoutEffect(() => {
-    movedAt.current = performance.now()
-  }, [shown])
+  const haveLinesMoved = useRowsMoved(list.rows.map(list.idOf))
   const pressed = (act: (line: CountLine) => void, line: CountLine) => () => {
-    if (performance.now() > movedAt.current + LINES_MOVED_MS) act(line)
+    if (!haveLinesMoved()) act(line)
   }
 
   return (
