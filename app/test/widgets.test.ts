@@ -367,6 +367,8 @@ test('what a list was narrowed to holds while what there is to choose from is st
   await page.getByRole('button', { name: 'Clear filters' }).click()
   await arrive()
   await shows('1–30 of 65')
+  // The button is gone, and who types on means the search.
+  await page.getByRole('searchbox').and(page.locator(':focus')).waitFor()
 })
 
 test('a list is saved as a file, and says how that went', async () => {

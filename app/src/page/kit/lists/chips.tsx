@@ -91,6 +91,7 @@ export const ChipSelect = <Value extends string>({
   showValue = false,
   onChange,
 }: ChipSelectProps<Value>) => {
+  const choice = useRef<HTMLSelectElement>(null)
   const set = value !== anyValue
   const chosen = options.find(option => option.value === value)
   return (
@@ -101,6 +102,7 @@ export const ChipSelect = <Value extends string>({
       </span>
       <Icon name="chevronDown" size={16} />
       <select
+        ref={choice}
         aria-label={label}
         value={value}
         onChange={event => {
@@ -128,7 +130,10 @@ export const ChipSelect = <Value extends string>({
           type="button"
           className="clear"
           aria-label={t('list.clearFilter', { name: label })}
-          onClick={() => onChange(anyValue)}
+          onClick={() => {
+            onChange(anyValue)
+            choice.current?.focus()
+          }}
         >
           <Icon name="close" size={16} />
         </button>

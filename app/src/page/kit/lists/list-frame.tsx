@@ -4,6 +4,7 @@ import { t } from '../../../shared/texts/index.ts'
 import { Icon, type IconName } from '../inputs/icon.tsx'
 import { useHoldUntilReady, useKeyHold } from '../keys/use-key-hold.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
+import { ClearFilters } from './clear-filters.tsx'
 import type { GrowingList } from './growing-list.ts'
 import type { ListFilter } from './list-filter.ts'
 import { isTypedInto, ListMore, ListPager } from './list-foot.tsx'
@@ -139,9 +140,9 @@ const NoRows = ({ loading, filter, empty }: { loading: boolean } & Pick<RowsProp
       </span>
       <p>{filter?.filtered ? t('list.noMatches') : empty.text}</p>
       {filter?.filtered && (
-        <button type="button" className="button" onClick={filter.clear}>
+        <ClearFilters filter={filter} className="button">
           {t('list.clearAll')}
-        </button>
+        </ClearFilters>
       )}
     </div>
   )

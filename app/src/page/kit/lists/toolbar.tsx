@@ -4,6 +4,7 @@ import { t } from '../../../shared/texts/index.ts'
 import { Icon } from '../inputs/icon.tsx'
 import { typedScan } from '../inputs/typed-scan.ts'
 import { useRefusedScan } from '../keys/use-refused-scan.ts'
+import { ClearFilters } from './clear-filters.tsx'
 import type { ListFilter } from './list-filter.ts'
 import '../inputs/choice-picker.css'
 import '../inputs/find-box.css'
@@ -42,10 +43,10 @@ export const ListToolbar = ({
   children,
 }: ListToolbarProps) => {
   const clear = filter.filtered && (
-    <button type="button" className="button button-quiet clear-filters" onClick={filter.clear}>
+    <ClearFilters filter={filter} className="button button-quiet clear-filters">
       <Icon name="close" size={16} />
       <span>{t('list.clearAll')}</span>
-    </button>
+    </ClearFilters>
   )
   return (
     <search className="toolbar" aria-label={t('list.toolbar', { list: label })}>
