@@ -239,6 +239,10 @@ test('what is scanned while the list is still being read is what is counted', as
   await expect.poll(() => page.getByLabel('How many bottle of Lint').inputValue()).toBe('12')
   takes = 0
   await page.getByRole('button', { name: 'Another batch' }).click()
+  // Once a batch too many is taken out, the keyboard goes on in the one that is left.
+  await page.getByRole('button', { name: 'Remove batch 2' }).focus()
+  await press(page, 'Enter', '12')
+  await page.getByRole('button', { name: 'Another batch' }).click()
   // The Enter, pressed twice, opens nothing else.
   await press(page, '345', 'Enter', 'Enter')
   await page.getByText('Counted Lint: 357 bottles on the shelf.').waitFor()

@@ -134,7 +134,11 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
                   setLines(lines.map(one => (one === line ? { ...one, ...changes } : one)))
                   setProblem(null)
                 }}
-                onRemove={() => haveLinesMoved() || setLines(lines.filter(one => one !== line))}
+                onRemove={() => {
+                  if (haveLinesMoved()) return
+                  setLines(lines.filter(one => one !== line))
+                  findBox.current?.focus()
+                }}
                 onConfirm={confirm}
               />
             ))}

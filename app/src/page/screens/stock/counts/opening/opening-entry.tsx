@@ -1,5 +1,6 @@
 import { BATCH_NUMBER_MAX, countedUnit } from '@corvessa/domain-core/rules'
-import { type ReactNode, type Ref, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { t } from '../../../../../shared/texts/index.ts'
 import { writerClient } from '../../../../kit/clients/writer-client.ts'
 import { CURRENCY } from '../../../../kit/formats/country.ts'
@@ -33,7 +34,7 @@ interface OpeningEntryProps {
   onType: (form: OpeningForm) => void
   /** Nothing else can be counted until that is over. */
   onRecording: (recording: boolean) => void
-  firstBox: Ref<HTMLInputElement>
+  firstBox: RefObject<HTMLInputElement | null>
   /** Somebody types here by now. */
   onFocus: () => void
   onRecorded: (text: string) => void
@@ -74,6 +75,13 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
     const key = Math.max(0, ...batches.map(batch => batch.key)) + 1
     setAdded(key)
     change({ batches: [...batches, newOpeningBatch(item, key)] })
+  }
+
+  /** Its button goes too: the keyboard goes on in the boxes that are left. */
+  const removeBatch = (batch: OpeningBatch) => {
+    flushSync(() => change({ batches: batches.filter(one => one !== batch) }))
+    firstBox.current?.focus()
+    firstBox.current?.select()
   }
 
   const record = () =>
@@ -159,7 +167,7 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
                     type="button"
                     className="clear"
                     aria-label={t('opening.removeBatch', { number })}
-                    onClick={() => change({ batches: batches.filter(one => one !== batch) })}
+                    onClick={() => removeBatch(batch)}
                   >
                     <Icon name="close" size={16} />
                   </button>
