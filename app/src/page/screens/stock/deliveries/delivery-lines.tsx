@@ -141,10 +141,11 @@ const DeliveryLine = ({ line, number, isNew, wrongBox, onChange, onRemove, onLea
             inputMode="decimal"
             {...box('costText')}
             onChange={event => onChange({ costText: event.target.value })}
-            onBlur={event => {
+            onBlur={() => {
               // Costs are compared with those above and below.
-              const cost = parseMoney(event.target.value, CURRENCY)
-              if (cost !== null) onChange({ costText: typedMoney(cost) })
+              const cost = parseMoney(line.costText, CURRENCY)
+              const costText = cost === null ? line.costText : typedMoney(cost)
+              if (costText !== line.costText) onChange({ costText })
             }}
           />
         </td>
