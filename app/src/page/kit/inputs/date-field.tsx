@@ -40,7 +40,7 @@ export const useDateField = ({
     onChange(taken)
   }
 
-  // A form is told by it that half a day isn't none.
+  // The box is invalid by this text: a form that sends, and a list that is saved, must not take half a day for none.
   const unread = text !== '' && value === '' ? (wrong ?? t('date.doesNotExist')) : ''
   const box: ComponentProps<'input'> = {
     inputMode: 'numeric',

@@ -23,7 +23,7 @@ export const ListMore = <Row,>({ list }: { list: GrowingList<Row> }) => (
   </div>
 )
 
-/** Whoever types a day or a number, or chooses, means none of the rows with their keys; whoever searches does. */
+/** In a box for a day or a number, and in a choice, the keys that lead through the rows mean the box. In a search they don't. */
 export const isTypedInto = (target: EventTarget | null): boolean =>
   target instanceof Element && target.matches('input:not(search [type="search"]), select, textarea')
 
