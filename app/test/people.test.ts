@@ -317,6 +317,18 @@ test('who leaves while settings are being saved has all of them saved, as their 
   expect(set.slice(-2).map(({ payload }) => payload)).toMatchObject([{ by: staffMemberId }, { by: staffMemberId }])
 })
 
+test('what somebody typed last before they leave is kept while it is still theirs', async () => {
+  const { page } = counter
+  await press(page, 'Control+4')
+  await page.getByRole('tab', { name: 'Deliveries' }).click()
+  await box('Supplier invoice number').fill('INV-7')
+  const from = counter.asked.length
+  await pressButton('Switch staff')
+  await heading('Who’s at the counter?')
+  const asked = counter.asked.slice(from).filter(kind => kind === 'draft' || kind === 'execute')
+  expect(asked).toEqual(['draft', 'execute'])
+})
+
 test('what is left to set up leads to where it is done, and the badge follows', async () => {
   const { page, unread } = counter
   counter.says.pcs = TWO_PCS

@@ -62,13 +62,14 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
 
   const signedIn = () => void read({ afterSignIn: true })
 
-  // The writer hears requests in their order, so nothing that is asked next finds this person still signed in.
+  // The writer hears requests in their order: what a screen keeps as it closes is still this person's, and nobody who
+  // signs in next finds them there.
   const switchStaff = async () => {
     const release = keyHold.hold()
     await allSaved()
-    writerClient.execute({ type: 'signOut' }).catch(() => {})
     newest.drop()
     flushSync(() => setState({ kind: 'signIn', pendingChange: null }))
+    writerClient.execute({ type: 'signOut' }).catch(() => {})
     keyHold.replay(release)
   }
 
