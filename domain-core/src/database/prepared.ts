@@ -1,7 +1,8 @@
-import type { Compilable, CompiledQuery, DialectAdapter } from 'kysely'
+import { type Compilable, type CompiledQuery, type DialectAdapter, sql } from 'kysely'
+import { dialectOf } from './dialect.ts'
 import { type KeptQuery, PoolAdapter } from './postgres.ts'
 import { OneConnectionAdapter, type SqliteStatement } from './sqlite.ts'
-import type { Db } from './tables.ts'
+import type { Db, Transaction } from './tables.ts'
 
 /**
  * A query for the paths that run for every entry: written with the builder, compiled once, and afterwards only given
@@ -60,6 +61,16 @@ let kept = 0
 
 /** Named by their number, so that several cores may share one pool. */
 const keptQuery = <R>(query: CompiledQuery<R>): KeptQuery<R> => ({ ...query, keptAs: `corvessa_${++kept}` })
+
+/**
+ * PostgreSQL goes on finding a prepared query's rows as it did at first. What was right for empty tables would, once they are
+ * filled, look through all sales for each sale: whoever fills them has it choose again now and then, among indexes alone.
+ */
+export const planAnew = async (trx: Transaction): Promise<void> => {
+  if (dialectOf(trx) !== 'postgres') return
+  await sql`set local enable_seqscan = off`.execute(trx)
+  await sql`discard plans`.execute(trx)
+}
 
 interface Compiled<R> {
   query: CompiledQuery<R>

@@ -55,8 +55,21 @@ const putClock = prepared((db, row: Row<typeof deviceClocks>) =>
     ),
 )
 
-/** Answers whether the clock was put back just before the entry. Each PC's entries come here in the order of their chain. */
-export const noteClock = async (trx: Transaction, entry: Entry, position: string): Promise<boolean> => {
+/** Up to where a PC's chain has been read. */
+export const sequenceRead = async (trx: Transaction, deviceId: string): Promise<number> =>
+  (await clockHeld(trx, deviceId))?.sequence ?? 0
+
+/**
+ * Answers whether the clock was put back just before the entry. Each PC's entries come here in the order of their chain. While
+ * more of them follow at once, what was read is only remembered: PostgreSQL keeps every state that a row ever had in a
+ * transaction, and goes through all of them to find the last.
+ */
+export const noteClock = async (
+  trx: Transaction,
+  entry: Entry,
+  position: string,
+  moreFollow: boolean,
+): Promise<boolean> => {
   const { id, deviceId, sequence, correctedTime } = entry
   const read = await clockHeld(trx, deviceId)
   const before =
@@ -68,7 +81,7 @@ export const noteClock = async (trx: Transaction, entry: Entry, position: string
   if (!read || read.sequence < sequence) {
     const latest = Math.max(before?.latest ?? correctedTime, correctedTime)
     const clock = { sequence, max_time: latest, behind: Number(behind) }
-    await putClock(trx, { device_id: deviceId, ...clock })
+    if (!moreFollow) await putClock(trx, { device_id: deviceId, ...clock })
     clockHeld.know(trx, deviceId, clock)
   }
   if (behind && !before?.behind) {

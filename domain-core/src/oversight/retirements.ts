@@ -14,6 +14,7 @@ import { replayPosition } from '../log/position.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
 import { entryType } from '../projections/entry-type.ts'
 import type { TimeProofs, Unchecked } from '../vocabulary/checks.ts'
+import { sequenceRead } from './clock-skew.ts'
 import { flagDerived, unflagDerived } from './exceptions.ts'
 import { type DeviceRetirement, isRetirementStatement, retirementText } from './retirement-statement.ts'
 
@@ -263,13 +264,12 @@ const countAfterRetirement = async (trx: Transaction, deviceId: string, retiredA
   await unflagDerived(trx, afterRetirementId(deviceId))
   const after = trx
     .selectFrom('entries')
-    .innerJoin('device_clocks', 'device_clocks.device_id', 'entries.device_id')
-    .where('entries.device_id', '=', deviceId)
-    .whereRef('entries.sequence', '<=', 'device_clocks.sequence')
+    .where('device_id', '=', deviceId)
+    .where('sequence', '<=', await sequenceRead(trx, deviceId))
     .where('corrected_time', '>=', retiredAt)
   const first = await after
-    .select(['entries.sequence', 'order_key as order', 'corrected_time as correctedTime'])
-    .orderBy('entries.sequence')
+    .select(['sequence', 'order_key as order', 'corrected_time as correctedTime'])
+    .orderBy('sequence')
     .limit(1)
     .executeTakeFirst()
   if (!first) return

@@ -31,7 +31,7 @@ export interface ProjectionRules {
   /** The known entry types by name. */
   readonly types: ReadonlyMap<string, EntryType<never>>
   /** Looks at the entry's clock, and tells whether it was put back just before. */
-  readonly noteClock: (trx: Transaction, entry: Entry, position: string) => Promise<boolean>
+  readonly noteClock: (trx: Transaction, entry: Entry, position: string, moreFollow: boolean) => Promise<boolean>
   readonly noteRetiredDevice: (trx: Transaction, entry: Entry) => Promise<void>
   readonly exceptions: Step
   readonly tillCloses: Step
@@ -122,9 +122,10 @@ export const openProjectionEngine = (
     entry: Entry | ReadEntry,
     deferred?: Deferred,
     guard = guardRule,
+    moreFollow = false,
   ): Promise<void> => {
     const position = replayPosition(entry)
-    const clockPutBack = await rules.noteClock(trx, entry, position)
+    const clockPutBack = await rules.noteClock(trx, entry, position, moreFollow)
     await rules.noteRetiredDevice(trx, entry)
     // Of an entry from outside nothing is believed that isn't signed.
     const attestedTime =
@@ -194,8 +195,11 @@ export const openProjectionEngine = (
     guard: typeof guardRule,
     apply: (entry: Entry) => Promise<void>,
   ): Promise<void> => {
+    const newest = new Map(entries.map(({ deviceId, sequence }) => [deviceId, sequence]))
     for (const entry of entries) {
-      await noteLogged(trx, entry, deferred, guard)
+      // What is only remembered is forgotten where a single entry may be taken back.
+      const moreFollow = guard === unguarded && entry.sequence !== newest.get(entry.deviceId)
+      await noteLogged(trx, entry, deferred, guard, moreFollow)
       const known = knownVersion(entry.type)
       if (known === null || entry.version > known) await flagNewerVersion(trx, entry, replayPosition(entry))
       if (known === null || entry.version <= known) await apply(entry)

@@ -3,6 +3,7 @@ import { reapplyContributionPages } from '../catalogue/contribution-pages.ts'
 import { dialectOf } from '../database/dialect.ts'
 import { whileFilling } from '../database/filling.ts'
 import { inTransaction } from '../database/in-transaction.ts'
+import { planAnew } from '../database/prepared.ts'
 import {
   createFilledWordIndexes,
   createProjections,
@@ -80,6 +81,7 @@ const fillPart = async (
   let last: Entry | undefined
   let done = before
   for await (const run of isAwaitingMore ? [] : runsInOrder(trx, upTo)) {
+    await planAnew(trx)
     await engine.projectLogged(trx, run, deferred)
     last = run.at(-1)!
     done += run.length
