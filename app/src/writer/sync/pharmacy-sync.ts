@@ -248,8 +248,9 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
       waits.cancelAll()
       role.stop()
       cloud.close()
-      await lan?.close()
+      // First: while it works the records out, which may take minutes, sync waits for them.
       await joining.close()
+      await lan?.close()
       await sync.node.idle()
       await looking
       await backupWatch.close()
