@@ -138,6 +138,13 @@ describe('opening a database again', () => {
   const shown = ({ db }: PharmacyPc) => db.selectFrom('added_pack_levels').select('name').execute()
   const meta = ({ db }: PharmacyPc, key: string, value: string) =>
     db.updateTable('core_meta').set({ value }).where('key', '=', key).execute()
+  /** As an earlier program left it. */
+  const holdsUnknown = ({ db }: PharmacyPc) => {
+    const facts = { kind: 'newerVersion', subject: 'packLevelAdded', detail: '1–3', count: 2 } as const
+    return db
+      .transaction()
+      .execute(trx => flagDerived(trx, 'newer:pc:packLevelAdded', { correctedTime: 1, deviceId: 'pc' }, '1', facts))
+  }
 
   test.each<[string, (pc: PharmacyPc) => Promise<unknown>, string]>([
     ['rebuilds nothing when nothing changed', async () => {}, 'changed by hand'],
@@ -186,6 +193,9 @@ describe('opening a database again', () => {
       return told
     }
     expect(await begin(21_000)).toHaveLength(21)
+    // This program begins anew: it shows what that one passed over.
+    await holdsUnknown(pc)
+    expect(await begin(21_000)).toHaveLength(21)
     expect(await begin(-1)).toEqual([20_000, 21_000, 21_501])
     expect(await begin(-1)).toEqual([])
     const rows = await projectedRows(pc)
@@ -233,10 +243,7 @@ describe('opening a database again', () => {
 
   test('shows what an earlier program could only hold', async () => {
     const pc = await open()
-    const facts = { kind: 'newerVersion', subject: 'packLevelAdded', detail: '1–3', count: 2 } as const
-    await pc.db
-      .transaction()
-      .execute(trx => flagDerived(trx, 'newer:pc:packLevelAdded', { correctedTime: 1, deviceId: 'pc' }, '1', facts))
+    await holdsUnknown(pc)
     await openPc('a', { db: pc.db })
     expect(await pc.db.selectFrom('exceptions').select('entry_id').execute()).toEqual([])
   })

@@ -126,9 +126,12 @@ export const openProjections = async (
     await updateIndexes(db, indexes)
     if (!(await holdsNewlyKnownEntries(db, engine.knownVersion))) return engine.laterWork.atOpening(db)
   }
-  // No program's version begins like this: one that would fill them otherwise begins anew.
+  // No program's version begins like this: one that would fill them otherwise begins anew, or that knows more of the entries.
   const filling = `filling ${hash([version, timeZone, indexes].join())} `
-  let filled: Filled | null = held?.startsWith(filling) ? JSON.parse(held.slice(filling.length)) : null
+  let filled: Filled | null = null
+  if (held?.startsWith(filling) && !(await holdsNewlyKnownEntries(db, engine.knownVersion))) {
+    filled = JSON.parse(held.slice(filling.length))
+  }
   const entries = (await awaitsEntries(db)) ? 0 : (await readTops(db)).reduce((sum, { sequence }) => sum + sequence, 0)
   const beside = Math.ceil(entries * BESIDE_ENTRIES)
   const noteWay = (done: number) => note(done, beside + entries + beside)
