@@ -7,10 +7,10 @@ beforeAll(async () => {
 })
 afterAll(() => listener.close())
 
-const defines = (permissions: string[]) => ({
+const defines = (permissions: string[], roleId = 'r') => ({
   type: 'roleDefined',
   version: 1,
-  payload: { roleId: 'r', businessId: 'business', name: 'Cashier', permissions, by: null },
+  payload: { roleId, businessId: 'business', name: 'Cashier', permissions, by: null },
 })
 const allows = (permissions: string[], previousPermissions: string[]) => ({
   type: 'roleChanged',
@@ -106,6 +106,14 @@ const cases: Record<string, () => { happens: Happening[]; flagged: Record<string
       { pc: 'c', at: 40, does: paysOut('3') },
     ],
     flagged: { 'a-2': 'sell', 'c-2': 'sell' },
+  }),
+  'so does a role that a broken PC has named with half a letter': () => ({
+    happens: [
+      { pc: 'a', at: 1, does: adds(['\ufffd']) },
+      { pc: 'b', at: 2, saw: ['a'], does: paysOut('1') },
+      { pc: 'c', at: 30, does: defines(['sell'], '\ud800') },
+    ],
+    flagged: {},
   }),
   'nobody is judged before they were added': () => ({
     happens: [

@@ -72,7 +72,9 @@ export const openRemovalRules = ({ types, judgedByRights }: RemovalRulesDeps) =>
   }
 
   const roleChanged = async (trx: Transaction, roleId: string, at: string): Promise<void> => {
-    for (const holder of await holdersOf(trx, { role: JSON.stringify(roleId) })) await staffChanged(trx, holder, at)
+    // A broken PC may have put half a letter into it, of which the database makes a whole one.
+    const role = JSON.stringify(roleId.toWellFormed())
+    for (const holder of await holdersOf(trx, { role })) await staffChanged(trx, holder, at)
   }
 
   /** What someone, or a role, was added with counts from the beginning: of several addings the earliest. */
