@@ -185,7 +185,7 @@ test('an order is typed in, made once, printed and copied', async () => {
   await said('Purchase Order printed.')
 })
 
-test('the program is killed before anybody hears that a delivery is recorded: there is one, and the form says so', async () => {
+test('nobody hears that a delivery is recorded, since the program is killed or they have left: the form says so', async () => {
   const userData = await mkdtemp(path.join(tmpdir(), 'goods-'))
   const first = await startCounter(userData)
   await setUpOwner(first.page)
@@ -195,22 +195,10 @@ test('the program is killed before anybody hears that a delivery is recorded: th
     await page.getByRole('tab', { name: 'Deliveries' }).click()
     await page.getByLabel('Supplier invoice number').waitFor()
   }
+  const typeDelivery = (page: Page, invoice: string) =>
+    press(page, invoice, 'Tab', 'Tab', 'gauz', 'Enter', '3', 'Enter', 'NEW', 'Enter', '31122030', 'Enter', '2')
   await openDeliveries(first.page)
-  await press(
-    first.page,
-    'INV-7',
-    'Tab',
-    'Tab',
-    'gauz',
-    'Enter',
-    '3',
-    'Enter',
-    'NEW',
-    'Enter',
-    '31122030',
-    'Enter',
-    '2',
-  )
+  await typeDelivery(first.page, 'INV-7')
   await first.page.waitForTimeout(600) // the form is kept by then
   // The page sends it, and is too busy to hear anything after that.
   const deaf = first.page.getByRole('button', { name: 'Record Delivery' }).evaluate((button: HTMLElement) => {
@@ -231,6 +219,17 @@ test('the program is killed before anybody hears that a delivery is recorded: th
   const [item] = await pageCore(page).core.query({ type: 'searchStockItems', text: 'gauze' })
   const stocked = { type: 'stockItemQuantity', stockItemId: item?.stockItemId ?? '' } as const
   expect(await pageCore(page).core.query(stocked)).toBe(1030)
+
+  // Nor does whoever serves a customer at once, and comes back, wonder whether it is recorded.
+  await typeDelivery(page, 'INV-8')
+  await page.evaluate(() => {
+    const buttons = [...document.querySelectorAll('button')]
+    for (const name of ['Record Delivery', 'Sale']) buttons.find(one => one.textContent === name)?.click()
+  })
+  await page.getByRole('heading', { name: 'Open the till' }).waitFor()
+  await expect.poll(() => pageCore(page).core.query(stocked)).toBe(1060)
+  await openDeliveries(page)
+  await page.getByText('Delivery recorded: 1 batch from invoice INV-8.').waitFor()
   await program.stop()
   await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 })

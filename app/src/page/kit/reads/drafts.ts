@@ -44,12 +44,19 @@ export const useDraftAutosave = (draft: DraftKind, value: unknown, readBack: unk
     return () => clearTimeout(timer)
   }, [draft, value])
 
+  const shown = useRef(false)
   useEffect(() => {
     const left = memory.current
-    return () => void saveDraft(draft, left)
+    shown.current = true
+    return () => {
+      shown.current = false
+      void saveDraft(draft, left)
+    }
   }, [draft])
 
   return () => {
+    // Who left while it was being sent comes back to it, and is told what became of it.
+    if (!shown.current) return
     memory.current.latest = null
     void saveDraft(draft, memory.current)
   }
