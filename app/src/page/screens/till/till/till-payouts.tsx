@@ -47,6 +47,7 @@ export const TillPayouts = ({ session, head, views, onChanged }: TillViewProps) 
         filter={filter}
         searchLabel={t('tillScreen.searchPayouts')}
         searchPlaceholder={t('tillScreen.searchPayoutsPlaceholder')}
+        autoFocus
         before={views}
         order={<FilterSort filter={filter} of="sort" words="tillScreen.sort" />}
       >

@@ -31,6 +31,7 @@ export const TillRepayments = ({ head, views }: TillViewProps) => {
         filter={filter}
         searchLabel={t('tillScreen.searchRepayments')}
         searchPlaceholder={t('tillScreen.searchRepaymentsPlaceholder')}
+        autoFocus
         before={views}
         order={<FilterSort filter={filter} of="sort" words="tillScreen.sort" />}
       >

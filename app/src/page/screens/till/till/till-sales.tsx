@@ -41,6 +41,7 @@ export const TillSales = ({ session, head, views, onChanged }: TillViewProps) =>
           filter={filter}
           searchLabel={t('tillScreen.search')}
           searchPlaceholder={t('tillScreen.searchPlaceholder')}
+          autoFocus
           before={views}
           order={<FilterSort filter={filter} of="sort" words="tillScreen.sort" />}
         >
