@@ -165,7 +165,12 @@ test('a customer is added and buys on credit; over the limit a manager is asked;
   await done().getByText('Adom Transport now owes GHS 50.00').waitFor()
 
   await scan(page, strip)
-  await press(page, 'F3', 'Efua', 'Enter', 'Enter')
+  await press(page, 'F3', 'Efua')
+  await page.getByRole('button', { name: 'Add “Efua” as a Credit Account' }).waitFor()
+  await page.waitForTimeout(450) // sooner nobody has read that there is none
+  await press(page, 'Enter')
+  await page.getByRole('button', { name: 'Efua', pressed: true }).waitFor()
+  await press(page, 'Enter')
   await done().getByText('Efua now owes GHS 50.00').waitFor()
 })
 

@@ -169,6 +169,19 @@ test('who charges an account typed ahead charges that one; a banknote typed ahea
   expect([await price.inputValue(), (await sales()).length]).toEqual(['', 1])
   await press(page, '4.50', 'Enter', 'F1', '20', 'Enter')
   await page.getByText('GHS 8.50').waitFor()
+
+  // A slip in the name makes no account before somebody has read that there is none, and charges none at the same press.
+  const accounts = async () => (await pc.core.query({ type: 'creditAccounts' })).total
+  await scan(page, barcodeOf('Paracetamol'))
+  await press(page, 'F3', 'adomm', 'Enter')
+  const offer = page.getByRole('button', { name: 'Add “adomm” as a Credit Account' })
+  await offer.waitFor()
+  await page.waitForTimeout(1000)
+  expect(await accounts()).toBe(2)
+  await press(page, 'Enter', 'Enter')
+  await expect.poll(accounts).toBe(3)
+  await page.waitForTimeout(1000)
+  expect(await sales()).toHaveLength(2)
 })
 
 test('a scanner may be as slow as a person, or end with Tab', async () => {

@@ -1,7 +1,7 @@
-import { type KeyboardEvent, type ReactNode, type Ref, useId, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, type Ref, useId, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { cycleIndex } from '../keys/cycle-index.ts'
-import { READ_MS } from '../keys/presses.ts'
+import { useJustShown } from '../keys/just-shown.ts'
 import { useHoldUntilReady, useKeyHold } from '../keys/use-key-hold.ts'
 import { useMatches } from '../reads/use-matches.ts'
 import { preventDefaultHandler } from './focus.ts'
@@ -67,11 +67,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
   const open = hasFocus && wanted !== ''
   const found = !landed || rows.length > 0
 
-  const offeredAt = useRef(0)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another text is another offer
-  useLayoutEffect(() => {
-    offeredAt.current = performance.now()
-  }, [found, wanted])
+  const isJustOffered = useJustShown(found ? '' : wanted)
 
   const type = (typed: string) => {
     setText(typed)
@@ -102,8 +98,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
     const match = rows[marked]
     if (failed) refresh()
     else if (match) pick(match)
-    // Who typed ahead took it for found.
-    else if (performance.now() > offeredAt.current + READ_MS) onNone?.(wanted)
+    else if (!isJustOffered()) onNone?.(wanted)
   }
 
   const onKeyDown = (event: KeyboardEvent) => {

@@ -45,6 +45,7 @@ export const PaymentStep = ({ sale, inline, box }: StepProps) => {
 
   /** Exact cash: all else is to be read first, and so is what follows a pharmacist's PIN. */
   const paysAtOnce = method === 'cash' && !split && !prescribed
+  const step = payment.accounts.offersToAdd ? 'new account' : `payment ${parts.length}`
 
   const Entry = ENTRIES[method]
   return (
@@ -60,7 +61,7 @@ export const PaymentStep = ({ sale, inline, box }: StepProps) => {
       >
         <PaymentHead payment={payment} inline={inline} />
         <div className="sides">
-          <section className="side-ground pay-entry" data-steps={paysAtOnce ? 'sale' : `payment ${parts.length}`}>
+          <section className="side-ground pay-entry" data-steps={paysAtOnce ? 'sale' : step}>
             {active && <RxSummaryLine rx={sale.rx} needs={sale.needs} />}
             <Entry payment={payment} box={box} />
             <ErrorLine>{error}</ErrorLine>

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client.ts'
 import { errorMessage } from '../../../../kit/formats/labels.ts'
+import { useJustShown } from '../../../../kit/keys/just-shown.ts'
 import { useRead } from '../../../../kit/reads/use-read.ts'
 import type { Sale } from '../sale-state.ts'
 import type { CreditAccount } from './payment-decision.ts'
@@ -51,12 +52,18 @@ export const useCreditAccounts = (sale: Sale, { method, accountText, accountId }
     )
   }
 
+  const landed = read.state !== 'reading'
+  const offersToAdd = wanted && landed && read.state !== 'failed' && text !== '' && rows.length === 0
+
   return {
     text,
     rows,
+    /** Nobody is called so. */
+    offersToAdd,
+    isJustOffered: useJustShown(offersToAdd ? text : ''),
     /** How many more there are than are shown. */
     more: total - rows.length,
-    landed: read.state !== 'reading',
+    landed,
     /** For when it has failed. */
     read,
     picked: rows.find(account => account.creditAccountId === accountId) ?? rows[0] ?? null,
