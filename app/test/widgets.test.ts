@@ -498,6 +498,15 @@ test('what is looked for is picked by name and Enter, scanned, or added', async 
   for (let letter = 0; letter < 3; letter++) await arrive()
   await says('picked Parsley')
   expect(await box.inputValue()).toBe('')
+  // What has only just come under the pointer isn't what somebody went for.
+  await press(page, 'p')
+  await arrive()
+  const first = page.getByRole('option').first()
+  await first.click()
+  expect(await box.inputValue()).toBe('p')
+  await page.waitForTimeout(600)
+  await first.click()
+  expect(await box.inputValue()).toBe('')
   // Who typed ahead took it for found: nothing is added before the offer can have been read.
   await press(page, 'x', 'Enter')
   await arrive()

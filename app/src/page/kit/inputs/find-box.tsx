@@ -3,6 +3,7 @@ import { t } from '../../../shared/texts/index.ts'
 import { cycleIndex } from '../keys/cycle-index.ts'
 import { useJustShown } from '../keys/just-shown.ts'
 import { useHoldUntilReady, useKeyHold } from '../keys/use-key-hold.ts'
+import { useRowsMoved } from '../lists/rows-moved.ts'
 import { useMatches } from '../reads/use-matches.ts'
 import { preventDefaultHandler } from './focus.ts'
 import { Icon, type IconName } from './icon.tsx'
@@ -60,6 +61,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
     // Who can be added may be called "24".
     isCountAlone(wanted) && !onNone ? [] : find(wanted),
   )
+  const haveMatchesMoved = useRowsMoved(rows.map(idOf))
   const marked = mark.of === of ? mark.place : 0
   const keyHold = useKeyHold({ escapeGoesThrough: true })
   const waitsForMatches = useHoldUntilReady(keyHold, landed)
@@ -162,7 +164,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
               aria-label={matchLabel?.(match)}
               aria-selected={place === marked}
               onMouseDown={preventDefaultHandler}
-              onClick={() => pick(match)}
+              onClick={() => haveMatchesMoved() || pick(match)}
             >
               {children(match)}
               {place === marked && <KeyCap>Enter</KeyCap>}
