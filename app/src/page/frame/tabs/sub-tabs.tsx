@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useRef } from 'react'
+import { keepFocusInScreen } from '../../kit/inputs/focus.ts'
 import { type ScreenId, type TabItem, tabKeyMove, tabLabelWithBadge } from '../../screens/navigation.ts'
 import { TabFace } from './tab-face.tsx'
 import './sub-tabs.css'
@@ -47,6 +48,7 @@ export const SubTabs = ({ label, screens, current, onPick }: SubTabsProps) => {
           aria-label={tabLabelWithBadge(screen)}
           aria-selected={screen.id === current}
           aria-controls={screen.id === current ? SCREEN_PANEL_ID : undefined}
+          onMouseDown={screen.id === current ? keepFocusInScreen : undefined}
           onClick={() => onPick(screen.id)}
         >
           <TabFace label={screen.label} badge={screen.badge} />
