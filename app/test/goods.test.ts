@@ -48,7 +48,10 @@ const pressOn = async (name: string) => {
 test('a delivery of ten lines is typed in on credit', async () => {
   const { page, pc } = counter
   await press(page, 'Control+4')
-  await page.getByRole('tab', { name: 'Deliveries' }).click()
+  const tab = page.getByRole('tab', { name: 'Deliveries' })
+  await tab.click()
+  await page.getByLabel('Supplier invoice number').waitFor()
+  await tab.click() // it is open already: the keyboard stays in it
   await press(page, 'INV-7', 'Enter')
   // A scan is no supplier, not even from a scanner that types as slowly as a person.
   await press(page, '4006381333931', 'Enter')

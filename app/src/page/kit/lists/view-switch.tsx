@@ -1,4 +1,5 @@
 import { formatCount } from '../formats/days.ts'
+import { keepFocusInScreen } from '../inputs/focus.ts'
 
 interface ViewSwitchProps<View extends string> {
   label: string
@@ -30,6 +31,7 @@ export const ViewSwitch = <View extends string>({
           className="button"
           aria-label={waits?.label}
           aria-pressed={view === shown}
+          onMouseDown={view === shown ? keepFocusInScreen : undefined}
           onClick={() => onShow(view)}
         >
           {labelOf(view)} {waits && <span className="tag tag-warn figures">{formatCount(waits.count)}</span>}
