@@ -87,6 +87,7 @@ test('each view of what sells is read, narrowed and saved', async () => {
   const views = page.getByRole('group', { name: 'Stock analytics' }).getByRole('button')
   await page.getByRole('button', { name: 'Expiry Risk' }).click()
   await page.getByRole('button', { name: 'Every Batch' }).click()
+  await page.getByRole('button', { name: 'Clear filters' }).waitFor()
   for (const [place, { says, saves }] of [
     { says: 'Under its reorder level of 5,000 tablets', saves: true },
     { says: '20 tablets over 90 days in stock', saves: true },

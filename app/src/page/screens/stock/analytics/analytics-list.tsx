@@ -31,6 +31,8 @@ interface AnalyticsListProps<Row> extends AnalyticsViewProps {
   /** Under the freshness note. */
   above?: ReactNode
   filter: ListFilter
+  /** Whether the filter can be why there is no row; else `empty` says why. Left out where that is so whenever it is set. */
+  hidesRows?: boolean
   search?: { label: string; placeholder: string }
   order?: ReactNode
   /** The chips that narrow the list. */
@@ -45,6 +47,7 @@ interface AnalyticsListProps<Row> extends AnalyticsViewProps {
 /** The frame that all views share. */
 export const AnalyticsList = <Row,>(props: AnalyticsListProps<Row>) => {
   const { title, intro, question, session, views, freshness, above, filter, order, children, list } = props
+  const { hidesRows = filter.filtered } = props
   const search = props.search ?? { label: t('analytics.search'), placeholder: t('analytics.searchPlaceholder') }
   const file = useExport()
   return (
@@ -79,7 +82,7 @@ export const AnalyticsList = <Row,>(props: AnalyticsListProps<Row>) => {
         label={title}
         caption={props.caption({ count: formatCount(list.total) })}
         list={list}
-        filter={filter}
+        filter={{ ...filter, filtered: hidesRows }}
         empty={props.empty}
         notice={props.notice}
         columns={props.columns}

@@ -26,6 +26,7 @@ export const ExpiryRiskView = (view: AnalyticsViewProps) => {
   )
   const none = t(expired ? 'analytics.empty.expiryRisk.expired' : 'analytics.empty.expiryRisk')
   const nothingAtRisk = useNothingExpected(list, day, none)
+  const hasWords = filter.asked.text !== ''
   const everyBatch = expired || filter.values.filter === 'all'
   return (
     <AnalyticsList
@@ -33,8 +34,10 @@ export const ExpiryRiskView = (view: AnalyticsViewProps) => {
       title={t(expired ? 'analytics.title.expiryRisk.expired' : 'analytics.title.expiryRisk')}
       intro={t(expired ? 'analytics.intro.expiryRisk.expired' : 'analytics.intro.expiryRisk')}
       question={question}
-      // Only words hide a batch: without "Every Batch" there are fewer.
-      filter={{ ...filter, filtered: filter.asked.text !== '' }}
+      // All that has expired is at risk: there is nothing to narrow but by words.
+      filter={expired ? { ...filter, filtered: hasWords } : filter}
+      // With "Every Batch" there are more rows, not fewer.
+      hidesRows={hasWords}
       order={<FilterSort filter={filter} of="sort" words="analytics.sort.expiryRisk" />}
       list={list}
       caption={total => t('analytics.caption.expiryRisk', total)}
