@@ -100,7 +100,7 @@ export const ApprovalDrawer = <Done,>({
         approverId,
         pin,
         reason,
-        // It is kept, and shown to many.
+        // A note is kept, and shown to many: the approver's PIN may have been typed into it, too soon.
         ...(said && said !== pin && { note: said }),
       })
       if (answer.outcome === 'approved') return onApproved(answer.approvalId)

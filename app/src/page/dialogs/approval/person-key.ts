@@ -10,7 +10,7 @@ interface Person {
   name: string
 }
 
-/** Whom the keys have led to when what was typed is nobody's name. */
+/** In place of somebody's id: the name that was typed is nobody's here. */
 const NOBODY = ''
 
 /** Who types their PIN next: whom the keys have led to, else the one who is asking, else the first. */

@@ -40,7 +40,7 @@ interface ModalDialogProps {
   onKey: (event: KeyboardEvent) => void
   onBackdropClick?: () => void
   className: string
-  /** Its steps are known by heart, and are typed ahead. */
+  /** The name of its steps for `data-steps`, where people know them by heart and type ahead. */
   steps?: string
   children: ReactNode
 }

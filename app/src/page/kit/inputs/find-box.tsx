@@ -34,7 +34,7 @@ interface FindBoxProps<Match> {
   onScan?: (gtin: string) => void
   /** What is said where nothing matches. */
   none: (text: string) => string
-  /** What is said then can be picked, for adding what was looked for: once it can have been read. */
+  /** With it, the line that says so can be picked, to add what was looked for. Enter picks it once it can have been read. */
   onNone?: (text: string) => void
   onType?: () => void
   icon?: IconName

@@ -52,7 +52,7 @@ export const useForm = <Values extends Typed>(
   const change = (changes: Partial<Values>): void => {
     setEdits(now => {
       const all = Object.entries({ ...now, ...changes })
-      // A tick that is taken back is none: it must not stand against what another PC says there later.
+      // A tick that is taken back is no change: it must not undo what another PC ticks there later.
       return Object.fromEntries(
         all.filter(([name, value]) => typeof value !== 'boolean' || value !== start[name]),
       ) as Partial<Values>

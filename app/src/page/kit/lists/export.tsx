@@ -21,7 +21,7 @@ type SaveFile = () => Promise<FileSaved>
 export const useExport = () => {
   const [state, setState] = useState<ExportState>({ step: 'idle' })
   const save = async (button: string, write: SaveFile) => {
-    // What can't be read narrows nothing: the file would hold more than anybody meant.
+    // A day that can't be read narrows nothing: the file would hold more than anybody meant.
     const unread = document.querySelector<HTMLInputElement>('search input:invalid')
     if (unread) {
       unread.focus()

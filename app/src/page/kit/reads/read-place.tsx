@@ -8,7 +8,7 @@ interface ReadFailedProps {
   read: Pick<Read<unknown>, 'state' | 'trying'>
   /** There is nothing else to do here: Enter tries again. */
   autoFocus?: boolean
-  /** For what no read can mend. */
+  /** In place of reading again: what failed may be no read, but the drawing of a screen. */
   onTryAgain?: () => void
 }
 

@@ -72,7 +72,7 @@ const Settings = ({ read, refresh, onSaved }: SettingsProps) => {
   const receipts = settings.line('receipts')
   const mainPc = settings.line('mainPc')
   const [question, goTo] = useScreenMemory(SETTINGS_QUESTION)
-  /** The line may come later than the others. */
+  /** Leads to a question as soon as its line is there: that of the Main PC comes after the others. */
   const whenAsked = (of: typeof question) => (line: HTMLElement | null) => {
     if (!line || of !== question) return
     line.dataset.ledTo = ''

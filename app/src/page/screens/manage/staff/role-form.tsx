@@ -20,7 +20,7 @@ interface RoleFormProps {
   said: SaidAt
   /** Answers whether the screen shows it as it was saved. */
   onSaved: (roleId: string, done: string) => Promise<boolean>
-  /** What is ticked may be held no longer: it is read again. */
+  /** Another PC may have changed the Role: it is read again. */
   onRefused: () => void
   onCancel: () => void
 }

@@ -26,7 +26,7 @@ export interface StaffPartProps {
   saidAt: (part: string) => SaidAt
   /** Says what was saved once the screen shows it, and answers whether it does. With `work`, that is done first. */
   onSaved: (part: string, done: string, work?: () => Promise<unknown>) => Promise<boolean>
-  /** What is ticked may be held no longer: it is read again. */
+  /** Another PC may have changed this person's Roles: they are read again. */
   onRefused: () => void
 }
 

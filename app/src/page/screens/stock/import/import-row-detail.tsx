@@ -67,7 +67,7 @@ const ProductChoice = ({ row, done, busy, onChoose }: ProductChoiceProps) => {
   const localName = local ? nameAndStrength(local) : (read?.name ?? row.cells.name ?? '')
   // A button that is disabled while it works would lose the focus.
   const shared = { type: 'button', className: 'row', 'aria-disabled': busy } as const
-  // Whoever presses on stocks nothing twice, and sells no total.
+  // What is counted already, or is a total, is left out by whoever presses on.
   const isNone = candidates[0]?.counted || match.problem === 'isTotal'
 
   return (

@@ -38,7 +38,7 @@ interface OpeningEntryProps {
   /** Somebody types here by now. */
   onFocus: () => void
   onRecorded: (text: string) => void
-  /** It was refused, and is counted by now: at another PC, or by this very count, whose answer was lost. */
+  /** The count was refused since the item is counted by now: at another PC, or by this very count, whose answer was lost. */
   onCountedAlready: () => void
 }
 

@@ -71,7 +71,10 @@ export const useItemsToOpen = () => {
 export const isCountedNow = async ({ productId }: ItemToOpen): Promise<boolean> =>
   (await itemToOpen(await query({ type: 'product', productId }))).counted
 
-/** Nobody says yet when it was counted. What can't be told is refused when it is counted a second time. */
+/**
+ * Whether a stock item is counted comes with its batches, though not when. Where they can't be read it may be typed in, and
+ * the records refuse a second opening count.
+ */
 export const itemToOpen = async (product: RowOf<'searchProducts'>): Promise<ItemToOpen> => {
   const { stockItemId } = product.stockItem ?? {}
   if (stockItemId === undefined) return itemOfProduct(product)
