@@ -148,6 +148,7 @@ test('the log is narrowed and turned by keyboard, and shows what came since the 
   await page.locator('.list[aria-busy="false"]').waitFor()
   expect(await page.getByText(/^1–50 of/).count()).toBe(1)
   await page.getByRole('button', { name: 'Clear When' }).click()
+  await page.locator('.list[aria-busy="false"]').waitFor()
 
   await press(page, 'PageDown')
   await page.getByText(/^51–/).waitFor()

@@ -106,6 +106,7 @@ test('a double click is one press: its second half is not for what the first has
   const before = await sales()
   await scan(page, paracetamol)
   await lines().first().waitFor()
+  await page.waitForTimeout(550) // to see where it stands
   await doubleClick(/^One more strip/)
   await expect.poll(lineTexts).toEqual(['Paracetamol 500mg 3 GHS 7.50 strip, GHS 2.50'])
   for (const [keys, button, opens] of [

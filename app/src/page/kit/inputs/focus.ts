@@ -74,3 +74,9 @@ export const focusSearch = (container: HTMLElement): void => {
   search?.select()
   if (!search) container.querySelector<HTMLElement>('.rows > .row[tabindex="0"]')?.focus()
 }
+
+/** For a button that goes with the filter that it clears: whoever types on means the search. */
+export const focusSearchOf = (button: Element): void => {
+  const around = button.closest('search, .list')?.parentElement
+  if (around) focusSearch(around)
+}

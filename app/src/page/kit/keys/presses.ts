@@ -20,11 +20,16 @@ export interface Press {
 }
 
 let last: Press | undefined
+let lastButOneAt = 0
 
 export const newPress = (key: string, at: number): Press => {
+  lastButOneAt = last?.at ?? 0
   last = { key, at, before: last?.key === key ? last : undefined }
   return last
 }
+
+/** Whether something else was pressed between that moment and the press that is being handled. */
+export const pressedBetween = (at: number): boolean => lastButOneAt > at
 
 export const typedSince = (at: number): boolean => last !== undefined && last.at > at
 

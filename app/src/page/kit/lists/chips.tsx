@@ -2,6 +2,7 @@
 import { type KeyboardEvent, useRef } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { formatCount } from '../formats/days.ts'
+import { focusSearchOf } from '../inputs/focus.ts'
 import { Icon, type IconName } from '../inputs/icon.tsx'
 import { cycleIndex } from '../keys/cycle-index.ts'
 
@@ -91,7 +92,6 @@ export const ChipSelect = <Value extends string>({
   showValue = false,
   onChange,
 }: ChipSelectProps<Value>) => {
-  const choice = useRef<HTMLSelectElement>(null)
   const set = value !== anyValue
   const chosen = options.find(option => option.value === value)
   return (
@@ -102,7 +102,6 @@ export const ChipSelect = <Value extends string>({
       </span>
       <Icon name="chevronDown" size={16} />
       <select
-        ref={choice}
         aria-label={label}
         value={value}
         onChange={event => {
@@ -130,9 +129,9 @@ export const ChipSelect = <Value extends string>({
           type="button"
           className="clear"
           aria-label={t('list.clearFilter', { name: label })}
-          onClick={() => {
+          onClick={({ currentTarget }) => {
             onChange(anyValue)
-            choice.current?.focus()
+            focusSearchOf(currentTarget)
           }}
         >
           <Icon name="close" size={16} />

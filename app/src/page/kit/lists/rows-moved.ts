@@ -1,4 +1,5 @@
 import { useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { pressedBetween } from '../keys/presses.ts'
 
 /** Nobody has read sooner which row stands under the pointer, or has the focus, now. */
 const ROWS_MOVED_MS = 500
@@ -13,12 +14,18 @@ export const useRowsMoved = (ids: readonly unknown[], onMoved?: () => void): (()
   const movedAt = useRef(Number.NEGATIVE_INFINITY)
   const moved = useEffectEvent(() => onMoved?.())
   useLayoutEffect(() => {
-    // What comes below the others moves none of them.
-    const isMoved = before.current === '' || !shown.startsWith(before.current)
+    // What comes below the others, or goes from there, moves none of them.
+    const isLonger = before.current !== '' && shown.startsWith(before.current)
+    const isShorter = before.current.startsWith(shown)
     before.current = shown
-    if (!isMoved) return
-    movedAt.current = performance.now()
-    moved()
+    if (!isLonger && !isShorter) movedAt.current = performance.now()
+    if (!isLonger) moved()
   }, [shown])
-  return () => performance.now() < movedAt.current + ROWS_MOVED_MS
+  return () => performance.now() < movedAt.current + ROWS_MOVED_MS && !(isByKey() && pressedBetween(movedAt.current))
+}
+
+/** Whoever has pressed another key since then is on their way by keyboard, and knows where the focus is. */
+const isByKey = (): boolean => {
+  const { event } = window
+  return event instanceof UIEvent && event.detail === 0
 }
