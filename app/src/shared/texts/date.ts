@@ -2,6 +2,7 @@ import type { Family } from './family.ts'
 
 export const date = {
   'date.locale': 'en-GB',
+  'date.unknownTime': 'Unknown time',
   'date.placeholder': 'dd/mm/yyyy',
   'date.doesNotExist': 'That date doesn’t exist. Type it as dd/mm/yyyy.',
   'date.onOrAfter': 'Use {date} or a later date.',

@@ -21,7 +21,6 @@ export const exceptions = {
   'exceptions.when': 'When',
   'exceptions.device': 'PC',
   'exceptions.at': '{date}, {time}',
-  'exceptions.noTime': 'Unknown time',
   'exceptions.spanSameDay': '{date} {from}–{to}',
   'exceptions.spanDays': '{fromDate} {from} – {toDate} {to}',
 

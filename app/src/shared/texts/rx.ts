@@ -38,7 +38,6 @@ export const rx = {
   'rx.summaryFor': 'For {name}',
   'rx.summaryNoPrescription': 'No prescription',
   'rx.summaryChange': 'Esc to change',
-  'rx.scanned': 'That was a barcode. Type what this box asks for.',
   'rx.problem.patient': 'Who is this medicine for? Pick a Patient, or add one.',
   'rx.problem.prescriber': 'Which doctor or clinic wrote the prescription?',
   'rx.problem.pin': 'A pharmacist must enter their PIN first.',

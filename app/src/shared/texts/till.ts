@@ -3,7 +3,6 @@ import type { Family } from './family.ts'
 export const till = {
   'till.keypad': 'Number keys',
   'till.point': 'Point',
-  'till.amountPlaceholder': '0.00',
   'till.openTitle': 'Open the till',
   'till.openIntro':
     'Count the cash you’re putting in the drawer to give change from. Every Sale from now on goes into this Till Session.',

@@ -49,11 +49,11 @@ const isWritable = (instant: number): boolean => instant >= 0 && instant <= LAST
 
 /** The instant's day. */
 export const formatDayAt = (instant: number, timeZone: string): string =>
-  isWritable(instant) ? formatDay(calendarDateAt(instant, timeZone)) : t('exceptions.noTime')
+  isWritable(instant) ? formatDay(calendarDateAt(instant, timeZone)) : t('date.unknownTime')
 
 /** The instant's hours and minutes on the 24-hour clock. */
 export const formatTime = (instant: number, timeZone: string): string =>
-  isWritable(instant) ? timeFormatter(timeZone).format(instant) : t('exceptions.noTime')
+  isWritable(instant) ? timeFormatter(timeZone).format(instant) : t('date.unknownTime')
 
 /** The instant's day and time, for texts that say otherwise when it has none. */
 export const dateAndTimeAt = (instant: number, timeZone: string): { date: string; time: string } | null =>

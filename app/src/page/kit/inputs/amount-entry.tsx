@@ -21,7 +21,7 @@ interface AmountEntryProps {
 }
 
 /** An amount, typed wherever the focus is or pressed on the number keys. */
-export const AmountEntry = ({ children, placeholder = t('till.amountPlaceholder'), ...props }: AmountEntryProps) => {
+export const AmountEntry = ({ children, placeholder = t('number.amountPlaceholder'), ...props }: AmountEntryProps) => {
   const { value, onChange, readOnly } = props
   const field = useRef<HTMLInputElement>(null)
   return (

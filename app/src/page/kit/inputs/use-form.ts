@@ -32,7 +32,7 @@ interface FormOptions extends SendingOptions {
 
 export const useForm = <Values extends Typed>(
   start: Values,
-  { scanned = () => t('rx.scanned'), ...options }: FormOptions = {},
+  { scanned = () => t('scan.notForThisBox'), ...options }: FormOptions = {},
 ) => {
   const { formRef, ...sending } = useSending(options)
   const { busy, wrongBox, say } = sending

@@ -153,7 +153,7 @@ const ListSearch = ({ label, placeholder, value: asked, onChange, onScan, autoFo
       />
       {scanned && (
         <p className="choice-list find-says" role="alert">
-          {t('rx.scanned')}
+          {t('scan.notForThisBox')}
         </p>
       )}
       {value !== '' && (

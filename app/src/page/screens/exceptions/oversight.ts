@@ -15,7 +15,7 @@ export const dateAndTime = (instant: number) => dateAndTimeAt(instant, TIME_ZONE
 
 export const whenText = (instant: number): string => {
   const when = dateAndTime(instant)
-  return when ? t('exceptions.at', when) : t('exceptions.noTime')
+  return when ? t('exceptions.at', when) : t('date.unknownTime')
 }
 
 const logDeviceLabel = ({ deviceId, thisDevice, receiptPrefix: prefix, name }: LogDevice): string => {

@@ -33,7 +33,7 @@ const ofCount = ({ raisedBy }: Exception): boolean => raisedBy === 'stockCountAp
 
 const spanText = ({ from, to }: NonNullable<Exception['span']>): string => {
   const [first, last] = [dateAndTime(from), dateAndTime(to)]
-  if (!first || !last) return t('exceptions.noTime')
+  if (!first || !last) return t('date.unknownTime')
   return first.date === last.date
     ? t('exceptions.spanSameDay', { date: first.date, from: first.time, to: last.time })
     : t('exceptions.spanDays', { fromDate: first.date, from: first.time, toDate: last.date, to: last.time })

@@ -54,5 +54,5 @@ const byText = ({ byName, deviceId, deviceLabel, deviceName }: LostChange['kept'
 
 const whenText = ({ at }: LostChange['kept']): string => {
   const when = dateAndTimeAt(at, TIME_ZONE)
-  return when ? `${when.date} ${when.time}` : t('exceptions.noTime')
+  return when ? `${when.date} ${when.time}` : t('date.unknownTime')
 }

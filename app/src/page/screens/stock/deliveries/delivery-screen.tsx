@@ -79,7 +79,7 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
   const looking = useSending({ otherProblem: 'read.failed' })
   const forgetDraft = useDraftAutosave('delivery', deliveryFormIsEmpty(form) ? null : form, kept.form)
   useRefusedScan(() => {
-    if (!modalDialogOpen()) say(t('rx.scanned'))
+    if (!modalDialogOpen()) say(t('scan.notForThisBox'))
   })
 
   const edit = (change: (now: DeliveryDraft) => DeliveryDraft) => {

@@ -80,7 +80,7 @@ const PaymentForm = (props: PaymentFormProps) => {
     { amount: '', method: (maySell ? 'till' : 'cash') as (typeof methods)[number], reference: '' },
     {
       boxOf: code => (code === 'invalidAmount' || code === 'supplierPaymentTooLarge' ? 'amount' : ''),
-      scanned: box => t(box === 'reference' ? 'rx.scanned' : 'supplierPay.amountNeeded'),
+      scanned: box => t(box === 'reference' ? 'scan.notForThisBox' : 'supplierPay.amountNeeded'),
     },
   )
   const { method, reference } = form.typed

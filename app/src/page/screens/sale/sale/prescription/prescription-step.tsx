@@ -27,7 +27,7 @@ export const PrescriptionStep = ({ sale, inline, box }: StepProps) => {
     else if (document.activeElement instanceof HTMLInputElement) document.activeElement.blur()
   }, [box, rx.box, picked])
 
-  useRefusedScan(() => sale.changePaying(() => ({ error: t('rx.scanned') })))
+  useRefusedScan(() => sale.changePaying(() => ({ error: t('scan.notForThisBox') })))
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a press leaves the focus in the box that takes typing

@@ -65,7 +65,7 @@ export const PurchaseOrderForm = ({ open, session, onMade, onLeave }: PurchaseOr
   const kept = orderFormIsEmpty(form) ? null : form
   const forgetDraft = useDraftAutosave('purchaseOrder', kept, open.pickedUp ? open.form : null)
   useRefusedScan(() => {
-    if (!modalDialogOpen()) say(t('rx.scanned'))
+    if (!modalDialogOpen()) say(t('scan.notForThisBox'))
   })
 
   const edit = (change: (now: PurchaseOrderDraft) => PurchaseOrderDraft) => {
