@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useId, useLayoutEffect, useRef } from 'react'
+import { type ReactNode, type RefObject, useId, useInsertionEffect, useLayoutEffect, useRef } from 'react'
 import { isTextField } from '../keys/text-fields.ts'
 import { DialogAround, topmostDialog, useWindowKeys } from '../keys/use-window-keys.ts'
 import { keepFocusOnMouseDown } from './focus.ts'
@@ -63,6 +63,13 @@ export const ModalDialog = ({
 }: ModalDialogProps) => {
   const ref = useRef<HTMLDialogElement>(null)
 
+  // A part of the dialog may take the focus as it is drawn, before the dialog opens: the browser would give it back to that
+  // part. This is the moment before, when a dialog that goes has given it back already.
+  const opener = useRef<Element | null>(null)
+  useInsertionEffect(() => {
+    opener.current = document.activeElement
+  }, [])
+
   useLayoutEffect(() => {
     const dialog = ref.current
     dialog?.showModal()
@@ -71,6 +78,9 @@ export const ModalDialog = ({
     return () => {
       forgetOpeningKey()
       dialog?.close()
+      const { current: before } = opener
+      if (dialog?.contains(document.activeElement) && before instanceof HTMLElement)
+        before.focus({ preventScroll: true })
       putCaretBack()
     }
   }, [initialFocus])
