@@ -80,4 +80,9 @@ export const CoverTarget = ({ mayChange, onChanged }: CoverTargetProps) => {
   )
 }
 
-const toItsBox = (place: HTMLElement | null): void => place?.querySelector('input')?.focus()
+/** The number that stands there gives way to what is typed. */
+const toItsBox = (place: HTMLElement | null): void => {
+  const box = place?.querySelector('input')
+  box?.focus()
+  box?.select()
+}

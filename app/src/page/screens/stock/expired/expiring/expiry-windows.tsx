@@ -46,20 +46,21 @@ interface ExpiryWindowsProps {
 
 /** How far the list looks ahead, and how long before a batch expires it is to be counted. */
 export const ExpiryWindows = ({ settings, mayChange, onChanged }: ExpiryWindowsProps) => {
-  const [changing, change] = useState<Field | null>(null)
+  const [asked, ask] = useState<{ field: Field; changing: boolean } | null>(null)
+  const leave = () => ask(now => now && { ...now, changing: false })
   return (
     <div className="setting-line">
       {(['expiringSoonDays', 'expiryCheckLeadDays'] as const).map(field =>
-        changing === field ? (
+        asked?.field === field && asked.changing ? (
           <ExpiryWindowEditor
             key={field}
             field={field}
             settings={settings}
             onSaved={() => {
-              change(null)
+              leave()
               onChanged()
             }}
-            onCancel={() => change(null)}
+            onCancel={leave}
           />
         ) : (
           <p key={field}>
@@ -70,7 +71,9 @@ export const ExpiryWindows = ({ settings, mayChange, onChanged }: ExpiryWindowsP
                 type="button"
                 className="button button-quiet"
                 aria-label={t(WORDS[field].change)}
-                onClick={() => change(field)}
+                // biome-ignore lint/a11y/noAutofocus: once it is changed, the keyboard is back where it began
+                autoFocus={asked?.field === field}
+                onClick={() => ask({ field, changing: true })}
               >
                 {t('expiring.change')}
               </button>
@@ -116,6 +119,7 @@ const ExpiryWindowEditor = ({ field, settings, onSaved, onCancel }: ExpiryWindow
           autoComplete="off"
           // biome-ignore lint/a11y/noAutofocus: somebody has just asked to change it
           autoFocus
+          onFocus={event => event.target.select()}
           aria-invalid={invalid}
           onChange={event => onChange(event.target.value)}
           onKeyDown={event => {
