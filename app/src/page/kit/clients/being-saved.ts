@@ -1,10 +1,10 @@
 /**
- * What somebody has confirmed and the records don't hold yet: it may take several questions first, or its turn behind
- * others. Who leaves waits for it: sent later, it would be refused without a word, or recorded as the next person's.
+ * Work that somebody confirmed and that isn't recorded yet. Signing out waits for it: sent later, it would be refused
+ * without a word, or recorded as the next person's.
  */
 const underWay = new Set<Promise<unknown>>()
 
-/** A printer that doesn't answer keeps nobody. */
+/** The longest that anybody waits: a printer may never answer. */
 const WAIT_MS = 5000
 
 export const beingSaved = <Answer>(work: Promise<Answer>): Promise<Answer> => {

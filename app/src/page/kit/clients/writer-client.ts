@@ -28,7 +28,7 @@ const callWriter = async <Result>(request: WriterRequest): Promise<Result> => {
   throw new CounterError(answer.error.code, answer.error.message)
 }
 
-/** The kinds of request that carry nothing but their name. */
+/** The kinds of request that need nothing but their name. */
 type PlainKind = { [Kind in RequestKind]: { kind: Kind } extends RequestOf<Kind> ? Kind : never }[RequestKind]
 
 const plain =
@@ -38,7 +38,7 @@ const plain =
 
 const execute: Core['execute'] = command => callWriter({ kind: 'execute', command })
 
-/** What a screen waits for. */
+/** The questions that screens wait for the answers of. */
 const underWay = new Set<Promise<unknown>>()
 
 const query: Core['query'] = asked => {
@@ -49,22 +49,22 @@ const query: Core['query'] = asked => {
   return answer
 }
 
-/** Once what is being opened has asked its questions, and they are answered. */
+/** Waits until the screen that is being opened has asked its questions, and has the answers. */
 const quiet = async (): Promise<void> => {
   await new Promise(resolve => setTimeout(resolve))
   while (underWay.size > 0) await Promise.allSettled(underWay)
 }
 
-/** For what nobody waits for: everybody else's questions go first. */
+/** A question that no screen waits for: the questions of all screens go first. */
 const queryLast: Core['query'] = asked => quiet().then(() => callWriter<never>({ kind: 'query', query: asked }))
 
 type QueryName = Parameters<typeof query>[0]['type']
-/** What a query answers, by its name; of a list, `RowOf` is one row. */
+/** `AnswerOf<'patients'>` is what that query answers; `RowOf<'patients'>` is one row of it. */
 export type AnswerOf<Name extends QueryName> = Awaited<ReturnType<typeof query<Name>>>
 export type RowOf<Name extends QueryName> =
   AnswerOf<Name> extends { rows: readonly (infer Row)[] } | readonly (infer Row)[] ? Row : never
 
-/** What it answers follows from the request's type. */
+/** The type of the answer follows from the request's type. */
 const hardware = <Type extends HardwareType>(request: HardwareRequestOf<Type>): Promise<HardwareAnswer<Type>> =>
   callWriter({ kind: 'hardware', request: request as HardwareRequest })
 

@@ -35,9 +35,9 @@ export const onEachSecond = (listener: () => void): (() => void) => {
 
 const currentSecond = (): number => Math.floor(pharmacyNow() / 1000) * 1000
 
-/** The time now, in whole seconds; who uses it is drawn again each time the second changes. */
+/** The time now, in whole seconds. A component that uses it is drawn again each second. */
 export const useClock = (): number => useSyncExternalStore(onEachSecond, currentSecond)
 
-/** Today in the zone; it changes at that zone's midnight. */
+/** Today in the time zone; it changes at midnight there. */
 export const useToday = (timeZone: string): string =>
   useSyncExternalStore(onEachSecond, () => calendarDateAt(currentSecond(), timeZone))

@@ -47,15 +47,17 @@ const LAST_INSTANT = Date.UTC(10_000, 0) - 1
 /** A broken PC may have recorded any number as its time, and many are no date that can be written. */
 const isWritable = (instant: number): boolean => instant >= 0 && instant <= LAST_INSTANT
 
-/** The instant's day. */
+/** The day of an instant. */
 export const formatDayAt = (instant: number, timeZone: string): string =>
   isWritable(instant) ? formatDay(calendarDateAt(instant, timeZone)) : t('date.unknownTime')
 
-/** The instant's hours and minutes on the 24-hour clock. */
+/** Hours and minutes of an instant, on the 24-hour clock. */
 export const formatTime = (instant: number, timeZone: string): string =>
   isWritable(instant) ? timeFormatter(timeZone).format(instant) : t('date.unknownTime')
 
-/** The instant's day and time, for texts that say otherwise when it has none. */
+/**
+ * Day and time of an instant; null when a broken PC recorded no possible time, for texts with words of their own for that.
+ */
 export const dateAndTimeAt = (instant: number, timeZone: string): { date: string; time: string } | null =>
   isWritable(instant) ? { date: formatDayAt(instant, timeZone), time: formatTime(instant, timeZone) } : null
 

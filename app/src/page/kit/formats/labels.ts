@@ -1,15 +1,12 @@
 import { hasMessage, messages, type PlainMessageKey, t } from '../../../shared/texts/index.ts'
 
-/** The name of a value of a list such as the product kinds; a value that this build has no name for shows itself. */
+/** The name of a value: `labelOf('nav.tab', 'sale')` says the text "nav.tab.sale". A value without a text shows itself. */
 export const labelOf = (prefix: string, value: string): string => {
   const key = `${prefix}.${value}`
   return hasMessage(key) ? messages[key] : value
 }
 
-/**
- * What a refusal says on the screen: the sentence kept for its code, else the screen's own. The codes for faults of
- * ours ("internal") have no sentence, so they always show the screen's.
- */
+/** The sentence for a refusal's code, else the screen's `fallback`. Faults of ours ("internal") have no sentence. */
 export const errorMessage = (code: string, fallback: PlainMessageKey = 'error.other'): string => {
   const key = `error.${code}`
   return hasMessage(key) ? messages[key] : t(fallback)

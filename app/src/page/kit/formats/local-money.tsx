@@ -1,6 +1,6 @@
 import { formatLocalMoney } from './money.ts'
 
-/** An amount as a screen shows it: the figures lead, the currency stands back. */
+/** An amount with its currency in smaller, softer letters. */
 export const LocalMoney = ({ children }: { children: number }) => {
   const [currency, ...figures] = formatLocalMoney(children).split(' ')
   return (
@@ -11,7 +11,7 @@ export const LocalMoney = ({ children }: { children: number }) => {
   )
 }
 
-/** What an amount changes by. */
+/** A change of an amount, with its sign. */
 export const SignedMoney = ({ children }: { children: number }) => (
   <span className="money">
     {children > 0 ? '+' : '−'}

@@ -13,7 +13,7 @@ export const formatMoney = (minor: number, currency: Currency): string => `${cur
 
 export const formatLocalMoney = (minor: number): string => formatMoney(minor, CURRENCY)
 
-/** For a place that names the currency itself. */
+/** Without the currency, for a place that names it already. */
 export const formatLocalFigures = (minor: number): string => amount(minor, CURRENCY)
 
 /** As it would be typed: 1250 pesewas are "12.50". */
@@ -29,6 +29,6 @@ export const parseMoney = (text: string, currency: Currency): number | null => {
   return Number.isSafeInteger(typed) ? typed : null
 }
 
-/** The amount above nothing that a person typed in the pharmacy's money, or null: a barcode is none, however it came. */
+/** An amount above zero in the pharmacy's money, or null. A barcode is no amount, however it was typed. */
 export const typedAmount = (text: string): number | null =>
   isBarcode(text) ? null : parseMoney(text, CURRENCY) || null

@@ -5,7 +5,7 @@ import { formatDay } from './days.ts'
 
 const TYPED_LENGTH = 10
 
-/** What a box shows of what was typed into it: the digits, with their strokes. */
+/** The text of a day's box: the digits typed so far, with the strokes between them. */
 export const typedDayOf = (text: string): string => {
   const digits = text.replaceAll(/\D/g, '').slice(0, 8)
   return [digits.slice(0, 2), digits.slice(2, 4), digits.slice(4)].filter(part => part !== '').join('/')

@@ -1,4 +1,7 @@
-/** The cash drawer opens for cash that moves other than by selling. When it doesn't, the cash has moved all the same. */
+/**
+ * Opens the cash drawer for cash that moves other than by a sale, as when the till is counted. The cash is recorded as moved
+ * even when the drawer stays shut.
+ */
 import { Suspense, use, useState } from 'react'
 import type { CashMovement, PrintResult } from '../../../shared/hardware.ts'
 import { t } from '../../../shared/texts/index.ts'
@@ -14,14 +17,14 @@ export interface DrawerProblem {
   outcome: Failure
 }
 
-/** A request to the printer that was refused, as an answer of the printer. */
+/** A request to the printer that was refused, in the form of a printer's answer. */
 export const hardwareFailure = (error: unknown): Failure => ({
   ok: false,
   problem: 'failed',
   detail: errorMessage(errorCodeOf(error)),
 })
 
-/** Null when there is no drawer to open. A till's drawer opens to be counted once, however often it is asked. */
+/** Answers null when this PC has no drawer. To count a till its drawer opens once, however often this is called. */
 export const openDrawerForCash = async (
   movement: CashMovement,
 ): Promise<'opened' | 'openedAlready' | DrawerProblem | null> => {
@@ -40,7 +43,7 @@ const drawerProblemText = ({ problem, detail }: Failure): string => {
   return problem === 'throughDriver' ? t('receipt.status.throughDriver') : t('drawer.failed', { detail })
 }
 
-/** For beside what has been done: nobody waits for a printer that doesn't answer. */
+/** Says that the drawer stayed shut, once the printer has answered. The screen does not wait for that. */
 export const DrawerNotice = ({ opening }: { opening: ReturnType<typeof openDrawerForCash> }) => (
   <Suspense>
     <DrawerProblemNotice opening={opening} />
@@ -54,11 +57,11 @@ const DrawerProblemNotice = ({ opening }: { opening: ReturnType<typeof openDrawe
 
 interface DrawerOutcomeLineProps {
   problem: DrawerProblem
-  /** Another try has opened it. */
+  /** Called when "Try again" has opened the drawer. */
   onOpened?: () => void
 }
 
-/** Why the drawer did not open, and another try. */
+/** Why the drawer did not open, with "Try again". */
 export const DrawerOutcomeLine = ({ problem: { movement, outcome: first }, onOpened }: DrawerOutcomeLineProps) => {
   const [outcome, setOutcome] = useState<PrintResult | 'opening'>(first)
 

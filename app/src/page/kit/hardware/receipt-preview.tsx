@@ -3,7 +3,7 @@ import { t } from '../../../shared/texts/index.ts'
 import './receipt-preview.css'
 
 interface ReceiptPreviewProps {
-  /** What the printer gets. */
+  /** The bytes that are sent to the printer. */
   bytes: Uint8Array
   paper: Paper
   label: string

@@ -1,21 +1,21 @@
-/** The printer's and the drawer's side of a sale or return that is made. */
+/** Printing the receipt of a sale or return, and opening the drawer for it. */
 import type { PrintResult, ReceiptRef } from '../../../shared/hardware.ts'
 import { writerClient } from '../clients/writer-client.ts'
 import { hardwareFailure } from './cash-drawer.tsx'
 
 export interface ReceiptPrintState {
-  /** A request for it is on its way. */
+  /** The printer hasn't answered yet. */
   working: boolean
-  /** Null when nothing was to be printed, or opened. */
+  /** Null when no receipt was to be printed; `drawer` likewise. */
   receipt: PrintResult | null
   drawer: PrintResult | null
-  /** One has printed: any further one is a copy. */
+  /** A receipt has printed: any further one is a copy. */
   printed: boolean
 }
 
 export const PRINT_STARTED: ReceiptPrintState = { working: true, receipt: null, drawer: null, printed: false }
 
-/** Prints and opens the drawer as the pharmacy wants it after each sale or return. */
+/** After a sale or return: prints, and opens the drawer, as the pharmacy's settings say. */
 export const startReceiptAndDrawer = async (receipt: ReceiptRef): Promise<ReceiptPrintState> => {
   const outcome = await writerClient
     .hardware<'completed'>({ type: 'completed', receipt })
@@ -23,13 +23,13 @@ export const startReceiptAndDrawer = async (receipt: ReceiptRef): Promise<Receip
   return { working: false, ...outcome, printed: outcome.receipt?.ok === true }
 }
 
-/** A drawer that has to be opened with its key, or that there is none of, is not tried again. */
+/** Whether opening the drawer can be tried again: not when it needs its key, or when there is none. */
 const drawerFailed = ({ drawer }: ReceiptPrintState): boolean =>
   drawer?.ok === false && (drawer.problem === 'unreachable' || drawer.problem === 'failed')
 
 /**
- * Prints the receipt, as a copy once one has printed, and tries a drawer again that didn't open. While nothing was to be
- * printed, trying again means the drawer alone, unless somebody has asked for the receipt.
+ * Prints the receipt, as a copy once one has printed, and tries to open a drawer that stayed shut. Where the settings print
+ * no receipt, "Try again" opens the drawer alone, until somebody asks for the receipt.
  */
 export const printAgain = async (
   receipt: ReceiptRef,

@@ -9,7 +9,7 @@ import './receipt-status-line.css'
 
 interface ReceiptStatusLineProps {
   state: ReceiptPrintState
-  /** Prints, or tries again. */
+  /** Called by the button, whether it says "Print", "Print a copy" or "Try again". */
   onPrint: () => void
 }
 
@@ -17,7 +17,7 @@ interface PrintStatus {
   text: string
   icon: IconName
   problem?: true
-  /** What the button does next. */
+  /** The button's text. */
   next: PlainMessageKey | null
 }
 
@@ -41,7 +41,7 @@ const printStatusOf = ({ working, receipt, drawer, printed }: ReceiptPrintState)
     : { text: t('receipt.status.notPrinted'), icon: 'receipt', next }
 }
 
-/** What became of the receipt and the drawer, and another try. F7 does what its button does. */
+/** Whether the receipt printed and the drawer opened, with a button to print or try again. F7 presses it. */
 export const ReceiptStatusLine = ({ state, onPrint }: ReceiptStatusLineProps) => {
   const { text, icon, problem, next } = printStatusOf(state)
 

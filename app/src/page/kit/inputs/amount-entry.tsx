@@ -8,19 +8,19 @@ import { MoneyKeypad } from './money-keypad.tsx'
 interface AmountEntryProps {
   label: string
   name?: string
-  /** As it is typed: `typedAmount` reads it. */
+  /** The text in the box; `typedAmount` reads it. */
   value: string
   onChange: (text: string) => void
   invalid: boolean
   placeholder?: string
-  /** The amount is on its way: it can't be changed any more. */
+  /** While the amount is being sent. */
   readOnly?: boolean
   autoFocus?: boolean
-  /** Between the box and the number keys. */
+  /** Stands between the box and the number keys. */
   children?: ReactNode
 }
 
-/** An amount, typed wherever the focus is or pressed on the number keys. */
+/** The one amount of a screen: typed wherever the focus is, or pressed on the number keys. */
 export const AmountEntry = ({ children, placeholder = t('number.amountPlaceholder'), ...props }: AmountEntryProps) => {
   const { value, onChange, readOnly } = props
   const field = useRef<HTMLInputElement>(null)

@@ -16,7 +16,7 @@ interface ChoicePickerProps<Value extends string> {
   /** The list opens over the field, for a field that stands low on the screen. */
   above?: boolean
   placeholder?: string
-  /** Of the words that say what is wrong with the choice. */
+  /** The id of the line that says what is wrong with the choice. */
   problemId?: string
 }
 
@@ -44,8 +44,8 @@ export const ChoicePicker = <Value extends string>({
   }
 
   /**
-   * The choice that begins with what was typed so far. One letter, also again and again, goes on to the next such choice,
-   * round the whole list.
+   * The next choice that begins with the letters typed so far. The same letter again and again goes round all choices that
+   * begin with it.
    */
   const choiceTyped = (letter: string, now: number): number | undefined => {
     typed.current = nameWith(typed.current, letter.toLocaleLowerCase(), now)
@@ -58,7 +58,7 @@ export const ChoicePicker = <Value extends string>({
       .find(index => choices[index]?.label.toLocaleLowerCase().startsWith(start))
   }
 
-  /** Answers whether the key was one for this field; the others go on to the screen. */
+  /** Answers whether the field used the key; other keys go on to the screen. */
   const takes = (event: KeyboardEvent): boolean => {
     const { key } = event
     const isTyped = [...key].length === 1 && !event.ctrlKey && !event.altKey

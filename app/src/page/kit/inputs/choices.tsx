@@ -1,21 +1,21 @@
 import { type ReactNode, useId } from 'react'
 
 interface ChoiceProps {
-  /** Of the group that it is one of. */
+  /** The name that all radio buttons of the group share. */
   group: string
   picked: boolean
   onPick: () => void
-  /** The group opens with the focus here. */
+  /** Has the focus when the group opens. */
   first?: boolean
   name: ReactNode
   tag?: string
-  /** What there is to know about it. */
+  /** A line that explains the choice. */
   children?: ReactNode
-  /** At the end of its line, a sketch for example. */
+  /** Stands at the end of the choice's line, as a sketch. */
   aside?: ReactNode
 }
 
-/** One of a few, with a line about it. */
+/** One radio button with a line that explains it. */
 export const Choice = ({ group, picked, onPick, first, name, tag, children, aside }: ChoiceProps) => (
   <label className="row choice">
     {/* biome-ignore lint/a11y/noAutofocus: the choice is all that the panel is there for */}
@@ -37,7 +37,7 @@ interface ChoicesFieldProps<Value extends string | null> {
   readOnly?: boolean
 }
 
-/** One of a few that have to be explained, all in sight. */
+/** A few choices with a line about each, all in sight. */
 export const ChoicesField = <Value extends string | null>({
   label,
   value,

@@ -6,15 +6,15 @@ import './date-field.css'
 interface DateFieldProps
   extends Omit<ComponentProps<'input'>, 'ref' | 'value' | 'onChange' | 'onBlur' | keyof DayBounds>,
     DayBounds {
-  /** A calendar day, or an empty text. */
+  /** A day as "2026-10-05", or an empty text. */
   value: string
-  /** Hears the day, or an empty text for as long as what was typed is none that can be taken. */
+  /** Gets the day, or an empty text while the box holds no complete and allowed day. */
   onChange: (day: string) => void
 }
 
 /**
- * A day, typed in digits alone: its box, and what is wrong with it once the person has left the box. Whoever shows that
- * gives it the id `warningId`.
+ * For the box of a day, typed in digits alone: its props, and a `warning` once the person has left a box with a wrong day.
+ * The element that shows the warning has the id `warningId`.
  */
 export const useDateField = ({
   value,
@@ -40,7 +40,7 @@ export const useDateField = ({
     onChange(taken)
   }
 
-  // The box is invalid by this text: a form that sends, and a list that is saved, must not take half a day for none.
+  // Marks the box as invalid: a form must not send half a day as if the box were empty, nor a list be saved by it.
   const unread = text !== '' && value === '' ? (wrong ?? t('date.doesNotExist')) : ''
   const box: ComponentProps<'input'> = {
     inputMode: 'numeric',

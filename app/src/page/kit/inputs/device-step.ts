@@ -8,18 +8,18 @@ import { focusFirstInvalid } from './focus.ts'
 type Done<Call extends DeviceCall> = Extract<DeviceAnswer<Call>, { ok: true }>
 
 export interface DeviceStep {
-  /** While it is, everything that the panel offers is out of reach. */
+  /** While it is true, every control of the panel is disabled. */
   busy: boolean
   notice: string | null
-  /** For what holds the boxes. */
+  /** For the element around the boxes. */
   form: RefObject<HTMLFormElement | null>
-  /** Null once something is being changed. */
+  /** Shows a notice; null takes it away once something is typed. */
   say(notice: string | null): void
-  /** Ends the step with what went wrong: `mark` shows where, and the first box that it marks gets the focus. */
+  /** Ends the step with a notice. `mark` marks the wrong boxes, and the first of them gets the focus. */
   refuse(notice: string, mark?: () => void): void
-  /** Answers null when the call failed, once the panel says why. */
+  /** Calls the main process. Answers null when the call failed and the panel says why. */
   ask<Call extends DeviceCall>(call: Call, mark?: (failure: SetupFailure) => void): Promise<Done<Call> | null>
-  /** Gives up the Owner's sign-in. Who goes back gets back, whatever is answered. */
+  /** Gives up the Owner's sign-in, and goes back whatever the main process answers. */
   leave(onLeft: () => void): void
 }
 
@@ -42,7 +42,7 @@ export const useDeviceStep = (failureText = welcomeErrorText): DeviceStep => {
       mark?.()
     })
     if (form.current?.querySelector('[aria-invalid="true"]')) return focusFirstInvalid(form.current)
-    // What was out of reach has lost the focus.
+    // A control that was disabled while busy has lost the focus.
     if (before.current instanceof HTMLElement) before.current.focus()
     if (before.current instanceof HTMLInputElement) before.current.select()
   }

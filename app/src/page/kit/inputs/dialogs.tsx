@@ -6,7 +6,7 @@ import { Icon } from './icon.tsx'
 import { KeyCap } from './key-cap.tsx'
 import './dialogs.css'
 
-/** Whether a dialog keeps the rest of the page out of reach now. */
+/** Whether a dialog is open, which keeps the rest of the page out of reach. */
 export const modalDialogOpen = (): boolean => topmostDialog() !== null
 
 /**
@@ -24,7 +24,10 @@ const dropOpeningKey = (): (() => void) => {
   return stop
 }
 
-/** A box that has the focus again may have lost its caret, or have it at the start: what is typed goes on at the end. */
+/**
+ * A box that gets the focus back may have its caret at the start, or none: it is put at the end, where the person was
+ * typing.
+ */
 const putCaretBack = (): void => {
   const box = document.activeElement
   if (isTextField(box) && box.selectionStart !== null) box.setSelectionRange(box.value.length, box.value.length)
@@ -36,7 +39,7 @@ interface ModalDialogProps {
   describedBy?: string
   /** What has the focus when the dialog opens; else its first control. */
   initialFocus?: RefObject<HTMLElement | null>
-  /** Hears every key that no control took, while no other dialog stands above this one. */
+  /** Gets every key that no control took, while no other dialog is open above this one. */
   onKey: (event: KeyboardEvent) => void
   onBackdropClick?: () => void
   className: string

@@ -13,28 +13,28 @@ import { isCountAlone, typedScan } from './typed-scan.ts'
 import './choice-picker.css'
 import './find-box.css'
 
-/** The first match is marked until somebody marks another, of the text that it was found for. */
+/** The first match is marked, until an arrow key marks another one. `of` is the text that was searched for then. */
 const NONE_MARKED = { of: '', place: 0 }
 
 interface FindBoxProps<Match> {
   label: string
-  /** The label stands above the box. */
+  /** The screen has a label above the box. */
   labelled?: boolean
   placeholder?: string
-  /** Is asked only once the last question is answered. */
+  /** Searches. It is called again only once it has answered. */
   find: (text: string) => Promise<readonly Match[]>
   idOf: (match: Match) => string
-  /** How a match looks. */
+  /** Draws a match. */
   children: (match: Match) => ReactNode
-  /** What picking a match does, for who hears the screen; else what it looks like says so. */
+  /** What a screen reader says of a match, where its looks don't say what picking it does. */
   matchLabel?: (match: Match) => string
-  /** The box is empty again by then. What is drawn because of it may take the focus with `autoFocus`. */
+  /** Called with the box empty again. What is drawn because of it may take the focus with `autoFocus`. */
   onPick: (match: Match) => void
-  /** Left out, the box takes no scans. */
+  /** Called with a scanned barcode. Left out, the box takes no scans. */
   onScan?: (gtin: string) => void
-  /** What is said where nothing matches. */
+  /** The line shown when nothing matches. */
   none: (text: string) => string
-  /** With it, the line that says so can be picked, to add what was looked for. Enter picks it once it can have been read. */
+  /** Makes that line a choice, which adds what was searched for. Enter picks it once a person can have read it. */
   onNone?: (text: string) => void
   onType?: () => void
   icon?: IconName
@@ -46,8 +46,14 @@ interface FindBoxProps<Match> {
 }
 
 /**
- * Finds one thing among many by its name. Enter picks the first match, or the one that the arrows marked, and waits
- * until there are matches for the text as it stands: who types a name and Enter at once gets what they typed.
+ * Finds one thing among many by its name:
+ *
+ *   <FindBox label={…} find={text => query({ type: 'searchProducts', text })} idOf={…} none={…} onPick={add}>
+ *     {product => product.name}
+ *   </FindBox>
+ *
+ * Enter picks the first match, or the one that the arrow keys marked. It waits for the matches of the whole text, so that a
+ * name and Enter, typed at once, pick what was typed.
  */
 export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
   const { label, find, idOf, children, matchLabel, onPick, onScan, none, onNone, onType, invalid = false } = props
@@ -58,7 +64,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
   const [misread, setMisread] = useState(false)
   const [hasFocus, setHasFocus] = useState(false)
   const { of, rows, landed, failed, refresh } = useMatches(text, async wanted =>
-    // Who can be added may be called "24".
+    // A person to add may be called "24".
     isCountAlone(wanted) && !onNone ? [] : find(wanted),
   )
   const haveMatchesMoved = useRowsMoved(rows.map(idOf))
@@ -78,14 +84,14 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
     onType?.()
   }
 
-  /** What was picked may stand in the box's place: what was typed ahead is for the next one. */
+  /** Keys typed too early go on to whatever stands in the box's place once the match is picked. */
   const pick = (match: Match) =>
     keyHold.handOver(() => {
       type('')
       onPick(match)
     })
 
-  /** Answers whether it was a scan, whatever came of it. */
+  /** Answers whether the text was a scan, also one that didn't read properly. */
   const takesScan = (): boolean => {
     const scan = onScan && typedScan(text)
     if (!scan) return false
@@ -140,7 +146,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
         onFocus={() => setHasFocus(true)}
         onBlur={() => setHasFocus(false)}
         onChange={event => {
-          // Nobody hears of the focus that a closing dialog gives back.
+          // React's `onFocus` doesn't hear the focus that a closing dialog gives back.
           setHasFocus(true)
           type(event.target.value)
         }}

@@ -7,7 +7,7 @@ interface RowWidths {
   items: readonly number[]
 }
 
-/** All of them, or as many as leave room for the button that holds the rest. */
+/** How many items fit into the room: all, or as many as leave room for the button that opens the rest. */
 export const itemsThatFit = ({ room, more, gap, items }: RowWidths): number => {
   for (let count = items.length; count > 0; count--) {
     const standing = items.slice(0, count).reduce((sum, width) => sum + width, gap * (count - 1))
@@ -17,9 +17,9 @@ export const itemsThatFit = ({ room, more, gap, items }: RowWidths): number => {
 }
 
 /**
- * How many of a row's items it has room for, measured before it is drawn: when its size changes, and whenever something
- * in it does. `ruler` holds every item, and then the button of the menu for the rest twice: as it is, and with the
- * current item's name, which makes it wider. `current` is that item's place, `shown` all that the items say.
+ * How many of a row's items fit, measured before the row is drawn. `ruler` is an unseen copy of the row: every item, then
+ * twice the button that opens the rest, once as it is and once with the current item's name, which is wider. `current` is
+ * the place of the current item. `shown` is the text of all items: when it changes, the row is measured anew.
  */
 export const useFittingRow = (
   bar: RefObject<HTMLElement | null>,

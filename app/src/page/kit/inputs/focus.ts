@@ -1,4 +1,4 @@
-/** The focus stays in the field that takes typing, whatever is pressed around it. */
+/** Where the focus stays or goes, so that typing always lands in the right box. */
 import type { MouseEvent, SyntheticEvent } from 'react'
 
 const FIELDS = 'input, select, textarea'
@@ -15,21 +15,21 @@ const FOCUSABLE = [
   '[tabindex]',
 ].join()
 
-/** For dialogs and their backdrops: a press beside every control leaves the focus where it is. */
+/** For a dialog and its backdrop: a press that hits no control leaves the focus where it is. */
 export const keepFocusOnMouseDown = (event: MouseEvent<HTMLElement>): void => {
   const pressed = event.target instanceof Element ? event.target.closest(FOCUSABLE) : null
   const inside = pressed !== event.currentTarget && event.currentTarget.contains(pressed)
   if (!pressed || !inside) event.preventDefault()
 }
 
-/** For a part that is worked from its boxes: whatever else is pressed, the focus stays in the box that takes typing. */
+/** For a part of the screen with boxes: pressing its buttons leaves the focus in the box. */
 export const keepFocusInBox = (event: MouseEvent): void => {
   if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
 }
 
 /**
- * For what stands around the screen: after a press there the keyboard still works the screen, or the next Enter would press
- * the same button again. What was being typed is taken first, as it is whenever a box is left.
+ * For the buttons around the screen, as the tabs: the focus stays in the screen, since the next Enter would press the same
+ * button again. The box with the focus is left and entered again, so that it takes what was typed.
  */
 export const keepFocusInScreen = (event: MouseEvent): void => {
   event.preventDefault()
@@ -42,8 +42,8 @@ export const keepFocusInScreen = (event: MouseEvent): void => {
 export const preventDefaultHandler = (event: SyntheticEvent): void => event.preventDefault()
 
 /**
- * What is typed takes the place of what was refused. But a name, or a batch number, in a box for figures was typed ahead for
- * what somebody thinks comes next, and so is the figure after it.
+ * Selects a refused text, so that typing replaces it. A name or a batch number in a box for figures stays unselected: it was
+ * typed ahead for a later box, and so is the figure after it.
  */
 export const selectRefused = (box: HTMLInputElement): void => {
   const isName = box.dataset.takesFigures !== undefined && /\p{L}/u.test(box.value)
@@ -51,8 +51,8 @@ export const selectRefused = (box: HTMLInputElement): void => {
 }
 
 /**
- * After a refused form, once the screen shows what is wrong: draw that at once, or the next key still goes where the
- * focus was.
+ * Puts the focus into the first wrong box of a refused form. The form must be drawn by then (`flushSync`), or the next key
+ * goes where the focus was.
  */
 export const focusFirstInvalid = (container: HTMLElement): void => {
   const invalid = container.querySelector<HTMLElement>('[aria-invalid="true"]')
@@ -63,11 +63,11 @@ export const focusFirstInvalid = (container: HTMLElement): void => {
   if (control instanceof HTMLInputElement) selectRefused(control)
 }
 
-/** Who presses Enter between two boxes goes on in the next. */
+/** For an Enter that hit no box: typing goes on in the first empty one. */
 export const focusFirstEmpty = (container: HTMLElement | null): void =>
   [...(container?.querySelectorAll('input') ?? [])].find(({ value }) => value.trim() === '')?.focus()
 
-/** From where a list is worked: its search, or its rows where it has none. */
+/** Puts the focus where a list is worked from: into its search, or on its rows where it has none. */
 export const focusSearch = (container: HTMLElement): void => {
   const search = container.querySelector<HTMLInputElement>('input[type="search"]')
   search?.focus()
@@ -75,7 +75,7 @@ export const focusSearch = (container: HTMLElement): void => {
   if (!search) container.querySelector<HTMLElement>('.rows > .row[tabindex="0"]')?.focus()
 }
 
-/** For a button that goes with the filter that it clears: whoever types on means the search. */
+/** For a button that clears a filter and disappears with it: typing goes on in the search. */
 export const focusSearchOf = (button: Element): void => {
   const around = button.closest('search, .list')?.parentElement
   if (around) focusSearch(around)

@@ -1,7 +1,13 @@
 /**
- * The drawers that a form is typed into. Both show what `useForm` knows: while it is being sent nothing can be pressed,
- * what was refused is said beside the button, and the box that it is about has the focus. They open with the focus in
- * their first box. Enter confirms and Escape leaves; a press beside them does neither, for what was typed would be gone.
+ * The drawers that a form is typed into. Both take the form from `useForm`: while it is being sent its buttons are disabled,
+ * and a refusal is said beside them.
+ *
+ *   <FormDrawer form={form} title={…} confirmLabel={…} onConfirm={() => form.send(save, onSaved)} onCancel={close}>
+ *     <Field label={…} {...form.box('name')} />
+ *   </FormDrawer>
+ *
+ * The first box has the focus. Enter confirms and Escape leaves; a press beside the drawer does neither, for what was typed
+ * would be gone.
  */
 import { type ReactNode, useId, useLayoutEffect, useRef } from 'react'
 import { ModalDialog } from './dialogs.tsx'
@@ -15,7 +21,7 @@ interface FormDrawerProps {
   title: string
   intro?: string
   confirmLabel: string
-  /** While it is being sent. */
+  /** The text of the confirming button while the form is being sent. */
   busyLabel?: string
   cancelLabel: string
   onConfirm: () => void
@@ -80,11 +86,11 @@ export const FormDrawer = (props: FormDrawerProps & { className?: string; onBack
 
 interface SideFormDrawerProps extends FormDrawerProps {
   icon: IconName
-  /** On the other side: what comes of it, or what it could be instead. */
+  /** The other side: what the form would come to, or other ways to go on. */
   beside?: ReactNode
 }
 
-/** A form with two sides: what is typed, and what comes of it. */
+/** A form with a second side. */
 export const SideFormDrawer = (props: SideFormDrawerProps) => {
   const { form, icon, title, intro, confirmLabel, busyLabel = confirmLabel, cancelLabel, onConfirm, onCancel } = props
   const { titleId, boxesRef, onKey } = useFormDrawer(props)

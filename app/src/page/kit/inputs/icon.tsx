@@ -80,7 +80,7 @@ const draw = (shape: Shape) => {
   return <rect key={key} x={shape[0]} y={shape[1]} width={shape[2]} height={shape[3]} rx={shape[4]} />
 }
 
-/** Always beside a word, or inside a control that has a name: nobody hears it read out. */
+/** Hidden from screen readers: it always stands beside a word, or in a control that has a name. */
 export const Icon = ({ name, size = 18 }: { name: IconName; size?: number }) => {
   const shapes: readonly Shape[] = iconPaths[name]
   return (

@@ -1,2 +1,2 @@
-/** As the `ref` of what is marked in a list, or of what opens: all around it scrolls no further than it must. */
+/** As the `ref` of the marked row of a list, or of a part that opens: scrolls it into sight, and no further. */
 export const intoSight = (marked: HTMLElement | null): void => marked?.scrollIntoView({ block: 'nearest' })

@@ -8,7 +8,7 @@ interface KeypadKeyProps {
   disabled?: boolean
   quiet?: boolean
   submit?: boolean
-  /** In a row of its own. */
+  /** Takes a row of its own. */
   wide?: boolean
   children?: ReactNode
 }

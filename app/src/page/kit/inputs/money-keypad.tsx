@@ -6,11 +6,11 @@ import { Icon } from './icon.tsx'
 import { KeypadKey } from './keypad-key.tsx'
 
 interface MoneyKeypadProps {
-  /** The amount's box. It can be typed into wherever the focus is: the key itself then lands there. */
+  /** The amount's box. It gets the focus, and the key with it, when an amount is typed elsewhere on the screen. */
   field: RefObject<HTMLInputElement | null>
   /** A digit, "." or "Backspace", for `keypadEdit`. */
   onKey: (key: string) => void
-  /** Whole cedis only: there is no point. */
+  /** Whole cedis only: the key of the point is disabled. */
   whole?: boolean
   disabled?: boolean
 }

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { Icon, type IconName } from './icon.tsx'
 
-/** What went wrong, said at once. Its place is kept while there is nothing to say, so that nothing moves. */
+/** What went wrong; a screen reader says it at once. The line keeps its room while it is empty, so that nothing moves. */
 export const ErrorLine = ({ id, children }: { id?: string; children: string | null }) => (
   <p className="error-line" role="alert" id={id}>
     {children && (
@@ -13,7 +13,7 @@ export const ErrorLine = ({ id, children }: { id?: string; children: string | nu
   </p>
 )
 
-/** What stands in the way, though nothing that was typed is wrong. */
+/** A warning about something that isn't the fault of what was typed. */
 export const WarningLine = ({ icon = 'alert', children }: { icon?: IconName; children: string | null }) => (
   <p className="error-line warning-line" role="alert">
     {children && (
@@ -25,7 +25,7 @@ export const WarningLine = ({ icon = 'alert', children }: { icon?: IconName; chi
   </p>
 )
 
-/** Why somebody can't change what stands here. */
+/** Why this person can't change what stands here. */
 export const LockedLine = ({ children }: { children: string }) => (
   <p className="noted">
     <Icon name="lock" size={16} />
@@ -33,7 +33,7 @@ export const LockedLine = ({ children }: { children: string }) => (
   </p>
 )
 
-/** What has been done, and what is left to do about it. */
+/** Says that something has been done. `children` are what can be done next. */
 export const DoneNotice = ({ text, children }: { text: string; children?: ReactNode }) => (
   <div className="done-notice" role="status">
     <p>

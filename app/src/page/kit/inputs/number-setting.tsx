@@ -13,14 +13,14 @@ interface NumberSettingProps {
   min: number
   max: number
   disabled?: boolean
-  /** Both answer whether it was saved. */
+  /** `onSave` and `onClear` answer whether it was saved. */
   onSave: (value: number) => Promise<boolean>
   onClear?: () => Promise<boolean>
-  /** More buttons in its line. */
+  /** More buttons beside "Save". */
   children?: ReactNode
 }
 
-/** A whole number that is kept when "Save" is pressed. What was typed stays until it has been saved. */
+/** A whole number with a button that saves it. What was typed stays in the box until it has been saved. */
 export const NumberSetting = ({
   label,
   unit,

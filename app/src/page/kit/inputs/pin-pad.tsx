@@ -22,12 +22,12 @@ interface PinPadProps {
   onSubmit: () => void
   onCancel: () => void
   submitLabel: string
-  /** It says what the PIN is for, in more words than a key has room for. */
+  /** For a `submitLabel` that is too long for a key: the button takes the whole width. */
   wideSubmit?: boolean
   busy?: boolean
   error: string | null
   hint: string
-  /** Takes digits typed anywhere on the screen, not only in its own field. */
+  /** Takes digits typed anywhere on the screen. */
   listen?: boolean
   inputRef?: RefObject<HTMLInputElement | null>
 }

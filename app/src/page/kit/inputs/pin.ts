@@ -1,4 +1,4 @@
-/** A PIN as it is typed: 4 to 6 digits. Whether it is a good one is for the records to say. */
+/** A PIN as it is typed: 4 to 6 digits. Whether it is too easy to guess, the records decide. */
 export const PIN_MIN_DIGITS = 4
 export const PIN_MAX_DIGITS = 6
 

@@ -1,6 +1,11 @@
 /**
- * A form that sends. However often it is confirmed, it sends once; what is typed meanwhile goes into what is shown next,
- * or back into the form when it was refused.
+ * Sends a form once, however often it is confirmed. `useForm` has all of this, and boxes besides.
+ *
+ *   const sending = useSending()
+ *   const save = () => writerClient.execute({ type: 'recordCashPayout', … })
+ *   <button onClick={() => sending.send(save, onSaved)}>…</button> <ErrorLine>{sending.problem}</ErrorLine>
+ *
+ * Keys typed while it is being sent go into what is shown next, or back into the form when it was refused.
  */
 import { useRef, useState } from 'react'
 import type { PlainMessageKey } from '../../../shared/texts/index.ts'
@@ -12,7 +17,7 @@ import { focusFirstInvalid } from './focus.ts'
 
 interface FormProblem {
   text: string
-  /** Which box it is about, by the name that the form has for it. */
+  /** The name of the wrong box, as `form.box(name)` has it. */
   box: string | null
 }
 
@@ -25,27 +30,27 @@ class FormRefusal extends Error {
   }
 }
 
-/** In the work: ends it with what the form then says, before anything is sent or instead of an answer. */
+/** Called in the work that `send` was given: ends it, and the form says this text. */
 export const refuseForm = (text: string, box: string | null = null): never => {
   throw new FormRefusal(text, box)
 }
 
-/** The sentence for whatever ended the work. */
+/** What to say of the error that ended the work. */
 export const problemText = (error: unknown, otherProblem: PlainMessageKey): string =>
   error instanceof FormRefusal ? error.message : errorMessage(errorCodeOf(error), otherProblem)
 
 export interface SendingOptions {
-  /** What is said of a failure that has no sentence of its own; else that it couldn't be saved. */
+  /** Said of a failure that has no sentence of its own, in place of "That couldn't be saved". */
   otherProblem?: PlainMessageKey
-  /** Which box a refusal of the writer is about. */
+  /** The box that is wrong, by the code of the writer's refusal. */
   boxOf?: (code: string) => string
-  /** Puts the form in order for another try, before it gets a key. */
+  /** Called after a refusal, before any key that was typed meanwhile reaches the form. */
   onRefused?: () => void
-  /** What comes of it is to be read first: no key typed too early may close it. */
+  /** Throws away the keys typed meanwhile: the next screen has to be read, and an early Enter would close it. */
   dropsKeys?: boolean
-  /** Escape too waits for the answer, where what was typed before it would else go elsewhere. */
+  /** Holds Escape back too, which otherwise works at once. */
   holdsEscape?: boolean
-  /** It stands among other things, which go on while it is being sent. */
+  /** For a form beside other controls: only keys typed into the form itself are held back. */
   amongOthers?: boolean
 }
 
@@ -96,13 +101,13 @@ export const useSending = ({
     busy,
     problem: problem?.text ?? null,
     wrongBox: problem?.box ?? null,
-    /** For what holds the boxes: the one that is wrong gets the focus. */
+    /** For the element around the boxes: after a refusal the wrong box gets the focus. */
     formRef: (element: HTMLElement | null): void => {
       form.current = element
     },
-    /** Null once something is being changed: what was wrong is no longer said. */
+    /** Shows a problem; null takes it away, as when something is typed. */
     say: (text: string | null, box: string | null = null): void => setProblem(text === null ? null : { text, box }),
-    /** `done` shows what has come of it, and closes the form. */
+    /** `done` gets the answer, and closes the form. */
     send: <Answer>(work: () => Promise<Answer>, done: (answer: Answer) => void): void => void run(work, done),
   }
 }

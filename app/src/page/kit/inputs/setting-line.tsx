@@ -1,6 +1,6 @@
 /**
- * Settings that are saved each by itself, as soon as they are changed. What was chosen shows at once, and is taken back
- * when it is refused. One is saved after the other; a line says how its last one went, until another is changed.
+ * Settings that are saved one by one, as soon as they are changed. A change shows at once, and is taken back when it is
+ * refused. Each line says how its last change went, until another setting is changed.
  */
 import { type ReactNode, type Ref, useRef, useState } from 'react'
 import { type PlainMessageKey, t } from '../../../shared/texts/index.ts'
@@ -12,14 +12,14 @@ import { ErrorLine } from './notice.tsx'
 
 interface SettingsOptions<Values> {
   save: (changes: Partial<Values>) => Promise<unknown>
-  /** Reads them again, and answers whether that went well. */
+  /** Reads the settings again, and answers whether that worked. */
   refresh: () => Promise<boolean>
-  /** What is said of a failure that has no sentence of its own; else that it couldn't be saved. */
+  /** Said of a failure that has no sentence of its own, in place of "That couldn't be saved". */
   otherProblem?: PlainMessageKey
   onSaved?: () => void
 }
 
-/** How it went with one line. What was refused stays said while more is saved. */
+/** What a line says of its last change. A refusal stays while other changes of the line are saved. */
 interface Saving {
   state: 'saving' | 'saved' | null
   problem: string | null
@@ -35,7 +35,7 @@ export const useSettings = <Values extends object>(
   { save, refresh, otherProblem = 'error.tillOther', onSaved }: SettingsOptions<Values>,
 ) => {
   const [lines, setLines] = useState<Readonly<Record<string, Saving>>>({})
-  /** What was chosen here and isn't read yet, in the order of saving. */
+  /** Changes that `read` doesn't hold yet, in the order of saving. */
   const [chosen, choose] = useState<readonly Chosen<Values>[]>([])
   const last = useRef<Promise<unknown>>(Promise.resolve())
   const values: Values = Object.assign({}, read, ...chosen.map(({ changes }) => changes))
@@ -53,7 +53,7 @@ export const useSettings = <Values extends object>(
       say(line, { state: null, problem: errorMessage(errorCodeOf(error), otherProblem) })
       return false
     }
-    // What can't be read again stays as it was chosen: that is how it has been saved.
+    // When the settings can't be read again, the saved value stays as it was chosen.
     if (await refresh()) choose(now => now.slice(now.indexOf(one) + 1))
     else choose(now => now.map(other => (other === one ? { ...one, saved: true } : other)))
     say(line, { state: 'saved' })
@@ -64,7 +64,7 @@ export const useSettings = <Values extends object>(
   const change = (line: string, changes: Partial<Values>): Promise<boolean> => {
     const one = { changes, saved: false }
     choose(now => [...now, one])
-    // What was said before is over.
+    // Lines that tell of earlier changes go blank.
     setLines(now => Object.fromEntries(Object.entries(now).filter(([, { state }]) => state === 'saving')))
     const saved = beingSaved(saveAfter(last.current, line, one))
     last.current = saved
@@ -74,7 +74,7 @@ export const useSettings = <Values extends object>(
   return {
     values,
     busy: Object.values(lines).some(({ state }) => state === 'saving'),
-    /** What belongs together, and says together how it was saved. */
+    /** The settings of one `SettingLine`, which says how they were saved. */
     line: (line: string) => ({
       saving: lines[line] ?? null,
       /** Answers whether it was saved. */

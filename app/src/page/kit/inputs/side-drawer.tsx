@@ -10,15 +10,15 @@ interface SideDrawerProps {
   backLabel: string
   busy: boolean
   onBack: () => void
-  /** Hears every key that no control took. */
+  /** Gets every key that no control took. */
   onKey: (event: KeyboardEvent) => void
   initialFocus?: RefObject<HTMLElement | null>
   steps?: string
-  /** Its two sides. */
+  /** The two sides. */
   children: ReactNode
 }
 
-/** A step that has two sides, where the screen's details stand. A press beside it does not close it. */
+/** A drawer with two sides. A press beside it doesn't close it. */
 export const SideDrawer = ({
   icon,
   title,

@@ -1,14 +1,19 @@
 /**
- * What is typed into a form, and the one way in which it is sent. It is filled in from `start`, and only what somebody
- * typed anew differs from that: whatever another PC changes meanwhile shows up in the boxes that nobody has touched, and is
- * never put back.
+ * What is typed into a form, and the one way to send it:
+ *
+ *   const form = useForm({ name: supplier.name })
+ *   <Field label={…} {...form.box('name')} />
+ *   <button onClick={() => form.send(() => execute({ type: 'changeSupplier', …form.changed }), onSaved)}>…</button>
+ *
+ * A box shows its value from `start` until somebody types into it. So a change that another PC makes meanwhile shows up in
+ * the form, and is never undone by it.
  */
 import { useRef, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { useRefusedScan } from '../keys/use-refused-scan.ts'
 import { refuseForm, type SendingOptions, useSending } from './sending.ts'
 
-/** Text as it stands in its box, yes or no, or the ids of what is ticked. */
+/** The text of a box, whether it is ticked, or the ids of what is ticked in a list. */
 type Typed = Record<string, string | boolean | readonly string[]>
 
 const isSame = (one: Typed[string] | undefined, other: Typed[string] | undefined): boolean => {
@@ -17,7 +22,7 @@ const isSame = (one: Typed[string] | undefined, other: Typed[string] | undefined
   return one.length === other.length && one.every(id => other.includes(id))
 }
 
-/** Only what differs from `start`, texts without the blanks around them. */
+/** The values that differ from `start`, texts without the blanks around them. */
 export const changesOf = <Values extends Typed>(start: Values, typed: Values): Partial<Values> =>
   Object.fromEntries(
     Object.entries(typed)
@@ -26,7 +31,7 @@ export const changesOf = <Values extends Typed>(start: Values, typed: Values): P
   ) as Partial<Values>
 
 interface FormOptions extends SendingOptions {
-  /** What is said when a scan was kept out of a box, by the name of the box; null where nothing is to be typed now. */
+  /** What to say when somebody scans into a box that takes no scans, by the box's name. Null says nothing. */
   scanned?: (box: string) => string | null
 }
 
@@ -48,7 +53,7 @@ export const useForm = <Values extends Typed>(
     say(scanned(name), name)
   })
 
-  /** What was wrong is no longer said. */
+  /** Takes away what the form said. */
   const change = (changes: Partial<Values>): void => {
     setEdits(now => {
       const all = Object.entries({ ...now, ...changes })
@@ -60,7 +65,7 @@ export const useForm = <Values extends Typed>(
     say(null)
   }
 
-  /** What stands in a box and can't be read is never sent as if the box were empty. */
+  /** A box whose text can't be read is refused, not sent as if it were empty. */
   const refuseUnread = (): void => {
     const boxes = [...(form.current?.querySelectorAll('input') ?? [])]
     const unread = boxes.find(({ validity }) => validity.customError)
@@ -74,18 +79,18 @@ export const useForm = <Values extends Typed>(
         refuseUnread()
         return work()
       }, done),
-    /** For what holds the boxes. A form that is all of its screen needs none. */
+    /** For the element around the boxes. A form that fills its screen needs none. */
     formRef: (element: HTMLElement | null): void => {
       form.current = element
       formRef(element)
     },
     typed,
-    /** For a command that leaves alone what it isn't given. */
+    /** For a command that changes only the fields it is given. */
     changed: changesOf(start, typed),
     change,
     /**
-     * For a form that stays once it is saved: `start` says by then what was typed. What has been typed since the saving began
-     * stays.
+     * For a form that stays open after saving: `start` has the saved values by then, so the boxes show those. Only what was
+     * typed since the saving began stays.
      */
     forget: (): void =>
       setEdits(now => {
@@ -93,7 +98,7 @@ export const useForm = <Values extends Typed>(
         return Object.fromEntries(since) as Partial<Values>
       }),
     focus: (name: keyof Values & string): void => form.current?.querySelector<HTMLElement>(`[name="${name}"]`)?.focus(),
-    /** All that a field of this kit needs to know: `<Field label={…} {...form.box('name')} />`. */
+    /** The props of a field: `<Field label={…} {...form.box('name')} />`. */
     box: <Name extends keyof Values & string>(name: Name) => ({
       name,
       value: typed[name],
@@ -104,5 +109,5 @@ export const useForm = <Values extends Typed>(
   }
 }
 
-/** What a drawer needs to know of the form in it. */
+/** What a drawer needs of the form in it. */
 export type Form = Pick<ReturnType<typeof useForm>, 'busy' | 'problem' | 'formRef'>

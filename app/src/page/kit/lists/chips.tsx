@@ -1,4 +1,4 @@
-/** One of a few, or of many, at a press. What narrows a list is bound to its filter in `filters.tsx`. */
+/** Choosing one of a few values, or one of many. `filters.tsx` binds them to the filter of a list. */
 import { type KeyboardEvent, useRef } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { formatCount } from '../formats/days.ts'
@@ -19,7 +19,7 @@ interface ChipGroupProps<Value extends string> extends ChoiceProps<Value> {
   disabled?: boolean
 }
 
-/** One of a few, all in sight. */
+/** A few values, all in sight. */
 export const ChipGroup = <Value extends string>({
   label,
   value,
@@ -66,23 +66,23 @@ export const ChipGroup = <Value extends string>({
 interface ChipOption<Value extends string> {
   value: Value
   label: string
-  /** Options that follow each other with the same one stand under it. */
+  /** The heading that the option stands under, with its neighbours of the same `group`. */
   group?: string
 }
 
 interface ChipSelectProps<Value extends string> {
   label: string
   value: Value
-  /** While it is chosen, the chip narrows nothing. */
+  /** The value that narrows nothing. */
   anyValue: Value
   options: readonly ChipOption<Value>[]
   icon?: IconName
-  /** Shows what is chosen in place of the label. */
+  /** Shows the chosen value in place of the label. */
   showValue?: boolean
   onChange: (value: Value) => void
 }
 
-/** One of many, from the browser's own choice list. */
+/** One of many values, from the browser's own list. */
 export const ChipSelect = <Value extends string>({
   label,
   value,

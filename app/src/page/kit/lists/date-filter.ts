@@ -4,7 +4,7 @@ import { addCalendarDays } from '@corvessa/domain-core/rules'
 export const DATE_PRESETS = ['any', 'today', 'yesterday', 'last7', 'last30', 'thisMonth', 'custom'] as const
 export type DatePreset = (typeof DATE_PRESETS)[number]
 
-/** The days are used by "custom" alone; an empty one is open. */
+/** `from` and `to` count only for "custom"; an empty one is no bound. */
 export interface DateFilter {
   preset: DatePreset
   from: string
@@ -13,7 +13,7 @@ export interface DateFilter {
 
 export const dateFilterOf = (preset: DatePreset): DateFilter => ({ preset, from: '', to: '' })
 
-/** The first and last day, as list queries take them; no bound is left out. */
+/** The first and last day, as list queries take them. A side without a bound is left out. */
 export const dateRangeOf = ({ preset, from, to }: DateFilter, today: string): { from?: string; to?: string } => {
   const yesterday = addCalendarDays(today, -1)
   switch (preset) {
@@ -34,7 +34,7 @@ export const dateRangeOf = ({ preset, from, to }: DateFilter, today: string): { 
   }
 }
 
-/** Days to pick of which none is picked yet are any day. */
+/** "Pick days" without a day is the same as "Any time". */
 export const sameDays = (one: DateFilter, other: DateFilter): boolean => {
   const named = ({ preset, from, to }: DateFilter) => (preset === 'custom' && !from && !to ? 'any' : preset)
   return named(one) === named(other) && one.from === other.from && one.to === other.to

@@ -1,4 +1,10 @@
-/** Saving what a list shows as a file. */
+/**
+ * Saving a list as a file:
+ *
+ *   const file = useExport()
+ *   <ExportButton file={file} write={() => writerClient.taxExport({ … })}>{t('tax.export')}</ExportButton>
+ *   <ExportNotice file={file} />
+ */
 import { type ReactNode, useId, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import type { FileSaved } from '../../../shared/writer-requests.ts'
@@ -14,14 +20,14 @@ type ExportState =
   | { step: 'saved'; rows: number }
   | { step: 'failed'; problem: string }
 
-/** The writer asks where to, and writes every row itself; `saved` is false when the person closed that question. */
+/** The writer asks for the place, and writes every row itself. `saved` is false when the person closed that question. */
 type SaveFile = () => Promise<FileSaved>
 
-/** One file at a time, whichever of a screen's `ExportButton`s was pressed. How it went stays until the next one. */
+/** Saves one file at a time, for all `ExportButton`s of a screen. */
 export const useExport = () => {
   const [state, setState] = useState<ExportState>({ step: 'idle' })
   const save = async (button: string, write: SaveFile) => {
-    // A day that can't be read narrows nothing: the file would hold more than anybody meant.
+    // With a half-typed day in its filter, the list shows all days, and so would the file.
     const unread = document.querySelector<HTMLInputElement>('search input:invalid')
     if (unread) {
       unread.focus()
@@ -49,7 +55,7 @@ interface ExportButtonProps {
 export const ExportButton = ({ file: { state, save }, write, children }: ExportButtonProps) => {
   const id = useId()
   return (
-    // A button that is disabled loses the focus, and so its keys.
+    // Not `disabled`: a disabled button loses the focus.
     <button
       type="button"
       className="button"

@@ -1,6 +1,9 @@
 /**
- * The chips that narrow and order a list, each bound to one choice of its filter. The texts follow from the choice's
- * own: `label` is what it is called, and its values are called as the texts under it, or under `words`.
+ * The chips of a list's toolbar. Each is bound to one choice of the `useListFilter`, named by `of`:
+ *
+ *   <FilterChips filter={filter} of="filter" label="patients.filter" />
+ *
+ * The chip is called by the text `label`, and its values by the texts under it ("patients.filter.all"), or under `words`.
  */
 import { type MessageKey, type PlainMessageKey, t } from '../../../shared/texts/index.ts'
 import { labelOf } from '../formats/labels.ts'
@@ -22,7 +25,7 @@ interface ChoosingFilter<Chosen extends Values> {
 interface NoText<Key extends string> {
   noTextFor: Key
 }
-/** Fails the check where a value has no text. What was read brings its names with it. */
+/** Makes the type check fail where a value has no text. Values that were read from the records bring their names along. */
 type Said<Words extends string, Value extends string> = string extends Value
   ? unknown
   : `${Words}.${Exclude<Value, ''>}` extends MessageKey
@@ -38,7 +41,7 @@ interface FilterProps<Chosen extends Values, Of extends keyof Chosen, Label exte
 
 const choiceOf = <Chosen,>(of: keyof Chosen, value: string) => ({ [of]: value }) as Partial<Chosen>
 
-/** A few choices, all in sight. */
+/** A few values, all in sight. */
 export const FilterChips = <
   Chosen extends Values,
   Of extends keyof Chosen & string,
@@ -61,7 +64,7 @@ export const FilterChips = <
   />
 )
 
-/** Many choices, in a list that opens. `any` is what it says where anything will do. */
+/** Many values, in a list that opens. `any` is the text of "any value". */
 export const FilterSelect = <
   Chosen extends Values,
   Of extends keyof Chosen & string,
@@ -92,7 +95,7 @@ export const FilterSelect = <
   )
 }
 
-/** The order, beside the search. It narrows nothing, so there is nothing to clear. */
+/** The order of the list, beside the search. It can't be cleared, since it hides nothing. */
 export const FilterSort = <Chosen extends Values, Of extends keyof Chosen & string, Words extends string>({
   filter,
   of,
@@ -120,7 +123,7 @@ interface FilterDaysProps {
   filter: { date: DateFilter; startDays: DateFilter; setDate: (days: DateFilter) => void }
 }
 
-/** The days that a list covers: one of a few spans, or picked. */
+/** The days that the list covers: one of a few spans, or days that are picked. */
 export const FilterDays = ({ filter: { date, startDays, setDate } }: FilterDaysProps) => (
   <>
     <ChipSelect

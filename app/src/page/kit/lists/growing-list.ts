@@ -1,7 +1,11 @@
 /**
- * A list that grows by pages. What it asks for says which list it is: as soon as that changes, it is read anew, and the
- * rows before stay on the screen until the new ones are there; but never those `about` something else. Only the newest
- * read counts. Null asks for nothing, and has no rows.
+ * A list that grows page by page:
+ *
+ *   const list = useGrowingList(filter.asked, q => writerClient.query({ type: 'patients', ...q }), row => row.patientId)
+ *   <List list={list} filter={filter} …>{patient => patient.name}</List>
+ *
+ * Whenever `asked` changes the list is read anew. The rows before stay on the screen until the new ones are there, unless
+ * `about` changed: the rows of one customer never stand under another's name. With `asked` null the list is empty.
  */
 import type { ListPage } from '@corvessa/domain-core/rules'
 import { useEffect, useEffectEvent, useState } from 'react'
@@ -9,7 +13,7 @@ import { errorCodeOf } from '../clients/writer-client.ts'
 import { useReadsInTurn } from '../reads/in-turn.ts'
 import { useTriedAgain } from '../reads/try-again.ts'
 
-/** What every list query takes besides its own filters. */
+/** What each list query takes besides its filters. */
 export interface PageAsked {
   limit: number
   after: string | null
@@ -19,32 +23,32 @@ interface Held<Row> extends ListPage<Row> {
   key: string
   about: string | null
   failure: string | null
-  /** The read that it answers. */
+  /** The number of the read that brought it. */
   read: number
 }
 
 export interface GrowingList<Row> {
   rows: readonly Row[]
   idOf: (row: Row) => string
-  /** What the rows answer; null before any have come. */
+  /** The filters that the rows answer, as JSON; null before there are any rows. */
   question: string | null
-  /** With these filters, whatever is shown of it. */
+  /** How many rows there are with these filters, shown or not. */
   total: number
   hasMore: boolean
   /** How many rows the next page brings. */
   moreCount: number
-  /** Nothing has come yet for these filters. */
+  /** There are no rows for these filters yet. */
   loading: boolean
   loadingMore: boolean
   failed: boolean
-  /** The code of what went wrong. */
+  /** The code of the failure. */
   failure: string | null
-  /** The rows answer the latest read, or it has failed: what waited for them can be said. */
+  /** The latest read has been answered, or has failed. */
   settled: boolean
   more: () => void
-  /** Reads again what is shown, after something in it has changed, or when a read has failed. */
+  /** Reads the rows that are shown again, after a change or a failure. */
   refresh: () => void
-  /** Takes a row away at once. */
+  /** Takes a row off the list at once. */
   drop: (id: string) => void
 }
 
@@ -62,7 +66,7 @@ export const useGrowingList = <Asked extends object, Row>(
   const key = JSON.stringify(asked)
   const [latest, setHeld] = useState<Held<Row> | null>(null)
   const held = latest?.about === about ? latest : null
-  /** `rows` are as many as the list of that key showed when it was to be read again. */
+  /** `rows`: how many rows the list showed when it was to be read again. */
   const [reading, setReading] = useState({ read: 0, key, rows: pageSize })
   const [loadingAfter, setLoadingAfter] = useState<string | null>(null)
   const current = held?.key === key ? held : null
@@ -73,7 +77,7 @@ export const useGrowingList = <Asked extends object, Row>(
     return [...before, ...further.filter(row => !known.has(idOf(row)))]
   }
 
-  /** A list may give fewer rows at once than are shown of it. */
+  /** A query may answer fewer rows than it was asked for: it is asked until there are as many as were shown. */
   const readRows = useEffectEvent(async (wanted: number): Promise<ListPage<Row>> => {
     if (!asked) return NO_PAGE
     let page = await read({ ...asked, limit: wanted, after: null })

@@ -4,7 +4,7 @@ import { TIME_ZONE } from '../formats/country.ts'
 import { type Left, leave, remembers, useScreenMemory } from '../reads/screen-memory.ts'
 import { type DateFilter, type DatePreset, dateFilterOf, dateRangeOf, sameDays } from './date-filter.ts'
 
-/** A choice that was read: who works here, which groups there are. Those with the same `group` stand under it. */
+/** A value that was read from the records, as a person or a group. Neighbours of the same `group` stand under its name. */
 export interface Named {
   value: string
   label: string
@@ -12,7 +12,7 @@ export interface Named {
 }
 
 type Few = readonly string[]
-/** Null while it is being read: what was chosen before holds until then. */
+/** Null while the values are being read: the chosen one holds until then. */
 interface AnyOf {
   anyOf: readonly (string | Named)[] | null
 }
@@ -32,7 +32,7 @@ type Chosen<N extends Narrows, K extends Keeps> = {
   [Name in keyof N]: ValueOf<N[Name]> | (N[Name] extends AnyOf ? '' : never)
 } & { [Name in keyof K]: ValueOf<K[Name]> }
 
-/** What the list's query takes. Where anything will do, nothing is asked for. */
+/** The filter as the list's query takes it. A choice of "any value" is left out. */
 type Asked<N extends Narrows, K extends Keeps> = { text: string; from?: string; to?: string } & {
   [Name in keyof N as N[Name] extends AnyOf ? never : Name]: ValueOf<N[Name]>
 } & { [Name in keyof N as N[Name] extends AnyOf ? Name : never]?: ValueOf<N[Name]> } & {
@@ -41,7 +41,7 @@ type Asked<N extends Narrows, K extends Keeps> = { text: string; from?: string; 
 
 interface Kept {
   text: string
-  /** Null is the list's own start. */
+  /** Null for the days that the list begins with. */
   date: DateFilter | null
   chosen: Readonly<Record<string, string>>
 }
@@ -50,7 +50,7 @@ const NOTHING_KEPT: Kept = { text: '', date: null, chosen: {} }
 
 const remembersFilter = (name: string) => remembers<Kept>(name, NOTHING_KEPT)
 
-/** Whoever is sent to the list of that name finds what there is since that day, or of any day. */
+/** For a link to the list of that name: it opens with everything since that day, or of any day for null. */
 export const leaveSince = (name: string, day: string | null): Left =>
   leave(remembersFilter(name), {
     ...NOTHING_KEPT,
@@ -58,22 +58,32 @@ export const leaveSince = (name: string, day: string | null): Left =>
   })
 
 interface Choices<N extends Narrows, K extends Keeps> {
-  /** One of a few, of which the first hides nothing; or `anyOf` many, and anything at first. */
+  /**
+   * The choices that hide rows: a few values, of which the first hides nothing, or `anyOf` many, with none chosen at first.
+   */
   narrows?: N
-  /** What hides nothing, as the order. "Clear filters" leaves it. */
+  /** The choices that hide no rows, as the order. "Clear filters" leaves them alone. */
   keeps?: K
-  /** Where a choice begins, and is cleared to, if not with the first. */
+  /** The values that choices begin with, where that isn't the first one. */
   starts?: Partial<NoInfer<Chosen<N, K>>>
-  /** Which days it covers at first. Left out where the list has no days. */
+  /** The days that the list begins with. Left out where it has no days. */
   days?: DatePreset
-  /** Whose list it is, where that changes: another one's is looked at afresh. Only for what isn't remembered. */
+  /**
+   * For a list within another, as a customer's sales: the customer. With another one the filter begins afresh. Only for a
+   * `name` of null.
+   */
   about?: string | null
 }
 
 /**
- * By what a person finds, narrows and orders a list. Under its name it is as they left it when they come back to the
- * screen; null forgets it with the screen. `asked` is what the list's query takes. A choice that is no longer offered
- * gives way to the one that it began with.
+ * What a person searches for in a list, and how they narrow and order it:
+ *
+ *   const filter = useListFilter('patients.list', { narrows: { filter: PATIENT_FILTERS }, keeps: { sort: PATIENT_SORTS } })
+ *   const list = useGrowingList(filter.asked, …)
+ *   <ListToolbar filter={filter} …><FilterChips filter={filter} of="filter" label="patients.filter" /></ListToolbar>
+ *
+ * Under its name the filter is remembered until sign-out; with null it is gone once the screen is left. A value that is no
+ * longer offered gives way to the one that the choice began with.
  */
 export const useListFilter = <const N extends Narrows = NoChoices, const K extends Keeps = NoChoices>(
   name: string | null,
@@ -112,12 +122,12 @@ export const useListFilter = <const N extends Narrows = NoChoices, const K exten
     date,
     values: values as Chosen<N, K>,
     asked: { ...asked, ...dateRangeOf(date, today) } as Asked<N, K>,
-    /** Whether there may be more without it. */
+    /** Whether the filter may hide rows. */
     filtered:
       kept.text.trim() !== '' ||
       !sameDays(date, startDays) ||
       narrowing.some(choice => values[choice] !== first[choice]),
-    /** What may be chosen, for the chips. */
+    /** The values of each choice, for the chips. */
     offered: offered as Readonly<Record<keyof N | keyof K, AnyOf['anyOf']>>,
     first: first as Chosen<N, K>,
     startDays,
@@ -134,5 +144,5 @@ export const useListFilter = <const N extends Narrows = NoChoices, const K exten
 
 export const choiceValue = (one: string | Named): string => (typeof one === 'string' ? one : one.value)
 
-/** What a list and its toolbar need to know of it. */
+/** What a list and its toolbar need of the filter. */
 export type ListFilter = Pick<ReturnType<typeof useListFilter>, 'text' | 'setText' | 'filtered' | 'clear'>

@@ -1,4 +1,4 @@
-/** Under a list's rows: how many there are, and the way to the others; or that they could not be read. */
+/** Below a list's rows: how many there are, and the button or keys for more; or that the list could not be read. */
 import type { ReactNode } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { formatCount } from '../formats/days.ts'
@@ -23,11 +23,14 @@ export const ListMore = <Row,>({ list }: { list: GrowingList<Row> }) => (
   </div>
 )
 
-/** In a box for a day or a number, and in a choice, the keys that lead through the rows mean the box. In a search they don't. */
+/**
+ * Whether arrow and page keys belong to the box with the focus, as one for a day, a number or a choice. From a search they
+ * lead through the rows.
+ */
 export const isTypedInto = (target: EventTarget | null): boolean =>
   target instanceof Element && target.matches('input:not(search [type="search"]), select, textarea')
 
-/** PgUp and PgDn turn the pages wherever the focus is, but in a box. */
+/** PgUp and PgDn turn the pages, wherever the focus is but in such a box. */
 export const ListPager = <Row,>({ label, list }: { label: string; list: PagedList<Row> }) => {
   const { rows, firstRow, total, previous, next } = list
   useWindowKeys(event => {

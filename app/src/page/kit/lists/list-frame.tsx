@@ -1,4 +1,4 @@
-/** What a list and a table share: how rows are reached by keyboard, how many there are, and why there are none. */
+/** What `List` and `Table` share: reaching rows by keyboard, the count below, and the reason when there are no rows. */
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { Icon, type IconName } from '../inputs/icon.tsx'
@@ -11,25 +11,25 @@ import { isTypedInto, ListMore, ListPager } from './list-foot.tsx'
 import type { PagedList } from './paged-list.ts'
 
 export interface RowsProps<Row> {
-  /** The list's name. */
+  /** The name of the list. */
   label: string
   className?: string
   list: GrowingList<Row> | PagedList<Row>
-  /** Left out where nothing narrows the list. */
+  /** Left out where the list can't be narrowed. */
   filter?: ListFilter
-  /** What is said in place of the rows when there are none at all. */
+  /** Shown when there are no rows and no filter hides any. */
   empty: { icon: IconName; text: string }
-  /** With it, rows can be picked, by the arrow keys too. */
+  /** Makes rows pickable, by press and by arrow keys. */
   onPick?: (id: string) => void
   picked?: string | null
-  /** What Enter does with a row: the one that has the focus, or the first one found for what stands in the search. */
+  /** Called on Enter, for the row with the focus, or from the search for the first row. */
   onOpen?: (id: string) => void
 }
 
 interface ListFrameProps<Row> extends RowsProps<Row> {
-  /** Above the rows, and in sight while they scroll. */
+  /** Stands above the rows, and stays in sight while they scroll. */
   above?: ReactNode
-  /** The rows; each that can be picked has the button of `pickButton`. */
+  /** The rows. Each pickable one has a button with the props of `pickButton`. */
   children: ReactNode
 }
 
@@ -63,7 +63,7 @@ export const ListFrame = <Row,>(props: ListFrameProps<Row>) => {
   )
 }
 
-/** A row's button. The rows are one stop for Tab: the arrows lead from one to the next. */
+/** The props of a row's button. Tab stops at one row only: the arrow keys lead to the others. */
 export const pickButton = <Row,>({ list, picked = null, onPick }: RowsProps<Row>, row: Row) => {
   const id = list.idOf(row)
   const first = list.rows[0] && list.idOf(list.rows[0])
@@ -81,13 +81,13 @@ const useRowKeys = <Row,>(rows: { current: HTMLElement | null }, { list, onPick,
   const keyHold = useKeyHold({ escapeGoesThrough: true })
   const holdUntilRead = useHoldUntilReady(keyHold, list.settled)
 
-  /** From elsewhere on the screen an arrow key leads to the row that is picked already; but not from what is being typed. */
+  /** With the focus outside the rows, an arrow key leads to the picked row first. */
   const onArrow = (event: KeyboardEvent) => {
     const { key, target } = event
     if ((key !== 'ArrowDown' && key !== 'ArrowUp') || event.defaultPrevented) return
     if (isTypedInto(target)) return
     event.preventDefault()
-    // It is meant for the rows to what was typed, not for those before.
+    // The key is meant for the rows that answer what was just typed.
     if (holdUntilRead(key)) return
     const inside = target instanceof Node && rows.current?.contains(target)
     const next = inside || !picked ? arrowPick(key, ids, picked ?? null) : picked
@@ -112,14 +112,17 @@ const useRowKeys = <Row,>(rows: { current: HTMLElement | null }, { list, onPick,
   )
 }
 
-/** The row that an arrow key leads to: it stops at both ends, and begins at the top when none is picked. */
+/** The row that an arrow key leads to: no further than the ends, and to the first when none is picked. */
 const arrowPick = (key: 'ArrowDown' | 'ArrowUp', ids: readonly string[], picked: string | null): string | null => {
   const at = picked === null ? -1 : ids.indexOf(picked)
   const next = at < 0 ? 0 : at + (key === 'ArrowDown' ? 1 : -1)
   return ids[Math.min(Math.max(next, 0), ids.length - 1)] ?? null
 }
 
-/** Where the whole side scrolls, as in a low window, the list itself may begin above it. */
+/**
+ * In a low window the whole side of the screen scrolls, not the rows: then the top of the list is brought back into sight
+ * too.
+ */
 const toFirstRow = (rows: HTMLElement) => {
   rows.scrollTop = 0
   const side = rows.closest('.side-ground')

@@ -2,13 +2,13 @@ import type { ReactNode } from 'react'
 import { ListFrame, pickButton, type RowsProps } from './list-frame.tsx'
 
 interface ListProps<Row> extends RowsProps<Row> {
-  /** Says the columns of its rows, in --columns. */
+  /** The class that sets the rows' columns, in `--columns`. */
   className: string
-  /** The cells of a row. */
+  /** Draws the cells of a row. */
   children: (row: Row) => ReactNode
 }
 
-/** Rows to pick from. What people compare line by line, under the names of its columns, is a `Table`. */
+/** Rows to pick from. Rows that people compare, under column titles, are a `Table`. */
 export const List = <Row,>({ children, ...props }: ListProps<Row>) => (
   <ListFrame {...props}>
     {props.list.rows.map(row =>

@@ -1,6 +1,6 @@
 /**
- * A list that shows one page at a time. Like a growing one it follows what it asks for: with other filters it begins at
- * the first page. The page before stays on the screen until the next one is there.
+ * A list that shows one page at a time, used as `useGrowingList` is. With other filters it begins at the first page. The
+ * page before stays on the screen until the next one is there.
  */
 import type { ListPage } from '@corvessa/domain-core/rules'
 import { useEffect, useEffectEvent, useState } from 'react'
@@ -10,7 +10,7 @@ import { useTriedAgain } from '../reads/try-again.ts'
 import { NO_PAGE, type PageAsked } from './growing-list.ts'
 
 interface Answer<Row> {
-  /** What was asked for, and which page of it. */
+  /** The filters and the page, as JSON. */
   key: string
   index: number
   attempt: number
@@ -21,22 +21,22 @@ interface Answer<Row> {
 export interface PagedList<Row> {
   rows: readonly Row[]
   idOf: (row: Row) => string
-  /** What the rows answer, and which page of it they are; null before any have come. */
+  /** The filters and the page that the rows answer, as JSON; null before there are any rows. */
   question: string | null
   total: number
-  /** The place of the first row shown, from 1. */
+  /** The number of the first row shown, from 1. */
   firstRow: number
   loading: boolean
   settled: boolean
   failed: boolean
-  /** The code of what went wrong. */
+  /** The code of the failure. */
   failure: string | null
-  /** Null where there is no such page. */
+  /** Null on the first page; `next` is null on the last. */
   previous: (() => void) | null
   next: (() => void) | null
-  /** Reads the list again from its first page: what was on the others has moved. */
+  /** Reads the list again from its first page, after a change that moved rows from page to page. */
   restart: () => void
-  /** Reads the page again, after something in it has changed, or when it could not be read. */
+  /** Reads the page again, after a change or a failure. */
   refresh: () => void
 }
 
@@ -50,10 +50,10 @@ export const usePagedList = <Asked extends object, Row>(
 ): PagedList<Row> => {
   const key = JSON.stringify(asked)
   const firstPage = { key, tokens: [null], attempt: 0 }
-  /** One token for each page up to the one shown: what it is asked for with. */
+  /** The tokens that the pages up to the one shown are asked for with. */
   const [place, setPlace] = useState<{ key: string; tokens: readonly (string | null)[]; attempt: number }>(firstPage)
   const [answer, setAnswer] = useState<Answer<Row> | null>(null)
-  // Who comes back to an earlier question begins at its first page again.
+  // Also for filters that the list had before: it begins at the first page.
   if (place.key !== key) setPlace(firstPage)
   const { tokens, attempt } = place.key === key ? place : firstPage
   const index = tokens.length - 1

@@ -5,22 +5,28 @@ import type { PagedList } from './paged-list.ts'
 interface Held<Row> {
   id: string
   row: Row | undefined
-  /** Which question it was shown under, though the list may lack it. */
+  /** The filters under which `show` was called. */
   among: string | null
-  /** The list was being read when it was shown: it stays with what comes of that. */
+  /** `show` was called while the list was being read: the row stays when the list has come without it. */
   awaits: boolean
 }
 
 interface PickedOptions<Row> {
-  /** With it, what was picked stays shown when the list no longer has it, and is read by itself whenever the list is. */
+  /** Reads one row. With it, a picked row that has left the list stays shown, and is read anew whenever the list is. */
   readOne?: (id: string) => Promise<Row | null>
-  /** Nothing is shown until somebody picks. */
+  /** Shows nothing until a row is picked. */
   noneAtFirst?: boolean
 }
 
 /**
- * The row that a screen shows beside its list: the one that was picked, as the list has it by now, else the first one.
- * `show` is for what was just saved: it stays shown though the list lacks it, until something else is asked for.
+ * The row that a screen shows beside its list:
+ *
+ *   const { shown, picked, pick, show } = usePicked(list)
+ *   <List list={list} picked={picked} onPick={pick} …/>
+ *   {shown && <PatientDetail patient={shown} />}
+ *
+ * It is the picked row as the list has it now, else the first one. `show(row)` is for a row that was just saved: it stays
+ * shown, even if the filters hide it, until they are changed.
  */
 export const usePicked = <Row>(
   list: GrowingList<Row> | PagedList<Row>,
@@ -33,7 +39,7 @@ export const usePicked = <Row>(
   const kept = held && (readOne || held.awaits || held.among === question) ? held.row : undefined
   const shown = listed ?? kept ?? (noneAtFirst ? undefined : rows[0]) ?? null
 
-  // Who shows a row has often waited for it, and knows the list as it was before.
+  // `show` is often called after waiting for an answer, by code that holds an older list.
   const latest = useRef({ question, settled })
   useLayoutEffect(() => {
     latest.current = { question, settled }
@@ -51,15 +57,15 @@ export const usePicked = <Row>(
 
   return {
     shown,
-    /** For the list's own `picked`: null where the row that is shown isn't among its rows. */
+    /** For the list's `picked`: null when the shown row isn't in the list. */
     picked: shown && rows.includes(shown) ? idOf(shown) : null,
-    /** Whatever the list shows once it has been read, it is this row that is shown. */
+    /** The shown row will stay, whatever rows the list has once it is read. */
     stays: kept !== undefined && (readOne !== undefined || held?.awaits === true),
     pick: (id: string) => hold({ id, row: rowOf(id), among: null, awaits: false }),
-    /** Nothing is picked any more. */
+    /** Picks nothing. */
     leave: () => hold(null),
     show: (row: Row) => hold({ id: idOf(row), row, among: latest.current.question, awaits: !latest.current.settled }),
-    /** The row as it is by now, unless another one was picked meanwhile. */
+    /** Replaces the shown row by a newer version of itself. Does nothing when another row was picked meanwhile. */
     renew: (row: Row) => hold(now => (now?.id === idOf(row) ? { ...now, row } : now)),
   }
 }

@@ -1,12 +1,12 @@
 import { useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { pressedBetween } from '../keys/presses.ts'
 
-/** Nobody has read sooner which row stands under the pointer, or has the focus, now. */
+/** Nobody can see sooner that another row has come under the pointer, or has the focus. */
 const ROWS_MOVED_MS = 500
 
 /**
- * For what decides a row at one press, given the rows' ids in their order. Answers whether they have only just come to
- * where they are: then the press was meant for the row before.
+ * For buttons that decide a row at one press: answers whether the rows have only just moved. Then the press was meant for
+ * the row that stood there before. `ids` are the rows' ids, in their order.
  */
 export const useRowsMoved = (ids: readonly unknown[], onMoved?: () => void): (() => boolean) => {
   const shown = ids.map(id => `${id}\n`).join('')
@@ -14,7 +14,7 @@ export const useRowsMoved = (ids: readonly unknown[], onMoved?: () => void): (()
   const movedAt = useRef(Number.NEGATIVE_INFINITY)
   const moved = useEffectEvent(() => onMoved?.())
   useLayoutEffect(() => {
-    // What comes below the others, or goes from there, moves none of them.
+    // Rows that are added or taken away at the end move no other row.
     const isLonger = before.current !== '' && shown.startsWith(before.current)
     const isShorter = before.current.startsWith(shown)
     before.current = shown
@@ -24,7 +24,7 @@ export const useRowsMoved = (ids: readonly unknown[], onMoved?: () => void): (()
   return () => performance.now() < movedAt.current + ROWS_MOVED_MS && !(isByKey() && pressedBetween(movedAt.current))
 }
 
-/** Whoever has pressed another key since then is on their way by keyboard, and knows where the focus is. */
+/** By keyboard, a person who has pressed another key since the rows moved knows where the focus is. */
 const isByKey = (): boolean => {
   const { event } = window
   return event instanceof UIEvent && event.detail === 0

@@ -3,35 +3,35 @@ import { ListFrame, pickButton, type RowsProps } from './list-frame.tsx'
 
 export interface Column<Row> {
   title: string
-  /** Only who hears the screen is told the title. */
+  /** Only a screen reader says the title. */
   unseen?: boolean
   cell: (row: Row) => ReactNode
-  /** What the line is about. It is the first column, where none says so. */
+  /** The column that names the row, for screen readers. Without one it is the first. */
   names?: boolean
-  /** Figures: they stand under each other at the right edge. With `units` each has its word beside it, by `Quantity`. */
+  /** Figures, at the right edge of the column. With `units` each cell is a `Quantity`. */
   end?: boolean | 'units'
-  /** What the line comes to: strong, as its name is. */
+  /** The row's total, in bold. */
   comesTo?: boolean
-  /** Sentences and long names take another line; all else stays on one. */
+  /** Long texts take further lines; all other cells stay on one. */
   wraps?: boolean
-  /** A number of a batch or a paper: only a very long one takes another line. */
+  /** The number of a batch or a paper: only a very long one takes another line. */
   number?: boolean
 }
 
 interface TableProps<Row> extends RowsProps<Row> {
-  /** What those who hear the screen are told of the table, in place of its name. */
+  /** What a screen reader says of the table, in place of its name. */
   caption?: string
-  /** A column that not everybody may see is false for the others. */
+  /** `false` stands for a column that this person may not see. */
   columns: readonly (Column<Row> | false)[]
   /** The class of a row that differs from the others. */
   rowLook?: (row: Row) => string | undefined
-  /** What there is to know of its figures, above them. */
+  /** A note on the figures, above them. */
   notice?: ReactNode
 }
 
 /**
- * Rows to compare, under the names of their columns. With `onPick` a press anywhere on a row picks it. A screen that is all
- * table is a `table-place`: it scrolls as one.
+ * Rows to compare, under column titles. With `onPick` a press anywhere on a row picks it. A screen that is nothing but a
+ * table has the class `table-place`: it scrolls as one.
  */
 export const Table = <Row,>({ caption, columns, rowLook, notice, ...props }: TableProps<Row>) => {
   const { label, list, onPick } = props
@@ -83,7 +83,7 @@ export const Table = <Row,>({ caption, columns, rowLook, notice, ...props }: Tab
 const lookOf = ({ unseen, end, comesTo, wraps }: Column<never>): string =>
   [unseen && 'unseen', end && 'end', comesTo && 'comes-to', wraps && 'wraps'].filter(Boolean).join(' ')
 
-/** A figure and what it counts. The words are equally wide, so that the figures stand under each other. */
+/** A figure with its unit. All units of a column are equally wide, so that the figures stand under each other. */
 export const Quantity = ({ children, unit }: { children: ReactNode; unit: string }) => (
   <span className="quantity">
     {children}

@@ -10,16 +10,16 @@ import '../inputs/choice-picker.css'
 import '../inputs/find-box.css'
 
 interface ListToolbarProps {
-  /** The list's name. */
+  /** The name of the list. */
   label: string
   filter: ListFilter
-  /** Left out where there are no words to search for. */
+  /** Left out where the list has no search. */
   searchLabel?: string
   searchPlaceholder?: string
   autoFocus?: boolean
-  /** The search takes scans too: a barcode, or null for one that didn't read properly. */
+  /** Makes the search take scans. Called with the barcode, or null for a scan that didn't read properly. */
   onScan?: (gtin: string | null) => void
-  /** Stands before the search: another list to search in, for example. */
+  /** Stands before the search, as a choice between two lists. */
   before?: ReactNode
   /** A `FilterSort`. */
   order?: ReactNode
@@ -28,8 +28,8 @@ interface ListToolbarProps {
 }
 
 /**
- * Finding in a list: words and the order above, below it what narrows it. "Clear filters" comes where there is room for it,
- * so that no row moves.
+ * The search and the order of a list, and the chips that narrow it. "Clear filters" appears where there is room for it
+ * already, so that nothing moves.
  */
 export const ListToolbar = ({
   label,
@@ -93,10 +93,10 @@ const DIGITS_WAIT_MS = 40
 
 const ListSearch = ({ label, placeholder, value: asked, onChange, onScan, autoFocus = false }: ListSearchProps) => {
   const field = useRef<HTMLInputElement>(null)
-  /** May be the first digits of a barcode: the list is asked for them once no more follow. */
+  /** Digits that may be the beginning of a barcode: the list is asked for them once no more follow. */
   const [digits, setDigits] = useState<string | null>(null)
   const value = digits ?? asked
-  /** It takes none, and somebody scanned into it. */
+  /** Somebody scanned into this search, which takes no scans. */
   const [scanned, setScanned] = useState(false)
   useRefusedScan(() => setScanned(document.activeElement === field.current))
 
@@ -118,11 +118,11 @@ const ListSearch = ({ label, placeholder, value: asked, onChange, onScan, autoFo
       event.preventDefault()
       ask('')
       onScan(scan.gtin)
-      // What Enter opens is found for the whole text.
+      // Enter opens the first row, which must answer the whole text.
     } else if (digits !== null) flushSync(() => ask(digits))
   }
 
-  // What was searched for before gives way to what is typed now.
+  // The search of the last visit is selected, so that typing replaces it.
   useLayoutEffect(() => {
     if (autoFocus) field.current?.select()
   }, [autoFocus])

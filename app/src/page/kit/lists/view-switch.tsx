@@ -7,11 +7,11 @@ interface ViewSwitchProps<View extends string> {
   shown: View
   labelOf: (view: View) => string
   onShow: (view: View) => void
-  /** What waits there, and what the view is then called by who hears it. */
+  /** How many things wait in a view, and what a screen reader then calls it. */
   waiting?: Partial<Record<View, { count: number; label: string }>>
 }
 
-/** Leads from one of a screen's lists to another. */
+/** Switches between the views of a screen. */
 export const ViewSwitch = <View extends string>({
   label,
   views,

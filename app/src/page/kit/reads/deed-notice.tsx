@@ -4,11 +4,11 @@ import type { Deeds } from './use-deeds.ts'
 
 interface DeedNoticeProps {
   deeds: Pick<Deeds, 'doneAt' | 'problemAt'>
-  /** The part of the screen that it stands in, beside the button that was pressed; else it is said below the list. */
+  /** The name of the place, as `deeds.run(…, at)` got it. Left out below the list. */
   at?: string
 }
 
-/** What was just done to what the screen shows, or why it was not. */
+/** What was just changed on this screen, or why it was refused. */
 export const DeedNotice = ({ deeds, at }: DeedNoticeProps) => {
   const done = deeds.doneAt(at)
   const problem = deeds.problemAt(at)

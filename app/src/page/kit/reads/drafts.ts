@@ -1,6 +1,6 @@
 /**
- * Half-filled forms are kept in the writer while they are typed, so that nothing is lost when the person leaves. A
- * draft counts as kept once the writer has said so: one that it could not take goes with the next change, or on leaving.
+ * Keeps half-filled forms in the writer while they are typed, so that nothing is lost when the person leaves. A draft that
+ * the writer failed to take is sent again with the next change, or on leaving.
  */
 import { useEffect, useRef } from 'react'
 import type { DraftKind } from '../../../shared/drafts.ts'
@@ -8,10 +8,10 @@ import { writerClient } from '../clients/writer-client.ts'
 
 const DRAFT_SAVE_MS = 400
 
-/** After a failure nobody knows what the writer holds, so the next time whatever there is goes out. */
+/** After a failure nobody knows what the writer holds: the form is sent again whatever it is. */
 const NOT_KNOWN = Symbol()
 
-/** The form as it is now and as the writer last got it; an empty form is null. Each new value counts as a change. */
+/** The form as it is now, and as it was last sent; null for an empty one. Compared by identity. */
 export interface DraftMemory {
   latest: unknown
   sent: unknown
@@ -34,7 +34,10 @@ export const saveDraft = async (
   }
 }
 
-/** Keeps the form under the draft's name; what it gives clears the draft at once, when the form has been sent. */
+/**
+ * Keeps the form `value` as a draft. `readBack` is the draft that the form began with. Answers a function that clears the
+ * draft, for when the form has been recorded.
+ */
 export const useDraftAutosave = (draft: DraftKind, value: unknown, readBack: unknown): (() => void) => {
   const memory = useRef<DraftMemory>({ latest: readBack, sent: readBack })
 
@@ -55,13 +58,13 @@ export const useDraftAutosave = (draft: DraftKind, value: unknown, readBack: unk
   }, [draft])
 
   return () => {
-    // Who left while it was being sent comes back to it, and is told what became of it.
+    // A person who left the form while it was being sent finds it again, and is told there what became of it.
     if (!shown.current) return
     memory.current.latest = null
     void saveDraft(draft, memory.current)
   }
 }
 
-/** What a draft holds was written by an older build as often as not: each part is looked at before it is used. */
+/** An older version of the program may have written the draft: each part is checked before it is used. */
 export const isPlainObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)

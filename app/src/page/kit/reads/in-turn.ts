@@ -1,8 +1,8 @@
 import { useState } from 'react'
 
 /**
- * Reads one at a time: what is asked for as somebody types is begun once the question before is answered, with the text as
- * it stands by then. What was overtaken meanwhile is never asked, and never answered.
+ * Runs one read at a time, for searches that change as somebody types. The next read begins once the one before is answered;
+ * of those that wait, only the newest ever runs, and the others never answer.
  */
 const openReadsInTurn = () => {
   let last = Promise.resolve()

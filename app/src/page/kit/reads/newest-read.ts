@@ -4,7 +4,7 @@ const openNewestRead = () => {
   let last = 0
   const drop = (): void => void last++
   return {
-    /** Whatever is under way is no longer wanted. */
+    /** Ignores the read that is under way. */
     drop,
     take: async <Answer>(reading: Promise<Answer>, hear: (answer: Answer) => void): Promise<void> => {
       const mine = ++last
@@ -14,7 +14,7 @@ const openNewestRead = () => {
   }
 }
 
-/** Of reads that overlap only the newest is heard, and none once the part that asked has gone. */
+/** Of reads that overlap, only the newest one's answer is used, and none once the component is gone. */
 export const useNewestRead = () => {
   const [newest] = useState(openNewestRead)
   useEffect(() => newest.drop, [newest])

@@ -7,7 +7,7 @@ import { useRead } from './use-read.ts'
 const PCS_POLL_MS = 10_000
 const THREE_DAYS_MS = 3 * 24 * 60 * 60 * 1000
 
-/** The pharmacy's PCs, kept up to date; the last list that came while a read is under way or has failed. */
+/** The pharmacy's PCs, read again and again. When that fails, the last list stays. */
 export const usePcsList = (key = ''): PcList | null => {
   const [list, setList] = useState<PcList | null>(null)
   usePoll(writerClient.pcs, setList, PCS_POLL_MS, { key })
@@ -16,7 +16,7 @@ export const usePcsList = (key = ''): PcList | null => {
 
 export const hasSeveralPcs = (list: PcList | null): boolean => list?.registered === true && list.pcs.length > 1
 
-/** False only for a PC that is known to be alone: until the list has come there may be others. */
+/** True also until the list has come. */
 export const useSeveralPcs = (key = ''): boolean => {
   const list = useRead(writerClient.pcs, key).value
   return list === null || hasSeveralPcs(list)

@@ -6,24 +6,31 @@ import type { Read } from './use-read.ts'
 
 interface ReadFailedProps {
   read: Pick<Read<unknown>, 'state' | 'trying'>
-  /** There is nothing else to do here: Enter tries again. */
+  /** Puts the focus on "Try again", for a place where nothing else can be done. */
   autoFocus?: boolean
-  /** In place of reading again: what failed may be no read, but the drawing of a screen. */
+  /** Does something else than reading again, as drawing a broken screen anew. */
   onTryAgain?: () => void
 }
 
 interface ReadPlaceProps<Value> extends Pick<ReadFailedProps, 'autoFocus'> {
   read: Read<Value>
-  /** Is drawn once there is a value; until then nothing is, or that it could not be read. */
+  /** Draws the value, once it is there. */
   children: (value: Value) => ReactNode
 }
 
-/** Where something stands that has to be read first: it never looks empty because it could not be read. */
+/**
+ * Shows a value that has to be read first:
+ *
+ *   const read = useRead(() => writerClient.query({ type: 'pharmacists' }))
+ *   <ReadPlace read={read}>{pharmacists => …}</ReadPlace>
+ *
+ * When it can't be read this says so, with "Try again": the place never looks as if there were nothing.
+ */
 export const ReadPlace = <Value,>({ read, autoFocus, children }: ReadPlaceProps<Value>) => {
   return read.state === 'read' ? children(read.value) : <ReadFailed read={read} autoFocus={autoFocus} />
 }
 
-/** Says that something could not be read, and nothing otherwise. */
+/** Says that something could not be read, if that is so. */
 export const ReadFailed = ({ read, autoFocus, onTryAgain = tryAgain }: ReadFailedProps) => {
   if (read.state !== 'failed') return null
   return (

@@ -1,19 +1,17 @@
 import { createContext, type SetStateAction, use, useState } from 'react'
 
-/** What the screens of one sign-in remember. The signed-in shell holds it, so that nothing passes to the next person. */
+/** What the screens remember until sign-out. The signed-in shell holds it, so that the next person finds nothing of it. */
 export const ScreenMemory = createContext<Map<string, unknown> | null>(null)
 
-/** Something that a screen finds again when it is opened anew. */
+/** Something that a screen remembers, under a name of its own, and its value at first. */
 export interface Remembered<Value> {
-  /** Belongs to this alone. */
   name: string
-  /** Holds until something else was chosen. */
   start: Value
 }
 
 export const remembers = <Value>(name: string, start: Value): Remembered<Value> => ({ name, start })
 
-/** What a screen that is opened next finds, as if it had been left that way. */
+/** Something to put into a screen's memory before it opens, so that it opens on the right view. */
 export interface Left {
   name: string
   value: unknown
@@ -21,7 +19,7 @@ export interface Left {
 
 export const leave = <Value>({ name }: Remembered<Value>, value: NoInfer<Value>): Left => ({ name, value })
 
-/** A screen's state that is there again when the screen is opened anew. */
+/** `useState` for a state that the screen remembers until sign-out. */
 export const useScreenMemory = <Value>({ name, start }: Remembered<Value>) => {
   const memory = use(ScreenMemory)
   const [value, setValue] = useState(() => (memory?.has(name) ? (memory.get(name) as Value) : start))

@@ -1,6 +1,6 @@
 import { writerClient } from '../clients/writer-client.ts'
 
-/** Everyone who works here, and what their roles are called. */
+/** Everyone who works here, and all roles. */
 export const loadStaffAndRoles = async () => {
   const [people, allRoles] = await Promise.all([
     writerClient.query({ type: 'staff' }),
@@ -13,6 +13,6 @@ export type StaffAndRoles = Awaited<ReturnType<typeof loadStaffAndRoles>>
 export type Person = StaffAndRoles['people'][number]
 export type Role = StaffAndRoles['allRoles'][number]
 
-/** Somebody as they stand now; null for who works here no longer. */
+/** Null for a person who no longer works here. */
 export const readPerson = async (staffMemberId: string): Promise<Person | null> =>
   (await writerClient.query({ type: 'staff' })).find(person => person.staffMemberId === staffMemberId) ?? null

@@ -1,9 +1,9 @@
-/** "Try again" means all that the screen lacks, whichever part of it says so: what failed together is read together. */
+/** "Try again" reads everything again that has failed on the screen, wherever the button stands. */
 import { useEffect, useEffectEvent } from 'react'
 
 const failedReads = new Set<() => void>()
 
-/** For every way of reading: while it has failed, `tryAgain` reads it again. */
+/** For each hook that reads: `tryAgain` calls `read` for as long as `failed` is true. */
 export const useTriedAgain = (failed: boolean, read: () => void): void => {
   const readAgain = useEffectEvent(read)
   useEffect(() => {

@@ -8,34 +8,34 @@ import { useRowsMoved } from '../lists/rows-moved.ts'
 
 const ROWS = '.rows > .row, tbody > tr'
 
-/** Around a button that decides all the rows that are shown. */
+/** On or around a button that decides all rows shown. */
 const ALL_ROWS = '[data-decides-rows]'
 
 interface ChangingList {
   rows: readonly unknown[]
   idOf(row: unknown): string
-  /** What the rows answer, and which page of it they are. */
+  /** The filters and the page that the rows answer. */
   question?: string | null
   settled: boolean
   refresh(): void
 }
 
 interface DeedsOptions {
-  /** What is said of a failure that has no sentence of its own; else that it couldn't be saved. */
+  /** Said of a failure that has no sentence of its own, in place of "That couldn't be saved". */
   otherProblem?: PlainMessageKey
-  /** For what else shows the change: badges, the session. */
+  /** Called once a change has been answered, for other parts that show it, as badges. */
   onChanged?: () => void
   /**
-   * Where the focus goes: to the search; or, where one row after the other is decided, to the same button of the row that
-   * took the place. Where several things about one row are changed, it stays.
+   * Where the focus goes after a change. `search`: to the list's search. `next row`, where row after row is decided: to the
+   * same button of the row that took the changed one's place. `stays`, where several things about one row are changed.
    */
   focus?: 'search' | 'next row' | 'stays'
 }
 
-/** What was done or refused, and at which part of the screen it is said. */
+/** What was done or refused, and the name of the place on the screen that says so. */
 type Said<Done> = { at: string } & ({ done: Done; problem: null } | { done: null; problem: string })
 
-/** Which button of which row has the focus, or had it last. */
+/** The row and the button in it that have the focus, or had it last, by their numbers. */
 interface Standing {
   row: number
   button: number
@@ -58,11 +58,16 @@ const focusNextRow = (place: Element, { row, button }: Standing): boolean => {
 }
 
 /**
- * Changes to what a list shows:
- * 1. There is one at a time. It is over once the list has been read again, whether it was done or refused.
- * 2. What is said of it comes with the changed rows.
- * 3. Once it is done the keyboard is where the next thing begins, unless somebody has gone on to another box. What was
- *    refused leaves it where it is.
+ * Changes to the rows of a list:
+ *
+ *   const deeds = useDeeds(list)
+ *   <div ref={deeds.placeRef}> … <DeedNotice deeds={deeds} /></div>
+ *   <button onClick={() => deeds.run(async () => (await removeRole(role), t('roles.removed')))}>…</button>
+ *
+ * 1. One change at a time. It is over once the list has been read again, whether it was done or refused.
+ * 2. The screen says what was done when it shows the changed rows, not sooner.
+ * 3. After a change the focus goes where `focus` says, unless the person has gone on to another box. After a refusal it
+ *    stays.
  * 4. For half a second after rows have moved no press on a row decides anything: it was meant for the row before.
  */
 export const useDeeds = <Done = string>(
@@ -92,7 +97,7 @@ export const useDeeds = <Done = string>(
   const keyHold = useKeyHold({ escapeGoesThrough: true })
 
   const haveRowsMoved = useRowsMoved(list.rows.map(list.idOf), () => {
-    // Another page: the row that had the focus has gone.
+    // Another page was opened: the row that had the focus has gone.
     const left = !running.current && document.activeElement === document.body
     if (left && focus === 'next row' && place.current && standing.current) {
       focusNextRow(place.current, { ...standing.current, row: 0 })
@@ -107,17 +112,17 @@ export const useDeeds = <Done = string>(
     setLanding(false)
     setBusy(false)
     over.current?.()
-    // Once the buttons can be pressed again.
+    // By then the buttons are no longer disabled.
     queueMicrotask(() => {
       const around = place.current
       const now = document.activeElement
       if (!around || now?.matches('input, select, textarea')) return
-      // A button outside the rows may be pressed again, such as the one that decides a whole page.
+      // The focus is on a button outside the rows, as one that decides a whole page: it may be pressed again.
       if (focus === 'next row' && now !== document.body && !now?.closest(ROWS)) return
-      // On another page no row took the place, and nobody has looked at those there.
+      // On another page nobody has read the rows yet: the focus goes to none of them.
       const samePage = question === pressedAt.current
       if (focus === 'next row' && samePage && standing.current && focusNextRow(around, standing.current)) return
-      // The row that had it has gone.
+      // The row that had the focus has gone.
       if (now === document.body) focusSearch(around)
     })
   }, [landing, settled, focus, question])
@@ -131,11 +136,12 @@ export const useDeeds = <Done = string>(
     setLanding(true)
     list.refresh()
     onChanged?.()
-    // Once a dialog that it was done in has closed: another Enter must not open that again.
+    // Once the dialog of the change has closed, which gives the focus back to the button that opened it: another Enter would
+    // open it again.
     if (focus === 'search' && next.problem === null) queueMicrotask(toSearch)
   }
 
-  /** What a drawer has done. */
+  /** For a change that a drawer has made and recorded. */
   const done = (what: Done, at = ''): void => land({ at, done: what, problem: null })
 
   const send = async (work: () => Promise<Done>, at: string): Promise<boolean> => {
@@ -165,19 +171,19 @@ export const useDeeds = <Done = string>(
   const here = landing ? null : said
   return {
     busy,
-    /** For what holds the search and the list. */
+    /** For the element around the search and the list. */
     placeRef,
     toSearch,
-    /** Does it at one press. The work answers what is then said. */
+    /** Runs the change. `work` answers what the screen says when it is done. */
     run: (work: () => Promise<Done>, at = ''): void => void send(work, at),
-    /** The same, for a box that keeps what was typed until it is saved: answers whether it was, once the list shows it. */
+    /** As `run`, for a box that keeps its text until it is saved: answers whether it was, once the list shows it. */
     save: (work: () => Promise<Done>, at = ''): Promise<boolean> => send(work, at),
     done,
-    /** Says what is wrong before anything is sent. */
+    /** Says what is wrong, without sending anything. */
     refuse: (problem: string, at = ''): void => setSaid({ at, done: null, problem }),
-    /** What was said is over, there or anywhere. */
+    /** Takes away what was said at that place, or anywhere. */
     forget: (at?: string): void => setSaid(now => (at === undefined || now?.at === at ? null : now)),
-    /** Where a screen says it in several places, each has a name. */
+    /** What was done, at the place of that name. */
     doneAt: (at = ''): Done | null => (here?.at === at ? here.done : null),
     problemAt: (at = ''): string | null => (here?.at === at ? here.problem : null),
   }

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef } from 'react'
 import { useRead } from './use-read.ts'
 
-/** Longer than a scanner takes from one key to the next: the beginnings of a barcode are no search. */
+/** Longer than a scanner takes from one key to the next: only the whole barcode is searched for. */
 const DIGITS_WAIT_MS = 40
 
 interface Found<Match> {
@@ -10,13 +10,13 @@ interface Found<Match> {
 }
 
 export interface Matches<Match> extends Found<Match> {
-  /** They answer the text as it stands; those of the text before stay in sight until then. */
+  /** The rows answer the text as it is now; until then they are those of the text before. */
   landed: boolean
   failed: boolean
   refresh: () => void
 }
 
-/** What a text finds as it is typed. */
+/** Searches as somebody types. */
 export const useMatches = <Match>(text: string, find: (text: string) => Promise<readonly Match[]>): Matches<Match> => {
   const wanted = text.trim()
   const now = useRef(wanted)
@@ -25,7 +25,7 @@ export const useMatches = <Match>(text: string, find: (text: string) => Promise<
   })
   const read = useRead(async (): Promise<Found<Match>> => {
     if (/^\d+$/.test(wanted)) await new Promise(resolve => setTimeout(resolve, DIGITS_WAIT_MS))
-    // What was found for a text that no longer stands there is dropped in any case.
+    // The text has changed meanwhile: nobody needs an answer for the old one.
     const search = wanted !== '' && now.current === wanted
     return { of: wanted, rows: search ? await find(wanted) : [] }
   }, wanted)

@@ -1,17 +1,17 @@
 import { useEffect, useEffectEvent } from 'react'
 
 interface PollOptions {
-  /** Another key starts afresh. */
+  /** With another key it begins anew. */
   key?: string
-  /** How long the first question waits. */
+  /** How long to wait before the first read. */
   firstAfterMs?: number
-  /** Asks nothing while nobody can see the page, and at once when they see it again. */
+  /** Doesn't read while the page can't be seen, and reads at once when it can be seen again. */
   onlySeen?: boolean
 }
 
 /**
- * The page is told nothing, so it asks: at once, if that makes sense, and again a fixed time after each answer; with null for
- * that time it asks no more. A failed read is no news, and an answer that comes after the screen has gone is dropped.
+ * Reads something again and again, since the writer never sends anything by itself: at once, and then `everyMs` after each
+ * answer; with null no more. A failed read is passed over, and so is an answer that comes after the component is gone.
  */
 export const usePoll = <Answer>(
   read: () => Promise<Answer>,

@@ -10,21 +10,25 @@ interface Held<Value> {
   trying: boolean
 }
 
-/** A failed read is never "none": who shows the value has to look at the state first, or leaves that to `ReadPlace`. */
+/** Something that was read. A failed read is never "none": look at `state` first, or leave that to `ReadPlace`. */
 export type Read<Value> = ({ state: 'read'; value: Value } | { state: 'reading' | 'failed'; value: null }) & {
-  /** What was read last, also for the key before: for what stays in sight until the next is there. */
+  /** The last value, also that of an earlier key: for a place that shows it until the next one is there. */
   latest: Value | null
-  /** It has failed, and is being read again. */
+  /** It has failed, and "Try again" is reading it. */
   trying: boolean
-  /** Reads it again, and answers whether that went well. What was read before stays until there is something newer. */
+  /** Reads it again, and answers whether that worked. Meanwhile the old value stays. */
   refresh: () => Promise<boolean>
-  /** Shows a value that is still being saved. Whatever was asked for before is thrown away: it doesn't know of it. */
+  /** Shows a value that is still being saved. A read under way is ignored: its answer would be the old value. */
   put(value: Value): void
 }
 
 /**
- * Reads a value at once, and anew for each key, once the read before has been answered. An answer for an older key is never
- * shown for a newer one.
+ * Reads a value, and again for each new `key`:
+ *
+ *   const account = useRead(() => readAccount(accountId), accountId)
+ *   <ReadPlace read={account}>{({ name }) => name}</ReadPlace>
+ *
+ * The value of an older key is never shown for a newer one.
  */
 export const useRead = <Value>(read: () => Promise<Value>, key = ''): Read<Value> => {
   const [held, setHeld] = useState<Held<Value>>({ key, state: 'reading', latest: null, trying: false })
@@ -68,7 +72,9 @@ export const useRead = <Value>(read: () => Promise<Value>, key = ''): Read<Value
     : { state, value: null, latest, trying, refresh, put }
 }
 
-/** What is read as a whole, for who works with the rows of lists: `useDeeds(useReadRows(groups, group => group.groupId))`. */
+/**
+ * A list that is read as a whole, for hooks that work with lists: `useDeeds(useReadRows(groups, group => group.groupId))`.
+ */
 export const useReadRows = <Row>(read: Read<readonly Row[]>, idOf: (row: Row) => string) => {
   const [settled, settle] = useState(true)
   return {
