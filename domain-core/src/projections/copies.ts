@@ -1,10 +1,10 @@
 /**
- * Two entries that add something under one id: only a broken PC copies what another has recorded. The earlier by position
- * counts, whichever was heard of first, and the other is flagged.
+ * Two entries that add something under the same id. Only a broken PC makes one: it copies what another PC has recorded. The
+ * earlier entry by position counts, whichever came first to this PC, and the copy is flagged.
  *
- * 1. What counts already stays as it is.
- * 2. A copy that came first makes room: what it wrote is taken back, and the other is applied in its place.
- * 3. Where its type can't do so, or the two don't say the same, the next start works everything out anew.
+ * 1. If the entry that counts came first, it stays as it is.
+ * 2. If the copy came first, what it wrote is taken back, and the entry that counts is applied in its place.
+ * 3. Where the entry type can't take back, or the two entries differ, the next start works everything out anew.
  */
 import { isDatabaseFailure } from '../database/failure.ts'
 import { underSavepoint } from '../database/savepoint.ts'
@@ -22,13 +22,13 @@ import { rebuildAtNextStart } from './rebuild.ts'
 export interface CopiesDeps {
   rules: ProjectionRules
   applyEntry: (trx: Transaction, entry: Entry, deferred: Deferred) => Promise<void>
-  /** Says of an entry that it is not projected. */
+  /** Flags an entry as not projected. */
   flag: (trx: Transaction, entry: Entry) => Promise<void>
-  /** Projects one that was flagged, if it can be now. */
+  /** Projects an entry that was flagged, if that works now. */
   tryAgain: (trx: Transaction, entry: Entry, deferred: Deferred) => Promise<void>
 }
 
-/** For an entry that finds something of its own taken. Answers whether it has taken the other's place. */
+/** For an entry whose id is taken already. Answers whether it has taken the other entry's place. */
 export type TakePlace = (trx: Transaction, entry: Entry, deferred: Deferred) => Promise<boolean>
 
 export const openCopies = ({ rules, applyEntry, flag, tryAgain }: CopiesDeps): TakePlace => {
@@ -43,7 +43,7 @@ export const openCopies = ({ rules, applyEntry, flag, tryAgain }: CopiesDeps): T
     await copiesOf(entry)?.takeBack?.(trx, entry, position)
   }
 
-  /** Does what changes the entry's rows, and has those that took something from them take it anew. */
+  /** Does `work`, which changes an entry's rows, and applies those entries anew that had taken something from the rows. */
   const withFollowers = async (
     trx: Transaction,
     entry: Entry,
@@ -69,7 +69,8 @@ export const openCopies = ({ rules, applyEntry, flag, tryAgain }: CopiesDeps): T
   return async (trx, entry, deferred) => {
     const copies = copiesOf(entry)
     const takenAt = copies ? await copies.takenAt(trx, entry) : END
-    // Where nobody has taken anything, the entry itself adds something twice, and so counts nowhere.
+    // Null: nobody else has taken the id, so the entry itself adds one thing twice, and counts on no PC. Earlier: the other
+    // entry counts.
     if (takenAt === null || takenAt < replayPosition(entry)) return false
     const copy = copies?.takeBack ? await readEntry(trx, entryIdAt(takenAt)) : null
     try {

@@ -1,8 +1,8 @@
 /**
- * What stock cost and how its days closed, nobody sells by. Of what other PCs' entries moved it is worked out after them, once
- * for each stock item: a hundred sales of one that weeks of others follow cost no more than the first.
+ * Nobody needs a stock item's cost, or how its days closed, in order to sell. So after entries came in from other PCs both
+ * are worked out later, once for each stock item, however many of the entries moved it.
  *
- * What moves meanwhile goes on from the costs as they stand, and is costed again with the rest: that begins at the earliest
+ * Until then new sales take the costs as they stand. They are costed again with the rest: the work begins at the earliest
  * position that isn't worked out.
  */
 import { sql } from 'kysely'
@@ -11,11 +11,11 @@ import type { Transaction } from '../database/tables.ts'
 import { deleteMeta, readMeta, writeMeta } from '../log/core-meta.ts'
 import { type DeferredStock, earliestOf } from './deferred.ts'
 
-/** Each stock item has a name of its own among what the core remembers. */
+/** With the stock item's id behind it, its name in `core_meta`. */
 const LEFT_META = 'costsLeft:'
 const AFTER_ALL = 'costsLeft;'
 
-/** With the entry as its id. */
+/** As `DeferredStock`, but with the entry's id in place of the entry. */
 export type CostsLeft = Omit<DeferredStock, 'entry'> & { entryId: string }
 
 export const leaveCosts = async (trx: Transaction, stockItemId: string, next: CostsLeft): Promise<void> => {
@@ -34,7 +34,7 @@ const firstLeft = prepared((db, _: object) =>
     .limit(sql.lit(1)),
 )
 
-/** Takes the next stock item from the list; null when none is left. */
+/** Takes the next stock item off the list; null when none is left. */
 export const takeCostsLeft = async (trx: Transaction): Promise<(CostsLeft & { stockItemId: string }) | null> => {
   const next = await firstLeft.first(trx, {})
   if (!next) return null

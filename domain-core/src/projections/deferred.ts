@@ -3,13 +3,13 @@ import { byCodeUnits } from '../log/position.ts'
 import type { Receipt } from './engine.ts'
 
 /**
- * What a batch of entries changes again and again, and is worked out once, at its end: however many deliveries of one stock
- * item come in, or returns of one receipt, each costs no more than the first.
+ * Work that is put off to the end of a batch of entries, and then done once: for a stock item, however many deliveries of it
+ * the batch holds, and for a receipt, however many returns.
  */
 export interface Deferred {
-  /** All that was ever recorded, in its order: nobody waits, so nothing is left for later. */
+  /** The batch is the whole log in its order, read again: nobody waits, so all work is done at once. */
   readonly isReplay: boolean
-  /** From the earliest position at which the batch touched the stock item, with the entry there. */
+  /** For each stock item, the earliest position at which the batch touched it, and the entry there. */
   readonly stock: Map<string, DeferredStock>
   readonly receipts: Map<string, { receipt: Receipt; entry: Entry; added: Set<string> | null }>
 }
@@ -17,7 +17,7 @@ export interface Deferred {
 export interface DeferredStock {
   from: string
   entry: Entry
-  /** From where on its days are judged anew though nothing moved; null for nowhere. */
+  /** The position from which its days are judged anew though no stock moved; null for none. */
   judgedFrom: string | null
 }
 
@@ -27,7 +27,7 @@ export const nothingDeferred = (isReplay = false): Deferred => ({
   receipts: new Map(),
 })
 
-/** By their names, the same on every PC. */
+/** Sorted by name, so that every PC works in the same order. */
 export const inOrder = <T>(deferred: ReadonlyMap<string, T>): [string, T][] =>
   [...deferred].sort(([a], [b]) => byCodeUnits(a, b))
 
@@ -44,7 +44,7 @@ export const deferStock = ({ stock }: Deferred, stockItemId: string, next: Defer
   stock.set(stockItemId, noted ? earliestOf(noted, next) : next)
 }
 
-/** Where a stock item is to be worked out anew for either reason. */
+/** Joins two reasons to work a stock item out anew: the earlier position of each kind counts. */
 export const earliestOf = <T extends Pick<DeferredStock, 'from' | 'judgedFrom'>>(noted: T, next: T): T => {
   const judgedFrom = [noted.judgedFrom, next.judgedFrom].filter(from => from !== null).sort(byCodeUnits)
   return { ...(noted.from <= next.from ? noted : next), judgedFrom: judgedFrom[0] ?? null }

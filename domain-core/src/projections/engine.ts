@@ -1,3 +1,12 @@
+/**
+ * Turns entries into rows. Every entry comes through here once: when this PC records it, when it comes from another PC, and
+ * again whenever the projections are rebuilt.
+ *
+ * Entries don't come in the order of their positions, and yet every PC must end up with the same rows. So each rule writes
+ * with the position of its entry. An entry that can't be projected is flagged, and the others go on. A failure of the
+ * database is never an entry's fault, and fails the whole transaction. If this PC's own new entry fails, so does its
+ * command.
+ */
 import { isDatabaseFailure, isTakenKey } from '../database/failure.ts'
 import { prepared } from '../database/prepared.ts'
 import { underSavepoint } from '../database/savepoint.ts'
@@ -19,50 +28,42 @@ import { settleChange } from './standing-changes.ts'
 import { applyStock, costStock, guardStock } from './stock-steps.ts'
 import { type OpenTurn, turnOfFewParts } from './turns-of-work.ts'
 
-/**
- * Turns entries into rows. Every entry passes here once: when this PC writes it, when it comes from another PC, and
- * again whenever the projections are rebuilt.
- *
- * Entries do not come in position order, so whatever is written here stands by position, and must be the same in the
- * end whatever the order. One entry that cannot be projected is flagged and stops nothing; a failure of the database is
- * never an entry's fault and fails the whole transaction; a failure of this PC's own entry fails its command.
- */
 export interface ProjectionRules {
-  /** The known entry types by name. */
+  /** The entry types, by name. */
   readonly types: ReadonlyMap<string, EntryType<never>>
-  /** Looks at the entry's clock, and tells whether it was put back just before. */
+  /** Looks at the time of the entry. Answers whether its PC's clock was put back just before. */
   readonly noteClock: (trx: Transaction, entry: Entry, position: string, moreFollow: boolean) => Promise<boolean>
   readonly noteRetiredDevice: (trx: Transaction, entry: Entry) => Promise<void>
   readonly exceptions: Step
   readonly tillCloses: Step
-  /** What settles changes made on PCs that were apart, in this order and under one guard. */
+  /** Settles changes that were made on PCs that were apart, in this order. */
   readonly merge: {
     readonly settings: Step
     readonly removals: Step
     readonly newSubjects: Step
-    /** Judges anew whatever rests on what these have changed; for a received batch at its end. */
+    /** Judges anew whatever depends on settings, rights and limits that have changed. Once for a batch, at its end. */
     readonly judgeAnew: (trx: Transaction) => Promise<void>
   }
   readonly receipts: ReceiptRules
   readonly stock: StockRules
-  /** Each keeps only the first by position of the exceptions that stand for one thing. */
+  /** Where several exceptions tell of one thing, each of these steps keeps only the first by position. */
   readonly replacedExceptions: readonly Step[]
   readonly activity: Step
-  /** Each deletes what it has written of an entry that is taken back. */
+  /** For an entry that is taken back: each step deletes what it wrote for that entry. */
   readonly forget: readonly Step[]
 }
 
 export type Step = (trx: Transaction, entry: Entry, position: string) => Promise<void>
 
-/** Of the pharmacy's receipts, those that something came back of. */
+/** Returns that were recorded before their sale was heard of are matched to it later, by the receipt's number. */
 export interface ReceiptRules {
-  /** Notes the entry, and answers the receipt that it has to do with, if there is anything to match. */
+  /** Notes what the entry says of a receipt. Answers the receipt if there is something to match. */
   note(trx: Transaction, entry: Entry, position: string): Promise<Receipt | null>
-  /** The same for an entry that is taken back. */
+  /** Takes back what `note` wrote. Answers the receipt if there is something to match anew. */
   forget(trx: Transaction, entry: Entry, position: string): Promise<Receipt | null>
-  /** Those that fell due by the time that an entry proves. */
+  /** The receipts whose sale should have come by now, going by the time that an entry proves. */
   due(trx: Transaction, due: DueReceipts): Promise<readonly Receipt[]>
-  /** Given where the entries stand that are new to it; null where anything else may have changed. */
+  /** `added` holds the positions of the entries that are new to the receipt; null when something else may have changed. */
   match(trx: Transaction, receipt: Receipt, added: ReadonlySet<string> | null): Promise<void>
 }
 
@@ -80,27 +81,29 @@ export interface DueReceipts {
 
 export interface StockRules {
   touched(trx: Transaction, entry: Entry, position: string): Promise<readonly string[]>
-  /** From where on the entry changes how the item's days are judged, though it moves nothing on them; mostly null. */
+  /**
+   * The position from which the item's days are judged anew because of this entry, though it moved no stock; mostly null.
+   */
   judgedFrom(trx: Transaction, entry: Entry, stockItemId: string, position: string): Promise<string | null>
-  /** What is held, of which batch, and what is missing: whoever sells next goes by it. */
+  /** Works out how much there is, of which batch, and what is missing. The next sale needs that. */
   recompute(trx: Transaction, stockItemId: string, from: string): Promise<void>
-  /** What it cost, and how its days closed. */
+  /** Works out what the stock cost, and how its days closed. */
   cost(trx: Transaction, stockItemId: string, from: string): Promise<void>
   judgeDays(trx: Transaction, stockItemId: string, from: string): Promise<void>
 }
 
 export interface ProjectionEngine {
-  /** Entries that were made before or elsewhere, one after another. */
+  /** Projects entries that are in the log already, one after another. */
   projectLogged(trx: Transaction, entries: readonly Entry[], deferred: Deferred): Promise<void>
   noteLogged(trx: Transaction, entry: Entry): Promise<void>
   applyEntry(trx: Transaction, entry: Entry, deferred?: Deferred): Promise<void>
-  /** For an entry of the log that could not be projected until now, as if it were heard of only now. */
+  /** Projects an entry of the log that was flagged, as if it had come only now. */
   projectAgain(trx: Transaction, entry: Entry): Promise<void>
-  /** For when more entries prove their time: nothing but what waits for a time to pass rests on that. */
+  /** For when more entries prove their time: only receipts that wait for a time to pass depend on that. */
   matchWaitingReceipts(trx: Transaction, pharmacyId: string): Promise<void>
   /**
-   * Does what was put off while entries were projected, given with the last of them. Only a replay works out costs too: else
-   * they are left.
+   * Does the work that was put off in `deferred`; `last` is the last entry of the batch. Costs are worked out only when the
+   * projections are rebuilt, and otherwise left for later.
    */
   recomputeDeferred(trx: Transaction, deferred: Deferred, last: Entry): Promise<void>
   readonly laterWork: LaterWork
@@ -127,7 +130,7 @@ export const openProjectionEngine = (
     const position = replayPosition(entry)
     const clockPutBack = await rules.noteClock(trx, entry, position, moreFollow)
     await rules.noteRetiredDevice(trx, entry)
-    // Of an entry from outside nothing is believed that isn't signed.
+    // An entry from outside proves its time only by the cloud's signature.
     const attestedTime =
       deferred?.isReplay && 'attestedTime' in entry
         ? entry.attestedTime
@@ -141,7 +144,7 @@ export const openProjectionEngine = (
     })
   }
 
-  /** All of them, or none where they are many. */
+  /** Applies all lines of the entry, or leaves all for later when there are many. */
   const applyLines = async (
     lines: Lines<never>,
     trx: Transaction,
@@ -197,7 +200,8 @@ export const openProjectionEngine = (
   ): Promise<void> => {
     const newest = new Map(entries.map(({ deviceId, sequence }) => [deviceId, sequence]))
     for (const entry of entries) {
-      // What is only remembered is forgotten where a single entry may be taken back.
+      // `noteClock` may keep what it knows of a PC in memory while more of its entries follow, but not where a single entry
+      // may be taken back.
       const moreFollow = guard === unguarded && entry.sequence !== newest.get(entry.deviceId)
       await noteLogged(trx, entry, deferred, guard, moreFollow)
       const known = knownVersion(entry.type)
@@ -211,7 +215,7 @@ export const openProjectionEngine = (
       await underSavepoint(trx, 'project_entry', () => applyEntry(trx, entry, deferred))
     } catch (error) {
       if (isDatabaseFailure(error)) throw error
-      // A replay goes in the order of positions, where the first one counts.
+      // When the whole log is read again, it comes in the order of positions: the entry that counts is there already.
       if (isTakenKey(error) && !deferred.isReplay && (await takePlace(trx, entry, deferred))) return
       await flagUnprojectable(trx, entry)
     }
@@ -229,7 +233,7 @@ export const openProjectionEngine = (
 
   const projectLogged = async (trx: Transaction, entries: readonly Entry[], deferred: Deferred): Promise<void> => {
     try {
-      // Nearly always every rule works out: only where one fails does each entry, and each rule, get its own savepoint.
+      // Savepoints for each entry and each rule take time, and are hardly ever needed: they are used only after a failure.
       await underSavepoint(trx, 'project_entries', () =>
         projectEach(trx, entries, deferred, unguarded, entry => applyEntry(trx, entry, deferred, unguarded)),
       )

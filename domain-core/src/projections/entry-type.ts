@@ -6,40 +6,42 @@ import type { Permission } from '../people/permissions.ts'
 import type { Hasher } from '../vocabulary/made-id.ts'
 
 /**
- * All that the rest of the system must know of an entry type, said once, in the file of the capability that writes it.
- * The central tables are merged from these records.
+ * Everything that the rest of the system must know of an entry type. It stands in the file of the capability that records
+ * such entries, and `entry-types.ts` lists them all.
  */
 export interface EntryType<P> {
-  /** The version written now, and the highest that can be projected. */
+  /** The version that is recorded now. Entries of a higher one can't be projected. */
   readonly version: number
   /**
-   * Whether a payload has the form of this type's. An entry without it is flagged, and nothing follows from it. Left out
-   * where `apply` decides itself what makes sense.
+   * Whether a payload has the form that this type needs. An entry without it is flagged, and changes nothing. Left out where
+   * `apply` checks the payload itself.
    */
   readonly carries?: (payload: unknown) => boolean
-  /** What the person who did it must have been allowed, wherever it was done. */
+  /** What the person who did it needs to be allowed. */
   readonly needs: Needs | ((payload: P) => Needs)
-  /** Who did it, where that is neither who asked for its approval nor who stands in `by`. */
+  /** Who did it, where that is neither the person who asked for the approval nor the one in `by`. */
   readonly doer?: (payload: P, trx: Transaction, deviceId: string) => string | null | Promise<string | null>
-  /** The exception it raises, if any. */
+  /** The exception that the entry raises, if any. */
   readonly exception?: (entry: Entry<P>) => ExceptionFacts | null
-  /** What it sets of what any PC may change; it then also carries what was held when it was made. */
+  /** The settings that the entry changes, which any PC may change. */
   readonly settings?: SettingsOf<P>
-  /** What else it changes that any PC may change: see standing-changes.ts. */
+  /** What else the entry changes that any PC may change: see standing-changes.ts. */
   readonly changes?: ChangesOf<P>
-  /** The subjects it introduces by name, for changes that were heard of before them. */
+  /** The things that the entry adds. Changes of them may have come to this PC before it. */
   readonly introduces?: (entry: Entry<P>) => readonly Subject[]
-  /** Its line in the activity log; null for what only the exceptions register tells of. */
+  /** The entry's line in the activity log; null where only the exceptions tell of it. */
   readonly activity: ((payload: P) => ActivityLine) | null
-  /** Writes the rows that follow from it. */
+  /** Writes the entry's rows. */
   readonly apply: Apply<P>
-  /** For what a broken PC may record under ids that are taken. Left out, the next start then works everything out anew. */
+  /**
+   * For entries that add something under an id: see copies.ts. Left out, a copy has the next start work everything out anew.
+   */
   readonly copies?: CopiesOf<P>
-  /** For one that may tell of thousands of stock items: what follows for each of them. See lines-later.ts. */
+  /** For an entry that may list thousands of stock items: writes the rows of each line. See lines-later.ts. */
   readonly lines?: Lines<P>
 }
 
-/** An owner, a permission, or nobody's right in particular. */
+/** Null when nobody needs a right for it. */
 export type Needs = 'owner' | Permission | null
 
 export interface Subject {
@@ -48,43 +50,49 @@ export interface Subject {
 }
 
 export interface SettingsOf<P> {
-  /** What kind of thing the settings belong to, and which one. */
+  /** The name of the `SettingKind`, and the id of the thing that the settings belong to. */
   readonly kind: string
   readonly id: (payload: P) => string
-  /** Which it sets, where it also tells others that it leaves as they are; else each of the kind's that it holds. */
+  /**
+   * The fields that the entry may change, where its payload has others too. Else every field of the kind that the payload
+   * has.
+   */
   readonly fields?: readonly string[]
-  /** For settings that are lists: what each held before, so that what was taken away stays away. */
+  /** For settings that are lists: what each held before the change. So it is known what the change took away. */
   readonly previous?: (payload: P) => Readonly<Record<string, readonly string[] | undefined>>
 }
 
 export interface ChangesOf<P> {
-  /** Whatever changes the same thing names the same subject; null when this entry changes nothing of the kind. */
+  /**
+   * The thing that is changed. All entry types that change it name it alike. Null when this entry changes nothing of the
+   * kind.
+   */
   readonly subject: (payload: P) => Subject | null
   /**
-   * Writes what it changes over whatever is there, once it stands. That may be at a later entry, so it fails at nothing
-   * that `carries` and `apply` let pass.
+   * Writes the change, over whatever is there. It may be called long after `apply`, when another change no longer stands, so
+   * it must not fail for a payload that `carries` and `apply` took.
    */
   readonly stand: (trx: Transaction, entry: Entry<P>, position: string) => Promise<void>
 }
 
 /** See copies.ts. */
 export interface CopiesOf<P> {
-  /** Where the earliest entry stands that has taken any of what this one adds; `END` where that isn't known. */
+  /** The position of the earliest entry that has taken an id that this one adds; `END` where that can't be told. */
   readonly takenAt: (trx: Transaction, entry: Entry<P>) => Promise<string | null>
   /**
-   * Deletes what `apply` wrote. An entry that says the same is applied next. Left out where too much rests on it: heard of
-   * before what it copies, a copy then has the next start work everything out anew.
+   * Deletes what `apply` wrote, to make room for the entry that counts. Left out where too much depends on those rows: then
+   * the next start works everything out anew.
    */
   readonly takeBack?: (trx: Transaction, entry: Entry<P>, position: string) => Promise<void>
-  /** The ids of the same PC's entries that have taken something from what it wrote. */
+  /** The ids of the same PC's entries that build on the rows of this one. */
   readonly followers?: (trx: Transaction, entry: Entry<P>) => Promise<readonly string[]>
-  /** The ids of the same PC's entries that it kept from being projected, by what the other doesn't take. */
+  /** The ids of the same PC's entries that could not be projected because of this one, and can be once it is taken back. */
   readonly kept?: (trx: Transaction, entry: Entry<P>) => Promise<readonly string[]>
 }
 
 export interface Lines<P> {
   readonly count: (payload: P) => number
-  /** Writes what follows from the lines from one up to, not including, another. */
+  /** Writes the rows of the lines `from` to `upTo`, which itself isn't one of them. */
   readonly apply: (
     trx: Transaction,
     entry: Entry<P>,
@@ -100,16 +108,13 @@ export type Apply<P> = (
   hasher: Hasher,
 ) => Promise<TakenOver> | Promise<void>
 
-/**
- * What is worked out anew from the entry's position on, besides the stock items that it moves: whatever it took back when
- * it took the place of an entry already projected, and the stock items to which it means something without moving them.
- */
+/** Stock items to work out anew from the entry's position on, besides those that its movements touch. */
 export interface TakenOver {
-  /** Ascending. */
+  /** In ascending order. */
   readonly stockItemIds: readonly string[]
 }
 
 export const entryType = <P>(type: EntryType<P>): EntryType<P> => type
 
-/** For an entry that changes what no table holds, or only through its `changes`. */
+/** For an entry type that writes all its rows through `changes`, or none. */
 export const appliesNothing = async (): Promise<void> => {}

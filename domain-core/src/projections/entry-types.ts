@@ -54,8 +54,8 @@ import { supplierEntries } from '../stock/suppliers/suppliers.ts'
 import type { EntryType } from './entry-type.ts'
 
 /**
- * Every entry type, merged from the files of the capabilities that write them. A type joins with its projection.
- * An entry of a type that is not here is held, flagged, and shown once the program knows it.
+ * Every entry type, from the files of the capabilities. An entry of a type that isn't here is kept and flagged, until a
+ * newer version of the program knows it.
  */
 const entryTypes = {
   ...roleEntries,

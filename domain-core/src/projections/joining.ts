@@ -1,21 +1,23 @@
 /**
- * A PC that joins a pharmacy is sent years of records, the oldest first. Were they worked out as they come, whoever was removed
- * since could sign in meanwhile, and stock would be sold at prices of years ago. So as long as nobody can sign in on a PC,
- * entries are only kept. Worked out at once in the end, each also takes a fifth of the time.
+ * A PC that joins a pharmacy is sent years of entries, the oldest first. Until it has them all it only keeps them, and
+ * nobody can sign in there: people who left long ago could, and stock would be sold at prices of years ago. Working them all
+ * out at the end also takes a fifth of the time.
  */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import { deleteMeta, readMeta, writeMeta } from '../log/core-meta.ts'
 
-/** Stands while the log holds entries that are not worked out: more are awaited, or all are here and it was begun. */
+/**
+ * There while the log holds entries that aren't worked out: because more are awaited, or because the work has only begun.
+ */
 const KEPT_META = 'entriesKept'
 const AWAITING = 'awaiting'
 const ALL_HERE = 'all'
 
 const anybody = prepared((db, _: object) => db.selectFrom('staff_members').select('id').limit(sql.lit(1)))
 
-/** Whether what comes in now is only kept. */
+/** Whether entries that come in now are only kept. */
 export const keepsOnly = async (trx: Transaction): Promise<boolean> => {
   if (await anybody.first(trx, {})) return false
   await writeMeta(trx, KEPT_META, AWAITING)
@@ -24,7 +26,7 @@ export const keepsOnly = async (trx: Transaction): Promise<boolean> => {
 
 export const holdsKeptEntries = async (db: Db): Promise<boolean> => (await readMeta(db, KEPT_META)) !== null
 
-/** Until then nothing works them out, whatever else has the log worked out anew: an update that came meanwhile, above all. */
+/** Until the last entry is here nothing works them out, not even an update that would otherwise rebuild everything. */
 export const awaitsEntries = async (db: Db): Promise<boolean> => (await readMeta(db, KEPT_META)) === AWAITING
 
 export const awaitNoMore = (trx: Transaction): Promise<void> => writeMeta(trx, KEPT_META, ALL_HERE)

@@ -1,7 +1,7 @@
 /**
- * What follows from an entry may take long, and whoever sells would wait for all of it. Some of it is therefore left for
- * after the entry: the lines of one that tells of thousands of stock items (lines-later.ts), and what stock cost
- * (costs-later.ts). It is on record until it is done, so that a start after a crash goes on from there; a replay leaves nothing.
+ * Some work that follows from an entry takes too long for a person at the counter to wait for: the lines of an entry that
+ * lists thousands of stock items (lines-later.ts), and what stock cost (costs-later.ts). It is done after the entry, a part
+ * at a time. A list in the database says what is left, so that the next start goes on from there after a crash.
  */
 import type { Db, Transaction } from '../database/tables.ts'
 import { nextTurn } from '../database/turns.ts'
@@ -15,19 +15,19 @@ import { applyStock, costStock, guardStock } from './stock-steps.ts'
 import { type OpenTurn, workInTurns } from './turns-of-work.ts'
 
 export interface LaterWork {
-  /** Does all that was left before the program was ended. */
+  /** At the start of the program: does all that was left when it ended. */
   atOpening(db: Db): Promise<void>
   /**
-   * Does all that was left, once entries were taken in from another PC. These are on record: what fails now is tried again
-   * after the next entry, or at the next start.
+   * After entries came in from another PC: does all that is left. The entries themselves are recorded, so a failure is no
+   * harm: the work is tried again after the next entry, or at the next start.
    */
   afterReceiving(db: Db): Promise<void>
   /**
-   * The same once entries were recorded here. Whoever recorded them waits for no more than what these have left themselves.
-   * Where the work broke off before, as on a full disk, each does one turn of it.
+   * After entries were recorded here: does all that is left if they left any of it, and otherwise nothing, since somebody
+   * waits. Only where earlier work broke off, as on a full disk, does each new entry do one turn of it.
    */
   afterRecording(db: Db): Promise<void>
-  /** An entry that is being recorded here leaves its lines. */
+  /** Tells that an entry which is being recorded here leaves lines for later. */
   ownLinesLeft(): void
 }
 

@@ -1,6 +1,6 @@
 /**
- * An entry may tell of thousands of stock items, as an approved count does. Its lines are worked in after it, some at a time. One
- * that comes later changes what it would have changed, had its entry been heard of only then.
+ * An entry may list thousands of stock items, as an approved count does. Its lines are applied after it, some at a time. To
+ * an entry that comes in between it is as if the rest of the lines had come from another PC later on.
  */
 import { isDatabaseFailure } from '../database/failure.ts'
 import { underSavepoint } from '../database/savepoint.ts'
@@ -10,16 +10,16 @@ import type { Entry } from '../log/entry.ts'
 import { entryBehind, readEntry } from '../log/reads.ts'
 import type { DoPart } from './turns-of-work.ts'
 
-/** An entry with no more leaves none: they take some 20 ms on a PC at the counter. */
+/** An entry with no more lines applies them at once, which takes some 20 ms on a PC at the counter. */
 export const MOST_LINES_WITH_ENTRY = 50
-/** Of those that are left. */
+/** How many lines are applied in one part. */
 export const LINES_AT_ONCE = 10
 
 const LEFT_META = 'linesLeft'
 
 interface Left {
   entryId: string
-  /** The first line that is not worked in yet. */
+  /** The first line that isn't applied yet. */
   from: number
 }
 
@@ -31,15 +31,15 @@ const writeLeft = (trx: Transaction, left: readonly Left[]): Promise<void> =>
 export const leaveLines = async (trx: Transaction, entryId: string): Promise<void> =>
   writeLeft(trx, [...(await readLeft(trx)), { entryId, from: 0 }])
 
-/** The entries of which lines are still to be worked in. What is missing of these isn't known to be missing. */
+/** The entries with lines that aren't applied yet. Until they are, nobody can tell whether their stock is missing. */
 export const entriesWithLinesLeft = async (db: Db): Promise<string[]> => (await readLeft(db)).map(left => left.entryId)
 
 export const leaveNoLines = (trx: Transaction): Promise<void> => writeLeft(trx, [])
 
-/** Works some lines in, from one on, and answers the next; null when none is left. */
+/** Applies some lines, beginning at `from`. Answers the next one; null when none is left. */
 export type WorkIn = (trx: Transaction, entry: Entry, from: number) => Promise<number | null>
 
-/** Works in what entries have left. `failed` is told of an entry whose lines can't be worked in. */
+/** Applies the next lines that were left. `failed` is called when lines of an entry can't be applied. */
 export const openLinesLeft = (workIn: WorkIn, failed: (trx: Transaction) => Promise<void>): DoPart => {
   let entry: Entry | null = null
   return async trx => {

@@ -3,8 +3,8 @@ import type { Entry } from '../log/entry.ts'
 import { flagDerived, flagPosition } from '../oversight/exceptions.ts'
 
 /**
- * Entries that a newer program on another PC wrote. They are held, and shown once this PC's program knows them too;
- * until then one flag for each PC and type tells how many there are and of which versions.
+ * Flags an entry that a newer version of the program recorded on another PC. It is kept, and applied once this PC has that
+ * version too. There is one flag for each PC and entry type, with the number of entries and their versions.
  */
 export const flagNewerVersion = async (trx: Transaction, entry: Entry, position: string): Promise<void> => {
   const id = `${FLAGS}${entry.deviceId}:${entry.type}`
@@ -31,7 +31,9 @@ export const flagNewerVersion = async (trx: Transaction, entry: Entry, position:
     .execute()
 }
 
-/** Whether this program now knows something that an earlier one could only hold: then the projections are due again. */
+/**
+ * Whether this version of the program knows entries that an earlier one could only keep: then everything is worked out anew.
+ */
 export const holdsNewlyKnownEntries = async (
   db: Db,
   knownVersion: (type: string) => number | null,
@@ -48,7 +50,7 @@ export const holdsNewlyKnownEntries = async (
   })
 }
 
-/** By their ids the flags are found without looking through the whole register. */
+/** The flags' ids begin with this, so they are found without reading all exceptions. */
 const FLAGS = 'newer:'
 const AFTER_FLAGS = 'newer;'
 

@@ -2,14 +2,14 @@ import { isWholeNumber } from '../vocabulary/checks.ts'
 import { isOneOf } from '../vocabulary/lists.ts'
 
 /**
- * What the payload of an entry type must hold. An entry is signed, but its PC may be broken, or in a stranger's hands:
- * whatever lacks this form reaches no table, on no PC.
+ * Checks of a payload's form. An entry is signed, but its PC may be broken or stolen: an entry without the right form
+ * changes nothing on any PC.
  *
  *   carries: fields<PackLevelAdded>({ productId: isText, packLevel: isPackLevel, by: isText })
  */
 export type Is<T> = (value: unknown) => value is T
 
-/** A field that entries of an earlier version, or some entries only, leave out. */
+/** A field that may be missing, as in entries of an earlier version. */
 export interface Maybe<T> {
   readonly unlessAbsent: Is<T>
 }
@@ -44,7 +44,7 @@ export const listOf =
   (value): value is T[] =>
     Array.isArray(value) && value.every(is)
 
-/** Fields besides these are let pass: a newer program may know them. */
+/** Other fields may be there too: a newer version of the program may have added them. */
 export const fields = <P extends object>(named: Fields<P>): Is<P> => {
   const checks = Object.entries<Is<unknown> | Maybe<unknown>>(named)
   return (value): value is P =>

@@ -30,7 +30,7 @@ const settings = openSettingRules({
   },
 })
 
-/** The rules that every entry goes through, each at its place in the engine's order. */
+/** The rules that every entry goes through, each under the name by which `engine.ts` calls it. */
 export const projectionRules: ProjectionRules = {
   types: entryTypesByName,
   noteClock,

@@ -27,9 +27,9 @@ import { leaveNoLines } from './lines-later.ts'
 import { holdsNewlyKnownEntries } from './newer-versions.ts'
 
 /**
- * The projections can be dropped and filled again from the log at any time, with the same result. Whoever changes what a
- * replay writes raises the version: the next start then rebuilds. So it does by itself where a table has another shape. An
- * index is only made anew, which takes a moment instead of minutes.
+ * Raise it whenever the same entries would now become other rows: the next start then works all rows out anew from the log.
+ * It does so by itself when a table has another shape. A changed index alone is made anew, which takes a moment instead of
+ * minutes.
  */
 const PROJECTIONS_VERSION = '83'
 
@@ -40,21 +40,23 @@ const INDEXES_META = 'projectionIndexes'
 export const rebuildAtNextStart = (trx: Transaction): Promise<void> => writeMeta(trx, VERSION_META, 'due')
 
 /**
- * Hears how much of the way is done, and answers whether that is to be kept soon: should the program be ended, the next start
- * goes on from there. Whoever keeps it too often waits longer for the whole.
+ * Told how many of how many steps are done. Answers true to have that much saved soon: if the program ends, the next start
+ * goes on from there. Saving takes time, so not always.
  */
 export type NoteWorkedOut = (done: number, of: number) => boolean
 
-/** To let the old tables go takes about as long as so many of the entries, and so does making the word indexes in the end. */
+/**
+ * Dropping the old tables takes about as long as working out this part of the entries, and so does making the word indexes.
+ */
 const BESIDE_ENTRIES = 1 / 20
 
 /**
- * How many entries are projected before the stock that they moved is worked out. After all of them the rows it rests on would
- * be read from the disk again, and after each there would be more to work out.
+ * How many entries are projected before the stock that they moved is worked out. With more, its rows would have to be read
+ * from the disk again; with fewer, the same stock items would be worked out more often.
  */
 const PART = 20_000
 
-/** How far the projections are filled: so many entries, the last of them this one. */
+/** How many entries are projected, and the last of them. */
 interface Filled {
   done: number
   upTo: LogPlace | null
@@ -69,7 +71,7 @@ export const replayLog = async (trx: Transaction, engine: ProjectionEngine): Pro
   for (let filled: Filled | null = NOTHING_FILLED; filled; ) filled = await fillPart(trx, engine, filled, () => {})
 }
 
-/** Answers how far it has come, and null once all is filled. */
+/** Projects the next part of the log. Answers how far it has come; null at the end. */
 const fillPart = async (
   trx: Transaction,
   engine: ProjectionEngine,
@@ -86,7 +88,7 @@ const fillPart = async (
     last = run.at(-1)!
     done += run.length
     note(done)
-    // Whoever wants the program to end is heard.
+    // A message that asks the program to end is read here.
     await nextTurn()
     if (done - before >= PART) break
   }
@@ -107,8 +109,9 @@ export const rebuildProjections = (db: Db, engine: ProjectionEngine): Promise<vo
   db.transaction().execute(trx => replayLog(trx, engine))
 
 /**
- * At the core's opening: rebuilds what an earlier program, another time zone or a newer entry left behind. After years of
- * trade that takes minutes, and the program may be ended meanwhile: the next start goes on from what was kept.
+ * At the start: works all rows out anew if an earlier version of the program, another time zone or entries that were unknown
+ * then call for it. After years of trade that takes minutes. If the program ends meanwhile, the next start goes on from what
+ * was saved.
  */
 export const openProjections = async (
   db: Db,
@@ -126,7 +129,8 @@ export const openProjections = async (
     await updateIndexes(db, indexes)
     if (!(await holdsNewlyKnownEntries(db, engine.knownVersion))) return engine.laterWork.atOpening(db)
   }
-  // No program's version begins like this: one that would fill them otherwise begins anew, or that knows more of the entries.
+  // Begins the version's text while the tables are being filled. Another version, time zone or set of indexes has another
+  // hash, and so begins anew.
   const filling = `filling ${hash([version, timeZone, indexes].join())} `
   let filled: Filled | null = null
   if (held?.startsWith(filling) && !(await holdsNewlyKnownEntries(db, engine.knownVersion))) {
@@ -139,8 +143,8 @@ export const openProjections = async (
   await nextTurn()
   if (!filled) {
     filled = NOTHING_FILLED
-    // Apart on SQLite, so that their room is free to be filled, and nobody reads them meanwhile. On PostgreSQL others may read
-    // them, and the whole opening is one transaction.
+    // On SQLite this is a transaction of its own, so that the room of the old tables can be filled again; nobody reads them
+    // meanwhile. On PostgreSQL others may read them, so the whole opening is one transaction.
     await inTransaction(db, async trx => {
       await dropProjections(trx, part => {
         noteWay(Math.floor(part * beside))
@@ -148,7 +152,8 @@ export const openProjections = async (
       })
       await createUnindexedProjections(trx)
       await writeMeta(trx, ANALYTICS_TIME_ZONE_META, timeZone)
-      // Not a place to go on from: where filling fails in the middle of a run, what is recorded next is written into them.
+      // If filling fails and the program goes on, new entries are written into half-filled tables: then the next start must
+      // begin anew, not go on from here.
       await rebuildAtNextStart(trx)
     })
   }
@@ -170,8 +175,8 @@ export const openProjections = async (
 }
 
 /**
- * Does the same in the middle of a run, for a PC that has only kept what came in. Whoever asks for records waits for all of it;
- * everything else has its turn. It is all done in the end, or nothing.
+ * Works out the entries that a joining PC has only kept, while the program runs. Questions to the records wait until it is
+ * done; everything else goes on. If it fails, nothing has changed.
  */
 export const workOutKept = async (
   db: Db,
@@ -190,7 +195,7 @@ export const workOutKept = async (
       return false
     })
   }
-  // On PostgreSQL others read meanwhile, and see all of it or nothing.
+  // On PostgreSQL others read meanwhile: in one transaction they see nothing of it, or all.
   if (dialectOf(db) === 'sqlite') await db.connection().execute(workOut)
   else await db.transaction().execute(trx => workOut(trx))
 }

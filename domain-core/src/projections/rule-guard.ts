@@ -5,9 +5,8 @@ import type { Entry } from '../log/entry.ts'
 import { flagDerived } from '../oversight/exceptions.ts'
 
 /**
- * Runs a rule over merged entries so that one it cannot work out is flagged, and the rest goes on. What the rule wrote
- * for that entry is taken back. A failure of the database is raised on: passed over, it would leave PCs with different
- * tables and nobody the wiser.
+ * Runs a rule for an entry. If the rule fails, what it wrote is taken back, the entry is flagged, and the others go on. A
+ * failure of the database is thrown on: passed over, it would leave PCs with different rows, and nobody would know.
  */
 export const guardRule = async (
   trx: Transaction,

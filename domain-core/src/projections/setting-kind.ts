@@ -1,22 +1,26 @@
 import type { Transaction } from '../database/tables.ts'
 
 /**
- * A kind of thing whose settings any PC may change: said once, in the file of the capability that owns them. The rules
- * for changes made apart find here what there is to set, and where it is read.
+ * A kind of thing with settings that any PC may change, as a product or a role. It stands in the file of the capability that
+ * owns the settings. The rules for changes that PCs made apart need to know which fields there are, and where their values
+ * are written.
  */
 export interface SettingKind {
-  /** Each is set and settled on its own. In the order in which they are told. */
+  /** The settings, each with a value of its own, in the order in which people are told of them. */
   readonly fields: readonly string[]
-  /** Makes a value stand where it is read, whatever change of the setting stood there. */
+  /** Writes the value that counts, over whatever is there. */
   readonly stand: (trx: Transaction, id: string, field: string, standing: StandingNow) => Promise<void>
-  /** What people know the thing by: its name, or the id through which lists of stock find it. */
+  /** How people are told which thing it is: by its name, or by an id that lists of stock can look up. */
   readonly known:
     | { readonly by: 'nothing' | 'stockItemId' | 'productId' }
     | { readonly by: 'name'; readonly read: (trx: Transaction, id: string) => Promise<string | null> }
-  /** The field of which it matters later what it held when, if one is: a list of rights, or a limit. */
+  /**
+   * For a field whose earlier values matter later, as a role's permissions or a credit limit: a sale is judged by what was
+   * allowed then.
+   */
   readonly history?: {
     readonly field: string
-    /** Writes what it held from a change on, also at the changes that follow, up to one where it held something else. */
+    /** Writes the value that the field had between two positions. */
     readonly keep: (trx: Transaction, id: string, held: Held) => Promise<void>
   }
 }
@@ -28,14 +32,14 @@ export interface Held {
   readonly upTo: string
 }
 
-/** A value, as JSON, with the position of the change that set it. */
+/** A value, as JSON, with the position of the change that made it. */
 export interface Standing {
   readonly value: string
   readonly position: string
 }
 
-/** What was made last need not be the latest by position. */
+/** The value that counts. Its change may have an earlier position than others, if their PCs' clocks were fast. */
 export interface StandingNow extends Standing {
-  /** The latest position of any change of the setting, for what else may compete with them. */
+  /** The latest position of any change of the setting. */
   readonly latest: string
 }

@@ -10,7 +10,7 @@ import { stockItemSettingKind } from '../stock/orders/reorder-levels.ts'
 import { supplierSettingKind } from '../stock/suppliers/suppliers.ts'
 import type { SettingKind } from './setting-kind.ts'
 
-/** Every kind of thing that has settings, by the name under which entry types refer to it. */
+/** Every kind of thing with settings, by the name that entry types use for it. */
 export const settingKinds: ReadonlyMap<string, SettingKind> = new Map(
   Object.entries({
     pharmacy: pharmacySettingKind,

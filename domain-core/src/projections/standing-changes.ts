@@ -1,15 +1,15 @@
 /**
- * Which change stands of a thing that every PC may change: a person's PIN, a pharmacist's registration, a PC's name, the
- * packs of a stock item.
+ * Which change counts, or "stands", of a thing that every PC may change: a person's PIN, a pharmacist's registration, a PC's
+ * name, the packs of a stock item.
  *
- * 1. A change stands until another replaces it: a later one of the same PC, or one whose maker held it.
- * 2. Of those that nothing has replaced, which were made apart, the latest by position stands.
+ * 1. A change stands until another one replaces it: a later one of the same PC, or one of a PC that had heard of it.
+ * 2. Where PCs that were apart each made one, the latest by position stands.
  *
- * So whoever changes what they see does change it, even what a PC with its clock a year ahead said. Each entry names what
- * it replaces by the hashes of those entries: nobody can name what is yet to be made, nor can two name each other. The
- * outcome follows from the changes alone, in whatever order they were heard of.
+ * So people always change what they see, even if it came from a PC with its clock a year ahead. Each entry names the ones
+ * that it replaces by their hashes, which nobody can know before they are made. The outcome is the same in whatever order
+ * the changes come to a PC.
  *
- * An entry type takes part by saying what it changes, and what to write once it stands:
+ * An entry type takes part by naming what it changes, and by writing it:
  *
  *   changes: {
  *     subject: ({ staffMemberId }) => ({ kind: 'registration', id: staffMemberId }),
@@ -18,9 +18,9 @@
  *     },
  *   },
  *
- * The writer of entries adds what is replaced, and `stand` is called for the change that stands now, be it this one or an
- * older one: it overwrites whatever is there. The thing itself may not have been heard of yet, so what is changed has a
- * row of its own. Types that change the same thing name the same subject.
+ * `stand` is called for the change that stands now, which may be an older one than that which has just come, and overwrites
+ * whatever is there. The thing itself may still be on its way to this PC, so the value has a table or row of its own.
+ * `replaces` is added to the payload when the entry is recorded.
  */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
@@ -32,17 +32,17 @@ import { isPlainId } from '../vocabulary/checks.ts'
 import type { EntryType, Subject } from './entry-type.ts'
 import { listOf } from './payload-fields.ts'
 
-/** Every change that was heard of, or named as replaced by one that was. */
+/** Every change that has come to this PC, or that a change names as replaced. */
 export const subjectChanges = table(
   'subject_changes',
   {
-    /** Its kind, ":" and its id. */
+    /** The kind and the id of the thing, with ":" between them. */
     subject: text,
-    /** The entry's. */
+    /** The hash of the entry. */
     hash: text,
-    /** 0 once something has replaced it. */
+    /** 0 once another change has replaced it. */
     in_force: integer,
-    /** Empty, as what follows, while the entry itself is still on its way. */
+    /** This and the next two are empty until the entry itself has come. */
     position: text,
     entry_id: text,
     device_id: text,
@@ -53,7 +53,7 @@ export const subjectChanges = table(
 
 const keyOf = ({ kind, id }: Subject): string => `${kind}:${id}`
 
-/** More than ever stand beside each other, which is one of each PC at most. */
+/** More than can be in force at once, which is one for each PC. */
 const MOST_REPLACED = 100
 
 const hashesInForce = prepared((db, p: { subject: string }) =>
@@ -66,11 +66,14 @@ const hashesInForce = prepared((db, p: { subject: string }) =>
     .limit(sql.lit(MOST_REPLACED)),
 )
 
-/** What a change made now replaces, as its entry carries it. */
+/** The hashes of the changes that a new one replaces. Its entry carries them. */
 export const replacedNow = async (trx: Transaction, subject: Subject): Promise<string[]> =>
   (await hashesInForce(trx, { subject: keyOf(subject) })).map(({ hash }) => hash)
 
-/** The latest in force. None is where made-up hashes name each other in a circle: then the latest of all. */
+/**
+ * The latest change in force. A broken PC can make up changes that replace each other in a circle, so that none is in force:
+ * then the latest of all.
+ */
 const standingOf = prepared((db, p: { subject: string }) =>
   db
     .selectFrom('subject_changes')
@@ -81,7 +84,7 @@ const standingOf = prepared((db, p: { subject: string }) =>
     .limit(sql.lit(1)),
 )
 
-/** Where the change is that stands, for whoever must write again what follows from it. */
+/** The position of the change that stands. */
 export const standingPosition = async (trx: Transaction, subject: Subject): Promise<string | null> =>
   (await standingOf.first(trx, { subject: keyOf(subject) }))?.position ?? null
 
@@ -96,7 +99,7 @@ const replaceEarlierOf = prepared((db, p: { subject: string; device: string }) =
 
 type Change = Omit<Row<typeof subjectChanges>, 'in_force'>
 
-/** One that was named before it came stays replaced. */
+/** If another change named this one as replaced before it came, it stays replaced. */
 const addChange = prepared((db, change: Change) =>
   db
     .insertInto('subject_changes')
@@ -111,7 +114,7 @@ const replace = prepared((db, named: Pick<Change, 'subject' | 'hash'>) =>
     .onConflict(conflict => conflict.columns(['subject', 'hash']).doUpdateSet({ in_force: 0 })),
 )
 
-/** Each PC's changes come in the order of its chain. */
+/** Notes the entry's change, and writes the one that stands now. Each PC's entries must come in the order of their chain. */
 export const settleChange = async (
   trx: Transaction,
   types: ReadonlyMap<string, EntryType<never>>,
@@ -132,7 +135,7 @@ export const settleChange = async (
 
 const isHashes = listOf(isPlainId)
 
-/** Nothing, where an old program made the entry, or a broken PC says what makes no sense. */
+/** Empty for entries of an old version of the program, and for what a broken PC made up. */
 export const replacedBy = (payload: unknown): readonly string[] => {
   const { replaces } = payload as { readonly replaces?: unknown }
   return isHashes(replaces) && replaces.length <= MOST_REPLACED ? replaces : []

@@ -1,4 +1,4 @@
-/** What an entry does to the stock items that it touches: what is held of them, how their days closed, and what they cost. */
+/** What an entry does to the stock items that it touches: how much there is, how their days closed, and what they cost. */
 import { isDatabaseFailure } from '../database/failure.ts'
 import { underSavepoint } from '../database/savepoint.ts'
 import type { Transaction } from '../database/tables.ts'
@@ -37,7 +37,7 @@ export const costStock = async (
   await stock.cost(trx, stockItemId, from)
 }
 
-/** One stock item that can't be worked out is flagged, and keeps no other from it. Answers whether it could. */
+/** Runs the work on one stock item. If it fails, the item is flagged, and the others go on. Answers whether it worked. */
 export const guardStock = async (
   trx: Transaction,
   stockItemId: string,

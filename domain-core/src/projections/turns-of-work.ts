@@ -1,23 +1,25 @@
-/** Long work in turns, so that whoever sells goes first between them. */
+/** Long work in short turns, so that people can sell between them. */
 import { inTransaction } from '../database/in-transaction.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import { nextTurn } from '../database/turns.ts'
 
-/** Begins a turn at the records, and tells from then on whether it has lasted as long as somebody who sells can wait. */
+/**
+ * Begins a turn. The function that it answers tells whether the turn has lasted as long as somebody at the counter can wait.
+ */
 export type OpenTurn = () => () => boolean
 
 const PARTS = 5
 
-/** For a host that doesn't hand one in. */
+/** The turns of a host that brings no `OpenTurn`. */
 export const turnOfFewParts: OpenTurn = () => {
   let done = 0
   return () => ++done >= PARTS
 }
 
-/** Does a part of what is left, and answers whether there was any. */
+/** Does the next part of the work. Answers false when there was none. */
 export type DoPart = (trx: Transaction) => Promise<boolean>
 
-/** Each turn is a transaction of its own. Answers whether all is done. */
+/** Does the work in up to so many turns, each a transaction of its own. Answers whether all is done. */
 export const workInTurns = async (db: Db, openTurn: OpenTurn, doPart: DoPart, turns: number): Promise<boolean> => {
   const takeTurn = async (trx: Transaction): Promise<boolean> => {
     const isOver = openTurn()
