@@ -1,7 +1,7 @@
 import { type Expression, PostgresAdapter, type RawBuilder, SqliteAdapter, sql } from 'kysely'
 import type { Db } from './tables.ts'
 
-/** Where SQLite, which the pharmacy's PCs use, and PostgreSQL, which a host may use, say one thing differently. */
+/** What SQLite and PostgreSQL write differently. The pharmacy's PCs use SQLite; a host may use PostgreSQL. */
 export type Dialect = 'sqlite' | 'postgres'
 
 export const dialectOf = (db: Db): Dialect => {
@@ -13,7 +13,7 @@ export const dialectOf = (db: Db): Dialect => {
 
 const onPostgres = (db: Db) => dialectOf(db) === 'postgres'
 
-/** The names of a table's columns, in its order; none when there is no such table. */
+/** The names of a table's columns, in their order; empty when there is no such table. */
 export const tableColumns = async (db: Db, table: string): Promise<string[]> => {
   const { rows } = onPostgres(db)
     ? await sql<{ name: string }>`select column_name as name from information_schema.columns
@@ -22,15 +22,17 @@ export const tableColumns = async (db: Db, table: string): Promise<string[]> => 
   return rows.map(({ name }) => name)
 }
 
-/** A text column that a host may have made, with the language that its database sorts by. */
+/** Compares a text column by its bytes, where a host may have made the table with the order of a language. */
 export const byBytes = (db: Db, column: Expression<string>): RawBuilder<string> =>
   onPostgres(db) ? sql`${column} collate "C"` : sql`${column}`
 
-/** Where a row stands in its table: every index holds it, so that rows found by several are told apart without reading them. */
+/**
+ * The row's place in its table. Every index holds it, so rows that several indexes find are told apart without reading them.
+ */
 export const placeOf = (db: Db, table: string): RawBuilder<unknown> =>
   sql.ref(`${table}.${onPostgres(db) ? 'ctid' : 'rowid'}`)
 
-/** A column that the planner must not look for an index on. */
+/** Keeps the planner from using an index on the column. */
 export const unindexed = <T>(db: Db, column: Expression<T>): RawBuilder<T> =>
   onPostgres(db) ? sql`${column}` : sql`+${column}`
 
@@ -43,7 +45,7 @@ export const greatest = <T extends number | string>(db: Db, a: Expression<T>, b:
 export const nullsAsOnSqlite = (db: Db, direction: 'asc' | 'desc'): RawBuilder<unknown> =>
   sql.raw(onPostgres(db) ? (direction === 'asc' ? 'asc nulls first' : 'desc nulls last') : direction)
 
-/** A join that SQLite's planner runs in the order written. */
+/** A join that SQLite runs in the order in which it is written. */
 export const joinInOrder = (db: Db): RawBuilder<unknown> => sql.raw(onPostgres(db) ? 'join' : 'cross join')
 
 export const holdsText = (
@@ -55,16 +57,16 @@ export const holdsText = (
 
 const ODD_CHARACTER = String.raw`(?<!\\)((?:\\\\)*)\\u(?:0000|d[89a-f][0-9a-f]{2})`
 
-/** A text that `like` compares with small letters: SQLite takes the capitals of English for the same. */
+/** A column for `like` with a text in small letters. On SQLite `like` ignores case by itself, for the letters of English. */
 export const anyCase = (db: Db, column: Expression<string>): Expression<string> =>
   onPostgres(db) ? sql`lower(${column})` : column
 
-/** The texts of a list of any length, bound as one value. */
+/** A list of texts of any length, bound as one value: `where('id', 'in', textsOf(db, ids))`. */
 export const textsOf = (db: Db, texts: readonly string[]): RawBuilder<string> => textsIn(db, JSON.stringify(texts))
 
 /**
- * The same for a list that is JSON already, as a prepared query binds it. PostgreSQL fails on zero and half characters, written
- * as JSON.stringify does: nothing recorded has them, nor what they are replaced by.
+ * The same for a list that is JSON already. PostgreSQL fails on the character zero and on half characters; nothing that is
+ * recorded has one, nor the sign that takes its place here.
  */
 export const textsIn = (db: Db, json: string): RawBuilder<string> =>
   onPostgres(db)

@@ -1,4 +1,4 @@
-/** The database itself could not go on: never the fault of an entry, so the whole transaction falls. */
+/** Failures of the database itself. They are never an entry's fault, and fail the whole transaction. */
 const DATABASE_FAILURES = [
   'SQLITE_BUSY',
   'SQLITE_LOCKED',
@@ -13,7 +13,9 @@ const DATABASE_FAILURES = [
   'SQLITE_PROTOCOL',
 ]
 
-/** The same on PostgreSQL: connection lost, transaction given up, no room, no lock, shut down, system error, damaged. */
+/**
+ * The same for PostgreSQL: connection lost, transaction given up, no room, lock not got, shut down, system error, damaged.
+ */
 const POSTGRES_FAILURE = /^(08|40|53|57|58|XX)[0-9A-Z]{3}$|^55P03$/
 
 const codeOf = (error: unknown): string =>
@@ -24,9 +26,9 @@ export const isDatabaseFailure = (error: unknown): boolean => {
   return DATABASE_FAILURES.some(start => code.startsWith(start)) || POSTGRES_FAILURE.test(code)
 }
 
-/** PostgreSQL gave up waiting for somebody's lock. */
+/** PostgreSQL gave up waiting for a lock. */
 export const isAwaitedLock = (error: unknown): boolean => codeOf(error) === '55P03'
 
-/** The row's key is another row's already. */
+/** There is a row with this key already. */
 export const isTakenKey = (error: unknown): boolean =>
   ['SQLITE_CONSTRAINT_PRIMARYKEY', 'SQLITE_CONSTRAINT_UNIQUE', '23505'].includes(codeOf(error))

@@ -3,8 +3,8 @@ import { dialectOf } from './dialect.ts'
 import type { Db } from './tables.ts'
 
 /**
- * For one long transaction that fills room which was free before it. SQLite's write-ahead log would hold every page of it
- * a second time, to be copied at the end; its journal holds only what was there, which is next to nothing.
+ * Runs one long transaction that fills empty room of the database file. With SQLite's usual write-ahead log every page would
+ * be written twice; the journal used here holds only what was there before, which is next to nothing.
  */
 export const whileFilling = async (db: Db, fill: () => Promise<void>): Promise<void> => {
   if (dialectOf(db) !== 'sqlite') return fill()
@@ -14,8 +14,8 @@ export const whileFilling = async (db: Db, fill: () => Promise<void>): Promise<v
     return rows[0]?.[name]
   }
   const journal = await set('journal_mode', 'truncate')
-  // In KiB: many pages are written to again and again, and would be ciphered and deciphered each time. After years of trade half
-  // of it would have a quarter more written, and twice as much, which a small PC hardly has, an eighth less.
+  // 128 MiB, so that pages which are written again and again aren't ciphered each time. After years of trade, half of it has
+  // a quarter more written, and twice as much, which a small PC hardly has, an eighth less.
   const cache = await set('cache_size', -131_072)
   try {
     await fill()

@@ -1,5 +1,5 @@
 import type { Db, Transaction } from './tables.ts'
 
-/** As part of the transaction that is given, or in one of its own. */
+/** Runs the work in the transaction that is given, or in a new one. */
 export const inTransaction = <T>(db: Db, work: (trx: Transaction) => Promise<T>): Promise<T> =>
   db.isTransaction ? work(db as Transaction) : db.transaction().execute(work)

@@ -1,14 +1,14 @@
 /**
- * How often what some tables hold has changed since the program started, so that an answer that took long to work out is
- * given again for as long as it is true. SQLite notes it by itself, in a table in memory, and a transaction that is taken
- * back takes its notes back too: nobody who writes has to think of it, and a sale writes no page more.
+ * Keeps answers that take long to work out, for as long as nothing they rest on has changed. Triggers count the changes of
+ * each table since the program started, in a table in memory. So no code that writes has to think of it, a sale writes no
+ * page more, and a transaction that is taken back takes its counts back too. On SQLite only.
  */
 import { type DialectAdapter, sql } from 'kysely'
 import { dialectOf } from './dialect.ts'
 import type { Db, Schema } from './tables.ts'
 import { nextTurn, type TimeSpan } from './turns.ts'
 
-/** Whatever comes, changes or goes in these is noted. */
+/** The tables whose changes are counted. */
 const NOTED = [
   'stock_items',
   'counted_stock_items',
@@ -28,15 +28,17 @@ const NOTED = [
 export interface RestsOn {
   tables: readonly (typeof NOTED)[number][]
   /**
-   * The first and the last expiry of the batches that matter, of which only those on the shelf do. Every sale takes from some
-   * batch, but few empty one, and hardly any one that has expired.
+   * The first and the last expiry of the batches that the answer rests on. Changes of batches are counted by their expiry.
+   * What a sale takes from a batch counts only if it empties it.
    */
   expiries?: readonly [from: string, to: string]
-  /** Of the Master Catalogue; null where a host provides it, and may change it at any time. */
+  /**
+   * The version of the Master Catalogue; null where a host provides it, and may change it at any time: then nothing is kept.
+   */
   copy?: string | null
 }
 
-/** The expiry of a batch of which nobody knows it. It comes before every day. */
+/** The expiry of a batch that has none on record. It sorts before every day. */
 export const UNKNOWN_EXPIRY = ''
 
 const note = (what: string) =>
@@ -44,7 +46,7 @@ const note = (what: string) =>
 const noteExpiry = (batch: 'old' | 'new') => note(`'expiry ' || coalesce(${batch}.expiry, '${UNKNOWN_EXPIRY}')`)
 const isOnShelf = (held: 'old' | 'new') => `(${held}.holds = 1 and ${held}.quantity > 0)`
 
-/** By days of UTC. */
+/** Sales are counted by the day, in UTC. */
 const DAY_MS = 86_400_000
 const noteSold = (line: 'old' | 'new') => note(`'sold ' || (${line}.completed_at / ${DAY_MS})`)
 
@@ -63,17 +65,17 @@ const TRIGGERS: readonly (readonly [on: string, does: string])[] = [
   ['insert on main.fact_sale_lines', noteSold('new')],
   ['update of cost_total, voided_at on main.fact_sale_lines', noteSold('new')],
   ['delete on main.fact_sale_lines', noteSold('old')],
-  // It may be heard of after its sale.
+  // A payment may come to this PC later than its sale.
   [
     'insert on main.sale_payments',
     `insert into noted_changes select 'sold ' || (completed_at / ${DAY_MS}), 1 from sales
       where id = new.sale_id on conflict do update set times = times + 1;`,
   ],
-  // Hardly ever: an entry is taken back. What is kept in memory is then read anew.
+  // Happens when an entry is taken back, which is rare: then no answer is kept.
   ['delete on main.activity', note("'all'")],
 ]
 
-/** For tables that have just been made: a table takes its triggers with it when it is dropped. */
+/** Makes the triggers. To be called whenever tables were made anew, since a dropped table loses its triggers. */
 export const noteChanges = async (db: Db): Promise<void> => {
   if (dialectOf(db) !== 'sqlite') return
   const say = (statement: string) => sql.raw(statement).execute(db)
@@ -84,13 +86,13 @@ export const noteChanges = async (db: Db): Promise<void> => {
   await say(note("'all'"))
 }
 
-/** How often all tables were made anew and filled again, or lost what an entry had written. On SQLite only. */
+/** How often all tables were filled anew, or an entry was taken back. */
 export const timesMadeAnew = async (db: Db): Promise<number> => {
   const { rows } = await sql<{ times: number }>`select times from noted_changes where what = 'all'`.execute(db)
   return rows[0]!.times
 }
 
-/** Another number whenever something has changed; null where nobody notes it. Never asked by who is writing. */
+/** Another number after each change; null where changes aren't counted. Not to be called in a transaction that writes. */
 const timesChanged = async (db: Db, { tables, expiries }: RestsOn): Promise<number | null> => {
   if (dialectOf(db) !== 'sqlite') return null
   const [from, to] = expiries ?? ['', '']
@@ -100,7 +102,7 @@ const timesChanged = async (db: Db, { tables, expiries }: RestsOn): Promise<numb
   return rows[0]!.times
 }
 
-/** Gives the last answer again for as long as nothing that it rests on has changed. */
+/** Gives the last answer again, until something that it rests on changes. */
 export const keptAnswer = <Answer>() => {
   let kept: { key: string; answer: Answer } | null = null
   return async (db: Db, restsOn: RestsOn, read: () => Promise<Answer>): Promise<Answer> => {
@@ -112,10 +114,10 @@ export const keptAnswer = <Answer>() => {
   }
 }
 
-/** How many days are read at once, for which a sale waits. */
+/** How many days are read before sales get their turn. */
 const DAYS_AT_ONCE = 2
 
-/** Tells of each of many days what was sold: it is read again only where that has changed, or what else the answers rest on. */
+/** For an answer of many days' sales: reads a day again only when its sales have changed, or `restsOn`. */
 export const keptDays = <Answer>(read: (db: Db, pharmacyId: string, day: TimeSpan) => Promise<Answer>) => {
   const kept = new WeakMap<DialectAdapter, Map<string, Answer>>()
   return async (db: Db, pharmacyId: string, days: readonly TimeSpan[], restsOn = ''): Promise<Answer[]> => {

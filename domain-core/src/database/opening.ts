@@ -4,8 +4,8 @@ import { PoolAdapter } from './postgres.ts'
 import type { Db } from './tables.ts'
 
 /**
- * Several programs may open one database on PostgreSQL, the first of them an empty one: each does it in one go, one after
- * another. SQLite has one program, and writes less in several steps.
+ * Runs the opening of the database. On PostgreSQL several programs may open it at once, an empty one too, so it is one
+ * transaction, and they go one after another. SQLite has one program, and writes less in several steps.
  */
 export const openWhole = async (db: Db, open: (db: Db) => Promise<void>): Promise<void> => {
   if (dialectOf(db) === 'sqlite') return open(db)
@@ -13,7 +13,7 @@ export const openWhole = async (db: Db, open: (db: Db) => Promise<void>): Promis
   await db.transaction().execute(trx => open(trx))
 }
 
-/** Sequences that come back as texts would make a chain of 1, 11 and 111. */
+/** A host's driver may give numbers as texts: then sequences would count 1, 11, 111. */
 const checkConnections = async (db: Db): Promise<void> => {
   if (!(db.getExecutor().adapter instanceof PoolAdapter)) {
     throw new Error('On PostgreSQL the core needs its own dialect: give it a Kysely of postgresDialect(pool).')

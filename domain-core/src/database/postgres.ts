@@ -11,11 +11,11 @@ import {
 } from 'kysely'
 
 /**
- * The query builder over a pool of connections to PostgreSQL, for a host that keeps the records there.
+ * Keeps the records in PostgreSQL, over a pool of connections that the host has.
  *
- * The core is written for one connection on which everything waits its turn. Here whoever may write waits for whoever
- * writes, from before the first row is read to the commit, also across programs; only reads go on side by side.
- * What fits a `pg.Pool` fits here. Whatever the host does with its numbers, the core gets them as numbers.
+ * The core is written for one connection, for which everything waits in line. So here a transaction that may write waits
+ * until the one before has ended, also one of another program. Only reads go on side by side. `PostgresPool` is what is
+ * needed of a `pg.Pool`. Numbers come as numbers, whatever parsers the host has set.
  */
 export interface PostgresPool {
   connect(): Promise<PostgresClient>
@@ -30,7 +30,7 @@ export interface PostgresClient {
 }
 
 export interface PostgresQuery {
-  /** The connection keeps the statement under it. */
+  /** The name under which the connection keeps the statement. */
   name?: string
   text: string
   values?: unknown[]
@@ -43,10 +43,12 @@ interface PostgresAnswer {
   rows: unknown[]
 }
 
-/** Tells the core's dialect from others, which have no such turns. */
+/**
+ * Tells that the core runs on this dialect, and not on another one for PostgreSQL, where transactions don't wait in line.
+ */
 export class PoolAdapter extends PostgresAdapter {}
 
-/** A query of a fixed text, which a connection plans once. */
+/** A query whose text never changes: each connection plans it once. */
 export interface KeptQuery<R> extends CompiledQuery<R> {
   readonly keptAs: string
 }
@@ -63,7 +65,7 @@ export const postgresDialect = (pool: PostgresPool): Dialect => {
   }
 }
 
-/** The types of all that the core reads besides texts. Counts and sums come in the widest. */
+/** The parsers of all types that the core reads besides texts. Counts and sums come in the widest types. */
 const PARSERS = new Map<number, (value: string) => unknown>([
   [16, value => value === 't'],
   ...[20, 21, 23, 700, 701, 1700].map((oid): [number, (value: string) => unknown] => [oid, Number]),
@@ -71,8 +73,8 @@ const PARSERS = new Map<number, (value: string) => unknown>([
 const types: PostgresQuery['types'] = { getTypeParser: oid => PARSERS.get(oid) ?? (value => value) }
 
 /**
- * At read committed, so that what is read after the wait is what the one before has written. The lock is the schema's, since
- * one database may hold several pharmacies.
+ * Read committed, so that after waiting for the lock it sees what the transaction before has written. The lock belongs to
+ * the schema, since one database may hold several pharmacies.
  */
 const BEGIN_WRITING = `begin isolation level read committed;
   select pg_advisory_xact_lock(20260901, current_schema()::regnamespace::oid::int)`
@@ -80,7 +82,7 @@ const BEGIN_READING = 'begin isolation level repeatable read read only'
 
 const driverOf = (pool: PostgresPool): Driver => {
   const held = new WeakMap<PostgresClient, Connection>()
-  // The pool has dropped the connection already. With nobody listening, Node.js would end the host's whole process.
+  // The pool has dropped the connection by then. Without a listener Node.js would end the host's whole process.
   pool.on('error', () => {})
   return {
     init: async () => {},
@@ -95,7 +97,7 @@ const driverOf = (pool: PostgresPool): Driver => {
       void (await (connection as Connection).say(accessMode === 'read only' ? BEGIN_READING : BEGIN_WRITING)),
     commitTransaction: async connection => {
       const { command } = await (connection as Connection).say('commit')
-      // So it answers where an earlier failure was passed over: nothing was written.
+      // PostgreSQL answers a commit with "ROLLBACK" when an earlier failure was passed over: nothing was written.
       if (command === 'ROLLBACK') throw new Error('The transaction had failed, and was taken back.')
     },
     rollbackTransaction: connection => (connection as Connection).rollBack(),
@@ -109,7 +111,7 @@ class Connection implements DatabaseConnection {
 
   constructor(client: PostgresClient) {
     this.#client = client
-    // While it is in use, the pool does not listen to it either.
+    // The pool doesn't listen to a connection that is in use.
     client.on('error', () => {
       this.#lost = true
     })
@@ -121,7 +123,7 @@ class Connection implements DatabaseConnection {
     return { rows: answer.rows as R[], numAffectedRows: BigInt(answer.rowCount ?? 0) }
   }
 
-  // A cursor would hold the connection while its reader waits: long reads go in runs by their key instead.
+  // A cursor would keep the connection while its reader waits. Long reads go part by part, by their key.
   streamQuery(): never {
     throw new Error('Read long lists in runs by their key.')
   }
@@ -131,7 +133,8 @@ class Connection implements DatabaseConnection {
   }
 
   async rollBack(): Promise<void> {
-    // The first failure is the one to tell; the database takes back what a lost connection had begun.
+    // Its own failure is passed over, so that the first one is told. PostgreSQL itself takes back what a lost connection had
+    // begun.
     if (!this.#lost) await this.say('rollback').catch(() => {})
   }
 
@@ -150,13 +153,13 @@ class Connection implements DatabaseConnection {
   }
 }
 
-/** What ends a connection has no code of the database's, or ends the session with it. */
+/** Other failures end the connection: those without a code of PostgreSQL's, and those with a code that ends the session. */
 const isAboutTheQuery = (error: unknown): boolean =>
   error instanceof Error &&
   'code' in error &&
   /^[0-9A-Z]{5}$/.test(String(error.code)) &&
   !('severity' in error && ['FATAL', 'PANIC'].includes(String(error.severity)))
 
-/** PostgreSQL holds no zero characters. Nothing recorded has one, nor this one in its place. */
+/** PostgreSQL can't hold the character zero. Nothing that is recorded has one, nor the sign that takes its place here. */
 const storable = (value: unknown): unknown =>
   typeof value === 'string' && value.includes('\0') ? value.replaceAll('\0', '\u{10ffff}') : value

@@ -4,12 +4,12 @@ import { prepared } from './prepared.ts'
 import type { Db } from './tables.ts'
 
 /**
- * A prepared query that is asked for a list of texts of any length:
+ * A prepared query for a list of texts of any length:
  *
  *   const rowsOf = preparedForTexts((db, _: object, ids) => db.selectFrom('products').selectAll().where('id', 'in', ids))
  *   const rows = await rowsOf(db, {}, [productId])
  *
- * A scan or a product's page asks for one: compared as it is, without a list to read, that takes half the time.
+ * Mostly there is one text, as for a scan. It is compared directly, which takes half the time.
  */
 export const preparedForTexts = <P extends object, R>(
   build: (db: Db, values: P, texts: RawBuilder<string>) => Compilable<R>,

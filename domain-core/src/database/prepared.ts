@@ -5,14 +5,12 @@ import { OneConnectionAdapter, type SqliteStatement } from './sqlite.ts'
 import type { Db, Transaction } from './tables.ts'
 
 /**
- * A query for the paths that run for every entry: written with the builder, compiled once, and afterwards only given
- * its values. Inside a transaction on SQLite it runs its statement directly, at the cost of the statement alone;
- * on PostgreSQL each connection plans it once.
+ * A query that runs for every entry. It is compiled once, and afterwards only given its values:
  *
  *   const topOf = prepared((db, p: { device: string }) => db.selectFrom('entries')….where('device_id', '=', p.device))
  *   const top = await topOf.first(trx, { device })
  *
- * Fixed limits are written `limit(sql.lit(1))`: SQLite plans a statement anew whenever a bound limit is given.
+ * A fixed limit is written `limit(sql.lit(1))`: with a bound one SQLite plans the statement anew each time.
  */
 export interface Prepared<P, R> {
   (db: Db, values: P): Promise<R[]>
@@ -59,12 +57,12 @@ export const prepared = <P extends object, R>(build: (db: Db, values: P) => Comp
 
 let kept = 0
 
-/** Named by their number, so that several cores may share one pool. */
+/** Numbered, so that the names differ also between several cores on one pool. */
 const keptQuery = <R>(query: CompiledQuery<R>): KeptQuery<R> => ({ ...query, keptAs: `corvessa_${++kept}` })
 
 /**
- * PostgreSQL goes on finding a prepared query's rows as it did at first. What was right for empty tables would, once they are
- * filled, look through all sales for each sale: whoever fills them has it choose again now and then, among indexes alone.
+ * PostgreSQL keeps the plan of a prepared query. One that it made for empty tables would later look through all sales for
+ * each sale. So while tables are being filled, this has it plan anew now and then, and use indexes only.
  */
 export const planAnew = async (trx: Transaction): Promise<void> => {
   if (dialectOf(trx) !== 'postgres') return
@@ -77,7 +75,7 @@ interface Compiled<R> {
   statement: SqliteStatement | null
 }
 
-/** Where a value goes: the builder binds it like any value, and each run puts its own in its place. */
+/** Stands for a value while the query is compiled. Each run puts its own value there. */
 class Place {
   readonly name: string
   constructor(name: string) {

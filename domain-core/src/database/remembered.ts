@@ -1,18 +1,17 @@
 import type { Transaction } from './tables.ts'
 
 /**
- * What every entry asks anew and few change: read once in a transaction, of which a replay is one and a received batch
- * another. Whoever changes it says `forget`; what was read before a part of the transaction was taken back is forgotten
- * by itself.
+ * A value that every entry needs and few change: read once in each transaction. Code that changes the value calls `forget`.
+ * If a part of the transaction is taken back, the values are forgotten by themselves.
  */
 export interface Remembered<K, V> {
   (trx: Transaction, key: K): Promise<V>
-  /** For whoever has read it before, and needs it in one transaction after the other. */
+  /** Sets a value that the caller has read already, in an earlier transaction. */
   know(trx: Transaction, key: K, value: V): void
   forget(trx: Transaction): void
 }
 
-/** Another one whenever a part of the transaction has been taken back. */
+/** A new symbol whenever a part of the transaction has been taken back. */
 const stretches = new WeakMap<Transaction, symbol>()
 
 export const partTakenBack = (trx: Transaction): void => {
@@ -22,7 +21,7 @@ export const partTakenBack = (trx: Transaction): void => {
 export const remembered = <K, V>(
   nameOf: (key: K) => string,
   read: (trx: Transaction, key: K) => Promise<V>,
-  /** Whether what was read for one key of the name holds for another. */
+  /** Whether a value that was read for one key also holds for another key with the same name. */
   holdsFor: (value: V, key: K) => boolean = () => true,
 ): Remembered<K, V> => {
   const memories = new WeakMap<Transaction, { stretch: symbol | undefined; known: Map<string, V> }>()

@@ -5,8 +5,8 @@ import { partTakenBack } from './remembered.ts'
 import type { Transaction } from './tables.ts'
 
 /**
- * Runs the work so that its failure takes back its own rows alone, and throws it on.
- * Names repeat and nest: a rollback concerns the innermost savepoint of its name.
+ * Runs the work. If it throws, its own writes alone are taken back, and the error is thrown on. Names may repeat and nest:
+ * the innermost savepoint of a name counts.
  */
 export const underSavepoint = async <T>(trx: Transaction, name: string, work: () => Promise<T>): Promise<T> => {
   const { open, release, rollBack } = savepointOf(name)
@@ -21,7 +21,7 @@ export const underSavepoint = async <T>(trx: Transaction, name: string, work: ()
       await rollBack(trx, {})
       await release(trx, {})
     } catch (rollbackError) {
-      // A full disk has already ended the whole transaction, savepoints included: that is what to tell.
+      // A full disk ends the whole transaction, and its savepoints with it: that failure is the one to tell.
       throw isDatabaseFailure(error) ? error : rollbackError
     }
     throw error

@@ -11,8 +11,8 @@ import { catalogueRelations, type Db, keptTables, logTables, projectionTables, t
 import { dropWordIndex, fillWordIndex, type WordIndex, wordIndexDdl } from './words.ts'
 
 /**
- * Makes what is missing of the database, and changes nothing that is there: a projection table of another shape is
- * dropped and made again by a rebuild, and all other tables keep their shape for good.
+ * Makes the tables that are missing, and changes none that is there. A projection table of another shape is dropped and made
+ * anew by a rebuild; all other tables keep their shape for good.
  */
 export const createLog = (db: Db): Promise<void> => create(db, logTables)
 
@@ -23,7 +23,7 @@ export const createCatalogue = async (db: Db, { provided }: { provided: boolean 
 
 export const createCatalogueRelations = async (db: Db): Promise<void> => {
   await create(db, catalogueRelations)
-  // Databases made before products had kinds.
+  // In databases of the time before products had kinds.
   const { name, columns } = catalogueProducts
   if (!(await tableColumns(db, name)).includes('kind')) {
     await sql`alter table ${sql.table(name)} add column "kind" ${sql.raw(columns.kind.sql)}`.execute(db)
@@ -47,7 +47,9 @@ export const createProjections = async (db: Db): Promise<void> => {
   await noteChanges(db)
 }
 
-/** For a replay: a word index filled row by row takes longer than the rows, and hardly any time once all are there. */
+/**
+ * For filling all tables: the word indexes are made at the end, since filling them row by row takes longer than the rows.
+ */
 export const createUnindexedProjections = (db: Db): Promise<void> =>
   create(
     db,
@@ -59,7 +61,7 @@ export const createFilledWordIndexes = async (db: Db): Promise<void> => {
   for (const made of projectionTables) if ('of' in made) await fillWordIndex(db, made)
 }
 
-/** After years of trade that takes seconds: `dropped` hears which part of the tables is gone. */
+/** After years of trade this takes seconds. `dropped` is told which part of the tables is gone, from 0 to 1. */
 export const dropProjections = async (
   trx: Transaction,
   dropped: (part: number) => Promise<void> | void = () => {},
@@ -72,8 +74,8 @@ export const dropProjections = async (
 }
 
 /**
- * Others may be reading on PostgreSQL. One who has begun with a late table and wants an early one would wait for the drop, and
- * the drop for them. So all tables are taken at once, and let go for a moment wherever somebody is in the way.
+ * On PostgreSQL others may be reading. One that has read a late table and wants an early one would wait for the drop, and
+ * the drop for it. So all tables are locked at once; if one can't be had, all are let go for a moment.
  */
 const lockOutReaders = async (trx: Transaction): Promise<void> => {
   const { rows } = await sql<{ name: string }>`
@@ -96,7 +98,7 @@ const lockOutReaders = async (trx: Transaction): Promise<void> => {
   }
 }
 
-/** What makes each index of the projections, by its name. */
+/** The statement that makes each index of the projections, by the index's name. */
 export type MadeIndexes = Readonly<Record<string, string>>
 
 export const projectionIndexes = (db: Db): MadeIndexes => {
@@ -110,7 +112,10 @@ export const projectionIndexes = (db: Db): MadeIndexes => {
   )
 }
 
-/** Replaces the indexes that an earlier program made otherwise, and makes what is missing. The tables keep their rows. */
+/**
+ * Makes indexes that are missing, and makes those anew that an earlier version of the program made differently. The tables
+ * keep their rows.
+ */
 export const renewIndexes = async (trx: Transaction, made: MadeIndexes): Promise<void> => {
   const wanted = projectionIndexes(trx)
   const isOutdated = (name: string) => made[name] !== wanted[name]
@@ -124,7 +129,7 @@ export const renewIndexes = async (trx: Transaction, made: MadeIndexes): Promise
   for (const one of wordIndexes) if (isOutdated(one.name)) await fillWordIndex(trx, one)
 }
 
-/** In one transaction: a new database would otherwise wait for the disk after every table. */
+/** In one transaction: otherwise a new database would wait for the disk after each table. */
 const create = (db: Db, made: readonly (Table | WordIndex)[]): Promise<void> =>
   inTransaction(db, async trx => {
     const dialect = dialectOf(trx)

@@ -10,14 +10,14 @@ import {
 } from 'kysely'
 
 /**
- * The query builder over one SQLite connection.
+ * Keeps the records in SQLite, over one connection.
  *
- * The driver is synchronous and the builder is not, so whoever wants the connection queues for it: a transaction
- * holds it from its begin to its end, and a read outside waits. Statements are prepared once and kept.
+ * Whoever wants the connection waits in line for it: a transaction has it from its begin to its end, and other reads wait
+ * until then. Statements are prepared once and kept.
  */
 export interface SqliteStatement {
   readonly reader: boolean
-  /** Its rows are still being read one by one. */
+  /** Its rows are being read one by one. */
   readonly busy: boolean
   all(parameters: readonly unknown[]): unknown[]
   get(parameters: readonly unknown[]): unknown
@@ -32,7 +32,7 @@ export interface SqliteConnection {
 
 const STATEMENTS_KEPT = 256
 
-/** The connection with its prepared statements kept by their text, the least recently used dropped first. */
+/** Keeps the connection's prepared statements by their text, and drops the one that wasn't used for longest. */
 export const reusingStatements = (connection: SqliteConnection, kept = STATEMENTS_KEPT): SqliteConnection => {
   const statements = new Map<string, SqliteStatement>()
   return {
@@ -57,7 +57,7 @@ export const reusingStatements = (connection: SqliteConnection, kept = STATEMENT
   }
 }
 
-/** Tells a prepared query which connection its handle stands on. */
+/** Gives a prepared query the connection that its `db` stands for. */
 export class OneConnectionAdapter extends SqliteAdapter {
   readonly connection: SqliteConnection
 
@@ -85,7 +85,7 @@ const driverOf = (connection: SqliteConnection): Driver => {
       if (statement.reader) return { rows: statement.all(parameters) as R[] }
       return { rows: [], numAffectedRows: BigInt(statement.run(parameters).changes) }
     },
-    // A cursor would hold the connection while its reader waits: long reads go in runs by their key instead.
+    // A cursor would keep the connection while its reader waits. Long reads go part by part, by their key.
     streamQuery: () => {
       throw new Error('Read long lists in runs by their key.')
     },
@@ -101,7 +101,7 @@ const driverOf = (connection: SqliteConnection): Driver => {
     beginTransaction: async () => void (await say('begin')),
     commitTransaction: async () => void (await say('commit')),
     rollbackTransaction: async () => {
-      // A full disk or a failed read has already ended the transaction; the first failure is the one to tell.
+      // After a full disk or a failed read SQLite has ended the transaction itself.
       if (connection.inTransaction) await say('rollback')
     },
     destroy: async () => connection.close(),

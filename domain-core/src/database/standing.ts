@@ -3,14 +3,13 @@ import type { Row, Table } from './table.ts'
 import type { Db } from './tables.ts'
 
 /**
- * Rows of several PCs compete for one key, and come in any order. The latest stands, or the earliest, by the column that
- * holds their position.
+ * Writes a row, unless the row with its key has a later position. So the latest stands, in whatever order entries come:
  *
  *   const setAttribute = latestStands(productSettings, 'set_at')
  *   await setAttribute(trx, { product_id, field, value, set_at: position })
  *
- * By position alone, a change of what came from a PC with a fast clock changes nothing. What people change is therefore a
- * setting, whose rules have the last word, or one of the `changes` of standing-changes.ts, which write by `put`.
+ * Not for what people change: after an entry of a PC with a fast clock, their change would have no effect. For that there
+ * are settings, and the `changes` of standing-changes.ts, which write by `put`.
  */
 export const latestStands = <T extends Table>(made: T, by: keyof T['columns'] & string): Prepared<Row<T>, unknown> =>
   putWhere(made, by, '<')
@@ -18,7 +17,7 @@ export const latestStands = <T extends Table>(made: T, by: keyof T['columns'] & 
 export const earliestStands = <T extends Table>(made: T, by: keyof T['columns'] & string): Prepared<Row<T>, unknown> =>
   putWhere(made, by, '>')
 
-/** Writes the row over whatever has its key. */
+/** Writes a row, over the one that has its key. */
 export const put = <T extends Table>({ name, key }: T): Prepared<Row<T>, unknown> =>
   prepared((db: Db, row: Row<T>) =>
     db
@@ -27,7 +26,7 @@ export const put = <T extends Table>({ name, key }: T): Prepared<Row<T>, unknown
       .onConflict(conflict => conflict.columns(key as never).doUpdateSet(besidesKey(row, key) as never)),
   )
 
-/** What is set is written anew in every index that holds it, also when it stays the same. */
+/** Without the key: a column that is set is written anew in every index that holds it, even if it stays the same. */
 const besidesKey = (row: object, key: readonly string[]): object =>
   Object.fromEntries(Object.entries(row).filter(([column]) => !key.includes(column)))
 

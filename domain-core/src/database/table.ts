@@ -1,16 +1,15 @@
 import type { Dialect } from './dialect.ts'
 
 /**
- * A table is data: from one record come its row type, for the query builder, and its DDL, for both databases.
- * Only four column types exist, and no table has a default, a foreign key or a numbered column:
- * whoever inserts a row writes every value of it.
+ * A table, described once: its row type and the statements that make it, on both databases, follow from that. There are four
+ * column types, and no defaults, foreign keys or numbered columns: an insert names every value.
  */
 export type SqlType = 'text' | 'integer' | 'bigint' | 'real'
 
 export interface Column<T> {
   readonly sql: SqlType
   readonly nullable: boolean
-  /** Carries the type only; never set. */
+  /** For the type check alone; never set. */
   readonly value?: T
 }
 
@@ -28,7 +27,7 @@ export interface Index {
   readonly name: string
   /** Column names, or expressions in parentheses. */
   readonly on: readonly string[]
-  /** The rows it holds, as SQL that both databases read alike. */
+  /** The condition for the rows that the index holds, in SQL that both databases understand. */
   readonly where?: string
 }
 
@@ -42,8 +41,8 @@ export interface Table<N extends string = string, C extends Columns = Columns> {
 }
 
 /**
- * How SQLite lays the rows. `byKey`, a row is found in one step instead of two and writes a page less, but each further index
- * holds the whole key. `asMade`, whatever is new stands at the end, and an index of its own finds rows by their key.
+ * How SQLite stores the rows. `byKey`: a row is found in one step instead of two, and costs a page less to write, but each
+ * further index holds the whole key. `asMade`: new rows go to the end, and a separate index finds them by key.
  */
 export type RowOrder = 'byKey' | 'asMade'
 
@@ -57,28 +56,27 @@ export const table = <const N extends string, C extends Columns>(
   {
     unique = [],
     indexes = [],
-    // An index of few rows costs little.
+    // Indexes with a condition hold few rows, and so cost little.
     rows = unique.length === 0 && indexes.every(({ where }) => where !== undefined) ? 'byKey' : 'asMade',
   }: { unique?: readonly Index[]; indexes?: readonly Index[]; rows?: RowOrder } = {},
 ): Table<N, C> => ({ name, columns, key, unique, indexes, rows })
 
 type ValueOf<C> = C extends Column<infer T> ? T : never
 
-/** A row of the table, as it is read and written. */
 export type Row<T extends Table> = { [K in keyof T['columns']]: ValueOf<T['columns'][K]> }
 
-/** The query builder's view of a union of tables. */
+/** The types of several tables, as the query builder needs them. */
 export type SchemaOf<T extends Table> = { [E in T as E['name']]: Row<E> }
 
-/** So that a host on PostgreSQL holds what the pharmacy's PCs do, and sorts it alike. */
+/** So that a host on PostgreSQL holds the same values as the pharmacy's PCs, and sorts them alike. */
 const ON_POSTGRES: { readonly [Type in SqlType]?: string } = {
-  // By its characters, whatever language the host was set up for.
+  // Sorted by character, whatever language the host was set up for.
   text: 'text collate "C"',
-  // SQLite's is as wide: a PC whose clock is wildly off makes numbers that no small one holds.
+  // As wide as SQLite's: a PC whose clock is far off makes numbers that don't fit into a small one.
   integer: 'bigint',
 }
 
-/** The statements that make a table and its indexes where they are missing, in order. */
+/** The statements that make a table and its indexes, where they are missing. */
 export const ddlOf = (made: Table, dialect: Dialect): string[] => [
   tableDdl(made, dialect),
   ...made.indexes.map(one => indexDdl(made, one)),

@@ -88,14 +88,14 @@ import { supplierSettings, suppliers } from '../stock/suppliers/suppliers.ts'
 import type { SchemaOf, Table } from './table.ts'
 
 /**
- * Every table, in the order of their making. Each is defined in the file of the capability that owns it.
- * Files of capabilities take types from here and nothing else, so that this list can be made from them.
+ * Every table, in the order in which they are made. Each is described in the file of its capability. Those files may import
+ * only types from here, since this one imports them.
  */
 
 /** The entry log. */
 export const logTables = [entries, entriesWaiting, retirementChecks] as const
 
-/** What was heard from other PCs and from the cloud, and what the core remembers about itself. */
+/** What came from other PCs and from the cloud besides entries, and what the core remembers about itself. */
 export const keptTables = [coreMeta, signedReports, syncEvidence, catalogueParts, contributionPages] as const
 
 /** The copy of the Master Catalogue, which a host may provide instead. */
@@ -107,8 +107,8 @@ export const catalogueRelations = [
 ] as const
 
 /**
- * What is derived from the log, with the word indexes that search it: dropped and filled again whenever a shape or a
- * rule changes.
+ * What is worked out from the log, and the word indexes for searching it. All of it is dropped and filled anew when a table
+ * or a rule changes.
  */
 export const projectionTables = [
   roles,

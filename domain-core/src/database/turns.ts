@@ -1,12 +1,12 @@
 /**
- * Settles once whoever came meanwhile has had their turn: a sale waits for what is read in one go. The first may come before
- * messages do.
+ * Lets everything go first that has come meanwhile, as a sale. It waits twice, since the first time may come before messages
+ * are read.
  */
 export const nextTurn = async (): Promise<void> => {
   for (let turn = 0; turn < 2; turn++) await new Promise(resolve => setImmediate(resolve))
 }
 
-/** Goes through a long list so many at a time, and whoever sells goes first between them. */
+/** Works through a long list, `size` at a time, with `nextTurn` in between. */
 export const inTurns = async <T, R>(
   list: readonly T[],
   size: number,
@@ -20,7 +20,7 @@ export const inTurns = async <T, R>(
   return done
 }
 
-/** Two instants, the second no longer counted. */
+/** From an instant up to another, which itself isn't part of it. */
 export interface TimeSpan {
   from: number
   before: number
@@ -28,7 +28,7 @@ export interface TimeSpan {
 
 const STRETCH_MS = 10 * 86_400_000
 
-/** Reads what happened over a long time a few days at once, and whoever sells goes first between them. Sums add up from all. */
+/** Reads a long time span in parts of ten days, with `nextTurn` in between. The caller adds up the sums of the parts. */
 export const overTime = <R>(
   { from, before }: TimeSpan,
   read: (span: TimeSpan) => Promise<readonly R[]>,

@@ -4,16 +4,16 @@ import { byBytes, type Dialect, dialectOf } from './dialect.ts'
 import { type Table, table, text } from './table.ts'
 import type { Db } from './tables.ts'
 
-/** One row for each search word of a product's name and strength; a word's beginning is found as a range of its key. */
+/** A row for each search word of a product's name and strength. */
 export const wordTable = <const N extends string>(name: N) =>
   table(name, { product_id: text, word: text }, ['word', 'product_id'])
 
 /**
- * The products that have, for every one of the words, a word that begins with it. Those who search by what someone typed
- * cut it into words as the products' own names are cut. At least one word is given.
+ * The products that have, for each of the words, one that begins with it. What a person typed must be cut into words as the
+ * products' names are. There must be at least one word.
  */
 export const matchingIds = (db: Db, words: 'catalogue_words' | 'product_words', [first = '', ...others]: string[]) => {
-  // The end is put together by the database, so that a prepared query can bind the word.
+  // Put together by the database, so that a prepared query can bind the word.
   const held = byBytes(db, sql.ref('word'))
   const beginningWith = (word: string) =>
     db
@@ -25,9 +25,10 @@ export const matchingIds = (db: Db, words: 'catalogue_words' | 'product_words', 
 }
 
 /**
- * A word index finds rows by any three letters of one column. It exists on SQLite only. A row joins it together with the
- * others of its batch, once that is full: one by one, each would cost the sale that adds it several pages. So a search
- * also looks through the few rows that came since. It tells of rows as they were when they came.
+ * Finds rows by any three letters of a column. On SQLite only.
+ *
+ * Rows join the index in batches: one by one, each would cost the sale that adds it several pages. So a search also looks
+ * through the few rows of the last batch. The index isn't changed when a row is.
  */
 export interface WordIndex {
   readonly name: string
@@ -57,7 +58,7 @@ export const dropWordIndex = async (db: Db, name: string): Promise<void> => {
   await sql`drop trigger if exists ${sql.id(`${name}_add`)}`.execute(db)
 }
 
-/** All full batches at once, into an index that is empty. */
+/** Fills an empty index with all full batches. */
 export const fillWordIndex = async (db: Db, { name, of, column }: WordIndex): Promise<void> => {
   if (dialectOf(db) === 'postgres') return
   await sql`insert into ${sql.table(name)} (rowid, ${sql.ref(column)})
@@ -71,7 +72,7 @@ const matching = ({ name }: WordIndex, word: string) =>
   sql`select rowid from ${sql.table(name)}
     where ${sql.ref(name)} match ${`"${word.slice(0, PATTERN_TEXT_MAX).replaceAll('"', '""')}"`}`
 
-/** Whether a row of the index's table may hold the word: whoever asks applies the plain condition too. */
+/** Whether a row may hold the word. The caller also checks the row itself. */
 export const mayHoldWord = (db: Db, index: WordIndex, word: string): RawBuilder<boolean> =>
   dialectOf(db) === 'postgres'
     ? sql`true`

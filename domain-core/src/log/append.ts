@@ -1,3 +1,9 @@
+/**
+ * Adds one entry of this PC to its chain.
+ *
+ * Its position comes after those of all entries that are here, unless that would put it far ahead of the clock, and always
+ * after this PC's last one. So on every PC, what a person had seen comes before what they did.
+ */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import type { Db, Transaction } from '../database/tables.ts'
@@ -9,22 +15,16 @@ import { entryRow } from './entries.ts'
 import { type Entry, entryIdOf } from './entry.ts'
 import { topOf } from './reads.ts'
 
-/**
- * Adds one change of this PC to its chain.
- *
- * A new entry stands after everything held, unless that would put it far ahead of the clock, and never before this
- * PC's last one: what a person saw when they acted is then before their act on every PC.
- */
 export const MAX_ENTRY_BYTES = 3_000_000
-/** How far ahead of the clock another PC's entries may carry this one's. */
+/** How far another PC's entries may push a new one ahead of the clock. */
 export const CLOCK_TOLERANCE_MS = 300_000
-/** How far ahead this PC's own signed reports may carry it: a PC whose clock was put back must not fall behind them. */
+/** How far this PC's own signed reports may do so. A PC whose clock was put back must not fall behind them. */
 export const MAX_REPORT_CARRY_MS = 86_400_000
 
 export interface Clock {
   correctedNow(): number
   rawNow(): number
-  /** The cloud's proof of the time that the clock stands on, if it has one. */
+  /** The cloud's signed time that the clock goes by, if it has one. */
   timeProof?(): string | null
 }
 
@@ -91,7 +91,7 @@ export const appendEntry = async (
   const text = canonicalJson(unsigned)
   const hash = hasher.hash(text)
   const signature = signer.sign(hash)
-  // The entry as JSON takes as many bytes as its canonical text, whose members merely stand in another order.
+  // The entry is written as JSON with its members in another order, which takes as many bytes.
   if (utf8Length(text) + utf8Length(`,"hash":"${hash}","signature":"${signature}"`) > MAX_ENTRY_BYTES) {
     refuse('entryTooLarge', 'That is too much to record at once: record it in smaller parts.')
   }
@@ -119,7 +119,7 @@ export const orderOf = (now: number, deviceId: string, { ownLast, heldLast, repo
 
 export const reportMarkKey = (deviceId: string): string => `reportedUpTo:${deviceId}`
 
-/** The latest time that a signed report says the PC had reached. */
+/** The latest time that a signed report of the PC says it had reached. */
 export const reportedUpToOf = async (db: Db, deviceId: string): Promise<number | null> => {
   const mark = await readMeta(db, reportMarkKey(deviceId))
   const report = await reportOf.first(db, { device: deviceId })

@@ -1,18 +1,18 @@
 /**
- * The only text that is ever hashed or signed: one value, one text. Keys in the order of their code units, absent
- * members left out, no white space.
+ * A value as the one text that is hashed and signed: keys in the order of their code units, absent members left out, no
+ * white space.
  */
 export const canonicalJson = (value: unknown): string => {
   if (value === null || typeof value !== 'object') return JSON.stringify(value) ?? 'null'
   const known = writtenOut.get(value)
   if (known !== undefined) return known
-  // Joined, since a text that grows bit by bit is kept in bits: of a count of thousands these would hold everybody up.
+  // Joined at the end: a text put together bit by bit is kept in bits, and reading it would hold everybody up.
   const texts: string[] = []
   if (Array.isArray(value)) {
     for (const item of value) texts.push(canonicalJson(item))
     return `[${texts.join()}]`
   }
-  // The pairs are written one by one: a sorted object would still put keys such as "10" and "9" in number order.
+  // Not a sorted object: that would put keys such as "10" and "9" in the order of numbers.
   for (const key of Object.keys(value).sort()) {
     const member = (value as Record<string, unknown>)[key]
     if (member !== undefined) texts.push(nameOf(key) + canonicalJson(member))
@@ -23,8 +23,8 @@ export const canonicalJson = (value: unknown): string => {
 const writtenOut = new WeakMap<object, string>()
 
 /**
- * For the many parts of a long entry, each of which is written out before its transaction: whoever sells would wait for all
- * of them. From then on nobody can change it, so that what is signed is what is recorded.
+ * Writes a part of a long entry out before its transaction begins, since sales would wait for all parts. The value is
+ * frozen, so that what is signed is what is recorded.
  */
 export const writeOutAhead = <T extends object>(value: T): T => {
   writtenOut.set(freeze(value), canonicalJson(value))
@@ -38,7 +38,7 @@ const freeze = <T extends object>(value: T): T => {
 
 const NAMES_KEPT = 1000
 const LONGEST_KEPT = 50
-/** Nearly all entries have the same few hundred. */
+/** The quoted names of members: nearly all entries have the same few hundred. */
 const names = new Map<string, string>()
 
 const nameOf = (key: string): string => {

@@ -2,7 +2,7 @@ import { prepared } from '../database/prepared.ts'
 import { table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 
-/** What the core remembers about itself, by name. */
+/** Single facts that the core remembers, by name. */
 export const coreMeta = table('core_meta', { key: text, value: text }, ['key'])
 
 const held = prepared((db, p: { key: string }) => db.selectFrom('core_meta').select('value').where('key', '=', p.key))

@@ -2,7 +2,7 @@ import { bigint, type Columns, index, integer, orNull, type Row, table, text } f
 import { NO_TIME_PROOF } from '../vocabulary/checks.ts'
 import type { Entry } from './entry.ts'
 
-/** What is looked up in a PC's chain by its type: each has an index of its entries alone. */
+/** The entry types whose newest entry of a PC is looked up. Each has an index of its own. */
 export const LOOKED_UP = [
   'sale',
   'saleReturned',
@@ -12,7 +12,7 @@ export const LOOKED_UP = [
   'chainSplit',
 ] as const
 
-/** What a PC signed, column by column. */
+/** The members of an entry, a column each. */
 const signedColumns = {
   id: text,
   pharmacy_id: text,
@@ -30,24 +30,24 @@ const signedColumns = {
   time_proof: text,
 } satisfies Columns
 
-/** In every PC's database, whatever its version. */
+/** The columns that the database of every version of the program has. */
 export const SIGNED_COLUMNS = Object.keys(signedColumns)
 
-/** Every entry of every PC that is held here, as it was signed. Never changed, never dropped. */
+/** Every entry of every PC that is here, as it was signed. Never changed, never deleted. */
 const entryColumns = { ...signedColumns, attested_time: orNull(bigint) } satisfies Columns
 
 export const entries = table('entries', entryColumns, ['id'], {
   unique: [index('entries_device_sequence', ['device_id', 'sequence'])],
   indexes: [
     index('entries_attested_order', ['order_key', 'device_id', 'sequence'], 'attested_time is not null'),
-    // A PC that never spoke with the cloud writes no page of it.
+    // Empty on a PC that never spoke with the cloud, so it costs a sale nothing there.
     index('entries_unproven', ['time_proof'], `attested_time is null and time_proof <> '${NO_TIME_PROOF}'`),
     index('entries_replay_order', ['order_key', 'device_id', 'sequence']),
     ...LOOKED_UP.map(type => index(`entries_newest_${type}`, ['device_id', 'sequence'], `type = '${type}'`)),
   ],
 })
 
-/** Received entries that do not yet follow the top of their PC's chain. */
+/** Entries of other PCs that came before the ones they follow. */
 export const entriesWaiting = table('entries_waiting', entryColumns, ['id'], {
   unique: [index('entries_waiting_device_sequence', ['device_id', 'sequence'])],
 })

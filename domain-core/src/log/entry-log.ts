@@ -16,11 +16,11 @@ import { openSignedReports, type Report } from './signed-reports.ts'
 import { type Evidence, type EvidenceRow, openSyncEvidence } from './sync-evidence.ts'
 
 /**
- * The door through which everything outside the core reads the log and hands in what other PCs made.
+ * How everything outside the core reads the log, and hands in the entries of other PCs.
  *
- * Whoever calls has checked hashes and signatures. Here stands what the database must never hold, whoever calls:
- * another pharmacy's entries, ids that do not name their place, two entries at one place, chains that do not link.
- * A refused batch leaves nothing behind. Entries that come too early wait until their chain has grown to them.
+ * The caller has checked hashes and signatures. The log itself refuses what the database must never hold: entries of another
+ * pharmacy, an id that doesn't match its place, two entries at one place, an entry that doesn't follow the one before. If
+ * one entry is refused, none of its batch is kept. Entries that come too early wait for those before them.
  */
 export interface EntryLog {
   heads(): Promise<Head[]>
@@ -32,12 +32,12 @@ export interface EntryLog {
   evidence(): Promise<EvidenceRow[]>
 }
 
-/** For whoever has many entries taken in one part after the other, while others sell. */
+/** For taking in many entries part by part, so that people can sell between the parts. */
 export interface PartedLog extends EntryLog {
-  /** Takes them in, and leaves what their stock cost for `workInLeft`, which works it out once for all parts. */
+  /** As `receive`, but leaves long work for `workInLeft`, which does it once for all parts. */
   takeIn(received: readonly Entry[]): Promise<void>
   workInLeft(): Promise<void>
-  /** Keeps them for `workOutKept` as long as nobody can sign in here. Answers false from then on, and does nothing. */
+  /** While nobody can sign in on this PC: only keeps the entries, and answers true. See projections/joining.ts. */
   keep(received: readonly Entry[]): Promise<boolean>
 }
 
@@ -100,7 +100,7 @@ export const openEntryLog = (deps: EntryLogDeps): PartedLog => {
     await noteJoined(trx, entry)
   }
 
-  /** Takes the entry in, or parks it. Answers whether its chain has grown. */
+  /** Adds the entry to its chain, or puts it aside until those before it come. Answers whether it was added. */
   const take = async (trx: Transaction, entry: Entry): Promise<boolean> => {
     const { id, deviceId, sequence } = entry
     const before = await top(trx, deviceId)
@@ -118,7 +118,7 @@ export const openEntryLog = (deps: EntryLogDeps): PartedLog => {
     return true
   }
 
-  /** The parked entries that a PC's chain has now grown to. What does not link is dropped. */
+  /** Adds the entries that were put aside and whose turn it is now. One that doesn't follow the last entry is dropped. */
   const takeUpWaiting = async (trx: Transaction, device: string): Promise<Entry[]> => {
     const taken: Entry[] = []
     for (;;) {
@@ -133,7 +133,7 @@ export const openEntryLog = (deps: EntryLogDeps): PartedLog => {
     }
   }
 
-  /** Answers those by which the chains have grown. */
+  /** Answers the entries that were added, also those that had been put aside. */
   const takeAll = async (trx: Transaction, received: readonly Entry[]): Promise<Entry[]> => {
     const added: Entry[] = []
     const grown = new Set<string>()

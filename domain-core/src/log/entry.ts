@@ -1,8 +1,8 @@
 import { isPlainId, isWholeNumber } from '../vocabulary/checks.ts'
 
 /**
- * An entry is one signed change made by one PC. The hash covers every field but itself and the signature, and names the
- * entry before it, so a PC's entries form one chain that nobody can alter unseen.
+ * One signed change that one PC has made. Its hash covers all its members but the signature, and it names the hash of the
+ * entry before it. So the entries of a PC form a chain, in which nothing can be changed or left out unnoticed.
  */
 export interface Entry<P = unknown> {
   /** The PC's id, "-" and the sequence. */
@@ -11,11 +11,11 @@ export interface Entry<P = unknown> {
   deviceId: string
   /** Its place in the PC's chain, from 1. */
   sequence: number
-  /** The PC's own clock. Kept with the entry; no rule reads it. */
+  /** The PC's own clock. Kept for people who look into a fault; no rule reads it. */
   rawTime: number
   /** The corrected clock: the time that people are shown. */
   correctedTime: number
-  /** What orders it among all PCs' entries, before the PC's id and the sequence. Never goes back along a chain. */
+  /** What the entries of all PCs are sorted by first: see position.ts. It never goes back along a chain. */
   order: number
   timeProof: string
   type: string
@@ -26,10 +26,10 @@ export interface Entry<P = unknown> {
   signature: string
 }
 
-/** For each PC whose entries were held when a change was made: how far. Sorted by PC. */
+/** What a PC had heard when it made a change: for each PC, the sequence of its newest entry there. Sorted by PC. */
 export type SeenVector = [deviceId: string, sequence: number][]
 
-/** More than any pharmacy has, and few enough to be looked through for every change. */
+/** More PCs than any pharmacy has, and few enough to look through for every change. */
 const MOST_PCS = 1000
 
 export const isSeenVector = (value: unknown): value is SeenVector =>

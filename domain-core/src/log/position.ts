@@ -1,9 +1,9 @@
 import { entryIdOf } from './entry.ts'
 
 /**
- * The one order of all entries of all PCs, computed from the entry alone: every PC finds the same.
- * What competes (a setting, a void, a price) is stored with the position of its entry, and positions are compared as
- * plain texts: the order shifted above zero in 17 digits, the PC's id, the sequence in 12 digits.
+ * Puts all entries of all PCs in one order, the same on every PC, since it follows from the entry alone. Values that
+ * compete, as two prices, are stored with the position of their entry. Positions are compared as texts: `order` shifted
+ * above zero in 17 digits, the PC's id, and the sequence in 12 digits.
  */
 export const ORDER_SHIFT = 2n ** 53n
 
@@ -21,27 +21,28 @@ export const replayPosition = ({ order, deviceId, sequence }: Placed): string =>
 
 export const orderAt = (position: string): number => Number(BigInt(position.slice(0, ORDER_DIGITS)) - ORDER_SHIFT)
 
-/** The PC whose entry stands there. */
+/** The PC whose entry has the position. */
 export const deviceAt = (position: string): string => position.slice(ORDER_DIGITS + 1, -(SEQUENCE_DIGITS + 1))
 
 export const sequenceAt = (position: string): number => Number(position.slice(-SEQUENCE_DIGITS))
 
-/** The id of the entry that stands there. */
+/** The id of the entry that has the position. */
 export const entryIdAt = (position: string): string => entryIdOf(deviceAt(position), sequenceAt(position))
 
-/** Texts in the order of their code units, never by a language's rules. */
+/** Compares texts by their code units, not by the rules of a language. */
 export const byCodeUnits = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 
 /**
- * Where the values of an adding stand: before every change, whatever the positions, since nobody changes what they have
- * not heard of. Of two addings of one thing, such as an owner set up on two PCs, the earlier still comes first.
+ * The position of a value that came with the thing itself, as a new person's name: before that of every change, whatever the
+ * clocks said, since nobody changes what they have never heard of. Of two entries that add the same thing, as an owner who
+ * was set up on two PCs, the earlier still comes first.
  */
 export const asAdded = (position: string): string => `+${position}`
 
-/** What was only added so far stands before this, and every change after it. */
+/** After every `asAdded`, and before every change. */
 export const FIRST_CHANGE = '0'
 
-/** Of positions, some of which are none. */
+/** The earliest of the positions that aren't null. */
 export const earliestAt = (...positions: readonly (string | null)[]): string | null =>
   positions.filter(position => position !== null).sort(byCodeUnits)[0] ?? null
 

@@ -5,7 +5,7 @@ import type { Db, Transaction } from '../database/tables.ts'
 import { type LOOKED_UP, loggedEntryOf } from './entries.ts'
 import type { Entry, SeenVector } from './entry.ts'
 
-/** How many entries a long read takes at a time: the log itself never stands in memory. */
+/** How many entries a long read takes at a time: the whole log wouldn't fit into memory. */
 const RUN = 1000
 
 export interface Head {
@@ -18,7 +18,7 @@ const nextDevice = prepared((db, p: { after: string }) =>
   db.selectFrom('entries').select('device_id').where('device_id', '>', p.after).orderBy('device_id').limit(sql.lit(1)),
 )
 
-/** The newest entry held of a PC. */
+/** The newest entry of a PC that is here. */
 export const topOf = prepared((db, p: { device: string }) =>
   db
     .selectFrom('entries')
@@ -29,7 +29,8 @@ export const topOf = prepared((db, p: { device: string }) =>
 )
 
 /**
- * What a PC's newest entry of a type says: what it numbers goes on from there, also while the projections are filled anew.
+ * The payload of a PC's newest entry of a type, as for the next receipt number. It is read from the log itself, and so is
+ * right also while all tables are being worked out anew.
  *
  *   const newestSale = newestOf<Sale>('sale')
  */
@@ -38,7 +39,7 @@ export const newestOf = <P>(type: (typeof LOOKED_UP)[number]) => {
     db
       .selectFrom('entries')
       .select('payload')
-      // As written in the index of just these entries.
+      // A literal, as in the condition of the index, which SQLite uses only then.
       .where('type', '=', sql.lit(type))
       .where('device_id', '=', p.device)
       .orderBy('sequence', 'desc')
@@ -55,7 +56,7 @@ export interface Top extends Head {
   correctedTime: number
 }
 
-/** The newest entry of every PC held, by PC: one index seek each, however long the log. */
+/** The newest entry of every PC. It takes one look into an index for each, however long the log is. */
 export const readTops = async (db: Db): Promise<Top[]> => {
   const tops: Top[] = []
   for (let device = await nextDevice.first(db, { after: '' }); device; ) {
@@ -70,7 +71,7 @@ export const readTops = async (db: Db): Promise<Top[]> => {
   return tops
 }
 
-/** What is held of every PC, as a change of a setting carries it. */
+/** The same, in the form in which the change of a setting carries it. */
 export const heldHeads = async (trx: Transaction): Promise<SeenVector> =>
   (await readTops(trx)).map(({ deviceId, sequence }) => [deviceId, sequence])
 
@@ -85,13 +86,13 @@ const runAfter = prepared((db, p: LogPlace) =>
     .limit(sql.lit(RUN)),
 )
 
-/** Where an entry stands in replay order. */
+/** What an entry's place in the order of all entries follows from. */
 export type LogPlace = Pick<Entry, 'order' | 'deviceId' | 'sequence'>
 
-/** An entry with what this PC knows of its time, which nobody then has to look up. */
+/** An entry with its proven time, so that nobody has to look that up. */
 export type ReadEntry = Entry & Readonly<{ attestedTime: number | null }>
 
-/** Every entry in replay order, or those after one, in runs so that the reader may write between them. */
+/** All entries in the order of their positions, or those after one, in parts. Between two parts the reader may write. */
 export async function* runsInOrder(db: Db, after: LogPlace | null = null): AsyncGenerator<ReadEntry[]> {
   let last = after ?? { order: Number.MIN_SAFE_INTEGER, deviceId: '', sequence: 0 }
   for (;;) {
@@ -109,14 +110,14 @@ export const readEntry = async (db: Db, id: string): Promise<Entry | null> => {
   return row ? loggedEntryOf(row) : null
 }
 
-/** For what follows from one entry many times over, as an approved count moves thousands of stock items: it is read once. */
+/** The entry of a stock movement. It is remembered, since an approved count moves thousands of stock items. */
 export const entryBehind = remembered<string, Entry | null>(
   () => 'last',
   readEntry,
   (entry, id) => entry?.id === id,
 )
 
-/** The entries of the log, or of some types only, in replay order. */
+/** The entries of the log, or of some types, in the order of their positions. */
 export const readLog = async (db: Db, types?: readonly string[]): Promise<Entry[]> => {
   if (types?.length === 0) return []
   const rows = await db

@@ -9,7 +9,7 @@ import { replayLog } from '../projections/rebuild.ts'
 import { ATTEST_TOLERANCE_MS, NO_TIME_PROOF, type TimeProofs } from '../vocabulary/checks.ts'
 import { readEntry } from './reads.ts'
 
-/** As written in the index of just these entries. */
+/** Written exactly as in the condition of the index, which is used only then. */
 const isUnproven = sql<boolean>`attested_time is null and time_proof <> ${sql.lit(NO_TIME_PROOF)}`
 
 export interface ReattestDeps {
@@ -20,9 +20,9 @@ export interface ReattestDeps {
 }
 
 /**
- * Entries carry proofs of the time that this PC may only learn to check later, when it holds more of the cloud's keys, and
- * so do the cloud's statements on retired PCs. What then becomes proven changes what follows from the entries. People may be
- * selling, so just that is worked out again: to replay the log takes minutes after years of trade.
+ * Entries, and the cloud's statements on retired PCs, carry signed times. This PC may get the cloud's key for them only
+ * later. Then more times are proven, and some rows must change. Only those are worked out anew, since people may be selling,
+ * and doing so for the whole log takes minutes after years of trade.
  */
 export const openReattest = ({ db, pharmacyId, timeProofs, engine }: ReattestDeps) => {
   const orReplay = async (trx: Transaction, work: () => Promise<void>): Promise<void> => {
@@ -35,7 +35,7 @@ export const openReattest = ({ db, pharmacyId, timeProofs, engine }: ReattestDep
   }
 
   return {
-    /** Answers how many entries are newly attested. */
+    /** Answers how many entries have a proven time now and had none before. */
     reattest: async (): Promise<number> => {
       if (!timeProofs) return 0
       const signed = await newlySignedRetirements(db, timeProofs)

@@ -1,6 +1,6 @@
 /**
- * A form gives what it records its own id. Sent again, since nobody heard the answer, it is known by that id and records
- * nothing more.
+ * A form gives an id to what it records. If the answer is lost and the form is sent again, the id is known already, and
+ * nothing more is recorded.
  */
 import type { Db } from '../database/tables.ts'
 import { isPlainId } from '../vocabulary/checks.ts'
@@ -8,7 +8,7 @@ import { refuse } from '../vocabulary/refusal.ts'
 import { canonicalJson } from './canonical-json.ts'
 import { readEntry } from './reads.ts'
 
-/** Of the form that a command came from, or a new one where it names none. */
+/** The id that the form has given, or a new one for a command without a form. */
 export const formId = (given: unknown, ids: { next(): string }): string => {
   if (given === undefined) return ids.next()
   return isPlainId(given) ? given : refuse('invalidFormId', "A form's id is a text without blanks.")
@@ -17,7 +17,10 @@ export const formId = (given: unknown, ids: { next(): string }): string => {
 export const refuseOtherwise = (): never =>
   refuse('recordedOtherwise', 'That is on record already, with something else in it.')
 
-/** What was recorded for the form. Refused where that, in the form's words, differs from what the form says now. */
+/**
+ * What was recorded under the form's id. Refused if the form says something else now. `inItsWords` puts the payload into the
+ * form's fields, where these differ.
+ */
 export const readSentBefore = async <Recorded extends object>(
   db: Db,
   entryId: string,

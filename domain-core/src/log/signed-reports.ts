@@ -4,7 +4,7 @@ import type { Db } from '../database/tables.ts'
 import { CLOCK_TOLERANCE_MS, reportedUpToOf, reportMarkKey } from './append.ts'
 import { writeMeta } from './core-meta.ts'
 
-/** The latest signed word of each PC on how far its chain had got. Only a later one takes its place. */
+/** For each PC, its newest signed report of how long its chain is. */
 export const signedReports = table(
   'signed_reports',
   { device_id: text, sequence: bigint, at: bigint, signature: text },
@@ -37,7 +37,7 @@ export const openSignedReports = ({ db, now }: { db: Db; now: () => number }) =>
     return rows.map(({ device_id: deviceId, ...report }) => ({ deviceId, ...report }))
   },
 
-  /** Answers whether anything was new: only then are reports passed on. */
+  /** Answers whether any report was new: then they are passed on. */
   noteReports: async (reports: readonly Report[]): Promise<boolean> => {
     const believable = now() + CLOCK_TOLERANCE_MS
     const usable = reports.filter(
@@ -56,7 +56,7 @@ export const openSignedReports = ({ db, now }: { db: Db; now: () => number }) =>
         const later =
           !kept || kept.at > believable || sequence > kept.sequence || (sequence === kept.sequence && at > kept.at)
         const reached = await reportedUpToOf(trx, deviceId)
-        // What a PC once said it had reached is never taken back, even where its report is not the later one.
+        // The latest time that a PC ever reported stays, even if this report is not its newest.
         if (later || (reached !== null && at > reached)) {
           await writeMeta(trx, reportMarkKey(deviceId), String(Math.max(at, reached ?? at)))
         }

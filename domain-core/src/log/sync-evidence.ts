@@ -1,7 +1,7 @@
 import { bigint, integer, orNull, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 
-/** What sync sessions found against a peer or a PC: a row for each kind of finding, counted. */
+/** What sync found wrong with a PC's entries or with what a peer sent: a row for each kind of finding, with a count. */
 export const syncEvidence = table(
   'sync_evidence',
   {
@@ -20,7 +20,7 @@ export const syncEvidence = table(
   ['against', 'subject', 'reason', 'from_node'],
 )
 
-/** A peer can invent findings without end; beyond this many they are only counted. */
+/** A peer could send wrong entries without end. Beyond this many rows they are only counted. */
 const PEER_EVIDENCE_KEPT = 1000
 
 export interface Evidence {
@@ -31,7 +31,7 @@ export interface Evidence {
   entryId: string | null
   sequence: number | null
   otherDeviceId: string | null
-  /** The node that passed it. */
+  /** The node that sent the entry. */
   from: string
   at: number
 }
@@ -95,7 +95,7 @@ const overflowAt = (at: number): Evidence => ({
 
 const subjectOf = ({ against, deviceId, from }: Evidence): string => (against === 'device' ? (deviceId ?? '') : from)
 
-/** Counts the finding into its row, if it has one. */
+/** Counts the finding in its row. Answers false when there is none yet. */
 const addToRow = async (trx: Transaction, item: Evidence): Promise<boolean> => {
   const { numUpdatedRows } = await trx
     .updateTable('sync_evidence')

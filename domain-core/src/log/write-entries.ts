@@ -7,20 +7,27 @@ import type { Entry } from './entry.ts'
 import { heldHeads } from './reads.ts'
 
 /**
- * The one way in which anything is recorded: a transaction in which each entry is added to this PC's chain and its rows
- * follow at once. What throws in it takes every entry of it back.
+ * The one way to record anything: a transaction in which each entry is added to this PC's chain, and its rows are written at
+ * once. If the work throws, nothing of it is recorded.
+ *
+ *   await writeEntries(async (trx, add) => {
+ *     await add('pcNamed', { deviceId, name, by })
+ *   })
  */
 export type WriteEntries = <T>(work: (trx: Transaction, add: Add) => Promise<T>) => Promise<T>
 export type Add = <T extends EntryTypeName>(type: T, payload: PayloadOf<T>) => Promise<void>
 
-/** The same, for whoever needs to name the entries it wrote. */
+/** The same, for work that needs the ids of its entries. */
 export type WriteEntriesWithIds = <T>(work: (trx: Transaction, add: AddWithId) => Promise<T>) => Promise<T>
 export type AddWithId = <T extends EntryTypeName>(type: T, payload: PayloadOf<T>) => Promise<string>
 
-/** Watches that this PC adds to its own newest entry, and not to an older copy of its data. */
+/**
+ * Stops this PC from recording when its data is an older copy, as one put back from a backup: it would make a second entry
+ * at a place that has one.
+ */
 export interface OwnEntriesWatch {
   ready(): Promise<void>
-  /** Throws while nothing may be recorded here. */
+  /** Throws while nothing may be recorded. */
   check(): void
   written?(sequence: number): void
 }
@@ -29,7 +36,7 @@ export interface WriteEntriesDeps extends AppendDeps {
   db: Db
   ownEntries?: OwnEntriesWatch
   engine: ProjectionEngine
-  /** Looks at every entry that joins the log, before it is projected. */
+  /** Called for each entry that is added to the log, before it is projected. */
   noteJoined: (trx: Transaction, entry: Entry) => Promise<void>
 }
 
@@ -44,7 +51,8 @@ export const openWriteEntries = (deps: WriteEntriesDeps) => {
         ownEntries?.check()
         const { version, settings, changes } = entryTypesByName.get(type)!
         const subject = changes?.subject(payload as never)
-        // A change tells what its maker had seen or what it replaces, the same command's earlier entries included.
+        // Settings tell what this PC had heard of, `changes` what they replace. Both include earlier entries of the same
+        // command.
         const complete = Object.assign(
           {},
           payload,
