@@ -9,7 +9,7 @@ export interface ExchangeOptions {
   clock: SyncClock
   /** The open sessions. */
   peers: ReadonlySet<Peer>
-  /** Runs the node's own task, or that of a peer, in its turn. */
+  /** Runs a task in turn: for a peer, or for this PC alone with null. */
   run: (peer: Peer | null, task: () => Promise<void>) => Promise<void>
 }
 
@@ -29,14 +29,14 @@ interface Fetch {
 export type CatalogueExchange = ReturnType<typeof openCatalogueExchange>
 
 /**
- * How the newest Master Catalogue copy spreads. Each peer tells which it holds; this PC fetches a newer one part by part,
- * from one peer at a time. Whatever happens changes the state and then comes to `fetchNext`:
+ * Spreads the newest Master Catalogue copy. Each peer tells which copy it has; this PC fetches a newer one part by part,
+ * from one peer at a time. Whatever happens changes the state, and then `fetchNext` looks at all of it:
  *
- * 1. A fetch goes on while its peer is there, unless another offers a newer copy.
- * 2. Else the newest copy offered is fetched of which the relay wants parts. After a failure the peer rests.
- * 3. Those that rest are asked again after a minute.
+ * 1. A fetch goes on while its peer is there, unless another peer offers a newer copy.
+ * 2. Otherwise the newest copy on offer that this PC wants is fetched. After a failure the peer rests.
+ * 3. Peers that rest are asked again after a minute.
  *
- * A peer's offer is void once it sent a part that isn't what the cloud signed, or kept this PC waiting too long.
+ * An offer no longer counts once its peer has sent a part that the cloud didn't sign, or has kept this PC waiting too long.
  */
 export const openCatalogueExchange = (relay: CatalogueRelay, options: ExchangeOptions & { hasher: Hasher }) => {
   const { clock, peers, run, hasher } = options
@@ -107,7 +107,7 @@ export const openCatalogueExchange = (relay: CatalogueRelay, options: ExchangeOp
   return {
     share,
 
-    /** Tells a peer which copy this PC holds. */
+    /** Tells a peer which copy this PC has. */
     tell: async (peer: Peer): Promise<void> => {
       if (!peer.reads('catalogue')) return
       const manifest = await relay.held()
@@ -143,7 +143,7 @@ export const openCatalogueExchange = (relay: CatalogueRelay, options: ExchangeOp
       await fetchNext()
     },
 
-    /** The peer's session has ended. */
+    /** To be called when the peer's session has ended. */
     left: (peer: Peer): void => {
       resting.delete(peer)
       if (fetch?.from !== peer) return
@@ -153,7 +153,7 @@ export const openCatalogueExchange = (relay: CatalogueRelay, options: ExchangeOp
   }
 }
 
-/** Counts one more, if the peer may have it within this minute. */
+/** Counts one more for the peer, unless it has had `most` within this minute. */
 export const paceAllows = (pace: Pace, most: number, now: number): boolean => {
   if (now - pace.since >= MINUTE || now < pace.since) {
     pace.since = now

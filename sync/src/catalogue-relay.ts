@@ -24,12 +24,12 @@ export interface CatalogueRelayOptions {
   onLoaded?: (manifest: CatalogueManifest) => void
 }
 
-/** Several peers offer the same copy again and again. */
+/** Manifests whose signature was checked already: several peers offer the same copy again and again. */
 const CHECKED_KEPT = 16
 
 export type CatalogueRelay = ReturnType<typeof catalogueRelay>
 
-/** The Master Catalogue copies as peers pass them to each other: believed by the cloud's signature alone. */
+/** Master Catalogue copies that peers pass to each other. They are believed by the cloud's signature alone. */
 export const catalogueRelay = (copies: CatalogueCopies, options: CatalogueRelayOptions) => {
   const { country, timeKeys, verifier, onLoaded } = options
   let copyHeld: CatalogueManifest | null | undefined
@@ -53,7 +53,7 @@ export const catalogueRelay = (copies: CatalogueCopies, options: CatalogueRelayO
   return {
     held,
 
-    /** The parts to fetch of a copy that a peer holds; none of one that isn't wanted. */
+    /** The parts to fetch of a copy that a peer has; empty when this PC doesn't want the copy. */
     wanted: async (manifest: CatalogueManifest): Promise<number[]> => {
       const { serial, parts } = manifest
       if (manifest.country !== country || refused.has(serial) || serial <= ((await held())?.serial ?? 0)) return []
@@ -64,7 +64,7 @@ export const catalogueRelay = (copies: CatalogueCopies, options: CatalogueRelayO
       if (!isGenuine(manifest)) return []
       const have = new Set(await copies.partsHeld(serial))
       const missing = [...parts.keys()].filter(index => !have.has(index))
-      // With the last part taken once more the copy is loaded.
+      // All parts are here, but the copy isn't loaded, as after a crash: taking the last part again loads it.
       return missing.length > 0 ? missing : [parts.length - 1]
     },
 
@@ -87,7 +87,7 @@ export const catalogueRelay = (copies: CatalogueCopies, options: CatalogueRelayO
       try {
         onLoaded?.(manifest)
       } catch {
-        // The copy is loaded, whoever hears of it.
+        // The copy is loaded all the same.
       }
       return 'complete'
     },

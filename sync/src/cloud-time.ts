@@ -1,6 +1,6 @@
 /**
- * The cloud's signed word on the time. Entries and time answers carry it as a text, the time proof:
- * the id of the cloud's key, the time in milliseconds and the signature, with a "." between them.
+ * The time, signed by the cloud. Entries and time answers carry it as a text, the time proof: the id of the cloud's key, the
+ * time in milliseconds and the signature, with "." between them.
  */
 import { fields, isTimeProof, NO_TIME_PROOF } from '@corvessa/domain-core/signed'
 import { ed25519Verifier, type Verifier } from './ed25519.ts'
@@ -12,7 +12,7 @@ export interface CloudTime {
   sig: string
 }
 
-/** An answer of the cloud with its proof of the time, and when it was asked and came, by the PC's clock. */
+/** An answer of the cloud with its time proof, and by this PC's clock when it was asked for and when it came. */
 export interface CloudTimeSample {
   proof: string
   sentAt: number
@@ -39,10 +39,10 @@ export const verifyCloudTime = (time: CloudTime, timeKeys: readonly TimeKey[], v
   return key !== undefined && signedBy(key, time, verifier)
 }
 
-/** Every entry that a PC makes while its clock stands on one answer of the cloud carries the same proof. */
+/** Results are kept: many entries in a row carry the same time proof. */
 const PROVEN_KEPT = 1000
 
-/** What a time proof proves by the keys held now. What isn't proven is asked again: its key may come later. */
+/** Checks a time proof by the keys that are known now. Failures aren't kept, since the right key may come later. */
 export const cloudTimeChecker = (timeKeys: () => readonly TimeKey[]) => {
   const proven = new Map<string, number>()
   return (proof: string): number | null => {

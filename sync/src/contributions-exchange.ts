@@ -8,8 +8,8 @@ const CONTRIBUTION_PAGES_PER_MINUTE = 60
 export type ContributionsExchange = ReturnType<typeof openContributionsExchange>
 
 /**
- * How the business's contributions spread. Each peer tells how many it holds, and is sent the page that comes next, until
- * it holds all that this PC does. A page that doesn't fit is answered with what this PC holds, and so asks for the right one.
+ * Spreads the business's catalogue contributions. Each peer tells how many it has, and is sent the next page, until it has
+ * as many as this PC. A page that doesn't fit is answered with the number that this PC has, which asks for the right page.
  */
 export const openContributionsExchange = (relay: ContributionsRelay, { clock, peers, run }: ExchangeOptions) => {
   const held = (): Promise<HeldContributions | null> => relay.held().catch(() => null)
@@ -35,7 +35,7 @@ export const openContributionsExchange = (relay: ContributionsRelay, { clock, pe
     return after === null ? null : relay.page(after).catch(() => null)
   }
 
-  /** Sends the page that the peer lacks, if any; at most so many a minute. */
+  /** Sends the next page that the peer lacks, if any; at most so many a minute. */
   const sendPage = async (peer: Peer): Promise<void> => {
     const theirs = peer.contributionsHeld
     if (!theirs || peer.cancelContributionsLater || !peer.reads('contributions')) return
@@ -57,7 +57,7 @@ export const openContributionsExchange = (relay: ContributionsRelay, { clock, pe
   return {
     tell,
 
-    /** There is more than before: every peer that lacks it is sent a page. */
+    /** To be called when there are more than before: each peer that lacks some is sent a page. */
     share: (except?: Peer): void => {
       for (const peer of peers) if (peer !== except) void run(peer, () => sendPage(peer))
     },

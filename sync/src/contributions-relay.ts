@@ -19,7 +19,7 @@ export type ContributionsRelay = ReturnType<typeof contributionsRelay>
 
 export type Fit = 'same' | 'newer' | 'older'
 
-/** How the numbering of a page stands to the one held. */
+/** Compares a page's numbering with the one that this PC has. */
 export const numberingOf = (
   { epoch, since }: Pick<ContributionPage, 'epoch' | 'since'>,
   held: Pick<HeldContributions, 'epoch' | 'since'>,
@@ -28,7 +28,7 @@ export const numberingOf = (
   return held.since === null || since > held.since ? 'newer' : 'older'
 }
 
-/** After how many contributions the peer's next page begins, or null when this PC has none for it. */
+/** How many contributions come before the peer's next page; null when this PC has no page for it. */
 export const pageAfterFor = (mine: HeldContributions, theirs: HeldContributions): number | null => {
   if (mine.epoch === null || mine.since === null) return null
   const after = mine.epoch === theirs.epoch ? theirs.held : 0
@@ -36,7 +36,7 @@ export const pageAfterFor = (mine: HeldContributions, theirs: HeldContributions)
   return isBehind && after < mine.held ? after : null
 }
 
-/** The pages as peers pass them to each other: believed by the cloud's signature alone, and taken without a gap. */
+/** Pages that peers pass to each other. They are believed by the cloud's signature alone, and taken without a gap. */
 export const contributionsRelay = (pages: ContributionPages, options: ContributionsRelayOptions) => {
   const { business, timeKeys, verifier } = options
   return {
@@ -52,7 +52,7 @@ export const contributionsRelay = (pages: ContributionPages, options: Contributi
       }
     },
 
-    /** Answers how many are held then, and whether the page brought any. */
+    /** Answers how many contributions there are then, and whether the page brought any. */
     took: async (page: ContributionPage): Promise<{ held: number; taken: boolean }> => {
       const held = await pages.held()
       const numbering = numberingOf(page, held)

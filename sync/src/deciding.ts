@@ -23,26 +23,29 @@ export interface DecidingOptions extends SyncNodeOptions {
   reports: Reports
   catalogueExchange: CatalogueExchange | undefined
   contributionsExchange: ContributionsExchange | undefined
-  /** Comes back to the peer after a while. */
+  /** Decides for the peer again after a time. */
   decideAfter(ms: number, peer: Peer): () => void
   disconnect(peer: Peer, reason: CloseReason): void
 }
 
 /**
- * What a peer is sent next. Whatever happens in a session changes what is known of the peer, and then comes here; nothing
- * else is sent from anywhere but the answers to questions. What fails stays owed, and is tried again.
+ * Decides what a peer is sent next. Whatever happens in a session changes what is known of the peer (peer.ts), and then
+ * comes here. Only answers, and newer word of the cloud and its copies, are sent from elsewhere. What fails is tried again.
  *
- * 1. This PC's hello, and nothing before it. Then nothing more until the peer's hello is here.
- * 2. What became of the entries that it sent: which were refused; what this PC holds, if something was missing, could not
- *    be stored, or was refused for want of a key; and which chains were taken.
- * 3. This PC's entry at each place where the two may hold different ones, once a session: each then has the proof that a PC
- *    signed both.
- * 4. The end of the session, if it sent what no node sends. By now it knows why.
- * 5. What is in flight, again, if it has since said anew what it holds; at most once a second.
- * 6. The reports held, when one is newer: whoever is sent entries knows how many there are.
- * 7. The entries that it lacks, while fewer than 8 frames are unanswered. Nothing of a chain from where it refused an entry,
- *    or from one that is too large for the connection.
- * 8. After the hellos, the cloud's word, the catalogue copy and the contributions held.
+ * In this order the peer is sent:
+ *
+ * 1. This PC's hello, and then nothing until the peer's hello has come.
+ * 2. What became of its entries: those that were refused, how far each chain has come here (if entries were missing, could
+ *    not be stored, or were refused because their PC's key was unknown), and the chains that were taken.
+ * 3. This PC's entry at each place where the peer may have a different one. Once a session for each place: then both have
+ *    the proof that a PC signed two.
+ * 4. The end of the session, if the peer has sent what no node sends. By now it knows why.
+ * 5. Entries that are on their way, again, if it has since said anew how many it has; at most once a second.
+ * 6. The signed reports, when one is newer. They come before the entries, so that it knows how many to expect.
+ * 7. Entries that it lacks, while fewer than 8 frames are unanswered. A chain stops where the peer refused an entry, and
+ *    where one is too large for the connection.
+ * 8. Once, after the hellos: the cloud's word of which entries it has, and how much this PC has of the Master Catalogue and
+ *    the contributions.
  */
 export const openDeciding = (options: DecidingOptions) => {
   const { store, clock, cloudHeld, offering, reports, catalogueExchange, contributionsExchange } = options
@@ -81,7 +84,7 @@ export const openDeciding = (options: DecidingOptions) => {
   const tellNews = async (peer: Peer): Promise<void> => {
     const held = cloudHeld?.latest()
     if (held && peer.reads('cloudHeld')) peer.send({ kind: 'cloudHeld', held })
-    // What the store can't tell now is told in the next session.
+    // What the store can't tell now, it tells in the next session.
     await catalogueExchange?.tell(peer).catch(() => {})
     await contributionsExchange?.tell(peer)
   }
@@ -124,7 +127,7 @@ const answerForEntries = (peer: Peer, heads: readonly Head[]): void => {
   }
 }
 
-/** Where both hold a PC's chain equally far, and its end differs. */
+/** Finds chains that are equally long here and at the peer, but end with different entries. */
 const findForks = (peer: Peer, heads: readonly Head[]): void => {
   const { tops } = peer
   if (!tops) return

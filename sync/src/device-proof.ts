@@ -1,6 +1,6 @@
 /**
- * A PC's signed claim that it is the one registered under its id: made for one listener, the `audience`, and bound to one
- * fresh `challenge`, so that nobody can use it again elsewhere or later.
+ * Proves that a PC is the one registered under its id. The proof is signed for one listener, the `audience`, and for one new
+ * `challenge`, so nobody can use it again, there or elsewhere.
  */
 import { canonicalJson, fields, type Is, isText } from '@corvessa/domain-core/signed'
 import type { Verifier } from './ed25519.ts'
@@ -14,15 +14,15 @@ export interface DeviceClaim {
 }
 
 export interface DeviceProof extends DeviceClaim {
-  /** Ed25519, in base64. */
+  /** An Ed25519 signature, in base64. */
   signature: string
 }
 
-/** The PC that was dialled, to which the dialling one proves itself. */
+/** For the proof of the PC that dials. */
 export const hubAudience = (deviceId: string): string => `hub:${deviceId}`
-/** The PC that dialled, to which the dialled one answers. */
+/** For the proof of the PC that was dialled. */
 export const pcAudience = (deviceId: string): string => `pc:${deviceId}`
-/** The cloud, asked for one thing: a proof for one purpose opens no other. */
+/** For a proof to the cloud, which is good for one purpose only. */
 export const cloudAudience = (purpose: CloudPurpose): string => `cloud:${purpose}`
 
 export type CloudPurpose =
@@ -37,11 +37,11 @@ export type CloudPurpose =
   | 'replace'
   | 'sync'
 
-/** What the signature covers. */
+/** The text that is signed. */
 export const deviceProofText = ({ audience, pharmacyId, deviceId, challenge }: DeviceClaim): string =>
   canonicalJson({ kind: 'corvessa-device-proof', version: 1, audience, pharmacyId, deviceId, challenge })
 
-/** Signs here, or has it signed by whoever holds the key. */
+/** Signs in this process, or asks the process that has the key. */
 export interface ProofSigner {
   sign(text: string): string | Promise<string>
 }
@@ -58,7 +58,7 @@ const textLike =
 
 const isName = textLike(/^[A-Za-z0-9:_-]{1,128}$/)
 
-/** A fresh text that nobody can have foreseen. */
+/** A random text that nobody can know beforehand. */
 export const isChallenge = textLike(/^[A-Za-z0-9_-]{22,128}$/)
 
 export const isDeviceProof = fields<DeviceProof>({
@@ -78,7 +78,7 @@ export interface ExpectedProof {
 
 export type ProofRefusal = 'malformed' | 'notForUs' | 'wrongPharmacy' | 'unknownDevice' | 'badSignature'
 
-/** What doesn't concern us is refused before any key is looked up. */
+/** A proof for another listener or challenge is refused before its key is looked up. */
 export const verifyDeviceProof = (
   proof: unknown,
   expected: ExpectedProof,

@@ -1,17 +1,17 @@
 import { createPrivateKey, createPublicKey, type KeyObject, sign, verify } from 'node:crypto'
 import { isSignature } from '@corvessa/domain-core/signed'
 
-/** Answers false, and never fails, also for a key or a signature that is none. */
+/** Answers false, and never throws, for a key or a signature without the right form. */
 export interface Verifier {
   verify(publicKey: string, text: string, signature: string): boolean
 }
 
-/** Checks the many signatures of a frame at the same time, and beside everything else that this PC does. */
+/** Checks the signatures of a frame side by side, while the process goes on with other work. */
 export interface FrameVerifier {
   verify(publicKey: string, text: string, signature: string): Promise<boolean>
 }
 
-/** Few PCs sign, and reading a key takes as long as checking with it. */
+/** There are few keys, and reading one takes as long as checking a signature. */
 const KEYS_KEPT = 1000
 const readKeys = new Map<string, KeyObject | null>()
 

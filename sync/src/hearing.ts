@@ -25,28 +25,28 @@ export interface HearingOptions extends SyncNodeOptions {
   catalogueExchange: CatalogueExchange | undefined
   contributionsExchange: ContributionsExchange | undefined
   disconnect(peer: Peer, reason: CloseReason): void
-  /** There is something for the other peers, or to be kept. */
+  /** To be called when there is something for other peers, or evidence to keep. */
   wake(): void
-  /** This PC's own report is due. */
+  /** To be called when this PC's own report is due. */
   report(): void
   oweReports(except: Peer): void
   shareCloudHeld(held: CloudHeld, except: string): void
 }
 
-/** What each message changes. Questions are answered here; all else that is to be said, is decided after it. */
+/** What each kind of message changes. Only questions are answered here; `deciding.ts` decides what else is sent. */
 export const openHearing = (options: HearingOptions) => {
   const { id, pharmacyId, store, clock, time, ownChain, reports, disconnect, wake } = options
   const { catalogueExchange, contributionsExchange } = options
   const refused: (Rejection & { from: string })[] = []
   const refusedByPeers: (Rejection & { from: string })[] = []
   const refusedReports: Pick<Evidence, 'deviceId' | 'sequence' | 'at' | 'from'>[] = []
-  /** Found, and not yet kept. */
+  /** Evidence that isn't stored yet. */
   const evidence: Evidence[] = []
 
   const hearHeads = (peer: Peer, { heads, tops }: MessageOf<'hello'> | MessageOf<'heads'>): void => {
     const { confirmed } = peer
     for (const [deviceId, sequence] of heads) {
-      // With each message it could name more PCs.
+      // Limited, since a peer could name more PCs in each message.
       if (confirmed && (confirmed.size < MAX_DEVICES || confirmed.has(deviceId))) raise(confirmed, deviceId, sequence)
     }
     peer.tops = tops ? new Map(tops) : null
@@ -124,7 +124,7 @@ export const openHearing = (options: HearingOptions) => {
         rejected.map(rejection => ({ ...rejection, from: peer.node })),
         REFUSALS_KEPT,
       )
-      // What follows a frame that couldn't be stored is no news: all of it is asked for at the next try.
+      // While a frame waits to be sent again, those after it have a gap before them: that is no reason to ask once more.
       if (gap && !peer.failing.cancelRetry) peer.owesHeads ??= 'gap'
       if (rejected.some(({ reason }) => reason === 'malformed')) peer.endsAs = 'malformed'
       if (rejected.some(({ reason }) => reason === 'unknownDevice')) ignoringFailure(() => options.onUnknownPc?.())
@@ -189,8 +189,8 @@ export const openHearing = (options: HearingOptions) => {
 }
 
 /**
- * Where a PC signed two different entries, going by one that was refused here: at its place, or before it, where it follows
- * another entry than the one held here.
+ * Where a PC has signed two different entries, as a refused one shows: at its own place, or at the place before, if it
+ * follows another entry than the one here.
  */
 const contestedBy = ({ deviceId, sequence, reason, signed, previousHash }: Finding): ContestedPlace[] => {
   if (!signed || deviceId === null || sequence === null) return []
@@ -203,11 +203,11 @@ export const keepLatest = <T>(kept: T[], more: readonly T[], most: number): void
   if (kept.length > most) kept.splice(0, kept.length - most)
 }
 
-/** For those who only want to hear of something: what they do with it must not stop the others' entries. */
+/** Calls a listener whose failure must not stop sync. */
 export const ignoringFailure = (tell: () => void): void => {
   try {
     tell()
   } catch {
-    // Told, and no more.
+    // The listener's failure is its own matter.
   }
 }

@@ -3,13 +3,13 @@ import { type Entry, type EntryLog, type Head, utf8Length } from '@corvessa/doma
 import { lower, type Peer, raise } from './peer.ts'
 import { EMPTY_ENTRIES_FRAME, entriesFrame, MAX_BATCH } from './protocol.ts'
 
-/** Frames of entries that may go out without an answer. */
+/** How many frames of entries may be unanswered. */
 const WINDOW_FRAMES = 8
-/** Of a frame of two entries or more. */
+/** The limit of a frame with two entries or more; a single entry may be longer. */
 const MAX_FRAME_CHARS = 2_000_000
 const TOO_LARGE_KEPT = 100
 
-/** An entry that a connection can't carry: it and those after it in its chain wait for another connection. */
+/** An entry that is too large for a connection. It and all that follow it in its chain wait for another connection. */
 export interface TooLarge {
   id: string
   deviceId: string
@@ -25,17 +25,17 @@ export interface OfferingOptions {
   onTooLarge?: (entry: TooLarge) => void
 }
 
-/** What is left to send of a PC's chain. */
+/** The part of a PC's chain that is still to be sent. */
 interface Rest {
   deviceId: string
   upTo: number
-  /** Where the next entry stands among those of all PCs, or just before. */
+  /** The order of its next entry, or just before it. */
   order: number
 }
 
 export type Offering = ReturnType<typeof openOffering>
 
-/** Sends entries, in frames that the connection can carry. */
+/** Sends entries, in frames of a size that the connection can carry. */
 export const openOffering = (options: OfferingOptions) => {
   const { store, batchSize = MAX_BATCH, maxFrameChars = MAX_FRAME_CHARS, onTooLarge } = options
   const most = Math.min(batchSize, MAX_BATCH)
@@ -49,11 +49,11 @@ export const openOffering = (options: OfferingOptions) => {
     try {
       onTooLarge?.(flagged)
     } catch {
-      // Whoever wants to hear of it mustn't stop the others' entries.
+      // A listener's failure must not stop sync.
     }
   }
 
-  /** As many of the entries, as JSON, as one frame holds. None when the first alone is too large. */
+  /** As many of the entries as fit into one frame, as JSON. Empty when the first one alone is too large. */
   const withinFrame = async (
     peer: Peer,
     entries: Iterable<Entry> | AsyncIterable<Entry>,
@@ -80,7 +80,7 @@ export const openOffering = (options: OfferingOptions) => {
     return { texts, last }
   }
 
-  /** Reads few at first: two hundred of the longest entries would fill the memory, and a frame holds one. */
+  /** Reads few entries at first: two hundred of the longest would fill the memory, and a frame holds only one of them. */
   async function* chainBetween(deviceId: string, after: number, upTo: number): AsyncGenerator<Entry> {
     let reached = after
     for (let few = 1; reached < upTo; few *= 2) {
@@ -102,7 +102,7 @@ export const openOffering = (options: OfferingOptions) => {
     const upTo = Math.min(sequence, refusedFrom, fitting)
     const reached = peer.reach(deviceId)
     if (reached >= upTo) return null
-    // A PC whose records were lost must have its own chain before it can go on.
+    // The peer's own chain comes first: if it has lost its data, it can't record anything until it has that.
     const order = deviceId === peer.node ? Number.NEGATIVE_INFINITY : (await entryAt(deviceId, reached + 1))?.order
     return order === undefined ? null : { deviceId, upTo, order }
   }
@@ -127,9 +127,8 @@ export const openOffering = (options: OfferingOptions) => {
     tooLarge,
 
     /**
-     * Sends what the peer lacks, as far as the window lets it. The chains go side by side, the earliest entries first:
-     * were they to come one after another, the peer would work out all that the first has told again with each frame of
-     * the next.
+     * Sends the entries that the peer lacks, as many as may be unanswered. Of all chains the earliest entries go first. If
+     * one chain were sent after the other, the peer would have to work out the first again with each frame of the next.
      */
     offer: async (peer: Peer, heads: readonly Head[]): Promise<void> => {
       if (peer.framesUnanswered() >= WINDOW_FRAMES) return
@@ -146,7 +145,7 @@ export const openOffering = (options: OfferingOptions) => {
       }
     },
 
-    /** Shows the peer what this PC holds where it may hold something else, once for each place. */
+    /** Sends this PC's entry at each place where the peer may have a different one. Once for each place in a session. */
     showContested: async (peer: Peer): Promise<void> => {
       for (let place = peer.contested[0]; place; place = peer.contested[0]) {
         const { deviceId, sequence, follower } = place

@@ -4,14 +4,17 @@ import { checkOwnerMark, type OwnerMark, type TimeKey } from './statements.ts'
 export interface OwnerMarkSinkOptions {
   deviceId: string
   pharmacyId: string
-  /** Records the marks that were taken. */
+  /** Records the marks. */
   core: { recordOwnerMarks(marks: OwnerMark[]): Promise<unknown> }
   timeKeys: () => readonly TimeKey[]
   /** The corrected time. */
   now: () => number
 }
 
-/** Takes what owners marked outside of the desktop program. Only the cloud's own session brings it. */
+/**
+ * Takes the marks that owners made outside of the desktop program, as on the web. Only the cloud's own session may bring
+ * them.
+ */
 export const ownerMarkSink = (options: OwnerMarkSinkOptions) => ({
   heard: async (marks: readonly OwnerMark[]): Promise<void> => {
     const { deviceId, pharmacyId, core, timeKeys, now } = options

@@ -4,31 +4,31 @@ import { type Capability, type CloseReason, encodeMessage, PROTOCOL_BASE, type S
 import type { CatalogueManifest } from './statements.ts'
 import type { Rejection } from './verify-entries.ts'
 
-/** What a transport gives for a session. */
+/** The connection that a transport gives to a session. */
 export interface SyncConnection {
   send(text: string): void
   close(reason: CloseReason): void
-  /** The largest message that it carries. */
+  /** The longest message that it can carry. */
   limit?: { chars?: number; bytes?: number }
 }
 
-/** Whom the transport has proved the other side to be. */
+/** The other side, as the transport has proved it. */
 export interface ProvenPeer {
   /** A PC's id, or "cloud". */
   node: string
-  /** Only for the session that the cloud link opened with the cloud itself. */
+  /** May bring owner marks: only the cloud itself, on the connection that this PC has opened to it. */
   ownerMarks?: boolean
 }
 
-/** An entry of this PC's that the peer is to see, since it may hold another one at that place. */
+/** A place at which the peer may have another entry than this PC. */
 export interface ContestedPlace {
   deviceId: string
   sequence: number
-  /** The hash after which the refused entry stood: the chains part here only where it isn't this PC's. */
+  /** The hash that the refused entry at the next place follows. If this PC's entry has it, the two don't differ here. */
   follower?: string | null
 }
 
-/** Failures in a row, and what cancels the next try while it waits. */
+/** How many failures came in a row, and what cancels the next try. */
 export interface Failing {
   inRow: number
   cancelRetry: (() => void) | null
@@ -44,44 +44,47 @@ export interface Pace {
 
 type PerDevice = Map<string, number>
 
-/** One session with another node: what is known of the peer, what it was sent, and what it is still owed. */
+/** One session with another node: what is known of the peer, what it was sent, and what it is still to be sent. */
 export class Peer {
   readonly connection: SyncConnection
   readonly node: string
   readonly carriesOwnerMarks: boolean
   isOpen = true
   helloSent = false
-  /** How far it says it holds each PC's chain; null until its hello. */
+  /** How many entries of each PC the peer says it has; null until its hello. */
   confirmed: PerDevice | null = null
   version = PROTOCOL_BASE
   capabilities: ReadonlySet<Capability> = new Set()
 
-  /** The last sequence sent since it last said what it holds, and the furthest ever sent on this session. */
+  /**
+   * For each PC the last sequence that was sent: `offered` since the peer last said what it has, `sent` in the whole
+   * session.
+   */
   readonly offered: PerDevice = new Map()
   readonly sent: PerDevice = new Map()
-  /** The sequence before the first that it refused. */
+  /** For each PC the sequence before the first entry that the peer refused. */
   readonly heldBack: PerDevice = new Map()
-  /** The first entry that is too large for the connection. */
+  /** For each PC the first entry that is too large for the connection. */
   readonly tooLargeFrom: PerDevice = new Map()
-  /** Frames of entries without an answer, each by its last entry. */
+  /** Frames of entries that the peer hasn't answered, each by its last entry. */
   unanswered: { deviceId: string; top: number }[] = []
-  /** The places at which it was shown this PC's entry. */
+  /** The places at which it was sent this PC's entry for comparison. */
   readonly shown = new Set<string>()
 
-  /** What it has just said of its newest entries' hashes, until they were compared with this PC's. */
+  /** The hashes of its newest entries, until they are compared with this PC's. */
   tops: ReadonlyMap<string, string> | null = null
-  /** It has said anew what it holds: what is in flight may be lost. */
+  /** It has said anew how many entries it has: those on their way may be lost. */
   asksAgain = false
   resentAt: number | null = null
   cancelResend: (() => void) | null = null
 
-  /** What it is to be told of its entries, and of this PC's. */
+  /** What it still has to be told of the entries that it sent, and to be shown of this PC's. */
   rejections: Rejection[] = []
   acknowledged = new Set<string>()
   owesHeads: 'gap' | 'all' | 'keys' | null = null
   contested: ContestedPlace[] = []
   endsAs: CloseReason | null = null
-  /** What it is told after its hello, and when there is something newer. */
+  /** It is still to be sent 8. and 6. of deciding.ts. */
   owesNews = false
   owesReports = false
 
@@ -120,7 +123,7 @@ export class Peer {
     if (this.isOpen) this.connection.send(text)
   }
 
-  /** Nothing more is sent, and nothing waits any more. */
+  /** From then on nothing is sent, and no timer runs. */
   close(): void {
     this.isOpen = false
     this.failing.cancelRetry?.()
@@ -129,7 +132,7 @@ export class Peer {
     this.cancelContributionsAsk?.()
   }
 
-  /** It holds this entry, and every one before it in its chain. */
+  /** The peer has this entry, and every one before it in the chain. */
   holds({ deviceId, sequence }: Pick<Entry, 'deviceId' | 'sequence'>): void {
     if (this.confirmed) raise(this.confirmed, deviceId, sequence)
     raise(this.offered, deviceId, sequence)
@@ -139,7 +142,7 @@ export class Peer {
     return Math.max(this.confirmed?.get(deviceId) ?? 0, this.offered.get(deviceId) ?? 0)
   }
 
-  /** What was offered counts as never sent. */
+  /** Treats entries that are on their way as never sent. */
   forget(): void {
     this.offered.clear()
     this.unanswered = []
@@ -153,7 +156,7 @@ export class Peer {
     return this.unanswered.length
   }
 
-  /** How many entries were sent that it hasn't said to hold. */
+  /** How many entries are on their way: sent, and neither taken nor refused. */
   inFlight(): number {
     let entries = 0
     for (const [deviceId, offered] of this.offered) {

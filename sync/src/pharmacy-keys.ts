@@ -1,7 +1,7 @@
 /**
- * Whose signatures count. The cloud registers each PC's public key; the list of them is fetched now and then, and merged
- * into the one held. A key that a PC registered with never changes, and a retired PC stays retired, as does one that the
- * list no longer names. What a retired PC signed stays signed.
+ * The keys of a pharmacy's PCs, by which their signatures are checked. The cloud registers each PC's key. Its list is
+ * fetched now and then, and merged into the one that is here: a PC's key never changes, and a retired PC stays retired. A PC
+ * that the list no longer names is retired too. What it signed before still counts.
  */
 import { fields, isText, maybe, orNone } from '@corvessa/domain-core/signed'
 import { publicKeyOf } from './ed25519.ts'
@@ -11,10 +11,10 @@ import type { KeyList, KeyRecord } from './verify-entries.ts'
 export interface DeviceKey {
   deviceId: string
   pharmacyId: string
-  /** SPKI DER in base64. */
+  /** SPKI DER, in base64. */
   publicKey: string
   receiptPrefix?: string
-  /** In ISO 8601, in UTC. */
+  /** ISO 8601, in UTC. */
   retiredAt: string | null
 }
 
@@ -38,7 +38,7 @@ const isTimeKey = fields<TimeKey>({
   publicKey: (value): value is string => isText(value) && value.length <= 100,
 })
 
-/** The time keys in a value from outside. */
+/** Reads the cloud's keys from a value that came from outside. */
 export const timeKeysIn = (value: unknown): TimeKey[] =>
   Array.isArray(value) ? value.filter(isTimeKey).slice(-MAX_TIME_KEYS) : []
 
@@ -84,11 +84,10 @@ export const ownKey = (deviceId: string, pharmacyId: string, signingKey: string)
 export interface PharmacyKeysOptions {
   pharmacyId: string
   now: () => number
-  /** Among the keys even while the cloud's list lacks it. */
+  /** This PC's own key, which counts even while the cloud's list lacks it. */
   own?: DeviceKey
 }
 
-/** The keys of one pharmacy's PCs. */
 export class PharmacyKeys {
   private readonly options: PharmacyKeysOptions
   held = NO_KEYS
@@ -99,7 +98,7 @@ export class PharmacyKeys {
     this.replace(list, version)
   }
 
-  /** Merges a list. Answers whether any PC, key or retirement is another than before. */
+  /** Merges the cloud's list. Answers whether a PC, a key or a retirement is new. */
   replace(list: readonly DeviceKey[], version = this.held.version): boolean {
     const { pharmacyId, own, now } = this.options
     const ours = list.filter(key => key.pharmacyId === pharmacyId)
@@ -117,7 +116,7 @@ export class PharmacyKeys {
     )
   }
 
-  /** Whether the PC may prove itself on the LAN. */
+  /** Whether the PC is one of the pharmacy's and not retired, so that it may prove itself to others. */
   mayProve(deviceId: string): boolean {
     return this.registered(deviceId, false) !== null
   }
@@ -133,8 +132,8 @@ export class PharmacyKeys {
     }
   }
 
-  /** For entries and reports. */
+  /** For checking entries and reports, also those of retired PCs. */
   readonly entries: KeyList = { keyOf: deviceId => this.registered(deviceId, true) }
-  /** For PCs that prove who they are. */
+  /** For checking proofs of PCs, but not of retired ones. */
   readonly proofs: KeyList = { keyOf: deviceId => this.registered(deviceId, false) }
 }

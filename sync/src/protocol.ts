@@ -63,7 +63,7 @@ export type CloseReason = 'flood' | 'malformed' | 'protocol' | 'wrongPharmacy' |
 
 export const PROTOCOL_BASE = 10
 export const PROTOCOL_VERSION = 11
-/** From this version on a hello names the kinds that its sender reads. */
+/** From this version on, a hello names the kinds of message that its sender can read. */
 export const CAPABILITIES_FROM = 11
 export const CAPABILITIES = ['timeAsk', 'cloudHeld', 'ownerMarks', 'catalogue', 'contributions'] as const
 export type Capability = (typeof CAPABILITIES)[number]
@@ -83,7 +83,7 @@ export type TopPair = [deviceId: string, hash: string]
 
 export interface HeldContributions {
   held: number
-  /** The numbering, and when it began; null while none is held. */
+  /** Names the numbering of the contributions and says when it began; null while there are none. */
   epoch: string | null
   since: number | null
   last: string | null
@@ -101,7 +101,7 @@ interface Messages {
   }
   heads: { heads: HeadPair[]; tops?: TopPair[]; keys?: true }
   ack: { heads: HeadPair[] }
-  /** Whatever they are: each is checked for itself. */
+  /** Not checked yet: `verify-entries.ts` looks at each by itself. */
   entries: { entries: unknown[] }
   reports: { reports: [deviceId: string, sequence: number, at: number, signature: string][] }
   rejected: { rejections: Rejection[] }
@@ -122,11 +122,11 @@ export type SyncMessage = { [Kind in MessageKind]: MessageOf<Kind> }[MessageKind
 
 export const encodeMessage = (message: SyncMessage): string => JSON.stringify(message)
 
-/** An `entries` message of entries that are written as JSON already. */
+/** An `entries` message, made of entries that are JSON already. */
 export const entriesFrame = (texts: readonly string[]): string => `{"kind":"entries","entries":[${texts.join()}]}`
 export const EMPTY_ENTRIES_FRAME = entriesFrame([]).length
 
-/** The message with the members that it is known for and no others, or null when anything in it is not as it must be. */
+/** Reads a message. Members that its kind doesn't have are left out. Null when any other has the wrong form. */
 export const decodeMessage = (text: string): SyncMessage | null => {
   const message = parsed(text)
   if (!isRecord(message) || !isText(message.kind) || !Object.hasOwn(readers, message.kind)) return null
@@ -145,7 +145,7 @@ const parsed = (text: string): unknown => {
 
 type Received = Readonly<Record<string, unknown>>
 
-/** Takes the members named, and no others, of a message in which all of them fit. */
+/** Checks the named members of a message, and leaves out all others. */
 const members = <P extends object>(named: Fields<P>) => {
   const fit = fields(named)
   const names = Object.keys(named)
@@ -265,7 +265,7 @@ const onlyRejection = ({ entryId, deviceId, sequence, reason }: Rejection): Reje
   reason,
 })
 
-/** The version that a session speaks: the newest that both know, or null. */
+/** The newest version that both sides know, or null. */
 export const negotiatedVersion = (
   { protocol, protocols = [protocol, protocol] }: Pick<MessageOf<'hello'>, 'protocol' | 'protocols'>,
   newest: number,
@@ -275,7 +275,7 @@ export const negotiatedVersion = (
   return top >= Math.max(oldest, PROTOCOL_BASE) ? top : null
 }
 
-/** The kinds beyond the core that a peer reads. */
+/** The kinds of message that a peer can read besides the basic ones. */
 export const capabilitiesOf = (version: number, named: readonly string[] = []): ReadonlySet<Capability> =>
   new Set(version < CAPABILITIES_FROM ? IMPLIED_CAPABILITIES : CAPABILITIES.filter(one => named.includes(one)))
 

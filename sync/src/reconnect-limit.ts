@@ -3,15 +3,15 @@ export const RECONNECTS_PER_MINUTE = 6
 export interface RateOptions {
   limit?: number
   withinMs?: number
-  /** How many are remembered; whoever tried longest ago is forgotten first. */
+  /** How many to remember; whoever tried longest ago is forgotten first. */
   keys?: number
 }
 
-/** How often somebody may do a thing in any minute. What was refused doesn't count. */
+/** Limits how often each may do a thing within a minute. Refused tries don't count. */
 export class ReconnectLimit {
   private readonly now: () => number
   private readonly options: Required<RateOptions>
-  /** When each was allowed to, by the order of their last tries. */
+  /** When each was allowed to; the one with the latest try is the last. */
   private readonly allowed = new Map<string, number[]>()
 
   constructor(now: () => number, options: RateOptions = {}) {

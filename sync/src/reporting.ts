@@ -36,10 +36,10 @@ export const openReports = (options: ReportsOptions) => {
   return {
     check,
 
-    /** Makes this PC's own report. Answers whether it is newer than the one held. */
+    /** Makes this PC's own report. Answers whether it is newer than the last one. */
     noteOwn: async (): Promise<boolean> => {
       if (!reporting) return false
-      // The time comes first: what is recorded between the two is then later than what the report speaks of.
+      // The time is read first: whatever is recorded in between is then later than the report.
       const at = reporting.now()
       const own = (await store.heads()).find(({ deviceId }) => deviceId === id)
       const report = { deviceId: id, sequence: own?.sequence ?? 0, at }
@@ -47,7 +47,7 @@ export const openReports = (options: ReportsOptions) => {
       return store.noteReports([{ ...report, signature }])
     },
 
-    /** Tells a peer every report held, as far as it is still believed. */
+    /** Sends a peer all reports whose signatures can still be checked. */
     tell: async (peer: Peer): Promise<void> => {
       const { genuine } = await check(await store.reports())
       for (let at = 0; at < genuine.length; at += MAX_REPORTS) {

@@ -1,9 +1,9 @@
 /**
- * What the cloud vouches for, since no PC can vouch for it itself. Each statement names one of the cloud's time keys and
- * carries its signature over a text that every PC forms anew from the statement's own members. PCs pass statements on
- * unchanged, and believe one that came through another PC as if it came from the cloud.
+ * What the cloud signs, since no PC can vouch for it. Each statement names one of the cloud's keys, and carries a signature
+ * over a text that each PC puts together anew from the statement's members. PCs pass statements on unchanged, and believe
+ * them from any PC.
  *
- * The form of a statement is looked at first, its signature only then. No check ever fails.
+ * A statement's form is checked before its signature. No check throws.
  */
 import {
   canonicalJson,
@@ -22,10 +22,10 @@ import {
 } from '@corvessa/domain-core/signed'
 import type { Verifier } from './ed25519.ts'
 
-/** One of the keys with which the cloud signs. */
+/** A key that the cloud signs with. */
 export interface TimeKey {
   kid: string
-  /** SPKI DER in base64. */
+  /** SPKI DER, in base64. */
   publicKey: string
 }
 
@@ -34,14 +34,14 @@ interface Signed {
   sig: string
 }
 
-/** How far the cloud holds the chain of each PC. */
+/** How many entries of each PC the cloud has. */
 export interface CloudHeld extends Signed {
   pharmacyId: string
   heads: [deviceId: string, sequence: number, hash: string][]
   t: number
 }
 
-/** A published copy of the Master Catalogue: the SHA-256 of each of its parts, in their order. */
+/** A published copy of the Master Catalogue, with the SHA-256 of each of its parts. */
 export interface CatalogueManifest extends Signed {
   country: string
   serial: number
@@ -50,27 +50,27 @@ export interface CatalogueManifest extends Signed {
   t: number
 }
 
-/** Some of a business's catalogue contributions, numbered by the cloud. */
+/** A page of a business's catalogue contributions, numbered by the cloud. */
 export interface ContributionPage extends Signed {
   business: string
-  /** The numbering, and when it began. */
+  /** Names the numbering, and says when it began. */
   epoch: string
   since: number
-  /** How many contributions come before the first of these. */
+  /** How many contributions come before this page. */
   after: number
   items: Readonly<Record<string, unknown>>[]
   t: number
 }
 
-/** An owner marked an exception as seen, outside of the desktop program. */
+/** Says that an owner has seen an exception, outside of the desktop program. */
 export interface OwnerMark extends Signed {
   pharmacyId: string
-  /** The PC that is to record it. */
+  /** The PC that has to record it. */
   deviceId: string
   exceptionId: string
   staffMemberId: string
   markedAt: number
-  /** It is taken only before this time. */
+  /** It must be recorded before this time. */
   claimUntil: number
 }
 
@@ -79,7 +79,7 @@ export const MAX_CATALOGUE_PARTS = 2000
 const MAX_PAGE_CONTRIBUTIONS = 200
 const MAX_PAGE_CHARS = 1_000_000
 
-/** Texts from the first length to the last, in UTF-16 code units. */
+/** A text with so many UTF-16 code units, from the first number to the last. */
 export const isTextOf =
   (from: number, to: number): Is<string> =>
   (value): value is string =>
@@ -113,7 +113,10 @@ const isHead = (value: unknown): value is CloudHeld['heads'][number] =>
 const isVersion = (value: unknown): value is string =>
   isText(value) && value !== '' && [...value].length <= 200 && !unsafeText(value)
 
-/** A number that isn't finite is signed as null: whoever passes a page on could put it in a null's place. */
+/**
+ * Refuses numbers that aren't finite. They are signed as null, so whoever passes the page on could put one in a null's
+ * place.
+ */
 const isItems = (value: unknown): value is ContributionPage['items'] =>
   listUpTo(1, MAX_PAGE_CONTRIBUTIONS, isRecord)(value) &&
   !holdsInfinite(value) &&
@@ -157,7 +160,7 @@ export const isOwnerMark = fields<OwnerMark>({
 
 const RETIREMENT_MEMBERS = 10
 
-/** Exactly its own members: entries carry it whole, and whatever stood besides would be signed by nobody. */
+/** Refuses other members too: entries carry the whole statement, and nobody would have signed those. */
 export const isDeviceRetirement = (value: unknown): value is DeviceRetirement =>
   isRetirementStatement(value) &&
   Object.keys(value).length === RETIREMENT_MEMBERS &&
@@ -183,7 +186,7 @@ export const ownerMarkText = (mark: Omit<OwnerMark, 'sig'>): string => {
   return `corvessa-owner-mark/1\n${canonicalJson({ ...meant, markedAt, claimUntil, kid })}`
 }
 
-/** Whether the key that the statement names, if it is held, has signed its text. */
+/** Whether the statement is signed by the key that it names, if that key is known. */
 const verifies =
   <S extends Signed>(textOf: (statement: S) => string) =>
   (statement: S, timeKeys: readonly TimeKey[], { verify }: Verifier): boolean => {
@@ -214,7 +217,7 @@ export interface MarkReceiver {
   now: number
 }
 
-/** Why the mark is not taken, or null when it is. */
+/** Why the mark can't be taken; null when it can. */
 export const checkOwnerMark = (
   mark: OwnerMark,
   { deviceId, pharmacyId, timeKeys, verifier, now }: MarkReceiver,
@@ -224,13 +227,13 @@ export const checkOwnerMark = (
   return mark.claimUntil <= now ? 'expired' : null
 }
 
-/** What the cloud's word says of one PC. */
+/** The newest entry of a PC that the cloud has. */
 export const heldOf = ({ heads }: CloudHeld, deviceId: string): { sequence: number; hash: string } | null => {
   const head = heads.find(([device]) => device === deviceId)
   return head ? { sequence: head[1], hash: head[2] } : null
 }
 
-/** Whether a newer word of the cloud takes the place of the one held. Never one that says less of this PC. */
+/** Whether the newer word of the cloud replaces the one that is here. Never one that says less of this PC. */
 export const supersedes = (heard: CloudHeld, held: CloudHeld | null, thisPc: string): boolean => {
   if (!held) return true
   const before = heldOf(held, thisPc)?.sequence ?? 0

@@ -15,11 +15,11 @@ import type { VerifyContext } from './verify-entries.ts'
 
 export type SyncStore = EntryLog
 
-/** A session as its transport works it. */
+/** A session, as its transport uses it. */
 export interface SyncSession {
-  /** Settles once this PC's hello was tried. */
+  /** Settles when this PC has tried to send its hello. */
   opened: Promise<void>
-  /** Settles once the message is done with: a transport reads on only then. */
+  /** Settles when the message has been worked through. Only then does the transport read the next. */
   receive(text: string): Promise<void>
   closed(): void
 }
@@ -30,7 +30,7 @@ export interface TimeAnswer {
 }
 
 export interface Failure {
-  /** Null for the node's own work. */
+  /** Null for work that concerns no peer. */
   peer: string | null
   own: boolean
   error: string
@@ -51,19 +51,19 @@ export interface SyncNodeOptions extends VerifyContext, Omit<OfferingOptions, 's
   }
   cloudHeld?: {
     latest(): CloudHeld | null
-    /** Answers whether the statement is genuine and newer: only then is it passed on. */
+    /** Answers whether the cloud's word is genuine and newer: only then is it passed on. */
     heard(held: CloudHeld, from: string): boolean | Promise<boolean>
   }
   ownerMarks?: { heard(marks: OwnerMark[]): Promise<void> }
   catalogue?: CatalogueRelay
   contributions?: ContributionsRelay
-  /** Watches what the peers hold of this PC's own chain. */
+  /** Is told what peers have of this PC's own chain. */
   ownChain?: {
     heard(from: string, sequence: number): void
     delivered(from: string, entries: number): void
     left(from: string): void
   }
-  /** Entries came of a PC that isn't on the key list: the list held may be an old one. */
+  /** Called when entries came from a PC that isn't on the key list: the list may be an old one. */
   onUnknownPc?: () => void
   onFailure?: (failure: Failure) => void
   newestVersion?: number
@@ -78,10 +78,10 @@ const RETRY_MAX_MS = 60_000
 const FAILURES_KEPT = 100
 
 /**
- * This PC among the other nodes of its pharmacy: a session with each, over whatever a transport gives.
+ * This PC among the other nodes of its pharmacy. It has a session with each, over whatever a transport gives.
  *
- * All that happens, a message, a timer, entries written here, changes what is known of a peer (`hearing.ts`), and then comes
- * to the one function that decides what the peer is sent (`deciding.ts`).
+ * Whatever happens, as a message, a timer or new entries here, changes what is known of a peer (`hearing.ts`). Then one
+ * function decides what that peer is sent (`deciding.ts`).
  */
 export const openSyncNode = (options: SyncNodeOptions) => {
   const { store, clock, time, ownChain, newestVersion = PROTOCOL_VERSION } = options
@@ -108,7 +108,7 @@ export const openSyncNode = (options: SyncNodeOptions) => {
     failing.cancelRetry = clock.after(retryIn, () => {
       failing.cancelRetry = null
       if (!peer) return void wake()
-      // Whatever this PC failed to store, the peer sends again.
+      // Asks the peer to send again what this PC failed to store.
       peer.owesHeads ??= 'all'
       void turns.run(peer, () => decide(peer))
     })
@@ -117,11 +117,11 @@ export const openSyncNode = (options: SyncNodeOptions) => {
   const turns = openTurns<Peer>(failed)
 
   /**
-   * What concerns all peers, and this PC alone.
+   * The work that concerns all peers, or this PC alone:
    *
-   * 1. Each peer is sent what it lacks: nothing held waits for what follows.
-   * 2. This PC's report is made anew when it is due, and told to all.
-   * 3. Evidence is kept.
+   * 1. Each peer is sent what it lacks.
+   * 2. If it is due, this PC makes its report anew, and sends it to all.
+   * 3. Evidence is stored.
    */
   const ownWork = async (): Promise<void> => {
     await decideForAll()
@@ -142,7 +142,7 @@ export const openSyncNode = (options: SyncNodeOptions) => {
     ownFailing.inRow = 0
   }
 
-  /** One peer's failure is its own: the others go on. */
+  /** If it fails for one peer, the others are still served. */
   const decideForAll = async (): Promise<void> => {
     for (const peer of [...peers]) if (peer.isReady) await decide(peer).catch(error => failed(peer, error))
   }
@@ -208,7 +208,7 @@ export const openSyncNode = (options: SyncNodeOptions) => {
     failures,
     tooLarge: offering.tooLarge,
 
-    /** The nodes whose hello is here, sorted. */
+    /** The nodes that have sent their hello, sorted. */
     connectedPeers: (): string[] =>
       [...new Set([...peers].filter(({ confirmed }) => confirmed).map(({ node }) => node))].sort(),
     confirmedBy: (node: string): Map<string, number> | null => {
@@ -236,12 +236,12 @@ export const openSyncNode = (options: SyncNodeOptions) => {
       }
     },
 
-    /** The log has grown by other ways than sync: by what was recorded here, above all. */
+    /** To be called when the log has grown by other ways than sync, as by what was recorded here. */
     changed: report,
-    /** This PC's peers are to know how far it has written. */
+    /** Sends the peers this PC's new report. */
     report,
 
-    /** Keys of more PCs are known: what was refused for want of them is wanted again. */
+    /** To be called when there are keys of more PCs: entries that were refused without them are asked for again. */
     keysChanged: (): Promise<void> => {
       for (const peer of peers) peer.owesHeads = 'keys'
       return wake()
@@ -272,7 +272,9 @@ export const openSyncNode = (options: SyncNodeOptions) => {
     shareCatalogue: async (): Promise<void> => catalogueExchange?.share(),
     shareContributions: (): void => contributionsExchange?.share(),
 
-    /** Whether something that a peer sent is being worked in, or waits to be: no moment to stop. */
+    /**
+     * Whether anything that peers sent is being worked through, or waits for that: then the program shouldn't be stopped.
+     */
     get merging(): boolean {
       return turns.hasPeersWork()
     },

@@ -1,24 +1,24 @@
 import { setImmediate } from 'node:timers/promises'
 
-/** What tells the time, and calls back after so long; answers what cancels the call. */
+/** Tells the time, and calls back after a while. What `after` answers cancels that. */
 export interface SyncClock {
   now(): number
   after(ms: number, then: () => void): () => void
 }
 
 /**
- * All that a node does, one task at a time. The node's own tasks and those of its peers alternate, and the peers take
- * turns: however much one of them sends, neither this PC's entries nor another peer's wait for long. Between two tasks
- * everything else that the process does has its turn.
+ * Runs all tasks of a node, one at a time. The node's own tasks and those of its peers alternate, and the peers take turns.
+ * So however much one peer sends, neither this PC's entries nor the other peers wait for long. Between two tasks the rest of
+ * the process goes on.
  */
 export interface Turns<Peer> {
-  /** Of a peer, or the node's own for null. Settles once the task has run or was dropped, and never fails. */
+  /** Adds a task of a peer, or of the node itself for null. Settles when it has run or was dropped, and never rejects. */
   run(peer: Peer | null, task: () => Promise<void> | void): Promise<void>
-  /** What waits of the peer is never run. */
+  /** Drops the peer's tasks that still wait. */
   drop(peer: Peer): void
-  /** Whether a peer's task is running or waits. */
+  /** Whether a task of any peer runs or waits. */
   hasPeersWork(): boolean
-  /** Settles once nothing runs or waits any more. */
+  /** Settles when no task runs or waits any more. */
   idle(): Promise<void>
 }
 
@@ -29,7 +29,7 @@ interface Task {
 
 export const openTurns = <Peer extends object>(failed: (peer: Peer | null, error: unknown) => void): Turns<Peer> => {
   const own: Task[] = []
-  /** In the order of their turns. */
+  /** The peers with tasks, the next one first. */
   const peers = new Map<Peer, Task[]>()
   let isRunning = false
   let isPeersTurn = false

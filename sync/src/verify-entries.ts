@@ -1,9 +1,9 @@
 /**
- * What of the entries from outside is believed. An entry proves itself: its hash covers what it says, its PC's key signed
- * the hash, and it follows the entry before it. Whoever passes it on proves nothing.
+ * Decides which entries from outside are believed. An entry proves itself: its hash covers what it says, its PC's key has
+ * signed the hash, and it follows the entry before it. Who passed it on doesn't matter.
  *
- * Nothing received makes the check fail. Each value is taken, is held already, is refused for a reason, or lies beyond a
- * gap and is left for later.
+ * Each value is either taken, or here already, or refused for a reason, or left for later because entries before it are
+ * missing. No value makes the check throw.
  */
 import {
   byCodeUnits,
@@ -40,17 +40,17 @@ export interface Rejection {
 }
 
 export interface Finding extends Rejection {
-  /** Whether the PC itself signed what was refused. If not, whoever passed it on is to blame. */
+  /** Whether the PC itself signed the refused entry. If not, the peer that passed it on is to blame. */
   signed: boolean
   /** The hash of the entry that it follows. */
   previousHash: string | null
 }
 
 export interface Verification {
-  /** By PC, each following the one before. */
+  /** Sorted by PC, each entry following the one before. */
   accepted: Entry[]
   alreadyHeld: Entry[]
-  /** Whether something lay beyond the next place of its chain. */
+  /** Whether entries are missing before one that came. */
   gap: boolean
   rejected: Rejection[]
   findings: Finding[]
@@ -67,7 +67,7 @@ export interface KeyList {
 }
 
 export interface Hasher {
-  /** SHA-256 of the text's UTF-8 bytes, as 64 lower-case hex digits. */
+  /** The SHA-256 of the text in UTF-8, as 64 small hex digits. */
   hash(text: string): string
 }
 
@@ -76,11 +76,11 @@ export interface VerifyContext {
   store: Pick<EntryLog, 'heads' | 'read'>
   hasher: Hasher
   verifier: FrameVerifier
-  /** Retired PCs count: what they signed stays signed. */
+  /** Also of retired PCs: what they signed still counts. */
   keys: KeyList
 }
 
-/** Signatures are checked this many at a time: whoever types a PIN waits behind them. */
+/** How many signatures are checked at a time: a person who enters a PIN waits for them. */
 const SIGNATURES_AT_ONCE = 200
 
 export const hashedText = (entry: Entry): string => {
@@ -90,7 +90,7 @@ export const hashedText = (entry: Entry): string => {
   return canonicalJson({ ...place, rawTime, correctedTime, order, timeProof, type, version, payload })
 }
 
-/** Tells the entry by what it says it is, but by no text so long that nobody could answer with it. */
+/** Names the entry as it names itself, but leaves out a text that is too long to send back. */
 const rejection = (value: unknown, reason: RejectionReason): Rejection => {
   const { id, deviceId, sequence } = isRecord(value) ? value : {}
   return {
@@ -119,7 +119,7 @@ export const verifyEntries = async (received: readonly unknown[], context: Verif
   return verification
 }
 
-/** What an entry lacks to be its PC's own work. */
+/** Why an entry can't be its PC's own. */
 type Flaw = 'badHash' | 'badSignature'
 
 const flawOf = async (entry: Entry, publicKey: string, { hasher, verifier }: VerifyContext): Promise<Flaw | null> => {
@@ -127,7 +127,7 @@ const flawOf = async (entry: Entry, publicKey: string, { hasher, verifier }: Ver
   return (await verifier.verify(publicKey, entry.hash, entry.signature)) ? null : 'badSignature'
 }
 
-/** Takes up a PC's entries, in their order, after its newest one held. The first that is refused stops the rest. */
+/** Checks a PC's entries in their order, beginning after the newest one here. The first that is refused stops the rest. */
 const verifyChain = async (
   chain: readonly Entry[],
   head: Head | undefined,
@@ -199,7 +199,7 @@ const verifyChain = async (
   }
 }
 
-/** The entries that stand at the very next places. */
+/** The entries that follow without a gap. */
 const chainAfter = (sequence: number, chain: readonly Entry[]): Entry[] => {
   const following: Entry[] = []
   for (const entry of chain) if (entry.sequence === sequence + following.length + 1) following.push(entry)
@@ -208,7 +208,7 @@ const chainAfter = (sequence: number, chain: readonly Entry[]): Entry[] => {
 
 const isSame = (a: Entry, b: Entry): boolean => a.id === b.id && a.hash === b.hash && a.signature === b.signature
 
-/** What is wrong with an entry that its PC truly signed. */
+/** What is wrong with an entry that its PC did sign. */
 const misplacement = (
   entry: Entry,
   previousHash: string | null,
@@ -221,10 +221,13 @@ const misplacement = (
 
 const ENTRY_ID = /^(.+)-(0|[1-9][0-9]*)$/s
 
-/** The PC whose entry has this id, if it is one. */
+/** The PC in an entry's id; null when the text is no such id. */
 export const deviceOfEntryId = (id: string): string | null => ENTRY_ID.exec(id)?.[1] ?? null
 
-/** What is kept against the PCs that signed what was refused, and against the peer that passed on what nobody signed. */
+/**
+ * The evidence to store: against PCs that signed a refused entry, and against the peer that passed on one that nobody
+ * signed.
+ */
 export const evidenceOf = ({ findings, rejected }: Verification, from: string, at: number): Evidence[] => {
   const evidence = findings.flatMap(({ deviceId, reason, entryId, sequence, signed }): Evidence[] => {
     if (deviceId === null || reason === 'malformed' || reason === 'wrongPharmacy' || reason === 'unknownDevice')

@@ -1,10 +1,10 @@
-/** One WebSocket to the cloud's sync, and what is said on it. */
+/** One WebSocket to the cloud's sync, and the messages on it. */
 import { randomBytes } from 'node:crypto'
 import { learnSystemRoots, MAX_WIRE_FRAME_BYTES, SYNC_PATH, SyncClient, type SyncClientOptions } from '@corvessa/cloud'
 import { ed25519Verifier } from '@corvessa/sync'
 import { type RawData, WebSocket } from 'ws'
 
-/** Of the opening handshake, and of the whole way to the welcome. */
+/** For the WebSocket's handshake, and once more for the time until both sides have proved themselves. */
 export const OPEN_WITHIN_MS = 15_000
 
 export type CloudPeer = Pick<SyncClientOptions, 'deviceId' | 'pharmacyId' | 'node' | 'sign' | 'timeKeys'> & {
@@ -13,9 +13,9 @@ export type CloudPeer = Pick<SyncClientOptions, 'deviceId' | 'pharmacyId' | 'nod
 }
 
 export interface ConnectionEvents extends Pick<SyncClientOptions, 'onOpen' | 'onTime'> {
-  /** Anything, from who has proved to be the cloud. */
+  /** Called for each message, once the other side has proved to be the cloud. */
   onHeard(): void
-  /** The cloud itself ended it, and will end the next one too. */
+  /** The cloud closed it, and will close the next one too. */
   onRefused?(): void
   onClosed(): void
 }
@@ -25,7 +25,7 @@ export interface CloudConnection {
   close(): void
 }
 
-/** Fails when the address is none under which the cloud may be reached. */
+/** Throws when the address is none at which the cloud may be called. */
 export const connectToCloud = (
   { cloudUrl, ...peer }: CloudPeer,
   { onHeard, onRefused, onClosed, ...events }: ConnectionEvents,
@@ -71,7 +71,7 @@ export const connectToCloud = (
 
 const OWN_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 
-/** Whatever else stands in the cloud's address is dropped. */
+/** The address of the cloud's sync; a path or a query in `cloudUrl` is dropped. */
 export const syncUrlOf = (cloudUrl: string): string => {
   const { protocol, hostname, host } = new URL(cloudUrl)
   if (protocol === 'https:') return `wss://${host}${SYNC_PATH}`

@@ -1,21 +1,19 @@
 /**
- * This PC's connection to the cloud's sync. Only one PC of a shop needs it: the hub passes on what the others record, and
- * they reach the cloud themselves only while it fails to.
+ * This PC's connection to the cloud's sync. Only one PC of a pharmacy needs it, the hub: it passes on what the other PCs
+ * record. They connect to the cloud themselves only while the hub fails to.
  *
- * Whatever happens, a role, a check of the hub, a timer, a socket that closed, changes what is known here, and then comes to
- * `decide`:
+ * Whatever happens, as a new role, a timer or a closed socket, changes the state, and then `decide` looks at all of it:
  *
- * 1. A PC that leaves the cloud to its hub has no connection, and doesn't try for one.
- * 2. A connection that there is stays.
- * 3. After a failure it waits: 2 seconds, then twice as long each time, up to 5 minutes. A connection that lasted, another
- *    role and a person who asks for it end that.
- * 4. Without any of the cloud's keys nobody could prove to be the cloud, so it is not called.
- * 5. Else it is called.
+ * 1. A PC that leaves the cloud to its hub has no connection, and doesn't try to get one.
+ * 2. A connection that is there stays.
+ * 3. After a failure it waits: 2 seconds, then twice as long each time, up to 5 minutes. After a connection that lasted it
+ *    begins with 2 seconds again. A new role, or a person who asks for the cloud, ends the waiting.
+ * 4. Without any of the cloud's keys it isn't called, since it could not prove itself.
+ * 5. Otherwise it is called.
  *
- * A follower goes to the cloud itself when its hub hasn't backed it up for 5 seconds, or when a person asks. It goes back
- * behind the hub once that backs it up, but stays connected for 30 seconds: else it would come and go. A call for which a
- * person waits is not given up before they have their answer. They may also ask in the first seconds, before the PC knows
- * its role.
+ * A PC that has a hub connects itself when the hub hasn't passed its entries on for 5 seconds, or when a person asks. Once
+ * the hub does, it leaves the cloud to it again, but not within 30 seconds, or it would come and go; and not before that
+ * person has an answer. People may also ask in the first seconds, before the PC knows its role.
  */
 import type { CloudTimeSample, SyncNodeOptions } from '@corvessa/sync'
 import type { LanRole } from '../clock/device-clock.ts'
@@ -29,12 +27,12 @@ import {
 import { openWaits, steadyClock } from './waits.ts'
 
 export type CloudLinkState =
-  /** Also while it isn't known yet who reaches the cloud. */
+  /** Also while this PC doesn't know its role yet. */
   'throughHub' | 'noKeys' | 'connecting' | 'connected' | 'waiting'
 
 export interface CloudLinkOptions extends CloudPeer, Pick<ConnectionEvents, 'onRefused'> {
   onTime(sample: CloudTimeSample): void
-  /** Whether the cloud, by what the hub passes on, holds what this PC recorded. */
+  /** Whether the cloud has all that this PC recorded, going by its signed word that the hub passes on. */
   hubBacksUp(): Promise<boolean>
   onState(state: CloudLinkState): void
   clock?: SyncNodeOptions['clock']
@@ -48,14 +46,14 @@ const TIME_EVERY_MS = 60_000
 const FOLLOWER_GRACE_MS = 5000
 const FOLLOWER_CHECK_MS = 2000
 const FOLLOWER_DIRECT_MIN_MS = 30_000
-/** The cloud answers one question for the time a second. */
+/** The cloud answers one question for the time in a second. */
 const ASK_GAP_MS = 1100
 
 interface Call {
   connection: CloudConnection
   /** Null until the cloud has proved itself. */
   openedAt: number | null
-  /** They end with the connection. */
+  /** Timers that end with the connection. */
   waits: ReturnType<typeof openWaits>
 }
 
@@ -66,7 +64,7 @@ export const openCloudLink = (options: CloudLinkOptions) => {
   const waits = openWaits(clock)
   let role: LanRole = 'undecided'
   let followsSince = 0
-  /** A follower's own way to the cloud, or of a PC that doesn't know its role yet. */
+  /** Connects to the cloud itself, although this PC has a hub, or doesn't know its role yet. */
   let ownWay = false
   const followerWaits = openWaits(clock)
   let call: Call | null = null
@@ -75,7 +73,7 @@ export const openCloudLink = (options: CloudLinkOptions) => {
   let lastAnswerAt = 0
   let state: CloudLinkState = 'throughHub'
   let isClosed = false
-  /** The people who wait to hear whether the cloud was reached. */
+  /** Answers for the people who asked whether the cloud can be reached. */
   const trying = new Set<(reached: boolean) => void>()
 
   const isDirect = (): boolean => role === 'alone' || role === 'hub' || ownWay
@@ -114,7 +112,7 @@ export const openCloudLink = (options: CloudLinkOptions) => {
         lastAnswerAt = clock.now()
         options.onTime(sample)
       },
-      // The time's answer may wait behind records that a slow line takes long to send.
+      // Any message will do: on a slow line the time's answer may wait behind records.
       onHeard: () => answerAll(true),
       onOpen: () => {
         made.openedAt = lastAnswerAt = clock.now()
@@ -188,7 +186,7 @@ export const openCloudLink = (options: CloudLinkOptions) => {
       decide()
     },
 
-    /** Others of the cloud's keys are held. */
+    /** To be called when other keys of the cloud are known. */
     keysChanged: decide,
 
     /** Answers whether the cloud was reached. */

@@ -26,7 +26,7 @@ export interface DeviceSyncOptions extends Relays {
 
 export type DeviceSync = ReturnType<typeof openDeviceSync>
 
-/** This PC's part in sync: its node, and the keys by which it believes the others. */
+/** This PC as a node of sync, with the keys by which it believes other PCs. */
 export const openDeviceSync = ({ secrets, lanKeys, now, ...relays }: DeviceSyncOptions) => {
   const { id, pharmacyId } = secrets.identity
   const signer = signerOf(secrets.signingKey)
@@ -41,7 +41,7 @@ export const openDeviceSync = ({ secrets, lanKeys, now, ...relays }: DeviceSyncO
     keys: keys.entries,
     clock: { now: Date.now, after },
     reporting: { now, signer },
-    // A failure's words may quote a record.
+    // Without the error's text, which may quote a record.
     onFailure: () => console.error('writer: sync failed, trying again'),
     onTooLarge: entry =>
       console.error(`writer: an Entry too large to send is held (${entry.id}, ${entry.bytes} bytes)`),

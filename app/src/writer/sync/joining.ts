@@ -1,12 +1,13 @@
 /**
- * A PC that joins a pharmacy only keeps what the others send, and nobody can sign in there, until it holds all that was recorded.
- * Then it works everything out at once.
+ * A PC that joins a pharmacy first only keeps the entries that others send, and nobody can sign in there. When it has all
+ * that was ever recorded, it works everything out at once.
  *
- * How much that is, each PC says itself, signed, whenever it has recorded something, and all who hear it pass it on. So neither
- * another new PC nor the cloud is taken for the whole pharmacy while it is still being sent the records itself.
+ * How much that is, it learns from signed reports: each PC says how many entries it has recorded, and all others pass that
+ * on. So it doesn't take another new PC, or the cloud, for the whole pharmacy while these are still being sent the entries
+ * themselves.
  *
- * No counter is closed by a PC that went away: when nothing more has come for five minutes, people sign in with what there is, and
- * the rest comes while they sell. So they do where nobody knows the word of a PC that is long gone, sooner.
+ * It never waits for ever. When nothing has come for five minutes, it works out what it has, people sign in, and the rest
+ * comes while they sell. For a PC of which there is no report, as one that is long gone, it waits only 15 seconds.
  */
 
 import type { Core } from '@corvessa/domain-core'
@@ -19,7 +20,7 @@ import { openWaits } from './waits.ts'
 const LOOK_EVERY_MS = 500
 const WAITS_FOR_MORE_MS = 300_000
 const WAITS_FOR_WORD_MS = 15_000
-/** After a failure, as on a full disk. */
+/** After a failure, as of a full disk. */
 const TRY_AGAIN_MS = 10_000
 
 export interface JoiningOptions {
@@ -29,7 +30,7 @@ export interface JoiningOptions {
 
 interface Chain {
   held: number
-  /** How much its PC says there is; null before anybody has told it. */
+  /** How many entries its PC has reported; null without a report. */
   recorded: number | null
 }
 
@@ -40,11 +41,11 @@ const waitsFor = ({ held, recorded }: Chain): number => {
 
 export const openJoining = ({ core, clock }: JoiningOptions) => {
   const waits = openWaits(clock)
-  /** How much is here of each chain that is waited for: it changes as long as somebody sends. */
+  /** How many entries there are of each chain that isn't complete. When it changes, somebody is still sending. */
   let awaited = ''
   let lastNews = clock.now()
   let progress: { done: number; of: number } | null = null
-  /** How far it had come when there was no room for more. Once it comes further, there is. */
+  /** The progress at which the disk was full. When there is more, there was room again. */
   let fullAt = -1
   let isOver = false
 
@@ -58,7 +59,7 @@ export const openJoining = ({ core, clock }: JoiningOptions) => {
   }
 
   const look = async (): Promise<void> => {
-    // Asked first: from when there is somebody, nothing more is only kept.
+    // Asked first: once there is somebody who can sign in, entries are no longer only kept.
     const hasStaff = (await core.query({ type: 'staff' })).length > 0
     if (!(await core.holdsKeptEntries())) {
       isOver ||= hasStaff
@@ -68,7 +69,7 @@ export const openJoining = ({ core, clock }: JoiningOptions) => {
     const chains = await readChains()
     const held = sum(chains.map(chain => chain.held))
     const all = sum(chains.map(chain => Math.max(chain.held, chain.recorded ?? 0)))
-    // To work them out takes about as long as to take them in.
+    // Working them out takes about as long as receiving them.
     progress = { done: held, of: 2 * all }
     const nowAwaited = chains.map(chain => (waitsFor(chain) > 0 ? chain.held : 'whole')).join()
     if (nowAwaited !== awaited) lastNews = clock.now()
@@ -79,14 +80,14 @@ export const openJoining = ({ core, clock }: JoiningOptions) => {
       progress = { done: of + done, of: 2 * of }
     })
     progress = null
-    // Whoever searches sooner reads it themselves.
+    // Reads ahead for the first search, which would otherwise wait for it.
     core.readAhead().catch(() => {})
   }
 
   const noteFull = (): void => {
     progress ??= { done: 0, of: 1 }
     fullAt = progress.done
-    // The others are there, and go on sending.
+    // The other PCs are still there, and go on sending.
     lastNews = clock.now()
   }
 
@@ -111,13 +112,13 @@ export const openJoining = ({ core, clock }: JoiningOptions) => {
   const view = (): JoiningView | null => progress && { ...progress, isDiskFull: progress.done <= fullAt }
 
   return {
-    /** What came couldn't be kept. It comes again. */
+    /** To be called when entries couldn't be kept. They are sent again. */
     keepingFailed: (error: unknown): void => {
       if (isDiskFull(error)) noteFull()
     },
-    /** Null when nothing is only kept. */
+    /** How far it has come; null when this PC isn't joining. */
     view,
-    /** No moment to install an update. After a failure it is one: an update may mend it. */
+    /** While true, no update is installed. After a failure one may be, since it could help. */
     isBusy: (): boolean => view()?.isDiskFull === false,
     close: async (): Promise<void> => {
       isOver = true

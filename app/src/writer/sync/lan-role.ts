@@ -4,7 +4,7 @@ import { after } from './waits.ts'
 
 const ALONE_WITHOUT_WORD_MS = 120_000
 
-/** A PC about which nobody says anything by then is alone. */
+/** Takes a PC for alone when nothing has told its role within a time. */
 export const withAloneCap = (
   take: (role: LanRole) => void,
   clock: Pick<SyncNodeOptions['clock'], 'after'> = { after },

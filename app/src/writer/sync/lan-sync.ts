@@ -1,27 +1,27 @@
 /**
- * With which PCs of the LAN this one has a session, and which of them is the hub: the PC from which the others take the
- * time, and which reaches the cloud for them. Nobody votes. Every PC decides alone, by rules that lead all that see the same
- * PCs to the same end: one session between any two, and one hub.
+ * Decides with which PCs of the pharmacy's network this one has a session, and which of them is the hub: the PC that the
+ * others take the time from, and that reaches the cloud for them. The PCs don't vote. Each decides by itself, by rules that
+ * lead to the same result on all that see the same PCs: one session between any two, and one hub.
  *
- * Whatever happens comes to `choose`:
+ * Whatever happens changes the state, and then `choose` looks at all of it:
  *
- * 1. A PC is on while it is heard, and while a session that this PC dialled is open. One that failed to answer three
- *    dials in a row is left out for a minute, unless it has dialled in.
- * 2. The hub is the Main PC when it is on, else the PC with the smallest id. A PC that nobody can reach is never the hub,
- *    and knows of the others only by its sessions.
- * 3. In the same order, the Main PC first, every PC dials those before it. One after it is left to dial in, and is dialled
- *    only when it hasn't for 5 seconds.
- * 4. Of two sessions with one PC, the one that this PC dialled ends if the other stands after it.
+ * 1. A PC is on while it is heard on the network, or has a session that this PC dialled. After three dials in a row without
+ *    an answer it is left out for a minute, unless it dials in.
+ * 2. The hub is the Main PC when that is on, else the PC with the smallest id. A PC that others can't reach is never the
+ *    hub, and counts only those as on with which it has a session.
+ * 3. The PCs have an order: the Main PC first, then by id. Each dials those before it, and waits for those after it to dial
+ *    in. If one hasn't after 5 seconds, it is dialled too.
+ * 4. If two PCs have dialled each other, the one that comes first in the order ends the session that it dialled.
  *
- * While only one of two PCs knows which is the Main PC, each may take the other for the later one. Both would then dial at
- * once, and both would end their own session, for ever: so the one with the smaller id waits 2 seconds longer.
+ * While only one of two PCs knows which is the Main PC, each may think that it comes first. Both would dial at the same
+ * time, and both would end their own session, again and again. So the one with the smaller id waits 2 seconds longer.
  */
 import type { SyncConnection, SyncNodeOptions, SyncSession } from '@corvessa/sync'
 import { openWaits } from './waits.ts'
 
-/** How a wish to reach a PC ends: by one of the two, once. */
+/** What comes of a dial: one of the two is called, once. */
 export interface Dial {
-  /** Answers the session to run on the connection, or null when the PC isn't wanted any more. */
+  /** Answers the session for the connection, or null when it is no longer wanted. */
   opened(connection: LanConnection): SyncSession | null
   failed(): void
 }
@@ -37,9 +37,9 @@ export interface LanSyncOptions {
   dial(node: string, ends: Dial): void
   open(connection: LanConnection, node: string): SyncSession
   mainPc(): string | null
-  /** Whether the PC is one of the pharmacy's, and not retired. */
+  /** Whether it is a PC of this pharmacy, and not retired. */
   eligible(node: string): boolean
-  /** With whom sessions are open, whoever dialled; a PC stands there once for each. */
+  /** The PCs with an open session, whoever dialled. A PC with two sessions is there twice. */
   sessions(): string[]
   /** Whether other PCs can reach this one. */
   reachable(): boolean
@@ -55,7 +55,7 @@ const FALLBACK_AFTER_MS = 5000
 const FALLBACK_LONGER_MS = 2000
 const MAX_DIALLED = 49
 const CHECK_EVERY_MS = 15_000
-/** Of PCs that are heard and aren't on the key list, which may still come. */
+/** How many PCs to remember that are heard but not on the key list: the list may be an old one. */
 const INELIGIBLE_KEPT = 64
 
 interface Link {
@@ -68,15 +68,15 @@ export type LanSync = ReturnType<typeof openLanSync>
 export const openLanSync = (options: LanSyncOptions) => {
   const { self, clock, eligible, reachable } = options
   const waits = openWaits(clock)
-  /** The latest heard last. */
+  /** The PCs that are heard on the network, the latest at the end. */
   const heard = new Set<string>()
-  /** Those that failed to answer, each with what cancels the end of its time. */
+  /** The PCs that are left out since they didn't answer, each with what cancels its timer. */
   const down = new Map<string, () => void>()
   /** The sessions that this PC dialled, or is dialling. */
   const links = new Map<string, Link>()
   const failures = new Map<string, number>()
   const redials = new Map<string, () => void>()
-  /** PCs that are left to dial in, until their time is over. */
+  /** The PCs that should dial in, until their time is over. */
   const awaited = new Map<string, { isOver: boolean; cancel: () => void }>()
   let hub: string | null = null
   let isRunning = true
@@ -173,7 +173,7 @@ export const openLanSync = (options: LanSyncOptions) => {
     })
   }
 
-  /** A session that this PC dialled has ended, or never began. */
+  /** A session that this PC dialled has ended, or could not begin. */
   const lost = (node: string, { connection, openedAt }: Link): void => {
     links.delete(node)
     const hasLasted = connection !== null && clock.now() - openedAt >= SESSION_LASTED_MS
@@ -217,7 +217,7 @@ export const openLanSync = (options: LanSyncOptions) => {
       choose()
     },
 
-    /** The key list, the Main PC, a session or this PC's own reach is another. */
+    /** To be called when the key list, the Main PC, a session or this PC's own reach has changed. */
     changed: choose,
 
     stop: (): void => {

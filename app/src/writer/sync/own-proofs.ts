@@ -13,8 +13,8 @@ export interface OwnProofsOptions {
 }
 
 /**
- * Signs the LAN process's proofs that this is the PC it says, and nothing else: the same key signs the pharmacy's records,
- * and the LAN process speaks with strangers. Answers null for any other text.
+ * Signs for the LAN process, which has to prove to other PCs that this is the PC it says. It signs nothing but such proofs,
+ * and answers null for any other text: the same key signs the pharmacy's records, and the LAN process speaks with strangers.
  */
 export const openOwnProofs = ({ deviceId, pharmacyId, signer, now = steadyNow }: OwnProofsOptions) => {
   const pace = new ReconnectLimit(now, { limit: PROOFS_PER_MINUTE })

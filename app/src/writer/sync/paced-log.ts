@@ -1,10 +1,12 @@
 import type { EntryLog, PartedLog } from '@corvessa/domain-core/signed'
 import { nextTurn, openPace } from '../pace.ts'
 
-/** Entries that are weeks old take many times as long as new ones: what has happened since is worked out again. */
+/** Entries that are weeks old take many times as long as new ones, since what came after them is worked out again. */
 const TAKEN_IN_AT_ONCE = { least: 5, first: 5, most: 200 }
 
-/** The log, which takes in no more at once than whoever sells can wait for, if anybody can. They go first after each part. */
+/**
+ * A log that takes entries in a few at a time, so that people can sell in between. How many, it finds by the time they take.
+ */
 export const pacedLog = (log: PartedLog, taken: (entries: number) => Promise<void> = async () => {}): EntryLog => {
   const pace = openPace(TAKEN_IN_AT_ONCE)
   return {

@@ -1,6 +1,6 @@
 /**
- * What a registered PC does with the pharmacy's others: it exchanges entries with them, keeps the list of those that may
- * take part, and knows the Main PC. Each LAN process that main starts brings a new port.
+ * How this PC works with the pharmacy's others: it exchanges entries with them, keeps the list of those that may take part,
+ * and knows which is the Main PC. When main starts the LAN process anew, `attachLan` gets the new port.
  */
 
 import { CLOUD_NODE } from '@corvessa/cloud'
@@ -46,15 +46,15 @@ export interface PharmacySyncDeps {
   cloudKeys: { timeKeys(): readonly TimeKey[] }
   clock: DeviceClock
   ownChain: OwnChain
-  /** Where the cloud's newest word of what it holds is kept. */
+  /** The file with the cloud's newest word of which entries it has. */
   cloudHeldFile: string
   /** Whether a LAN process runs beside the writer. */
   lanSync: boolean
-  /** The cloud may know of PCs that this one doesn't. */
+  /** Called when the cloud may know PCs that this one doesn't. */
   onCloudWanted(): void
-  /** Copies what was recorded from the database's own log into it. */
+  /** Moves what was written from SQLite's write-ahead log into the database itself. */
   copyLog(): void
-  /** What came in may say that this PC itself was retired. */
+  /** Looks whether entries that came in say that this PC itself was retired. */
   checkRetired(): Promise<void>
 }
 
@@ -70,13 +70,13 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
 
   const cloudsWord = { pharmacyId, deviceId: id, timeKeys: cloudKeys.timeKeys, now: clock.correctedNow }
   const backupWatch = openBackupWatch({ ...cloudsWord, core, file: cloudHeldFile })
-  /** What the cloud said to an earlier run may show that this PC's data was put back to an older copy since. */
+  /** The cloud's word from an earlier run may show that this PC's data has been replaced by an older copy since. */
   const tellChainOfKept = async (): Promise<void> => {
     const kept = backupWatch.relay.latest()
     if (kept) await ownChain.cloudSaid(heldOf(kept, id), false).catch(uncheckedChain)
   }
 
-  /** This PC's own is its own chain's matter. */
+  /** Records that a PC made two different entries at one place. For this PC itself `ownChain` does that. */
   const noteSplit = (deviceId: string | null, sequence: number | null): void => {
     if (deviceId === null || deviceId === id) return
     core
@@ -123,7 +123,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     sign: sync.signer.sign,
     timeKeys: cloudKeys.timeKeys,
     onTime: clock.fromCloud,
-    // Perhaps this PC was retired: what it sold from now on would reach nobody.
+    // This PC may have been retired: then what it sells would reach nobody.
     onRefused: deps.onCloudWanted,
     hubBacksUp: backupWatch.backedUpThroughHub,
     onState: state => console.log(`writer: cloud sync ${state}`),
@@ -142,7 +142,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     if (sync.keysChanged(list, version)) lan?.keysChanged()
   }
 
-  /** The log may know of a PC's retirement before the key list does. */
+  /** Marks PCs as retired that the log knows to be, though the key list doesn't say so yet. */
   const turnAwayRetired = async (): Promise<void> => {
     const retiredAt = new Map((await core.retiredDevices()).map(pc => [pc.deviceId, pc.retiredAt]))
     const { keys, version } = sync.keys.held
@@ -165,7 +165,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
 
   let looking: Promise<void> | null = null
   let isAskedAgain = false
-  /** Whenever entries were written or taken in. Who asks meanwhile is answered by one more look. */
+  /** To be called whenever entries were recorded or came in. Calls during a look lead to one more look. */
   const lookAtPcs = (): Promise<void> => {
     isAskedAgain = true
     looking ??= (async () => {
@@ -187,7 +187,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
   })
 
   return {
-    /** The log, for whatever comes from outside. */
+    /** The log, for all that comes from outside. */
     store,
     keys: sync.keys,
     isMerging: (): boolean => sync.node.merging || joining.isBusy(),
@@ -205,7 +205,10 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
       void tellChainOfKept()
     },
 
-    /** What the cloud told main with the keys: how far it holds each PC's chain, and which of them it found split. */
+    /**
+     * The cloud's word that main got with the keys: how many entries of each PC it has, and which PCs made two different
+     * entries at one place.
+     */
     cloudSaid: async (held: unknown, reports: readonly SplitReport[]): Promise<void> => {
       const splits = reports
         .filter(({ how }) => how === 'conflict')
@@ -219,7 +222,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
       await ownChain.cloudSaid(heldOf(held, id), true)
     },
 
-    /** This PC has recorded something. */
+    /** To be called when this PC has recorded something. */
     wrote: (): void => {
       void sync.node.changed()
       void lookAtPcs()
@@ -248,7 +251,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
       waits.cancelAll()
       role.stop()
       cloud.close()
-      // First: while it works the records out, which may take minutes, sync waits for them.
+      // First, since it may take minutes to work the records out, and sync waits for that.
       await joining.close()
       await lan?.close()
       await sync.node.idle()
@@ -258,6 +261,6 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
   }
 }
 
-/** What it was told, it keeps, and compares it with its log at the next occasion. */
+/** No harm is done: `ownChain` keeps what it was told, and looks again at the next occasion. */
 const uncheckedChain = (error: unknown): void =>
   console.error("writer: couldn't check this PC's chain", failureName(error))

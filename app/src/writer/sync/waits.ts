@@ -3,16 +3,16 @@ import { steadyNow } from '../clock/steady-clock.ts'
 
 type Clock = SyncNodeOptions['clock']
 
-/** Timers of the process. They never keep it alive: it ends when main tells it to. */
+/** A timer that doesn't keep the process alive: it ends when main tells it to. */
 export const after: Clock['after'] = (ms, then) => {
   const timer = setTimeout(then, ms).unref()
   return () => clearTimeout(timer)
 }
 
-/** For what lasts so long: nobody's setting of the clock shortens or lengthens it. */
+/** A clock that goes on evenly when somebody sets the PC's clock. */
 export const steadyClock: Clock = { now: steadyNow, after }
 
-/** Waits that end together. */
+/** Timers that can be cancelled together. */
 export const openWaits = (clock: Pick<Clock, 'after'>) => {
   const cancels = new Set<() => void>()
   const wait: Clock['after'] = (ms, then) => {
@@ -29,7 +29,7 @@ export const openWaits = (clock: Pick<Clock, 'after'>) => {
   }
   return {
     after: wait,
-    /** Again and again, until all ends. */
+    /** Runs it again and again, until all are cancelled. */
     every: (ms: number, run: () => void): void => {
       const next = () =>
         wait(ms, () => {

@@ -1,6 +1,6 @@
 /**
- * The writer's end of the port to the LAN process: that one finds the pharmacy's PCs and carries the sessions, this one
- * says whom to dial, and runs sync over them.
+ * The writer's end of the port to the LAN process. The LAN process finds the pharmacy's PCs and carries the messages; the
+ * writer tells it which PCs to dial, and runs sync over the connections.
  */
 import type { Port } from '@corvessa/shell/child'
 import type { SyncNodeOptions, SyncSession } from '@corvessa/sync'
@@ -25,7 +25,7 @@ export interface WriterLanOptions {
 const REPORT_EVERY_MS = 60_000
 const TIME_ASK_FIRST_MS = 2000
 const TIME_ASK_EVERY_MS = 30_000
-/** Without another PC by then, this one is alone. */
+/** A PC that has found no other by then is alone. */
 export const ALONE_AFTER_MS = 20_000
 
 type Hearing = { [T in LanToWriter['t']]: (message: LanToWriter & { t: T }) => void }
@@ -49,7 +49,7 @@ export const openWriterLan = (options: WriterLanOptions) => {
     cancelAsk = waits.after(ms, () => {
       const hub = lan.currentHub()
       if (hub === null || hub === deviceId) return
-      // The session may not be as far yet.
+      // The session may not have got that far yet: then it is asked again soon.
       askTimeIn(node.askTime(hub) ? TIME_ASK_EVERY_MS : TIME_ASK_FIRST_MS)
     })
   }
@@ -77,7 +77,7 @@ export const openWriterLan = (options: WriterLanOptions) => {
     onHub: hubChosen,
   })
 
-  /** No more of it is heard or sent from here on, whoever ends it. */
+  /** From here on nothing of the connection is heard or sent, whichever side closed it. */
   const forget = (conn: number): void => {
     const ended = sessions.get(conn)
     sessions.delete(conn)
@@ -141,7 +141,7 @@ export const openWriterLan = (options: WriterLanOptions) => {
   }
 
   waits.every(REPORT_EVERY_MS, () => void node.report())
-  /** Without the LAN process there is nobody to sync with. */
+  /** When the LAN process has ended: all its sessions end, and this PC is alone. */
   const end = (): void => {
     lan.stop()
     waits.cancelAll()
@@ -156,7 +156,7 @@ export const openWriterLan = (options: WriterLanOptions) => {
   return {
     mainPcChanged: lan.changed,
 
-    /** A PC that was retired has no part in the pharmacy any more, and loses its sessions at once. */
+    /** A PC that was retired loses its sessions at once. */
     keysChanged: (): void => {
       for (const { node: peer, connection } of [...sessions.values()]) {
         if (!mayMeet(peer)) connection.close('notThePeer')
