@@ -1,4 +1,4 @@
-/** What waits to be looked at, counted for the badges on the tabs. */
+/** The numbers on the tabs: how much waits to be looked at on each screen. */
 import { useEffect, useEffectEvent, useState } from 'react'
 import { writerClient } from '../kit/clients/writer-client.ts'
 import { useNewestRead } from '../kit/reads/newest-read.ts'

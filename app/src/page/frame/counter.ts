@@ -1,4 +1,4 @@
-/** What the top bar and the sale need to know of this PC's till, the pharmacy's habits and the pharmacist on duty. */
+/** The till of this PC, the settings and the pharmacist on duty, read together for the top bar and the sale. */
 import { writerClient } from '../kit/clients/writer-client.ts'
 import { useRead } from '../kit/reads/use-read.ts'
 

@@ -12,7 +12,7 @@ interface LeaveQuestionProps {
   onKeep: () => void
 }
 
-/** Nobody loses a basket without being asked. */
+/** Asks before a basket is given up. */
 export const LeaveQuestion = ({ reason, basket, onLeave, onKeep }: LeaveQuestionProps) => {
   const lines = basket.length === 1 ? t('basket.oneLine') : t('basket.lines', { count: formatCount(basket.length) })
   const total = formatLocalMoney(basketTotal(basket))

@@ -19,7 +19,7 @@ interface SalePlaceProps extends ScreenProps {
   onCount: () => void
 }
 
-/** Selling, once there is a till for the money to go into. */
+/** The sale; or, while there is no till open for the money, the screen that opens one. */
 export const SalePlace = ({ counter, sale, retirement, backup, onSwitch, onCount, ...props }: SalePlaceProps) => {
   const { till, settings, duty } = counter
   const saleInProgress = useSaleInProgress(sale)

@@ -27,7 +27,7 @@ import { ProductsScreen } from '../screens/stock/products/products-screen.tsx'
 import { SuppliersScreen } from '../screens/stock/suppliers/suppliers-screen.tsx'
 import { TillScreen } from '../screens/till/till/till-screen.tsx'
 
-/** What is shown as each screen, in the order of the navigation. The sale has a place of its own: see sale-place.tsx. */
+/** The component of each screen, in the order of the navigation. The sale has its own place: see sale-place.tsx. */
 export const SCREEN_COMPONENTS: Record<Exclude<ScreenId, 'sale'>, ComponentType<ScreenProps>> = {
   returns: ReturnsScreen,
   receipts: ReceiptsScreen,

@@ -2,8 +2,8 @@ import { Component, type ReactNode } from 'react'
 import { ReadFailed } from '../kit/reads/read-place.tsx'
 
 /**
- * A screen that can't be drawn takes neither the others with it nor the sale in progress. Around the whole page, what stands
- * outside the screens leaves no empty window.
+ * Catches the failure of a screen, so that the other screens and the sale go on. It also stands around the whole page, so
+ * that the window is never empty.
  */
 export class ScreenFault extends Component<{ children: ReactNode }, { failed: boolean }> {
   override state = { failed: false }

@@ -52,7 +52,7 @@ interface SignedInShellProps {
   onSwitch: () => void
 }
 
-/** All that the page shows while somebody is signed in. Each sign-in gets a fresh one. */
+/** Everything on the page while somebody is signed in. It is made anew for each sign-in. */
 export const SignedInShell = ({ session, onSessionChanged, onSwitch }: SignedInShellProps) => {
   const [current, setCurrent] = useState<ScreenId>('sale')
   const [remembered, setRemembered] = useState<Partial<Record<TabId, ScreenId>>>({})

@@ -2,7 +2,7 @@ import type { Left } from '../kit/reads/screen-memory.ts'
 import type { BadgeCounts, ScreenId } from './navigation.ts'
 import type { Session } from './session.ts'
 
-/** What every screen is given. */
+/** The props of every screen. */
 export interface ScreenProps {
   session: Session
   /** What the badges count. One that this person's screens don't show stays 0. */

@@ -1,4 +1,7 @@
-/** A barcode whose pack has another size here: who scans it picks the pack by hand, and may have the cause put right. */
+/**
+ * For a scanned barcode whose pack has another size here: the person picks the pack by hand, and can open the screen that
+ * mends the cause.
+ */
 import { countedUnit } from '@corvessa/domain-core/rules'
 import { t } from '../../shared/texts/index.ts'
 import type { AnswerOf } from '../kit/clients/writer-client.ts'

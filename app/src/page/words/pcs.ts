@@ -1,4 +1,4 @@
-/** What people call a PC. */
+/** The names of PCs. */
 
 import { t } from '../../shared/texts/index.ts'
 import type { NamedPc, PcList } from '../../shared/writer-requests.ts'

@@ -1,4 +1,4 @@
-/** The people of the counter as its screens name and find them. */
+/** The names of people, and finding one by typing. */
 import type { Permission } from '@corvessa/domain-core/rules'
 import { t } from '../../shared/texts/index.ts'
 

@@ -1,6 +1,6 @@
 import { t } from '../../../shared/texts/index.ts'
 
-/** What a person is told of what they asked for. */
+/** The answer to what a person asked for. */
 export interface Said {
   text: string
   failed: boolean

@@ -22,7 +22,7 @@ interface BalanceAdjustDrawerProps {
   onCancel: () => void
 }
 
-/** By how much a balance is wrong, and in which direction. Somebody has yet to approve it. */
+/** Asks by how much a balance is wrong, and in which direction. An approval comes next. */
 export const BalanceAdjustDrawer = ({
   account: { name, balance },
   intro,

@@ -13,7 +13,7 @@ interface DutyActionsProps {
   onAct: (action: DutyAction) => void
 }
 
-/** What the one who is on duty may have come for. */
+/** What the pharmacist on duty can do: say that they are still there, hand over, or go off duty. */
 export const DutyActions = ({ duty: { name, confirmDue }, busy, first, onAct }: DutyActionsProps) => {
   useLayoutEffect(() => first.current?.focus(), [first])
   return (

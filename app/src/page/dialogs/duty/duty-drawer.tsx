@@ -30,7 +30,7 @@ interface DutyDrawerProps {
 type Person = { staffMemberId: string; name: string }
 type Stage = { kind: 'actions' | 'pick' } | { kind: 'pin'; person: Person; confirms: boolean }
 
-/** The duty falls due to be confirmed while somebody looks at it. */
+/** The `DutyDrawer` with the time of now, since the duty may have to be confirmed while somebody looks at it. */
 export const DutyDialogWithClock = ({ duty, ...props }: Omit<DutyDrawerProps, 'now'>) => {
   const now = useClock()
   return <DutyDrawer {...props} now={now} duty={duty && { ...duty, confirmDue: dutyConfirmDue(duty, now) }} />

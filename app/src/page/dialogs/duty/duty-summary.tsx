@@ -20,7 +20,7 @@ const noticeOf = (duty: Duty, now: number): { text: string; warns: boolean } => 
   return { text: t('duty.confirmDue', { name: duty.name, length }), warns: true }
 }
 
-/** Who supervises the sale of medicines now, and what that means for the records. */
+/** The pharmacist on duty, since when, and what that means for the records. */
 export const DutySummary = ({ duty, now }: { duty: Duty; now: number }) => {
   const { text, warns } = noticeOf(duty, now)
   const facts = duty

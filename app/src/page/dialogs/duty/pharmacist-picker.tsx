@@ -9,7 +9,7 @@ import { useSelectedFocus } from '../approval/person-key.ts'
 
 type Pharmacist = RowOf<'pharmacists'>
 
-/** Why somebody can't go on duty now. */
+/** Why this pharmacist can't go on duty now; null when they can. */
 const hindrance = ({ registration, mustChangePin, lockedUntil }: Pharmacist, now: number): string | null => {
   if (registration.state === 'expired') return t('duty.registrationExpired')
   if (mustChangePin) return t('duty.oneTimePin')

@@ -30,8 +30,8 @@ interface AddLocalProductProps {
 const NO_WORD_LISTS = { forms: [], baseUnits: [], packLevels: [] }
 
 /**
- * A product that the Master Catalogue lacks. What the catalogue has that looks like it is shown meanwhile, to be stocked in
- * its place.
+ * Adds a product that the Master Catalogue lacks. Beside the form stand products of the catalogue with a similar name, which
+ * can be stocked instead.
  */
 const AddLocalProduct = ({ onDone, onCancel }: AddLocalProductProps) => {
   /** Becomes the product's: however often the form is sent, it is added once. */

@@ -1,4 +1,4 @@
-/** What is typed of a product that the Master Catalogue lacks, and what becomes of it. */
+/** The form for a product that the Master Catalogue lacks: what is typed, and the command that it becomes. */
 import { countedUnit } from '@corvessa/domain-core/rules'
 import { t } from '../../../shared/texts/index.ts'
 import type { RowOf } from '../../kit/clients/writer-client.ts'

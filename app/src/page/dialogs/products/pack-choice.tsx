@@ -18,7 +18,7 @@ interface PackChoiceProps {
   keyOf?: (place: number) => string | null
 }
 
-/** Which of its packs a product is priced by. The focus stays in the box for the price. */
+/** Which pack of a product gets a price. The focus stays in the box for the price. */
 export const PackChoice = ({ packLevels, picked, textOf, disabled, onPick, keyOf }: PackChoiceProps) => (
   <fieldset className="pack-choice" disabled={disabled} onMouseDown={preventDefaultHandler}>
     <legend>{t('start.packLevel')}</legend>

@@ -20,7 +20,7 @@ interface StockProductProps {
   onCancel: () => void
 }
 
-/** A listed product is stocked here from now on, at its first price. */
+/** Stocks a product of the Master Catalogue, with its first price. */
 export const StockProduct = ({ product, cancelLabel, onDone, onCancel }: StockProductProps) => {
   const { productId, baseUnit, packLevels } = product
   const [packLevel, setPackLevel] = useState(packLevels[0]?.name ?? '')

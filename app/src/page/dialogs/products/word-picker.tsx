@@ -25,7 +25,10 @@ interface WordPickerProps {
   invalid: boolean
 }
 
-/** A word that is chosen from those in use, or added to them: what was only typed is none yet. */
+/**
+ * A field for a word, as a pack or a unit: chosen from those in use, or added to them. A word that was typed but not chosen
+ * doesn't count.
+ */
 export const WordPicker = ({ label, words, placeholder, optional, above, problem, ...box }: WordPickerProps) => {
   const id = useId()
   /** Null while nothing is being typed. */

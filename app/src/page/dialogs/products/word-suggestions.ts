@@ -8,7 +8,7 @@ interface WordOption {
   isNew: boolean
 }
 
-/** The words that are known for what was typed, however it is spelt, and the word itself where it is none of them. */
+/** The known words that fit what was typed, in any spelling, and then the typed word itself if it is new. */
 export const wordSuggestions = (known: readonly string[], typed: string): WordOption[] => {
   const wanted = standardWord(typed)
   const found = known.filter(word => word.includes(wanted) || standardWord(word) === wanted).slice(0, OFFERED)

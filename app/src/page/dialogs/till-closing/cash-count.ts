@@ -1,4 +1,4 @@
-/** The cash in a drawer as it is counted: by its notes and the coins together, or as one total. */
+/** Counting a drawer's cash: note by note, with all coins as one amount, or as one total. */
 import type { Currency } from '@corvessa/country-pack-ghana'
 import { t } from '../../../shared/texts/index.ts'
 import { isBarcode } from '../../kit/formats/barcode.ts'

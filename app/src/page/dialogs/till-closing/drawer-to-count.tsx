@@ -2,7 +2,7 @@ import { t } from '../../../shared/texts/index.ts'
 import { DrawerOutcomeLine, type DrawerProblem, openDrawerForCash } from '../../kit/hardware/cash-drawer.tsx'
 import { Icon } from '../../kit/inputs/icon.tsx'
 
-/** How the cash drawer stands while its till is closed; null when there is none to open. */
+/** Whether the cash drawer has opened for the count; null when this PC has none. */
 export type DrawerToCount = 'notAsked' | 'opening' | 'opened' | 'openedAlready' | DrawerProblem | null
 
 interface OpenToCountProps {

@@ -25,7 +25,7 @@ interface MomoReferencesStepProps {
   onDone: () => void
 }
 
-/** The MoMo References that were left out when the payments were taken, typed from the customers' SMS. */
+/** MoMo payments that were taken without their reference: it is typed from the customers' SMS. */
 export const MomoReferencesStep = ({ till, payments, saved, onSaved, onBack, onDone }: MomoReferencesStepProps) => {
   const end = payments.length
   const unsaved = (place: number): boolean => !saved.has(payments[place]?.paymentId ?? '')

@@ -19,7 +19,7 @@ const missingText = ({ count, amount: sum }: TillClose['momoReferencesMissing'])
     : t('till.momoMissing', { count: formatCount(count), amount })
 }
 
-/** How the count came out, once nobody can change it any more. */
+/** Shows what was counted and what was expected, once the till is closed. */
 export const TillCloseResult = ({ close, onDone }: { close: TillClose; onDone: () => void }) => {
   const id = useId()
   const done = useRef<HTMLButtonElement>(null)

@@ -19,7 +19,7 @@ import { CountRows } from './count-rows.tsx'
 import { type DrawerToCount, DrawerToCountProblem, OpenToCount } from './drawer-to-count.tsx'
 import './closing.css'
 
-/** A PC that was retired with its till open. */
+/** A retired PC whose till was still open: another PC counts its cash. */
 export interface RetiredPc {
   deviceId: string
   name: string

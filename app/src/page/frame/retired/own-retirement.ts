@@ -9,8 +9,8 @@ import { usePoll } from '../../kit/reads/use-poll.ts'
 const RETIREMENT_POLL_MS = 5000
 
 /**
- * That this PC itself was retired, which nothing undoes; null while it wasn't, undefined until that is known. A PC that
- * can't tell sells: the writer refuses what it has to.
+ * Whether this PC itself was retired: null when it wasn't, undefined until that is known. While it can't be read the PC
+ * sells: the writer refuses what it must.
  */
 export const useOwnRetirement = (): OwnRetirement | null | undefined => {
   const [retirement, setRetirement] = useState<OwnRetirement | null>()

@@ -19,7 +19,7 @@ interface RetiredPcScreenProps {
   tillOpen: boolean
 }
 
-/** Stands in the sale's place for good: this PC sells nothing more. */
+/** Stands in place of the sale on a retired PC, which sells nothing more. */
 export const RetiredPcScreen = ({ retirement, owner, backup, tillOpen }: RetiredPcScreenProps) => (
   <div className="one-side retired-pc">
     <section className="card">

@@ -12,7 +12,7 @@ interface BackupOverdueStripProps {
   onChanged: () => void
 }
 
-/** For who can do something about it, who may put it away until tomorrow. */
+/** Warns that the online backup is overdue. The strip can be hidden until tomorrow. */
 export const BackupOverdueStrip = ({ status: latest, hold, onChanged }: BackupOverdueStripProps) => {
   const status = useHeld(latest, hold)
   const { hidden, hide } = useStripHide(backupHideKey(status))

@@ -21,7 +21,9 @@ interface CounterStripsProps extends Pick<ScreenProps, 'session' | 'onGoTo'> {
   retirement: OwnRetirement | null
 }
 
-/** What this PC does in the background, under the top bar: first what asks for a decision. */
+/**
+ * The strips under the top bar, which tell what this PC does in the background. Those that ask for a decision come first.
+ */
 export const CounterStrips = ({ session, onGoTo, saleInProgress, backup, till, retirement }: CounterStripsProps) => (
   <>
     {retirement && <StatusStrip icon="pc" title={t('retired.screen.title')} text={retirementSentence(retirement)} />}

@@ -9,7 +9,7 @@ import { useHeld } from './use-held.ts'
 
 const HELD_ENTRIES_POLL_MS = 10_000
 
-/** Records of this PC that are too large to reach anybody else: until that is mended they are on its disk alone. */
+/** Warns of records that are too large to be sent: until that is mended they exist on this PC alone. */
 export const HeldEntriesStrip = ({ hold }: { hold: boolean }) => {
   const [latest, setCount] = useState(0)
   const count = useHeld(latest, hold)

@@ -13,7 +13,7 @@ interface LanNoteStripProps {
   onShow?: (() => void) | undefined
 }
 
-/** The firewall keeps this PC from the pharmacy's others. */
+/** Warns that Windows' firewall keeps this PC from the pharmacy's others. */
 export const LanNoteStrip = ({ hold, onShow }: LanNoteStripProps) => {
   const [latest, setNotReaching] = useState(false)
   const notReaching = useHeld(latest, hold)

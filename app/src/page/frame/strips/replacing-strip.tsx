@@ -8,7 +8,7 @@ import { StatusStrip } from './status-strip.tsx'
 
 const REPLACING_POLL_MS = 10_000
 
-/** This PC takes another's place, and that one still has something to send. */
+/** Tells that this PC takes another one's place, which still has records to send. */
 export const ReplacingStrip = ({ mayDecide }: { mayDecide: boolean }) => {
   const [replacing, setReplacing] = useState<ReplaceView | null>()
   const [asking, setAsking] = useState(false)

@@ -15,7 +15,7 @@ interface StatusStripProps {
   close?: { label: string; onClose: () => void } | undefined
 }
 
-/** One line under the top bar: what this PC does in the background, and what it means for the counter. */
+/** One line under the top bar: what this PC does in the background, and what that means for selling. */
 export const StatusStrip = ({ icon, title, text, look = 'calm', children, close }: StatusStripProps) => (
   // biome-ignore lint/a11y/noStaticElementInteractions: it only minds where the focus is
   <div className="strip" data-look={look} onMouseDown={keepFocusInScreen}>

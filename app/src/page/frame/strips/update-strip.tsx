@@ -7,7 +7,7 @@ import { StatusStrip } from './status-strip.tsx'
 import { useHeld } from './use-held.ts'
 
 const UPDATE_POLL_MS = 10_000
-/** By then the program has begun to close, or knows why it doesn't. */
+/** By then the program is closing, or the writer knows why not. */
 const RESTART_READ_AFTER_MS = 1500
 
 const UPDATE_WAIT_KEYS: Record<NotNow | 'failed', PlainMessageKey> = {

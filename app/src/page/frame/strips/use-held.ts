@@ -1,6 +1,6 @@
 import { useState } from 'react'
 
-/** What was there when the hold began, for as long as it lasts: nothing moves under somebody who is selling. */
+/** Keeps showing the same state while `hold` is true, so that nothing moves on the screen of somebody who is selling. */
 export const useHeld = <State>(latest: State, hold: boolean): State => {
   const [shown, show] = useState(latest)
   if (hold) return shown

@@ -8,7 +8,7 @@ const SCREEN_PANEL_ID = 'screen-panel'
 
 const subTabId = (screen: ScreenId): string => `subtab-${screen}`
 
-/** What makes the screen's area the panel of the tab that is marked. */
+/** The attributes that tell a screen reader which tab the screen's area belongs to. */
 export const screenPanel = (marked: ScreenId) =>
   ({ id: SCREEN_PANEL_ID, role: 'tabpanel', 'aria-labelledby': subTabId(marked) }) as const
 

@@ -1,6 +1,6 @@
 import { formatCount } from '../../kit/formats/days.ts'
 
-/** Drawn by the style sheet: the name of the tab says the count too, and what it counts. */
+/** Drawn by the style sheet, since the tab's own name already tells a screen reader the number and what it counts. */
 const NavBadge = ({ count }: { count: number }) =>
   count > 0 && <span className="nav-badge" data-shows={formatCount(count)} aria-hidden="true" />
 

@@ -1,4 +1,4 @@
-/** How this counter stands, in the top bar: its till, and the pharmacist on duty. */
+/** The till and the pharmacist on duty, in the top bar. */
 import type { ReactNode } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { type Duty, dutyConfirmDue } from '../../dialogs/duty/duty.ts'

@@ -19,7 +19,7 @@ interface SessionAreaProps {
   onSwitch: () => void
 }
 
-/** The end of the top bar: how this PC and its counter stand, and who is signed in. */
+/** The end of the top bar: the backup, the till, the pharmacist on duty, and the person who is signed in. */
 export const SessionArea = ({ session, backup, counter, onBackup, onTill, onDuty, onSwitch }: SessionAreaProps) => {
   const { till, duty } = counter
   const sells = mayOpenScreen('sale', session)

@@ -1,4 +1,4 @@
-/** What the exceptions and the activity log share: who and which PCs there are, and when something was. */
+/** What the exceptions and the activity log share: the names of people and PCs, and times in words. */
 import { t } from '../../../shared/texts/index.ts'
 import { type AnswerOf, writerClient } from '../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../kit/formats/country.ts'

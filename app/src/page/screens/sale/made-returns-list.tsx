@@ -1,4 +1,4 @@
-/** The returns made in the pharmacy, on whichever PC. */
+/** The list of the pharmacy's returns, from all PCs. */
 import { RETURN_FILTERS, RETURN_SORTS } from '@corvessa/domain-core/rules'
 import type { ReactNode } from 'react'
 import { t } from '../../../shared/texts/index.ts'

@@ -1,4 +1,4 @@
-/** All that the pharmacy ever sold, on whichever PC: where a sale is found to take something back, or to print again. */
+/** The list of the pharmacy's sales, from all PCs. Used to find a sale for a return, or to print it again. */
 import { PHARMACY_SALE_FILTERS, PHARMACY_SALE_SORTS } from '@corvessa/domain-core/rules'
 import type { ReactNode } from 'react'
 import { t } from '../../../shared/texts/index.ts'

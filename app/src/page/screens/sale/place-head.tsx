@@ -7,7 +7,7 @@ interface PlaceHeadProps extends Pick<ScreenProps, 'onGoTo'> {
   intro: string
 }
 
-/** Heads a screen that is opened from the sale, and leads back there. */
+/** The head of a screen that is opened from the sale, with the button that leads back there. */
 export const PlaceHead = ({ title, intro, onGoTo }: PlaceHeadProps) => (
   <header className="place-head">
     <div>

@@ -1,4 +1,4 @@
-/** What a batch and its expiry are called. */
+/** Batches and their expiry in words. */
 import { countedUnit } from '@corvessa/domain-core/rules'
 import { t } from '../../../shared/texts/index.ts'
 import { formatCount } from '../../kit/formats/days.ts'

@@ -26,7 +26,7 @@ interface CountBoxesProps {
   children?: ReactNode
 }
 
-/** How many of one stock item: a box for each kind of pack, and what they come to. */
+/** Boxes to count one stock item in, one for each kind of pack, with their sum. */
 export const CountBoxes = (props: CountBoxesProps) => {
   const { name, units, baseUnit, draft, invalid = false, problem, autoFocus = false, focusUnit, firstBox } = props
   const counted = countParts(units, draft)

@@ -1,6 +1,6 @@
 /**
- * How many of a stock item there are, as people count and read them: three boxes, seven strips and four tablets. What is
- * typed stands in a draft, by the box it was typed into.
+ * A quantity as people count it: three boxes, seven strips and four tablets. While it is typed it is kept as a draft, with
+ * the text of each box.
  */
 import { countedUnit } from '@corvessa/domain-core/rules'
 import { t } from '../../../shared/texts/index.ts'

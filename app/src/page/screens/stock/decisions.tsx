@@ -1,4 +1,4 @@
-/** Screens on which rows are decided one after the other: prices, merges and pack levels. */
+/** For screens where one row after the other is decided: prices, merges and pack levels. */
 import type { ReactNode } from 'react'
 import type { PagedList } from '../../kit/lists/paged-list.ts'
 import { DeedNotice } from '../../kit/reads/deed-notice.tsx'

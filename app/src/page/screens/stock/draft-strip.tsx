@@ -11,7 +11,7 @@ interface DraftStripProps {
   onStartFresh: () => void
 }
 
-/** A form was picked up where it was left: says so, and offers an empty one. */
+/** Says that a half-filled form is open again, and offers an empty one. */
 export const DraftStrip = ({ draft, onStartFresh }: DraftStripProps) => {
   const [asking, ask] = useState(false)
   return (

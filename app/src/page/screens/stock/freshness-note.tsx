@@ -1,4 +1,4 @@
-/** Whether figures about stock hold what the pharmacy's other PCs sold. */
+/** Says which PCs have not sent their latest sales, so that figures about stock lack them. */
 import { freshnessOf, type PcBehind } from '@corvessa/domain-core/rules'
 import { t } from '../../../shared/texts/index.ts'
 import type { PcList } from '../../../shared/writer-requests.ts'

@@ -13,7 +13,7 @@ interface ScanProblemProps extends Pick<ScreenProps, 'session' | 'onGoTo'> {
   onLink?: (() => void) | undefined
 }
 
-/** What came of a scan that found nothing, and what can be done about it. Its room is kept. */
+/** Says why a scan found nothing, with a button that helps. The line keeps its room while it is empty. */
 export const ScanProblem = ({ children, clash, session, onGoTo, onLink }: ScanProblemProps) => (
   <div className="scan-problem">
     <ErrorLine>{children}</ErrorLine>

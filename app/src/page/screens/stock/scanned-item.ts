@@ -1,4 +1,7 @@
-/** What a scan finds where shelves are worked on, or why it finds nothing there. */
+/**
+ * Finds the stock item of a scanned barcode, for screens where shelves are counted or checked; or the reason why there is
+ * none.
+ */
 import { t } from '../../../shared/texts/index.ts'
 import { errorCodeOf, type RowOf, writerClient } from '../../kit/clients/writer-client.ts'
 import { errorMessage } from '../../kit/formats/labels.ts'

@@ -2,9 +2,9 @@ import { type KeyboardEvent, type RefObject, useRef } from 'react'
 import { useRefusedScan } from '../../kit/keys/use-refused-scan.ts'
 
 /**
- * For what holds boxes in which things are counted. A scan has no place in them, nor has the number that is typed after it:
- * whoever scans on without a look has the next pack in hand. Both go nowhere, until an Enter by itself or a correction shows
- * that these boxes are meant.
+ * For boxes in which one stock item is counted. If somebody scans the next pack without having pressed Enter, the scan
+ * doesn't belong into these boxes, nor does the number typed after it. Both are dropped, until an Enter by itself or a
+ * correction shows that the person means these boxes again.
  */
 export const useScannedOn = <Place extends HTMLElement>(place: RefObject<Place | null>) => {
   const scannedOn = useRef<'no' | 'scanned' | 'counted'>('no')

@@ -24,7 +24,7 @@ interface SupplierPickerProps {
   autoFocus?: boolean
 }
 
-/** Finds a supplier as somebody types, or adds one. A scan is no supplier: the box takes none. */
+/** Finds a supplier as somebody types, or adds one. It takes no scans. */
 export const SupplierPicker = (props: SupplierPickerProps) => {
   const { id, label, picked, onChange, nextField, mayAdd, invalid, autoFocus = false } = props
   /** The name that was typed for the one who is being added. */

@@ -1,4 +1,4 @@
-/** Suppliers as forms name them, and the parts that the kept forms of deliveries and orders have in common. */
+/** Suppliers for forms, and what the drafts of deliveries and orders have in common. */
 import type { AnswerOf } from '../../kit/clients/writer-client.ts'
 import { errorCodeOf, writerClient } from '../../kit/clients/writer-client.ts'
 import { isPlainObject } from '../../kit/reads/drafts.ts'

@@ -1,4 +1,4 @@
-/** The cells that lines of a delivery and of an order have in common. */
+/** Cells that the lines of deliveries and of orders share. */
 import { countedUnit } from '@corvessa/domain-core/rules'
 import { t } from '../../../shared/texts/index.ts'
 import { Icon } from '../../kit/inputs/icon.tsx'

@@ -16,7 +16,7 @@ interface AdjustBalanceProps {
   onCancel: () => void
 }
 
-/** What a customer owes is put right: first by how much, then who approves it. */
+/** Corrects what a customer owes: first by how much, then the approval. */
 export const AdjustBalance = ({ account, session, onAdjusted, onCancel }: AdjustBalanceProps) => {
   const { creditAccountId, name, balance } = account
   /** Becomes the adjustment's: however often it is approved, it is made once. */

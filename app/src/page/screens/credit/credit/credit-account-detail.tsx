@@ -12,7 +12,7 @@ interface CreditAccountDetailProps {
   onAdjust: () => void
 }
 
-/** What a customer owes, how it came to that, and what can be done about it. */
+/** What a customer owes, the history of that, and buttons for a repayment or a correction. */
 export const CreditAccountDetail = ({ account, history, onRepay, onEdit, onAdjust }: CreditAccountDetailProps) => {
   const { name, balance, creditLimit, overLimit, blocked, phone, tin } = account
   return (

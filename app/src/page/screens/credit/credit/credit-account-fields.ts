@@ -1,4 +1,4 @@
-/** An account's details as they are typed, and what of them is sent. */
+/** The fields of an account's form, and the changes that it sends. */
 import type { AnswerOf } from '../../../kit/clients/writer-client.ts'
 import { CURRENCY } from '../../../kit/formats/country.ts'
 import { parseMoney } from '../../../kit/formats/money.ts'

@@ -16,7 +16,7 @@ type CreditMovement = RowOf<'creditAccountHistory'>
 
 const PAGE_SIZE = 20
 
-/** What moved the account that is shown. Another account's history is looked at afresh. */
+/** The history of the account that is shown. For another account its filter begins afresh. */
 export const useCreditHistory = (creditAccountId: string | null) => {
   const filter = useListFilter(null, {
     narrows: { kind: { anyOf: CREDIT_MOVEMENT_KINDS } },

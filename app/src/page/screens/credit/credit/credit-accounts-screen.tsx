@@ -22,7 +22,7 @@ import { useCreditHistory } from './credit-account-history.tsx'
 import { RepaymentDrawer } from './repayment-drawer.tsx'
 import './credit.css'
 
-/** Who buys on credit, what they owe, and what they pay back of it. */
+/** Customers who buy on credit, what they owe, and their repayments. */
 export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
   const filter = useListFilter('credit.accounts', {
     narrows: { filter: CREDIT_ACCOUNT_FILTERS },

@@ -25,7 +25,7 @@ interface CloseMomoReferencesProps {
   onAdded: () => void
 }
 
-/** The MoMo payments that a till was closed without a reference for, and the references that have come since. */
+/** MoMo payments that had no reference when their till was closed. The references can be added here. */
 export const CloseMomoReferences = ({ payments, deviceLabel, canAdd, onTyping, onAdded }: CloseMomoReferencesProps) => {
   const [typed, setTyped] = useState<Readonly<Record<string, string>>>({})
   /** The references saved here, until the list tells of them. */

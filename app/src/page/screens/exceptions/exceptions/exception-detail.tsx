@@ -19,7 +19,7 @@ interface ExceptionDetailProps extends Pick<ScreenProps, 'session' | 'onGoTo'> {
   onPutRight: () => void
 }
 
-/** All that is known of one exception, and what can be done about it from here. */
+/** One exception in full, and what can be done about it. */
 export const ExceptionDetail = ({
   exception,
   oversight: { pcOf, deviceLabel, showPcs },

@@ -1,4 +1,4 @@
-/** Each exception in a sentence, and who asked for it and who approved. */
+/** The sentences for exceptions, and the names of who asked and who approved. */
 import { isProtectedActionKind, PERMISSIONS, type ProtectedActionKind } from '@corvessa/domain-core/rules'
 import { t } from '../../../../shared/texts/index.ts'
 import type { RowOf } from '../../../kit/clients/writer-client.ts'

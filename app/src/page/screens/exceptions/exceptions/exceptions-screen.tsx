@@ -26,7 +26,7 @@ import './exceptions.css'
 
 const SEEN = ['unseen', 'seen', 'all'] as const
 
-/** A whole category, or one kind of it. */
+/** The values of the filter: a whole category, or one kind of exception in it. */
 const KINDS = EXCEPTION_CATEGORIES.flatMap(category => {
   const group = t(`exceptions.category.${category}`)
   return [

@@ -4,7 +4,7 @@ import { openEventfulPharmacy } from '../../../../../test/eventful-pharmacy.ts'
 import { openBrowser } from '../../../../../test/plain-page.ts'
 import { openToldPage } from '../../../../../test/told-page.ts'
 
-/** In a pharmacy of two PCs: that one of them was lost, no running program can be brought to say by itself. */
+/** In a pharmacy of two PCs, one of which is lost. The test makes their records, since one running program can't. */
 export const walk: Walk = {
   args: [],
   go: async (_, picture) => {

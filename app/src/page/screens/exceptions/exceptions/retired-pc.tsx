@@ -1,4 +1,4 @@
-/** What an exception tells of a PC that was retired, and how to put right what may have gone with it. */
+/** The exception of a retired PC: what may be lost with it, and what can be done about that. */
 import { type ReactNode, useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { CloseTillFlow } from '../../../dialogs/till-closing/close-till-flow.tsx'

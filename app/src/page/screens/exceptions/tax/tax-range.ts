@@ -1,7 +1,7 @@
 import { addCalendarDays } from '@corvessa/domain-core/rules'
 import { type DateFilter, dateRangeOf } from '../../../kit/lists/date-filter.ts'
 
-/** Ten years, the most that the records add up at once. */
+/** Ten years, the most that the records add up in one go. */
 const MOST_DAYS = 3660
 
 /** The days that a filter covers: of more than ten years the last ones, and none after today. */

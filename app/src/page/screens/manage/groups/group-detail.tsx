@@ -21,7 +21,7 @@ interface GroupDetailProps {
   onOver: () => void
 }
 
-/** What a group is called, and the products that are in it or could be. */
+/** The name of a group, and its products. */
 export const GroupDetail = ({ group, groups, problem, onProblem, onDeleted, onOver }: GroupDetailProps) => {
   const { groupId, name, products, starter } = group
   const [doing, start] = useState<'rename' | 'delete' | null>(null)

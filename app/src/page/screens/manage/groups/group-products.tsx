@@ -26,7 +26,7 @@ interface GroupProductsProps {
   onRefused: (error: unknown) => void
 }
 
-/** The products of a group, or all that could be put into it. Each is put in or taken out at one press. */
+/** The products of a group, or all others. One press puts a product in or takes it out. */
 export const GroupProducts = ({ group, groups, problem, onProblem, onRefused }: GroupProductsProps) => {
   const { groupId } = group
   const filter = useListFilter('groups.members', {

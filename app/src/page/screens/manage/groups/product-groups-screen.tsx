@@ -17,7 +17,7 @@ import './groups.css'
 
 const SELECTED = remembers<string | null>('groups.selected', null)
 
-/** The pills above the sale screen's tiles, and what is found under each. Only who may change them opens it. */
+/** The product groups: the pills above the tiles of the sale screen. Only people who may change them can open it. */
 export const ProductGroupsScreen = () => {
   const groups = useGroups()
   const [selected, select] = useScreenMemory(SELECTED)

@@ -5,10 +5,11 @@ import { useRead } from '../../../kit/reads/use-read.ts'
 export type ProductGroup = RowOf<'productGroups'>
 
 /**
- * The groups in the order of their pills:
- * 1. Changes are written one after the other, in the order in which they were made.
- * 2. Once all are written, or refused, the groups are read again.
- * 3. A group that was moved shows in its place at once. No read that was asked before puts it back.
+ * The groups, in the order of their pills, and the changes to them:
+ *
+ * 1. Changes are sent one after the other, in the order in which they were made.
+ * 2. Once all are recorded, or refused, the groups are read again.
+ * 3. A group that was moved shows in its new place at once, and no read that began earlier puts it back.
  */
 export const useGroups = () => {
   const read = useRead(() => writerClient.query({ type: 'productGroups' }))

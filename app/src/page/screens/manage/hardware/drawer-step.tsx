@@ -86,7 +86,7 @@ interface DrawerAnswerProps {
   onTry: (pin: DrawerPin) => void
 }
 
-/** Only who stands before the drawer knows whether it opened. */
+/** Asks whether the drawer opened, since the program can't know. */
 const DrawerAnswer = ({ test, onAnswer, onTry }: DrawerAnswerProps) => {
   switch (test?.state) {
     case 'problem':

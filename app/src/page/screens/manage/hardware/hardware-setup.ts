@@ -5,7 +5,7 @@ import { errorMessage } from '../../../kit/formats/labels.ts'
 
 type Change = (now: HardwareSetup) => HardwareSetup
 
-/** What a step of the screen is given. */
+/** The props of each step of the hardware screen. */
 export interface StepProps {
   setup: HardwareSetup
   /** Answers whether it was saved. */

@@ -13,7 +13,7 @@ interface HardwareStepProps {
   children: ReactNode
 }
 
-/** One thing at the counter that is set up. */
+/** One step of the hardware screen: the printer, the drawer or the scanner. */
 export const HardwareStep = ({ step, title, state, ready, children }: HardwareStepProps) => {
   const id = useId()
   return (

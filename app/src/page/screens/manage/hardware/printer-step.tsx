@@ -75,7 +75,7 @@ interface PrinterListProps {
   onPick: (name: string) => void
 }
 
-/** Each row is a button of its own, not a row to pick: an arrow key that leads past a printer must not set it up. */
+/** Each row has a button, and can't be picked: otherwise an arrow key that passes a printer would set it up. */
 const PrinterList = ({ saved, onPick }: PrinterListProps) => {
   const filter = useListFilter('hardware.printers', {
     narrows: { filter: PRINTER_FILTERS },

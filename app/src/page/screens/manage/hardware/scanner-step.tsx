@@ -41,7 +41,7 @@ interface ScanBoxProps {
   onCheck: (check: ScannerCheck) => void
 }
 
-/** The only box here that takes scans. It writes nothing itself: it shows what the check has read. */
+/** The box that a scanner is tried in. It shows what the check has read, not what is typed. */
 const ScanBox = ({ check, onCheck }: ScanBoxProps) => {
   const { text, verdict } = check
 

@@ -13,7 +13,7 @@ import { RetirePcDrawer } from './retire-pc-drawer.tsx'
 import { RetiredPcRow } from './retired-pc-row.tsx'
 import './pcs.css'
 
-/** The pharmacy's PCs: what each is called, and which have gone. */
+/** The pharmacy's PCs, with their names, and those that were retired. */
 export const PcsScreen = ({ onChanged }: ScreenProps) => {
   const [reads, setReads] = useState(0)
   const [asks, setAsks] = useState(0)

@@ -2,8 +2,8 @@ const FIRST_MS = 30_000
 const LONGEST_MS = 600_000
 
 /**
- * For what changes when somebody changes it in Windows: they look again soon after, or not for hours. The wait doubles each
- * time, seen or not; who comes back to the window finds it read anew. Answers how to stop.
+ * Reads something again that a person may change in Windows: soon after, or not for hours. The wait doubles each time.
+ * Coming back to the window reads at once. Answers a function that ends it.
  */
 export const readWithBackoff = (read: () => void): (() => void) => {
   let gap = FIRST_MS

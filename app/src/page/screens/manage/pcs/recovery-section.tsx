@@ -15,7 +15,10 @@ const SOURCES = [
   { source: 'disk', name: 'recovery.disk', what: 'recovery.diskWhat', go: 'recovery.diskGo' },
 ] as const
 
-/** How far it is; what was heard last, while the writer doesn't answer. Another key asks at once. */
+/**
+ * How far bringing records back has come. While the writer doesn't answer, its last answer stays. Another `key` reads at
+ * once.
+ */
 export const useRecovery = (key: string): RecoveryStatus => {
   const [status, setStatus] = useState(RECOVERY_IDLE)
   usePoll(writerClient.recovery, setStatus, status.state === 'reading' ? READING_POLL_MS : IDLE_POLL_MS, { key })

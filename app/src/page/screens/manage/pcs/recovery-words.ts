@@ -1,4 +1,4 @@
-/** What has come of bringing records back, in sentences. */
+/** Sentences on how bringing records back is going, or ended. */
 import type { RecoveryStatus } from '../../../../shared/backups.ts'
 import { t } from '../../../../shared/texts/index.ts'
 import { formatCount } from '../../../kit/formats/days.ts'

@@ -62,7 +62,7 @@ interface RetirePcDrawerProps {
   onCancel: () => void
 }
 
-/** An owner retires another PC, with the password that they have online: it goes there and is kept nowhere. */
+/** An owner retires another PC, with the password of their online account. It is sent to the cloud, and kept nowhere. */
 export const RetirePcDrawer = ({ pc, onDone, onCancel }: RetirePcDrawerProps) => {
   const id = useId()
   const [reason, setReason] = useState<Reason | null>(null)

@@ -1,4 +1,4 @@
-/** What the choices among the settings are called. */
+/** The names of the choices among the settings. */
 import type { PlainMessageKey } from '../../../../shared/texts/index.ts'
 import type { AnswerOf } from '../../../kit/clients/writer-client.ts'
 

@@ -16,7 +16,7 @@ interface LostSettingChangesProps {
   pharmacists: readonly RowOf<'pharmacists'>[]
 }
 
-/** What was set on two PCs while they were apart: an owner looks whether the right one holds. */
+/** Settings that two PCs changed while they were apart, so that an owner can check which value holds. */
 export const LostSettingChanges = ({ changes, pcs, pharmacists }: LostSettingChangesProps) => {
   if (changes.length === 0) return null
   const valueText = (setting: string, value: unknown) =>

@@ -8,7 +8,7 @@ interface MainPcChoiceProps {
   box: { value: string | null; readOnly: boolean; onChange: (deviceId: string | null) => void }
 }
 
-/** The PC that the others gather around. One that has gone stays among the choices while it is the one chosen. */
+/** Chooses the Main PC. The chosen one stays in the list even when it has been retired. */
 export const MainPcChoice = ({ list: { pcs, checkedAt }, box }: MainPcChoiceProps) => {
   const { value } = box
   const gone = value !== null && !pcs.some(({ deviceId }) => deviceId === value)

@@ -1,6 +1,6 @@
 import type { PharmacySettings } from './choice-texts.ts'
 
-/** The counter's screen in little: tiles, the basket, and where the payment opens. */
+/** A small picture of the sale screen: tiles, the basket, and the place where the payment opens. */
 export const PaymentLayoutSketch = ({ layout }: { layout: PharmacySettings['paymentLayout'] }) => (
   <svg className="settings-sketch" viewBox="0 0 120 76" aria-hidden="true">
     <g className="sheets">

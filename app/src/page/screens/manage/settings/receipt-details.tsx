@@ -11,7 +11,7 @@ interface ReceiptDetailsProps {
   onSave: (details: Partial<PharmacySettings>) => Promise<boolean>
 }
 
-/** What stands at the head of every receipt. Only what was typed anew is sent. */
+/** The pharmacy's name, address and phone at the top of each receipt. */
 export const ReceiptDetails = ({ settings, onSave }: ReceiptDetailsProps) => {
   const read = {
     pharmacyName: settings.pharmacyName ?? '',

@@ -23,7 +23,7 @@ import './settings.css'
 
 const { execute, query } = writerClient
 
-/** How the pharmacy wants to work. Each setting is saved by itself. */
+/** The settings of the pharmacy. Each is saved by itself, as soon as it is changed. */
 export const SettingsScreen = ({ onChanged }: ScreenProps) => {
   const read = useRead(() => query({ type: 'pharmacySettings' }))
   return (

@@ -29,7 +29,7 @@ const formOf = (standing: Registration, today: string) => ({
   from: standing?.from ?? today,
 })
 
-/** Whether the pharmacy charges tax. What nobody changed here stays as it is by now, whoever set it. */
+/** Whether the pharmacy charges tax. The form sends only what was changed in it. */
 export const TaxRegistrationSettings = () => {
   const read = useRead(async () => ({ standing: await query({ type: 'taxRegistration' }) }))
   const today = useToday(TIME_ZONE)

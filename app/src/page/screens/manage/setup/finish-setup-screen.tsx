@@ -9,7 +9,7 @@ import { readSetupFacts, type SetupFacts, type SetupItem, setupChecklist, setupI
 import { setupItemDefaultText, setupItemStatusText } from './setup-words.ts'
 import './setup.css'
 
-/** What was left for later when the pharmacy was set up, and the way to each. */
+/** The steps of the set-up that were left for later, each with a link. */
 export const FinishSetupScreen = ({ onGoTo }: ScreenProps) => {
   const read = useRead(() => readSetupFacts())
   const open = ({ screen, view }: SetupItem) => onGoTo(screen, ...(view ? [view] : []))

@@ -1,4 +1,4 @@
-/** What is left of setting the pharmacy up, for its screen and for the badge that counts it. */
+/** The steps of the set-up that are left, for the screen and for its badge. */
 import type { Core } from '@corvessa/domain-core'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { hasSeveralPcs } from '../../../kit/reads/pcs-list.ts'

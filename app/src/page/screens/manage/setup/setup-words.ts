@@ -2,7 +2,7 @@ import { t } from '../../../../shared/texts/index.ts'
 import { formatCount } from '../../../kit/formats/days.ts'
 import type { SetupFacts, SetupItem } from './setup-checklist.ts'
 
-/** How far it has come. */
+/** How far a step has come. */
 export const setupItemStatusText = ({ id, done }: SetupItem, facts: SetupFacts): string => {
   const { staffCount, stockItems, counted, unknownExpiryBatches, pricesToReview } = facts
   switch (id) {

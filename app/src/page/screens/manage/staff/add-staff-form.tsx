@@ -19,7 +19,7 @@ interface AddStaffFormProps {
   onCancel: () => void
 }
 
-/** The box that a refusal of the writer is about. */
+/** The wrong box, by the code of the writer's refusal. */
 const BOXES: Record<string, string> = { staffNameTaken: 'name', invalidPin: 'pin', weakPin: 'pin' }
 
 const NOBODY: { name: string; owner: boolean; roleIds: readonly string[]; pin: string } = {

@@ -14,7 +14,7 @@ import { RegistrationTag } from './staff-tags.tsx'
 
 const { execute } = writerClient
 
-/** What makes somebody a pharmacist. Only an owner records it. */
+/** A pharmacist's registration. Only owners may change it. */
 export const RegistrationPart = ({ mayRecord, ...part }: StaffPartProps & { mayRecord: boolean }) => {
   const { pharmacistRegistration } = part.person
   if (mayRecord) return <RegistrationForm {...part} />

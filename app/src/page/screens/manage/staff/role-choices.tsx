@@ -11,7 +11,10 @@ interface RoleChoicesProps {
   readOnly?: boolean
 }
 
-/** The roles that somebody may have. One that may do more than whoever gives it can be taken away, but not given. */
+/**
+ * The roles that a person can have. A role that allows more than the signed-in person may do can be taken away, but not
+ * given.
+ */
 export const RoleChoices = ({ roles, isTicked, onTick, disabled = false, readOnly }: RoleChoicesProps) => (
   <div className="wide staff-ticks">
     {roles.map(({ roleId, name, permissions, grantable }) => (

@@ -25,7 +25,7 @@ interface RoleFormProps {
   onCancel: () => void
 }
 
-/** What a role is called, and what it allows. */
+/** The name of a role, and its permissions. */
 export const RoleForm = ({ role, editable, busy, said, onSaved, onRefused, onCancel }: RoleFormProps) => {
   const held = role?.permissions ?? []
   const form = useForm(

@@ -12,7 +12,7 @@ import { RoleForm } from './role-form.tsx'
 import type { StaffViewProps } from './staff-screen.tsx'
 import { useAdding } from './use-adding.ts'
 
-/** Every role of the business, with who here holds it. */
+/** All roles of the business, each with the people of this pharmacy who have it. */
 const readRoles = async () => {
   const { people, allRoles } = await loadStaffAndRoles()
   return allRoles.map(role => ({

@@ -36,7 +36,7 @@ interface StaffDetailProps extends StaffPartProps {
   onRemove: () => void
 }
 
-/** One person who works here: what they may do, their registration and their PIN, each saved by itself. */
+/** One person: their roles, registration and PIN, each saved by itself. */
 export const StaffDetail = ({ roles, viewer, onRemove, ...part }: StaffDetailProps) => {
   const { person } = part
   const { name, owner, manageable } = person

@@ -1,4 +1,4 @@
-/** The forms beside the lists of this screen. */
+/** The frame of the forms that stand beside the lists of this screen. */
 import type { KeyboardEvent, ReactNode, SyntheticEvent } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { Icon, type IconName } from '../../../kit/inputs/icon.tsx'

@@ -15,7 +15,7 @@ export interface StaffViewProps extends ScreenProps {
   views: ReactNode
 }
 
-/** Who works here, and what their roles let them do. */
+/** The people who work here, and the roles. */
 export const StaffScreen = (props: ScreenProps) => {
   const [view, show] = useScreenMemory(STAFF_VIEW)
   const View = { staff: StaffView, roles: RolesView }[view]

@@ -5,7 +5,7 @@ import { formatTime } from '../../../kit/formats/days.ts'
 import type { Person } from '../../../kit/reads/staff-and-roles.ts'
 import { registrationExpiringText } from '../../../words/people.ts'
 
-/** What there is to know of somebody at a glance. */
+/** Tags behind a person's name, as "You". */
 export const StaffTags = ({ person, you }: { person: Person; you: boolean }) => {
   const { pharmacistRegistration, mustChangePin, lockedUntil } = person
   return (

@@ -23,7 +23,7 @@ import { useAdding } from './use-adding.ts'
 
 const { execute, query } = writerClient
 
-/** Who works here. */
+/** The list of people, with the picked one beside it. */
 export const StaffView = ({ session, onChanged, views }: StaffViewProps) => {
   const roles = useRead(() => query({ type: 'roles' }))
   const filter = useListFilter('staff.list', {

@@ -1,6 +1,6 @@
 /**
- * Boxes that are ticked each by itself. A form sends what was ticked in it, over what is held by now: of two people who
- * tick different boxes on two PCs neither undoes the other's.
+ * Boxes to tick. The form sends only the boxes that were changed in it, so people who tick different boxes on two PCs don't
+ * undo each other's.
  */
 export const ticksOf = <Id extends string>(boxes: readonly Id[], held: readonly Id[]): Record<Id, boolean> =>
   Object.fromEntries(boxes.map(id => [id, held.includes(id)])) as Record<Id, boolean>

@@ -1,8 +1,8 @@
 import { useRef, useState } from 'react'
 
 /**
- * Whether the form that adds one stands in place of what is picked. Whoever has gone on to something else by the time its
- * answer comes isn't taken back.
+ * Whether the form for a new person or role is open, in place of the picked one. If somebody has left it before the answer
+ * comes, the answer doesn't bring them back.
  */
 export const useAdding = () => {
   /** Which form it is, from 1 on; 0 while there is none. */

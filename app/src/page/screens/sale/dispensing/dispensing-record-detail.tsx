@@ -13,7 +13,7 @@ import {
 
 const AUTHORISED = { pin: 'dispensing.byPin', onDuty: 'dispensing.byOnDuty' } as const
 
-/** One record, to read. */
+/** One dispensing record in full. */
 export const DispensingRecordDetail = ({ record }: { record: DispensingRecord }) => (
   <>
     <header className="side-head">

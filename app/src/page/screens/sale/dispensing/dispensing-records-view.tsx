@@ -12,7 +12,7 @@ import { DispensingRecordDetail } from './dispensing-record-detail.tsx'
 import type { DispensingViewProps } from './dispensing-screen.tsx'
 import './dispensing-records.css'
 
-/** The register: each sale of prescription medicines, as it was recorded. */
+/** The dispensing register: all sales of prescription medicines. */
 export const DispensingRecordsView = ({ head, views }: DispensingViewProps) => {
   const filter = useListFilter('dispensing.records', {
     narrows: { filter: DISPENSING_FILTERS },

@@ -22,7 +22,7 @@ export interface DispensingViewProps {
   views: ReactNode
 }
 
-/** What was dispensed, and who was there to supervise it. */
+/** The dispensing register, and the times when pharmacists were on duty. */
 export const DispensingScreen = ({ onGoTo }: ScreenProps) => {
   const [view, show] = useScreenMemory(DISPENSING_VIEW)
   const pharmacists = useRead(() => writerClient.query({ type: 'pharmacists' })).value

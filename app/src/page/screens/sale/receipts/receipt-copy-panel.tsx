@@ -32,7 +32,7 @@ interface ReceiptCopyPanelProps {
   onPrint: () => void
 }
 
-/** The copy as it will lie in the printer, and the way to print it. */
+/** The receipt as the copy will print, and the button that prints it. */
 export const ReceiptCopyPanel = ({ receipt, paper, outcome, printButton, onPrint }: ReceiptCopyPanelProps) => {
   const read = useRead(() => readReceipt(receipt), receiptKey(receipt))
   const document = read.value

@@ -18,7 +18,7 @@ type View = (typeof VIEWS)[number]
 const RECEIPTS_VIEW = remembers<View>('receipts.view', 'sales')
 const VIEW_NAMES = { sales: 'receipts.viewSales', returns: 'receipts.viewReturns' } as const
 
-/** The last copy that was asked for. One prints at a time. */
+/** Prints copies, one at a time, and tells how the last one went. */
 const useCopyPrint = () => {
   const [last, setLast] = useState<{ key: string; outcome: 'working' | PrintResult } | null>(null)
   return {

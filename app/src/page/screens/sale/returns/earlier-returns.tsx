@@ -5,7 +5,7 @@ import type { GrowingList } from '../../../kit/lists/growing-list.ts'
 import { ListMore } from '../../../kit/lists/list-foot.tsx'
 import type { MadeReturn } from '../made-returns-list.tsx'
 
-/** What came back of a sale before. */
+/** What was returned of this sale before. */
 export const EarlierReturns = ({ list }: { list: GrowingList<MadeReturn> }) =>
   list.settled &&
   (list.rows.length > 0 || list.failed) && (

@@ -19,7 +19,7 @@ import { useReturnReceipt } from './use-return-receipt.ts'
 
 const { query } = writerClient
 
-/** What has been returned, and what to do about it now. */
+/** The return that was recorded, and what the screen says of it. */
 export interface ReturnDone {
   returnId: string
   text: string

@@ -9,7 +9,7 @@ import type { Session } from '../../session.ts'
 import type { ReturnDone } from './new-return.tsx'
 import type { refundSplit, returnLinesOf, SaleToReturn } from './return-choice.ts'
 
-/** Repaid credit that somebody has approved to pay in cash. */
+/** The part of a refund that an approval lets the customer have in cash, rather than off their account. */
 export interface InCash {
   approvalId: string
   amount: number

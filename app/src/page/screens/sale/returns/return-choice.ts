@@ -1,4 +1,4 @@
-/** What of a sale comes back, as it is chosen line by line, and how that is refunded. */
+/** Which lines of a sale come back, as they are chosen, and how they are refunded. */
 import { refundOf, repaidCreditInCash } from '@corvessa/domain-core/rules'
 import type { AnswerOf } from '../../../kit/clients/writer-client.ts'
 

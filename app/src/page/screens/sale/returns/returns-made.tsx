@@ -9,7 +9,7 @@ import { packsText, returnWhen } from '../return-words.ts'
 import type { ReturnsViewProps } from './returns-screen.tsx'
 import './returns.css'
 
-/** What came back so far, and whether it fits what was sold. */
+/** The returns that were made, and whether each fits its sale. */
 export const ReturnsMade = ({ head, views }: ReturnsViewProps) => {
   const returns = useMadeReturns('returns.made')
   const { shown, picked, pick } = usePicked(returns.list)

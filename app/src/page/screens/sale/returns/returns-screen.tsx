@@ -21,7 +21,7 @@ export interface ReturnsViewProps {
   views: ReactNode
 }
 
-/** Takes back what was sold, and shows what came back. */
+/** New returns, and the list of those that were made. */
 export const ReturnsScreen = ({ session, onGoTo, onChanged }: ScreenProps) => {
   const [view, show] = useScreenMemory(RETURNS_VIEW)
   // The writer refuses a return into a closed till itself.

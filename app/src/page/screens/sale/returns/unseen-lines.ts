@@ -1,4 +1,4 @@
-/** What came back of a sale that this PC has not seen, as it is copied from the customer's receipt. */
+/** The lines of a return whose sale isn't on this PC: they are copied from the customer's receipt. */
 import type { RowOf } from '../../../kit/clients/writer-client.ts'
 import { isBarcode } from '../../../kit/formats/barcode.ts'
 import { CURRENCY } from '../../../kit/formats/country.ts'

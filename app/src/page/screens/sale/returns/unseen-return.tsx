@@ -28,7 +28,7 @@ interface UnseenReturnProps {
   onCancel: () => void
 }
 
-/** The PC that made the sale is off, or has not been heard since: what came back is copied from the receipt. */
+/** A return whose sale isn't on this PC, since the PC that made it is off: it is copied from the customer's receipt. */
 export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given }: UnseenReturnProps) => {
   /** Becomes the return's: however often it is approved, it is made once. */
   const [returnId] = useState(() => crypto.randomUUID())

@@ -6,7 +6,7 @@ import {
   startReceiptAndDrawer,
 } from '../../../kit/hardware/receipt-print.ts'
 
-/** The drawer and the receipt of the last return. An answer for an earlier one is not its own. */
+/** Prints the receipt of the last return, and opens the drawer. Answers that belong to an earlier return are ignored. */
 export const useReturnReceipt = () => {
   const [last, setLast] = useState<{ returnId: string; state: ReceiptPrintState } | null>(null)
 

@@ -13,7 +13,7 @@ import type { Column } from '../../../kit/lists/table.tsx'
 import { AnalyticsList, type AnalyticsViewProps } from './analytics-list.tsx'
 import { productColumn } from './analytics-words.tsx'
 
-/** What brings in most, by sales or by margin. */
+/** The products that bring in most, by sales or by margin. */
 export const AbcView = (view: AnalyticsViewProps) => {
   const { permissions } = view.session
   const costs = permissions.includes('viewCostsAndMargins')

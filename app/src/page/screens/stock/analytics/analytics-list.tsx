@@ -12,7 +12,7 @@ import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import type { Session } from '../../session.ts'
 import './analytics-list.css'
 
-/** What every view of the screen is given. */
+/** The props of every view of this screen. */
 export interface AnalyticsViewProps {
   session: Session
   /** Today, up to which all figures look. */

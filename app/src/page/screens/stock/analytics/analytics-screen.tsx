@@ -27,7 +27,7 @@ const VIEW_LISTS = {
   asked: AskedWordsView,
 }
 
-/** What the pharmacy's stock has done over 90 days, and what is to be done about it. */
+/** How stock sold over 90 days, and what follows for ordering. */
 export const AnalyticsScreen = ({ session }: ScreenProps) => {
   const [view, show] = useScreenMemory(ANALYTICS_VIEW)
   const day = useToday(TIME_ZONE)

@@ -1,4 +1,4 @@
-/** How the figures about stock are said. */
+/** Figures about stock in words. */
 import { countedUnit } from '@corvessa/domain-core/rules'
 import { t } from '../../../../shared/texts/index.ts'
 import type { RowOf } from '../../../kit/clients/writer-client.ts'

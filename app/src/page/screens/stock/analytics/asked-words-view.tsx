@@ -13,7 +13,7 @@ import { AnalyticsList, type AnalyticsViewProps } from './analytics-list.tsx'
 
 type AskedWord = RowOf<'askedNotStocked'>
 
-/** What customers asked for in vain. What the catalogue knows of it can be stocked from here. */
+/** What customers asked for that the pharmacy doesn't have. Products of the catalogue can be stocked from here. */
 export const AskedWordsView = (view: AnalyticsViewProps) => {
   const filter = useListFilter('analytics.asked', { keeps: { sort: ASKED_SORTS }, days: 'any' })
   const list = usePagedList(

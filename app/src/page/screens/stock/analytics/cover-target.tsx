@@ -12,7 +12,7 @@ interface CoverTargetProps {
   onChanged: () => void
 }
 
-/** For how many days the suggestions order. */
+/** For how many days stock is to be ordered. */
 export const CoverTarget = ({ mayChange, onChanged }: CoverTargetProps) => {
   const settings = useRead(() => writerClient.query({ type: 'pharmacySettings' }))
   const [changing, change] = useState(false)

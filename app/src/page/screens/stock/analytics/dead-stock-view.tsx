@@ -8,7 +8,7 @@ import { quantityText } from '../batch-words.ts'
 import { AnalyticsList, type AnalyticsViewProps } from './analytics-list.tsx'
 import { productColumn, valueColumn } from './analytics-words.tsx'
 
-/** What lies there and doesn't sell. */
+/** Stock that doesn't sell. */
 export const DeadStockView = (view: AnalyticsViewProps) => {
   const costs = view.session.permissions.includes('viewCostsAndMargins')
   const filter = useListFilter('analytics.deadStock', {

@@ -10,7 +10,7 @@ import { AnalyticsList, type AnalyticsViewProps } from './analytics-list.tsx'
 import { productColumn, valueColumn } from './analytics-words.tsx'
 import { useNothingExpected } from './nothing-expected.ts'
 
-/** What will expire before it is sold, and what has. */
+/** Stock that will expire before it is sold, or has expired. */
 export const ExpiryRiskView = (view: AnalyticsViewProps) => {
   const { day, session } = view
   const filter = useListFilter('analytics.expiryRisk', {

@@ -9,7 +9,7 @@ import { quantityText } from '../batch-words.ts'
 import { AnalyticsList, type AnalyticsViewProps } from './analytics-list.tsx'
 import { demandColumn, productColumn } from './analytics-words.tsx'
 
-/** What sells fastest, and what slowest. */
+/** The products that sell fastest, and slowest. */
 export const MoversView = (view: AnalyticsViewProps) => {
   const filter = useListFilter('analytics.movers', { keeps: { kind: MOVER_KINDS } })
   const { kind } = filter.values

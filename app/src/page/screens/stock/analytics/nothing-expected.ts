@@ -5,8 +5,8 @@ import type { PagedList } from '../../../kit/lists/paged-list.ts'
 import { useRead } from '../../../kit/reads/use-read.ts'
 
 /**
- * What an empty list of what is to be expected says. In a pharmacy's first two weeks nobody can tell how fast anything
- * sells, so that nothing there means nothing.
+ * The text for an empty list of a forecast. In a pharmacy's first two weeks it says that there is no forecast yet, since
+ * nobody can tell how fast anything sells.
  */
 export const useNothingExpected = (
   { settled, failed, total }: Pick<PagedList<never>, 'settled' | 'failed' | 'total'>,

@@ -10,7 +10,7 @@ import { coverColumn, onHandColumn, packsText, productColumn } from './analytics
 import { CoverTarget } from './cover-target.tsx'
 import { useNothingExpected } from './nothing-expected.ts'
 
-/** What to order now. */
+/** What should be ordered now. */
 export const ReorderView = (view: AnalyticsViewProps) => {
   const { day, session } = view
   const filter = useListFilter('analytics.reorder', { keeps: { sort: REORDER_SORTS } })

@@ -8,7 +8,7 @@ import { usePagedList } from '../../../kit/lists/paged-list.ts'
 import { AnalyticsList, type AnalyticsViewProps } from './analytics-list.tsx'
 import { dayCountText, NotEnoughHistory, packsText, productColumn } from './analytics-words.tsx'
 
-/** What ran out, and what that probably cost. */
+/** What ran out, and the sales that were probably lost by it. */
 export const StockOutsView = (view: AnalyticsViewProps) => {
   const filter = useListFilter('analytics.stockOuts', { keeps: { sort: STOCK_OUT_SORTS } })
   const question = { type: 'stockOuts', day: view.day, ...filter.asked } as const

@@ -1,7 +1,7 @@
 import type { Walk } from '@corvessa/testing/walk'
 import { press } from '../../../../../test/counter.ts'
 
-/** A pharmacy's first day, of which hardly anything can be told yet. */
+/** The same screen on a pharmacy's first day, when there is no forecast yet. */
 export const walk: Walk = {
   args: ['--seed-demo=busy'],
   go: async (page, picture) => {

@@ -1,4 +1,4 @@
-/** What the pharmacy's counts are called and said to be. */
+/** Stock counts in words. */
 import { t } from '../../../../shared/texts/index.ts'
 import type { PcList } from '../../../../shared/writer-requests.ts'
 import type { AnswerOf, RowOf } from '../../../kit/clients/writer-client.ts'

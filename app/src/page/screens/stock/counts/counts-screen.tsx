@@ -10,7 +10,7 @@ import { CountsView } from './counts-view.tsx'
 import { MissingStockView } from './missing-stock-view.tsx'
 import { OpeningCountView } from './opening/opening-count-view.tsx'
 
-/** What the records answer to whom. */
+/** The permissions that the queries of each view need. */
 const VIEW_NEEDS = {
   counts: 'receiveStock',
   opening: 'receiveStock',

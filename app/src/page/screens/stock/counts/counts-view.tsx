@@ -14,7 +14,7 @@ interface StockCountsViewProps extends CountsViewProps {
   onCountClosed: () => void
 }
 
-/** What this PC is counting by now, where that is known better than when the view was opened. */
+/** What became of this PC's count since the view was opened. */
 interface Counted {
   count: StockCount | null
   /** Its entry opens at once. */

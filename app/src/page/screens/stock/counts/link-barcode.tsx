@@ -15,7 +15,7 @@ import './link-barcode.css'
 const { query, execute } = writerClient
 
 const MATCHES = 6
-/** As many as there are digits on the keyboard. */
+/** Only so many packs can be chosen by a digit key. */
 const LEVELS_WITH_KEYS = 9
 
 type Product = RowOf<'searchProducts'>

@@ -21,7 +21,7 @@ interface MissingStockViewProps extends CountsViewProps {
   onCount: ((item: ItemToCount) => void) | null
 }
 
-/** Of what more was sold than anybody recorded as arrived. */
+/** Stock items of which more was sold than ever came in. */
 export const MissingStockView = ({ views, onCount }: MissingStockViewProps) => {
   const filter = useListFilter('stock.missing', { keeps: { sort: MISSING_STOCK_SORTS } })
   const list = usePagedList(

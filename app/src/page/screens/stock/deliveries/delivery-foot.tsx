@@ -16,7 +16,7 @@ interface DeliveryFootProps {
   onRecord: () => void
 }
 
-/** How it was bought, what it comes to, and what became of it. */
+/** Below the lines: how the delivery is paid, its total, and the button that records it. */
 export const DeliveryFoot = ({ form, busy, looking, done, problem, onCredit, onRecord }: DeliveryFootProps) => {
   const total = deliveryTotal(form)
   const free = zeroCostLineCount(form)

@@ -1,4 +1,4 @@
-/** What of a delivery is typed, as it is kept while somebody types it, and what of it is sent. */
+/** The form of a delivery: as it is kept as a draft while somebody types, and as the command that it becomes. */
 import { BATCH_NUMBER_MAX, type NewDelivery } from '@corvessa/domain-core/rules'
 import { type RowOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { CURRENCY } from '../../../kit/formats/country.ts'

@@ -20,7 +20,7 @@ interface DeliveryLinesProps {
   onLeave: () => void
 }
 
-/** The invoice as it is typed in: each cell is its box. */
+/** The lines of the invoice, as a table of boxes. */
 export const DeliveryLines = ({ lines, newest, wrongBox, onChange, onLeave }: DeliveryLinesProps) => {
   const scannedOn = useScannedOn(useRef<HTMLDivElement>(null))
   const haveLinesMoved = useRowsMoved(lines.map(({ key }) => key))

@@ -36,7 +36,7 @@ import './delivery.css'
 
 const FIND = 'delivery-find'
 
-/** Refusals that nothing in the lines would mend: they have sentences of their own. */
+/** Refusals that don't concern the lines, and have sentences of their own. */
 const NOT_ABOUT_LINES = ['deliveryRecorded', 'notPermitted', 'notSignedIn', 'updating', 'databaseDamaged']
 
 const recordedText = (invoice: string, batches: number): string =>

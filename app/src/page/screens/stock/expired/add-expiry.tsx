@@ -15,7 +15,7 @@ interface AddExpiryProps {
   onCancel: () => void
 }
 
-/** The month and the year that are printed on the pack. */
+/** Adds a batch's expiry, as it is printed on the pack. */
 export const AddExpiry = ({ batch, onDone, onCancel }: AddExpiryProps) => {
   const form = useForm({ expiry: '' }, { otherProblem: 'stock.failed', boxOf: () => 'expiry' })
   const name = nameAndStrength(batch)

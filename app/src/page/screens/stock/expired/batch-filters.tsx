@@ -1,4 +1,4 @@
-/** By what lists of batches are narrowed besides words: the groups and classes of their products. */
+/** Filters for lists of batches, by product group and medicine class. */
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { MEDICINE_CLASSES } from '../../../kit/formats/country.ts'
 import { labelOf } from '../../../kit/formats/labels.ts'

@@ -19,7 +19,7 @@ import { WriteOff } from './write-off.tsx'
 
 type Batch = RowOf<'expiredBatches'>
 
-/** What may not be sold any more, and still stands on the shelf. */
+/** Expired stock that is still on the shelf. */
 export const ExpiredStockView = ({ session, views, onChanged }: ExpiryViewProps) => {
   const mayWriteOff = session.permissions.includes('receiveStock')
   const filter = useListFilter('expired', { keeps: { sort: EXPIRED_SORTS } })

@@ -23,7 +23,7 @@ export interface ExpiryViewProps extends ScreenProps {
   views: ReactNode
 }
 
-/** Stock by its expiry: counted before it, and taken off the shelf after it. */
+/** Stock that expires: counted before its expiry, and written off after it. */
 export const ExpiryScreen = (props: ScreenProps) => {
   const { session, counts } = props
   const [remembered, show] = useScreenMemory(EXPIRY_VIEW)

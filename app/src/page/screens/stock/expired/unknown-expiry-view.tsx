@@ -18,7 +18,7 @@ import type { ExpiryViewProps } from './expiry-screen.tsx'
 
 type Batch = RowOf<'unknownExpiry'>
 
-/** What was counted without its expiry is sold first, and missing where stock expires soon, until somebody looks it up. */
+/** Batches without an expiry on record. They are sold first, and aren't listed as expiring soon until somebody adds it. */
 export const UnknownExpiryView = ({ session, views, onChanged }: ExpiryViewProps) => {
   const mayAdd = session.permissions.includes('receiveStock')
   const filter = useListFilter('unknownExpiry', { narrows: useBatchNarrows(), keeps: { sort: UNKNOWN_EXPIRY_SORTS } })

@@ -33,7 +33,7 @@ interface Item extends InPacks {
 }
 type Batch = AnswerOf<'stockItemBatches'>['batches'][number]
 
-/** Takes stock off any batch of what is stocked. */
+/** Writes stock off, from any batch. */
 export const WriteOffView = ({ session, views, onChanged }: ExpiryViewProps) => {
   const keyHold = useKeyHold()
   const filter = useListFilter('stock.writeOff', { keeps: { sort: COUNT_ITEM_SORTS } })

@@ -17,7 +17,7 @@ interface ImportFootProps {
   onShowNotImported: (() => void) | null
 }
 
-/** What the whole workbook comes to, and the step that it leads to. */
+/** Below the rows: how many are ready, and the button for the next step. */
 export const ImportFoot = ({ state, opening: { busy, run }, said, onShowNotImported }: ImportFootProps) => {
   const { phase, counts, unconfirmed, toImport, priceFaults } = state
   /** What follows once the review has been given up. */

@@ -27,7 +27,7 @@ const IMPORT_PAGE = 40
 const BEFORE = ['all', 'toConfirm', 'matched', 'new', 'problems'] as const
 const AFTER = ['all', 'imported', 'notImported'] as const
 
-/** Which rows are shown, and in which order; it is found again by who comes back to the same workbook. */
+/** The filter of the rows. It is remembered for the same workbook. */
 export const useImportFilter = (done: boolean) =>
   useListFilter('import.list', { narrows: { filter: done ? AFTER : BEFORE }, keeps: { sort: IMPORT_SORTS } })
 

@@ -19,7 +19,7 @@ interface ImportRowDetailProps {
   onChoose: (choice: ImportChoice) => void
 }
 
-/** One row of the workbook: what it was read as, and what it shall be. */
+/** One row of the workbook: what was read, and the product that it stands for. */
 export const ImportRowDetail = ({ row, done, busy, problem, onChoose }: ImportRowDetailProps) => {
   const { match } = row
   const tag = rowTag(row, done)

@@ -11,7 +11,7 @@ import { ImportStart } from './import-start.tsx'
 import { useOpeningImport } from './use-opening-import.ts'
 import './import.css'
 
-/** A shop's own workbook becomes its opening stock: chosen, read, looked over and imported. */
+/** Makes a pharmacy's own workbook its opening stock: it is chosen, read, checked and imported. */
 export const ImportScreen = ({ onChanged }: ScreenProps) => {
   const opening = useOpeningImport()
   const { state, problem } = opening

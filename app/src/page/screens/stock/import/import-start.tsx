@@ -11,7 +11,7 @@ interface ImportStartProps {
   opening: ReturnType<typeof useOpeningImport>
 }
 
-/** The two steps that lead to a review, and why the last workbook came to none. */
+/** The first two steps, and why the last workbook could not be read. */
 export const ImportStart = ({ state: { failure, fileName }, opening: { busy, act, run } }: ImportStartProps) => {
   const [savedTo, setSavedTo] = useState<string | null>(null)
   const saveTemplate = () =>

@@ -1,4 +1,4 @@
-/** What a workbook's row is called, and what there is to say about it. */
+/** Rows of a workbook, and their problems, in words. */
 import { countedUnit, newPackName } from '@corvessa/domain-core/rules'
 import { type ImportRowView, isImportable, isUnconfirmed } from '../../../../shared/opening-import.ts'
 import { t } from '../../../../shared/texts/index.ts'

@@ -9,7 +9,7 @@ import { type StockRow, writeStockWorkbook } from '../../../../../test/stock-wor
 import { openToldPage } from '../../../../../test/told-page.ts'
 import type { ImportState } from '../../../../shared/opening-import.ts'
 
-/** The walk says here which file the user picks. */
+/** In this file the walk names the workbook that the file dialog answers. */
 const answer = path.join(tmpdir(), `import-walk-${process.pid}`)
 
 const known = (name: string, pack: string, more: StockRow = {}): StockRow => ({

@@ -10,8 +10,8 @@ const isWorking = (state: ImportState | null): boolean =>
   state?.phase === 'reading' || state?.phase === 'matching' || state?.phase === 'importing'
 
 /**
- * Where the writer's import stands, which goes on whatever the screen does. It is asked while the writer works on it, and
- * after each thing that was done here; what was last heard stays until there is an answer.
+ * The state of the writer's import, which goes on when somebody leaves the screen. It is read while the writer works, and
+ * after each step here.
  */
 export const useOpeningImport = () => {
   const [state, setState] = useState<ImportState | null>(null)

@@ -13,7 +13,7 @@ export const countedInText = ({ form, baseUnit }: ProductMerge['local']): string
 export const stockText = ({ quantity, local: { baseUnit } }: ProductMerge): string =>
   t('merges.stock', { count: formatCount(quantity), unit: countedUnit(baseUnit, quantity) })
 
-/** A pack by which the product is still sold after the merge, though the catalogue has none such. */
+/** Names a pack that the product keeps after the merge, although the catalogue doesn't have it. */
 export const keptLevelText = (
   { name, baseUnits, catalogueBaseUnits }: ProductMerge['keptLevels'][number],
   baseUnit: string,

@@ -13,7 +13,9 @@ import { countedInText, keptLevelText, type ProductMerge, stockText } from './me
 
 const MERGES_PAGE = 25
 
-/** Products of the pharmacy's own that the catalogue lists by now: each is merged with it, or kept apart for good. */
+/**
+ * The pharmacy's own products that the catalogue has by now. Each is merged with the catalogue's, or kept apart for good.
+ */
 export const ProductMergesScreen = ({ onChanged, onGoTo }: ScreenProps) => {
   const filter = useListFilter('merges')
   const list = usePagedList(

@@ -18,7 +18,7 @@ const PACK_LEVEL_CHANGE_VIEWS = ['waiting', 'kept'] as const
 
 type PackLevelChange = RowOf<'packLevelChanges'>
 
-/** Stock items whose packs the catalogue changed: each follows it, or keeps its own until the catalogue changes them again. */
+/** Stock items whose packs the catalogue has changed. For each the pharmacy takes the new packs, or keeps its own. */
 export const PackLevelChangesScreen = ({ onChanged, onGoTo }: ScreenProps) => {
   const filter = useListFilter('packLevels', { narrows: { shown: PACK_LEVEL_CHANGE_VIEWS } })
   const list = usePagedList(

@@ -18,7 +18,7 @@ const PRICES_PAGE = 25
 
 type PriceToReview = RowOf<'pricesToReview'>
 
-/** Prices that were given at the counter, or differently on two PCs, to be looked over once. It changes no price. */
+/** Prices that a manager has to look over, since they were set during a sale, or differently on two PCs. */
 export const PricesToReviewScreen = ({ onChanged }: ScreenProps) => {
   const filter = useListFilter('prices', { keeps: { sort: PRICE_REVIEW_SORTS } })
   const list = usePagedList(

@@ -5,7 +5,7 @@ import { KeyCap } from '../../../kit/inputs/key-cap.tsx'
 import { useWindowKeys } from '../../../kit/keys/use-window-keys.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 
-/** In the order in which they stand on the screen. */
+/** The decisions, in the order of their buttons. */
 const DECISIONS = [
   { key: 'm', count: 'productMerges', screen: 'merges' },
   { key: 'p', count: 'packLevelChanges', screen: 'packLevels' },

@@ -19,7 +19,7 @@ interface ProductDetailProps extends ProductPartProps {
   tiles: AnswerOf<'tiles'> | null
 }
 
-/** What a product is, and what the pharmacy has set for it. */
+/** One product, and the pharmacy's settings for it. */
 export const ProductDetail = ({ tiles, ...part }: ProductDetailProps) => {
   const { product } = part
   return (

@@ -22,7 +22,7 @@ const readGroups = async (productId: string): Promise<Group[]> => {
   return groups.map(group => ({ ...group, holdsIt: holding.includes(group.groupId) }))
 }
 
-/** The groups that hold the product. Each box is saved as soon as it is ticked. */
+/** The groups of the product. Each tick is saved at once. */
 export const ProductGroupsPart = ({ productId, canEdit }: ProductGroupsPartProps) => {
   const read = useRead(() => readGroups(productId))
   const held = Object.fromEntries(read.latest?.map(({ groupId, holdsIt }) => [groupId, holdsIt]) ?? [])

@@ -1,7 +1,7 @@
 import type { Deeds } from '../../../kit/reads/use-deeds.ts'
 import type { Product } from './product.ts'
 
-/** What every part of the details that saves by itself is given. */
+/** The props of the parts of a product's details that save by themselves. */
 export interface ProductPartProps {
   product: Product
   canEdit: boolean

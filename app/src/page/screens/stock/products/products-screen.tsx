@@ -24,7 +24,7 @@ import './products.css'
 
 const PRODUCTS_PAGE = 40
 
-/** All that the pharmacy could sell, and what it has set for each. */
+/** All products that the pharmacy can sell. */
 export const ProductsScreen = ({ session, counts, onGoTo }: ScreenProps) => {
   const canEdit = session.permissions.includes('editStockItems')
   const filter = useListFilter('products', { narrows: { filter: PRODUCT_FILTERS }, keeps: { sort: PRODUCT_SORTS } })

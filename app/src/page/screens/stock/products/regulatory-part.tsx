@@ -14,7 +14,10 @@ const optionsOf = (prefix: string, values: readonly string[], none: string) => [
   ...values.map(value => ({ value, label: labelOf(prefix, value) })),
 ]
 
-/** What the law asks of who sells it. Of a product of one's own it is set here, the others have it from the catalogue. */
+/**
+ * The medicine class and the other legal attributes. They can be changed for the pharmacy's own products; for others the
+ * catalogue says them.
+ */
 export const RegulatoryPart = ({ product, canEdit, busy, onChange, saidAt }: ProductPartProps) => {
   const { productId, controlled, precursor } = product
   const form = useForm({

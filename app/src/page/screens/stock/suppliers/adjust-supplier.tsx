@@ -10,7 +10,7 @@ import type { Session } from '../../session.ts'
 import { readSupplier, type Supplier } from '../supplier-reads.ts'
 import { type SupplierDone, supplierDone } from './supplier-done.ts'
 
-/** What was owed before this system can only add to a balance. */
+/** What was owed before this system is no reason to lower a balance. */
 const supplierAdjustmentReasons = (amount: number): readonly string[] =>
   PROTECTED_ACTIONS.supplierAdjustment.reasons.filter(reason => amount > 0 || reason !== 'openingBalance')
 

@@ -27,7 +27,7 @@ interface PaySupplierProps {
   onCancel: () => void
 }
 
-/** Some of what a supplier is owed, or all of it. Cash from the till is a payout too, which somebody approves. */
+/** Records a payment to a supplier. Cash from the till needs an approval. */
 export const PaySupplier = ({ supplier, session, onPaid, onCancel }: PaySupplierProps) => {
   /** Becomes the payment's: however often it is sent or approved, it is paid once. */
   const [supplierPaymentId] = useState(() => crypto.randomUUID())

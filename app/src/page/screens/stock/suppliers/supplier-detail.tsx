@@ -15,7 +15,7 @@ interface SupplierDetailProps {
   children: ReactNode
 }
 
-/** What a supplier is owed, how they are reached, and what can be done about it. */
+/** What a supplier is owed, their phone, and buttons to pay or order. */
 export const SupplierDetail = ({ supplier, onPay, onOrder, onEdit, onAdjust, children }: SupplierDetailProps) => {
   const { name, balance, lastDeliveryAt, phone, notes } = supplier
   return (

@@ -1,7 +1,7 @@
 import type { TillDone } from '../../../kit/hardware/till-notice.tsx'
 import { readSupplier, type Supplier } from '../supplier-reads.ts'
 
-/** What was done, and the supplier as they stand after that; null when that could not be read. */
+/** What the screen says was done, and the supplier as they are now; null when they could not be read again. */
 export interface SupplierDone extends TillDone {
   supplier: Supplier | null
 }

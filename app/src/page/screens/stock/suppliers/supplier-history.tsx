@@ -17,7 +17,7 @@ type SupplierMovement = RowOf<'supplierHistory'>
 
 const SUPPLIER_HISTORY_PAGE = 20
 
-/** What moved the balance of the supplier who is shown. Another one's history is looked at afresh. */
+/** The history of the balance that is shown. For another supplier its filter begins afresh. */
 export const useSupplierHistory = (supplierId: string | null) => {
   const filter = useListFilter(null, {
     narrows: { kind: { anyOf: SUPPLIER_MOVEMENT_KINDS } },

@@ -28,7 +28,7 @@ interface SuppliersListProps extends Pick<ScreenProps, 'session' | 'onChanged'> 
   onOrder: (supplier: PickedSupplier) => void
 }
 
-/** Who the pharmacy buys from, what it owes each, and what is paid of it. */
+/** Suppliers, what they are owed, and the payments to them. */
 export const SuppliersList = ({ session, onChanged, views, onOrder }: SuppliersListProps) => {
   const filter = useListFilter('suppliers.list', {
     narrows: { filter: SUPPLIER_FILTERS },

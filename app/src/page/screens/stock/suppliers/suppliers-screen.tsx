@@ -11,7 +11,7 @@ import './suppliers.css'
 const SUPPLIERS_VIEWS = ['suppliers', 'orders'] as const
 const SUPPLIERS_VIEW = remembers<(typeof SUPPLIERS_VIEWS)[number]>('suppliers.view', 'suppliers')
 
-/** Who the pharmacy buys from, and what it orders from them. */
+/** Suppliers, and the orders to them. */
 export const SuppliersScreen = ({ session, onChanged }: ScreenProps) => {
   const [view, setView] = useScreenMemory(SUPPLIERS_VIEW)
   const [orderFor, startOrderFor] = useState<PickedSupplier | null>(null)

@@ -19,7 +19,7 @@ import { TillPlace, tillMoment } from './till-place.tsx'
 
 const { execute, query } = writerClient
 
-/** A printer may take a minute to be given up, and the till is open. */
+/** The till is open already. If the printer takes longer than this to open the drawer, nobody waits for it. */
 const DRAWER_WAITED_FOR_MS = 2000
 
 interface OpenTillScreenProps {

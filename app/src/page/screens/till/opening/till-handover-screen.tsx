@@ -12,7 +12,7 @@ interface TillHandoverScreenProps {
   onSwitch: () => void
 }
 
-/** Stands in the sale's place while somebody else's till has to be counted first. */
+/** Stands in place of the sale while another person's till has to be counted first. */
 export const TillHandoverScreen = ({ till, onCount, onSwitch }: TillHandoverScreenProps) => {
   const { openedByName: name, openedAt, openingFloat, saleCount } = till
   return (

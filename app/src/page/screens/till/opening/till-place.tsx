@@ -17,7 +17,7 @@ interface TillPlaceProps {
   foot: ReactNode
 }
 
-/** Stands in the sale's place while the till has to be seen to first. */
+/** The frame of screens that stand in place of the sale until the till is open. */
 export const TillPlace = ({ title, intro, facts, note, children, foot }: TillPlaceProps) => (
   <div className="sides">
     <section className="side-ground till-place">

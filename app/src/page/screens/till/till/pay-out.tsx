@@ -18,7 +18,7 @@ interface PayOutProps {
   onCancel: () => void
 }
 
-/** Cash leaves the drawer: first how much, then who approves it. */
+/** Takes cash out of the drawer: first how much, then the approval. */
 export const PayOut = ({ session, onDone, onCancel }: PayOutProps) => {
   /** Becomes the payout's: however often it is approved, it is paid out once. */
   const [payoutId] = useState(() => crypto.randomUUID())

@@ -11,7 +11,7 @@ interface SaleDetailsProps {
   onVoid: () => void
 }
 
-/** What was sold and how it was paid, and the way to void it. */
+/** One sale in full, with the button that voids it. */
 export const SaleDetails = ({ sale, onVoid }: SaleDetailsProps) => {
   const { lines, total, cash, momo, credit, creditAccountName, returned, voided } = sale
   return (

@@ -11,7 +11,7 @@ import { useListFilter } from '../../../kit/lists/list-filter.ts'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import type { TillViewProps } from './till-screen.tsx'
 
-/** They are taken on the credit screen; here they are only counted. */
+/** Repayments in this till. They are taken on the credit screen. */
 export const TillRepayments = ({ head, views }: TillViewProps) => {
   const filter = useListFilter('till.repayments', {
     narrows: { filter: TILL_REPAYMENT_FILTERS },

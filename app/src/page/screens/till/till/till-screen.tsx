@@ -41,7 +41,7 @@ export interface TillViewProps {
 
 const VIEW_LISTS = { sales: TillSales, payouts: TillPayouts, repayments: TillRepayments }
 
-/** What went through the till that is open at this PC. */
+/** The sales and payments of the till that is open on this PC. */
 export const TillScreen = ({ session, onGoTo, onChanged }: ScreenProps) => {
   const withRepayments = session.permissions.includes('sellOnCredit')
   const read = useRead(() => readTill(withRepayments))

@@ -103,7 +103,7 @@ export const walk: Walk = {
   },
 }
 
-/** They have chosen their own PINs, so they can approve. */
+/** Adds managers who have chosen their own PINs, so that they can approve. */
 const addManagers = async ({ core }: ReturnType<typeof pageCore>, names: string[]) => {
   const owner = await core.query({ type: 'session' })
   for (const name of names) {

@@ -15,7 +15,7 @@ interface CountEntryCardProps extends Pick<ScreenProps, 'session' | 'onGoTo'> {
   onLink: () => void
 }
 
-/** How many there are of what was scanned or found; else what was just counted, and what comes next. */
+/** The boxes for the stock item that was scanned or found; otherwise what was counted last, and what to do next. */
 export const CountEntryCard = ({ counting, started, onLink, ...screen }: CountEntryCardProps) => {
   const { entry, notice, recording, offered } = counting
   const said =

@@ -10,7 +10,7 @@ import { ListToolbar } from '../../../../kit/lists/toolbar.tsx'
 import { partsText } from '../../counted-packs.ts'
 import type { CountLine } from '../count-words.tsx'
 
-/** So many lines can be looked over without a search. */
+/** With more lines than this the sheet has a search. */
 const LOOKED_OVER = 8
 
 interface CountSheetProps {

@@ -1,10 +1,11 @@
 /**
- * Counting one stock item after the other, as fast as somebody scans and types. How it goes:
+ * Counts one stock item after the other, as fast as somebody scans and types:
  *
- * 1. A scan or a name opens the entry of its stock item, with what the count holds of it already; the next Enter records it.
- * 2. What is typed while the records answer waits, and goes to what the answer draws: a count to the boxes of what was
- *    scanned before it, the next scan to the search.
- * 3. A scan into a count box, because Enter was forgotten, leaves the count there and is said not to have counted.
+ * 1. A scan or a name opens the boxes of its stock item, with what was counted of it before. The next Enter records it.
+ * 2. What is typed before the records have answered waits for the answer: a count goes into the boxes of the scan before it,
+ *    and the next scan into the search.
+ * 3. If somebody forgets Enter and scans into a count box, the count stays there, and the screen says that the scan didn't
+ *    count.
  */
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'

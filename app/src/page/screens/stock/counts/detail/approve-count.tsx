@@ -16,7 +16,7 @@ interface ApproveCountProps {
   onCancel: () => void
 }
 
-/** Sets the stock on record to what was counted. */
+/** Approves a count, which sets the stock on record to what was counted. */
 export const ApproveCount = ({ count, session, showsDifferences, onDone, onCancel }: ApproveCountProps) => {
   const { countId, waitingFor, countAgain, lines } = count
   const different = useRead(async () =>

@@ -23,7 +23,7 @@ import { StockCountStatus } from './stock-count-status.tsx'
 
 const { query, execute, pcs } = writerClient
 
-/** A PC that the count waits for may report at any moment. */
+/** How often to look whether the PCs that the count waits for have reported. */
 const WAITING_POLL_MS = 10_000
 
 interface StockCountDetailProps {

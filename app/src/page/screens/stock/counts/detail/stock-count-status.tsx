@@ -9,7 +9,7 @@ interface StockCountStatusProps {
   approves: boolean
 }
 
-/** Where the count stands, and what it waits for. */
+/** How far the count is, and what it waits for. */
 export const StockCountStatus = ({ count, approves }: StockCountStatusProps) => {
   const { status, approval, discarded, waitingFor } = count
   if (approval) {

@@ -1,6 +1,6 @@
 import type { RowOf } from '../../../../kit/clients/writer-client.ts'
 
-/** A stock item, or a product that is stocked here once it has been counted. */
+/** A stock item, or a product that becomes one when it is counted. */
 export type ItemToOpen = Pick<
   RowOf<'countItems'>,
   'productId' | 'name' | 'strength' | 'form' | 'baseUnit' | 'packLevels' | 'counted' | 'countedAt'

@@ -25,7 +25,10 @@ import { idOfItem, useItemsToOpen } from './use-items-to-open.ts'
 import { useOpeningScan } from './use-opening-scan.ts'
 import './opening.css'
 
-/** By item, what was typed and is yet to be recorded, the latest last: also when a customer came in between. */
+/**
+ * For each item, what was typed and isn't recorded yet, the latest at the end. It is remembered when somebody leaves to
+ * serve a customer.
+ */
 const TYPED = remembers<Readonly<Record<string, OpeningForm>>>('opening.typed', {})
 
 const without = <Value,>(all: Readonly<Record<string, Value>>, id: string): Record<string, Value> =>

@@ -44,7 +44,7 @@ interface OpeningEntryProps {
 
 const PRICE = 'price'
 
-/** What a stock item begins with: how many are on the shelf, in as many batches as there are. */
+/** The opening count of one stock item: how many are on the shelf, batch by batch. */
 export const OpeningEntry = (props: OpeningEntryProps) => {
   const { item, typed, onType, onRecording, firstBox, onFocus, onRecorded, onCountedAlready } = props
   const [form, setForm] = useState(() => typed ?? newOpeningForm(item, item.stockItemId !== null))

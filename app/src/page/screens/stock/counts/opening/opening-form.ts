@@ -1,4 +1,4 @@
-/** An opening count as it is typed: one batch or several, and the first price of what isn't stocked yet. */
+/** The form of an opening count: one batch or several, and the first price of a product that isn't stocked yet. */
 import { t } from '../../../../../shared/texts/index.ts'
 import { CURRENCY } from '../../../../kit/formats/country.ts'
 import { parseMoney } from '../../../../kit/formats/money.ts'

@@ -1,4 +1,4 @@
-/** What the opening count lists: the stock items that are to be counted, and products that aren't stocked yet. */
+/** The list of the opening count: stock items without one, and products that aren't stocked yet. */
 import { COUNT_ITEM_FILTERS, COUNT_ITEM_SORTS, calledAs, namesFirst, searchWords } from '@corvessa/domain-core/rules'
 import { type RowOf, writerClient } from '../../../../kit/clients/writer-client.ts'
 import { useGrowingList } from '../../../../kit/lists/growing-list.ts'

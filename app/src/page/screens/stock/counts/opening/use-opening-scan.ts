@@ -7,8 +7,8 @@ import type { ItemToOpen } from './items-to-open.ts'
 import { itemToOpen } from './use-items-to-open.ts'
 
 /**
- * What the screen says of the latest scan: why it found nothing, also while its barcode is being linked to a pack; once that
- * is done, which pack a scan of it is from now on.
+ * What the screen says of the latest scan: why it found nothing, also while its barcode is being linked to a pack; and then
+ * which pack it now stands for.
  */
 type Scan = { state: 'refused' | 'linking'; refused: ScanRefused; gtin: string } | { state: 'linked'; text: string }
 

@@ -1,4 +1,4 @@
-/** A batch number or an expiry that was entered wrongly, as it is typed anew. */
+/** The form that corrects a batch's number or expiry. */
 import type { ProtectedAction } from '@corvessa/domain-core/rules'
 import { monthFromTyped, typedFromMonth } from '../../../../kit/formats/typed-months.ts'
 

@@ -36,7 +36,7 @@ interface CorrectBatchProps {
   onCancel: () => void
 }
 
-/** Puts a batch's number or expiry right. A manager approves it, and the earlier ones are kept. */
+/** Corrects a batch's number or expiry. A manager approves it, and the old values are kept. */
 export const CorrectBatch = ({ batch, session, onDone, onCancel }: CorrectBatchProps) => {
   const { batchId } = batch
   const name = nameAndStrength(batch)

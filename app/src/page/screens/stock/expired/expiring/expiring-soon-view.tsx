@@ -38,7 +38,7 @@ interface Doing {
   batch: ExpiringBatch
 }
 
-/** What expires soon is counted batch by batch, while there is still time to sell it. */
+/** Batches that expire soon. Each is counted while it can still be sold. */
 export const ExpiringSoonView = ({ session, views, onChanged, onGoTo }: ExpiryViewProps) => {
   const { permissions, owner } = session
   const receives = permissions.includes('receiveStock')

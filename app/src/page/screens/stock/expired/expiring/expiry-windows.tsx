@@ -27,7 +27,7 @@ const WORDS = {
   },
 } as const
 
-/** A check can't fall due before its batch is listed. */
+/** The checks must not fall due before a batch is listed as expiring soon. */
 const refusalOf = (field: Field, days: number, { expiringSoonDays, expiryCheckLeadDays }: Settings): string | null => {
   if (field === 'expiringSoonDays' && days < expiryCheckLeadDays) {
     return t('expiring.windowBelowLead', { lead: expiryCheckLeadDays })

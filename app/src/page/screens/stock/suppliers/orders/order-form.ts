@@ -1,4 +1,4 @@
-/** What of a purchase order is typed, as it is kept while somebody types it, and what of it is sent. */
+/** The form of a purchase order: as it is kept as a draft while somebody types, and as the command that it becomes. */
 import type { NewPurchaseOrder } from '@corvessa/domain-core/rules'
 import { type AnswerOf, errorCodeOf, type RowOf, writerClient } from '../../../../kit/clients/writer-client.ts'
 import { nameAndStrength } from '../../../../kit/formats/labels.ts'

@@ -33,7 +33,7 @@ const readOrder = async (purchaseOrderId: string) => {
 
 type ReadOrder = Awaited<ReturnType<typeof readOrder>>
 
-/** An order as it was sent, and the ways to send it. */
+/** One order, with buttons to print or send it. */
 export const PurchaseOrderDetail = ({ purchaseOrderId }: { purchaseOrderId: string }) => {
   const read = useRead(() => readOrder(purchaseOrderId), purchaseOrderId)
   if (read.state === 'reading') return <p className="empty-place list-reading">{t('receipts.reading')}</p>

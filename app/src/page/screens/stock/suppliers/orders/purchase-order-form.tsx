@@ -54,7 +54,7 @@ interface PurchaseOrderFormProps {
 const problemText = ({ problem, line }: OrderProblem): string =>
   problem === 'quantity' ? t('orderForm.problem.quantity', { line }) : t(`orderForm.problem.${problem}`)
 
-/** What is to be ordered, line by line. */
+/** The form of a new order. */
 export const PurchaseOrderForm = ({ open, session, onMade, onLeave }: PurchaseOrderFormProps) => {
   const [form, setForm] = useState(open.form)
   const [pickedUp, setPickedUp] = useState(open.pickedUp)

@@ -40,7 +40,7 @@ const useOrders = () => {
   return { filter, list }
 }
 
-/** What was asked of suppliers, and what is to be asked of them. */
+/** The list of orders, or the form of a new one. */
 export const PurchaseOrdersView = (props: PurchaseOrdersViewProps) => {
   const kept = useRead(readOrderDraft)
   const orders = useOrders()

@@ -32,7 +32,7 @@ interface RunningLowPanelProps {
   onAdd: (suggestions: readonly Suggestion[]) => void
 }
 
-/** What the pharmacy will soon be out of, beside the order that it can be put on. */
+/** What the pharmacy will soon run out of, to be added to the order beside it. */
 export const RunningLowPanel = ({ open, onOpen, supplier, ordered, onAdd }: RunningLowPanelProps) => {
   const day = useToday(TIME_ZONE)
   const filter = useListFilter(null)

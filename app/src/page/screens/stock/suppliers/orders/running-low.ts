@@ -1,4 +1,4 @@
-/** What runs low, as it is put on an order. */
+/** Turns stock items that run low into lines of an order. */
 import { countedUnit } from '@corvessa/domain-core/rules'
 import { t } from '../../../../../shared/texts/index.ts'
 import type { RowOf } from '../../../../kit/clients/writer-client.ts'
