@@ -1,6 +1,6 @@
 /**
- * The text of an answer, or null where it is longer than any honest one. What is counted is what comes out of its packing:
- * a few kilobytes can hold more than the PC's memory does.
+ * The text of an answer, or null when it is longer than an honest one can be. Its length is counted after unpacking: a few
+ * kilobytes can unpack to more than the PC's memory.
  */
 export const answerText = async ({ body }: Response, mostBytes: number): Promise<string | null> => {
   const decoder = new TextDecoder()

@@ -1,9 +1,8 @@
 /**
- * The cloud's HTTP API. Each operation is one request; what the cloud refuses, and every answer that isn't there, is a
- * `SetupError`. Nothing is kept between calls and nothing is tried again: the owner's token lives with the caller, who
- * signs it out whatever happened.
+ * The cloud's HTTP API. Each function sends one request. When the cloud refuses it, or no proper answer comes, a
+ * `SetupError` is thrown; nothing is tried again. The owner's token is the caller's, who also signs it out.
  *
- * A successful answer is handed back as it came: whoever uses a member checks it.
+ * A successful answer isn't checked here: whoever uses a member of it does that.
  */
 import { isRecord, isText, listOf } from '@corvessa/domain-core/signed'
 import { type CloudTimeSample, type DeviceProof, encodeTimeProof, isCloudTime } from '@corvessa/sync'

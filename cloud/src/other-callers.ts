@@ -1,4 +1,4 @@
-/** What only the cloud's other callers send and read: this program does neither. */
+/** Messages that only other programs exchange with the cloud. This program neither sends nor reads them. */
 import { PROTECTED_ACTIONS } from '@corvessa/domain-core/rules'
 import type { FormProblems } from './signup-form.ts'
 

@@ -1,4 +1,4 @@
-/** A PC's proof to the cloud, over a challenge that is fetched for it alone. */
+/** Proves to the cloud that this is the PC it says, with a challenge that is fetched for each proof. */
 import { type CloudPurpose, cloudAudience, type DeviceProof, signDeviceProof, signerOf } from '@corvessa/sync'
 import type { CloudClient } from './cloud-client.ts'
 

@@ -1,4 +1,4 @@
-/** Why a step with the cloud failed, in words that each have a text on the page. */
+/** The reasons why a request to the cloud can fail. The page has a text for each. */
 import { isRecord, isText } from '@corvessa/domain-core/signed'
 
 export interface SetupFailure {

@@ -1,6 +1,6 @@
 /**
- * Of a host with several addresses Node.js gives up on each but the last after a quarter of a second. A mobile line often
- * takes longer, and where the last address is an IPv6 one that the line can't reach, the cloud would never answer.
+ * Lets connections to the cloud take longer. If a host has several addresses, Node.js gives up on each but the last after a
+ * quarter of a second, which a mobile line often needs. And the last may be an IPv6 address that the line can't reach.
  */
 import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net'
 

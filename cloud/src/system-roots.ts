@@ -1,7 +1,6 @@
 /**
- * Many antivirus programs read what comes over TLS and sign it anew, with a root of their own that they add to those of
- * Windows. Browsers go by these; Node.js knows only the roots that it came with, and on such a PC nobody would prove to it
- * to be the cloud.
+ * Makes Node.js trust the root certificates of Windows too. Many antivirus programs read TLS connections and sign them anew
+ * with a root that they add there. Node.js knows only its own roots, and would not believe the cloud on such a PC.
  */
 import tls from 'node:tls'
 import { isRecord } from '@corvessa/domain-core/signed'

@@ -1,10 +1,9 @@
 /**
- * All that the system takes from the country it serves. A pack is one constant record, part of the
- * program and never of the records; nothing writes to it.
+ * Everything about the country that the system needs. A country pack is one constant record in the program.
  *
- * What the code relies on: the default product kind is one of the kinds; the keys of kinds, groups and
- * roles and the codes of levies are distinct, because ids and tax records are made of them; each starter
- * tile is a product of the starter catalogue; the classes and categories that rules name are listed.
+ * The code relies on this: the default product kind is one of the kinds; no two kinds, groups or roles have the same key,
+ * and no two levies the same code, since ids and tax records are made of them; each starter tile is a product of the starter
+ * catalogue; rules name only classes and categories that are listed.
  */
 export interface CountryPack {
   readonly countryCode: string

@@ -104,8 +104,8 @@ import { refuse } from './vocabulary/refusal.ts'
 import type { Scope } from './vocabulary/scope.ts'
 
 /**
- * The one object through which everything reaches the pharmacy's records. Each capability is opened here with what it
- * needs of the others, and its commands and queries join the tables below.
+ * The one object through which everything reaches the pharmacy's records. Each capability is opened here, with those that it
+ * needs, and its commands and queries are added to the tables below.
  */
 export interface CoreDeps extends AppendDeps {
   db: Db

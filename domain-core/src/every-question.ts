@@ -4,7 +4,7 @@ import type { Dispatch } from './dispatch.ts'
 type Queries = Core['query'] extends Dispatch<infer All> ? All : never
 type Question<Q extends keyof Queries> = Parameters<Queries[Q]> extends [infer Asked] ? Asked : unknown
 
-/** Every query with values for all of its fields but those of its pages, or this doesn't compile. */
+/** A question for every query, with each of its fields but those for pages. It doesn't compile when one is missing. */
 export type EveryQuestion = {
   readonly [Q in keyof Queries]: {
     readonly [F in Exclude<keyof Question<Q>, 'limit' | 'after'>]-?: readonly Question<Q>[F][]

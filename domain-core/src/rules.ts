@@ -1,4 +1,4 @@
-/** What the page works with too, so that it reckons as the records do: nothing here needs Node.js. */
+/** What the page uses of this package, so that it calculates as the records do. Nothing here needs Node.js. */
 export type * from './analytics/lists/questions.ts'
 export { ASKED_COUNT_MAX, ASKED_WORD_MAX, askedWordOf } from './catalogue/asked-word.ts'
 export { normalizeGtin } from './catalogue/gtin.ts'

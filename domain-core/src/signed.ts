@@ -1,5 +1,6 @@
 /**
- * What PCs and the cloud sign and pass between them, for those who carry and check it. Nothing here opens a database.
+ * What PCs and the cloud sign and send to each other, for the packages that carry and check it. Nothing here opens a
+ * database.
  */
 export { canonicalJson, utf8Length } from './log/canonical-json.ts'
 export { type Entry, entryIdOf } from './log/entry.ts'

@@ -1,4 +1,4 @@
-/** The desktop, for a child process of main. */
+/** What the shell offers to a child process of main. */
 import type { FromChild, ToChild } from './child-messages.ts'
 import type { Port } from './port.ts'
 import { nodeWire, type WireEnd } from './wire.ts'

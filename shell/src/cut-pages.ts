@@ -1,4 +1,4 @@
-/** From its upper to its lower edge, in the page's own pixels. */
+/** The upper and the lower edge, in the page's own pixels. */
 export interface Box {
   top: number
   bottom: number

@@ -16,7 +16,7 @@ export interface DesktopOptions {
   dialogAnswer?: string | undefined
 }
 
-/** The desktop as the main process has it. Ready as soon as it is open. */
+/** What the shell offers to the main process. */
 export interface Desktop {
   readonly name: string
   readonly version: string

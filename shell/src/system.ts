@@ -1,4 +1,4 @@
-/** What any process may ask of the operating system; none of it needs a window. */
+/** Calls to the operating system that need no window, for any process. */
 import { spawn } from 'node:child_process'
 import { constants } from 'node:fs'
 import { type FileHandle, open, statfs } from 'node:fs/promises'

@@ -1,6 +1,6 @@
 /**
- * The ending of a file to save is added here: Windows adds three letters of it and no more. The file that then gets the name
- * is another than the dialog has asked about, so whoever would replace one is asked here too.
+ * Adds the ending to the name of a file to save, since Windows adds only three letters of it. The file is then another one
+ * than the dialog has asked about, so replacing it is asked about here.
  */
 import { existsSync } from 'node:fs'
 import path from 'node:path'

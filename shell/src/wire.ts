@@ -1,6 +1,8 @@
 import type { Port } from './port.ts'
 
-/** One end of a channel as the shell holds it: the port for the program, and what arrives for it. */
+/**
+ * One end of a channel, as the shell has it: the port that the program gets, and the function that passes messages to it.
+ */
 export interface WireEnd {
   port: Port
   /** A message's text, or null: the other end has closed. */

@@ -1,4 +1,4 @@
-/** Where each of the pharmacy's PCs may be reached: where it was heard, and where it was reached before. */
+/** The addresses of the pharmacy's PCs: where each is heard now, and where it was reached before. */
 import type { Peer } from './peers.ts'
 
 export interface Candidate {

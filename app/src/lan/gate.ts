@@ -1,6 +1,6 @@
 /**
- * The LAN process at its core: it knows where the pharmacy's PCs are, lets them in, dials them when the writer asks, and
- * carries each session's texts between them and the writer. Only PCs that have proved themselves get that far.
+ * The core of the LAN process: it knows where the pharmacy's PCs are, lets them in, dials them when the writer asks, and
+ * carries messages between them and the writer. Only PCs that have proved themselves get that far.
  */
 
 import type { Port } from '@corvessa/shell/child'

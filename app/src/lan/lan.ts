@@ -1,4 +1,4 @@
-/** The process that finds the pharmacy's other PCs and speaks with them. It holds no records and no signing key. */
+/** The LAN process: it finds the pharmacy's other PCs, and speaks with them. It has no records, and no signing key. */
 import { joinMain, type Port } from '@corvessa/shell/child'
 import type { FromLan, LanOpenMessage, ToLan } from '../shared/lan-messages.ts'
 import type { LanToWriter, WriterToLan } from '../shared/lan-port.ts'

@@ -3,7 +3,7 @@ import type { LanToWriter } from '../shared/lan-port.ts'
 
 const SIGN_WITHIN_MS = 2_000
 
-/** The LAN process holds no signing key: the writer signs its proofs, if they are such. */
+/** The LAN process has no signing key: the writer signs its proofs, and nothing else. */
 export const openRemoteSigner = (post: (message: LanToWriter) => void) => {
   const waiting = new Map<number, (signature: string | null) => void>()
   let lastId = 0

@@ -1,6 +1,6 @@
 /**
- * What every PC of a pharmacy works out from the Pharmacy Key, and nobody else can. The LAN process gets these, and never
- * the key itself.
+ * Secrets that follow from the Pharmacy Key, so that every PC of the pharmacy has them, and nobody else. The LAN process
+ * gets these, and never the key itself.
  */
 import { createHmac } from 'node:crypto'
 import type { LanSecrets } from '../shared/lan-messages.ts'

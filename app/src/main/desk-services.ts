@@ -1,7 +1,6 @@
 /**
- * What the writer needs a desktop for and so asks of the main process: printing a page through a printer's driver,
- * sharing a text, and the user's choice of a file. Each request is answered under its own number, in any order, and a
- * failure is an answer too.
+ * What the writer asks of the main process, since it needs a desktop: printing a page through a printer's driver, sharing a
+ * text, and choosing a file. Requests are numbered, and may be answered in any order. A failure is an answer too.
  */
 import type { Desktop } from '@corvessa/shell'
 import { t } from '../shared/texts/index.ts'

@@ -1,6 +1,6 @@
 /**
- * An installed build holds the keys of the pharmacy's records in its memory and sends its sign-ins to the cloud: it does
- * not run where somebody could look into either.
+ * Refuses to start an installed build under a debugger or behind a proxy: somebody could read the keys of the pharmacy's
+ * records there, or the sign-ins to the cloud.
  */
 const WATCHING_SWITCHES = /^--(inspect|debug|remote-debugging|proxy|use-env-proxy|use-openssl-ca|tls-keylog|trace-tls)/
 const WATCHING_VARIABLES = ['NODE_OPTIONS', 'NODE_EXTRA_CA_CERTS', 'NODE_USE_ENV_PROXY']

@@ -1,6 +1,6 @@
 /**
- * The public keys of the pharmacy's PCs, as the cloud last told them to this one. They lie sealed on the disk, so that the
- * PCs know each other without the cloud too.
+ * The public keys of the pharmacy's PCs, as the cloud last sent them. They are kept sealed on the disk, so that the PCs know
+ * each other without the cloud too.
  */
 
 import { isWhole, listOf } from '@corvessa/domain-core/signed'

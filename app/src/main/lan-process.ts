@@ -1,4 +1,4 @@
-/** Keeps a LAN process running beside the writer, and joins each to it by a port of their own. */
+/** Keeps a LAN process running beside the writer, and connects the two. */
 import path from 'node:path'
 import type { ChannelEnd, Child, Desktop } from '@corvessa/shell'
 import type { FromLan, LanOpenMessage, ToLan } from '../shared/lan-messages.ts'

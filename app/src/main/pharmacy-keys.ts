@@ -1,4 +1,4 @@
-/** The keys of the pharmacy's PCs as the cloud has them now, and what else it tells in the same answer. */
+/** Fetches the keys of the pharmacy's PCs from the cloud, and what else is in the same answer. */
 import { type CloudClient, MAX_DEVICES_PER_PHARMACY, proofFor, SetupError } from '@corvessa/cloud'
 import { isRecord, isWhole, listOf } from '@corvessa/domain-core/signed'
 import { type DeviceKey, type HeldKeys, isDeviceKey, timeKeysIn } from '@corvessa/sync'

@@ -1,4 +1,4 @@
-/** What the installer wrote for the updater. The log tells of it, where a PC that gets no updates is looked into. */
+/** The updater's settings, as the installer wrote them. They are logged, for finding out why a PC gets no updates. */
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 

@@ -1,4 +1,4 @@
-/** What the page is told of this PC's backups, and of records that are brought back. */
+/** What the writer tells the page of backups, and of bringing records back. */
 
 /** A backup file that was read again after it was written, and found whole. */
 export interface LastBackup {

@@ -1,5 +1,2 @@
-/**
- * How the names end of what may stand beside a database and is a part of it: it is damaged without them. Whoever moves it
- * takes them along.
- */
+/** The endings of files that belong to a database. Whoever moves it must move them too, or it is damaged. */
 export const BESIDE_DATABASE = ['-wal', '-shm', '-journal']

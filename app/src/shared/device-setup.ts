@@ -2,7 +2,7 @@ import type { AddedPharmacy, AddPharmacyForm, OwnerPharmacy, SetupFailure, Signu
 
 export type { AddedPharmacy, AddPharmacyForm, OwnerPharmacy, SetupFailure, SignupForm }
 
-/** What the page asks of the main process about setting this PC up. It is answered with or without a writer. */
+/** The page's calls to the main process for setting this PC up. They work without a writer. */
 export interface DeviceBridge {
   /** `corvessaDevice`, the other of the page's two objects. Rejects only when the main process itself failed. */
   call<Call extends DeviceCall>(call: Call): Promise<DeviceAnswer<Call>>

@@ -1,4 +1,4 @@
-/** What the page and the writer say to each other about the counter's receipt printer and cash drawer. */
+/** Messages between the page and the writer about the receipt printer and the cash drawer. */
 import type { ListPage } from '@corvessa/domain-core'
 import type { DrawerPin, Paper } from '@corvessa/receipt'
 import type { InstalledPrinter } from '@corvessa/shell/system'

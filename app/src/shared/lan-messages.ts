@@ -1,4 +1,4 @@
-/** What the main process and the LAN process say to each other. Both are of one build. */
+/** Messages between the main process and the LAN process. Both are of the same version. */
 import type { HeldKeys } from '@corvessa/sync'
 import type { LanProven } from './lan-proven.ts'
 

@@ -1,4 +1,4 @@
-/** Where this PC and the pharmacy's others have reached each other. It outlives the LAN process, sealed on the disk. */
+/** The addresses at which this PC and the pharmacy's others have reached each other. They are kept sealed on the disk. */
 export interface LanProven {
   /** The addresses from which PCs dialled in and proved themselves, the latest last. */
   hosts: string[]

@@ -1,4 +1,4 @@
-/** What the page and the writer say to each other about a workbook that becomes opening stock. */
+/** Messages between the page and the writer about a workbook that becomes opening stock. */
 import type { ImportOutcome, OpeningImportMatch } from '@corvessa/domain-core'
 
 export const IMPORT_BYTES_MAX = 20 * 1024 * 1024

@@ -1,4 +1,4 @@
-/** What paper and messages say around the records, from the table of texts. The page's previews say the same. */
+/** The texts on receipts, orders and messages that don't come from the records. The page's previews use the same. */
 import { countedUnit } from '@corvessa/domain-core/rules'
 import { type PurchaseOrderTextWords, type PurchaseOrderWords, type ReceiptWords, writtenDate } from '@corvessa/receipt'
 import { hasMessage, messages, t } from './texts/index.ts'

@@ -1,4 +1,4 @@
-/** What the page is told of PCs that leave the pharmacy, and what it asks for. */
+/** Messages between the page and the writer about PCs that leave the pharmacy. */
 import type { PcDraining, PcRetired, ReportReason } from '@corvessa/cloud'
 import type { DeviceRetirement } from '@corvessa/domain-core'
 

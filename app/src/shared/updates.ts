@@ -1,4 +1,4 @@
-/** What main, the writer and the page say to each other of a new version of the program. */
+/** Messages between main, the writer and the page about a new version of the program. */
 
 export type UpdateState =
   | { state: 'none' }

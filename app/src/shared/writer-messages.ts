@@ -1,4 +1,4 @@
-/** What the main process and the writer say to each other. Both are of one build. */
+/** Messages between the main process and the writer. Both are of the same version. */
 import type { CloudTimeSample, DeviceKey, HeldKeys, TimeKey } from '@corvessa/sync'
 import type { DeviceSecrets } from './device-secrets.ts'
 import type { MayLeave } from './retirements.ts'

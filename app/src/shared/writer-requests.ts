@@ -1,6 +1,6 @@
 /**
- * What the page asks of the writer, and what it is answered. The bridge numbers each request, and the answer repeats its
- * number: answers come in any order, and every load of the page counts from 1 again.
+ * The page's requests to the writer, and their answers. The bridge numbers each request, and the answer has the same number:
+ * answers may come in any order. Each load of the page begins with 1 again.
  */
 import type { StockListQuestion } from '@corvessa/domain-core/rules'
 import type { BackupExported, BackupStatus, RecoverySource, RecoveryStatus } from './backups.ts'

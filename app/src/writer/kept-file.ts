@@ -1,7 +1,7 @@
 import { mkdir, rename, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 
-/** A small file that is always replaced as a whole: also after a power cut it holds one of the texts that were kept. */
+/** A small file that is only ever replaced as a whole: after a power cut it has the old text or the new one. */
 export interface KeptFile {
   keep(text: string): void
   /** Settles once the newest text is on the disk, or could not be written. */

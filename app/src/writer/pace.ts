@@ -1,6 +1,6 @@
 import { setImmediate } from 'node:timers/promises'
 
-/** Whoever sells may wait for 100 ms, and their own sale is a part of that. */
+/** A person at the counter can wait for 100 ms, and their own sale takes part of that. */
 const PART_MS = 40
 
 /** For the core: whether a turn at the records has lasted long enough. */

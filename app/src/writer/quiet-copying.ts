@@ -3,7 +3,7 @@ import { failureName } from '../shared/failure-name.ts'
 import { nextTurn, openPace } from './pace.ts'
 
 const LOOK_EVERY_MS = 2000
-/** Some hundred sales without a pause. */
+/** The pages of some hundred sales. */
 const MOST_PAGES_WAITING = 10_000
 
 /**

@@ -1,6 +1,6 @@
 import { type Core, DomainError } from '@corvessa/domain-core'
 
-/** For what the page asks of the writer itself: whoever may give a command, the records check. */
+/** Checks for requests that the writer answers itself. Commands are checked by the records. */
 export const requireManager = async (core: Pick<Core, 'query'>): Promise<void> => {
   const person = await core.query({ type: 'session' })
   if (!person?.owner && !person?.permissions.includes('receiveAlerts')) {

@@ -1,7 +1,7 @@
 import { open, rename, rm } from 'node:fs/promises'
 import { DomainError } from '@corvessa/domain-core'
 
-/** How Windows refuses to replace a file that another program holds: Excel does for as long as it shows it. */
+/** What Windows says when another program holds the file, as Excel does for as long as it shows it. */
 const HELD: readonly unknown[] = ['EPERM', 'EBUSY', 'EACCES']
 
 /**

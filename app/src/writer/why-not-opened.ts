@@ -1,6 +1,6 @@
 import { type PlainMessageKey, t } from '../shared/texts/index.ts'
 
-/** What the database says of itself, by the beginning of its code; the first that fits counts. */
+/** The text for a database that can't be opened, by how SQLite's code begins; the first that fits counts. */
 const REASONS: Record<string, PlainMessageKey> = {
   SQLITE_NOTADB: 'startup.database.notOurs',
   SQLITE_CORRUPT: 'startup.database.damaged',

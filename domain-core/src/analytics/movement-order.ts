@@ -1,6 +1,6 @@
 import { byCodeUnits } from '../log/position.ts'
 
-/** Under these stand the movements that were worked out for an entry later, beside the entry's own. */
+/** The `entry_id` of a movement that was worked out later for an entry: one of these words, and then the entry's id. */
 const DERIVED = { lateSync: 'latesync:', reallocation: 'realloc:' } as const
 
 export type DerivedKind = keyof typeof DERIVED

@@ -4,7 +4,7 @@ import { textWords } from '../vocabulary/lists.ts'
 export const ASKED_WORD_MAX = 60
 export const ASKED_COUNT_MAX = 99
 
-/** The word as it is kept, or null when the value is none. */
+/** The word as it is recorded; null when the value is no such word. */
 export const askedWordOf = (value: unknown): string | null => {
   if (typeof value !== 'string') return null
   const normalised = value.normalize('NFC')

@@ -1,6 +1,6 @@
 /**
- * What a pharmacy does to the products themselves: it adds those that the Master Catalogue lacks, and tells what it knows
- * of packs, barcodes and medicine classes. All of it is shared with every pharmacy of the business.
+ * Commands about products themselves: adding one that the Master Catalogue lacks, and telling packs, barcodes and medicine
+ * classes. All pharmacies of the business share them.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { prepared } from '../database/prepared.ts'

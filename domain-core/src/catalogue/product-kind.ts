@@ -1,6 +1,6 @@
 import type { CountryPack, ProductKind } from '@corvessa/country-pack-ghana'
 
-/** What kind of product it is; one without a kind, or with one that this country doesn't know, is of the default kind. */
+/** The kind of a product. Without one, or with one that this country doesn't know, it is the default kind. */
 export const productKindOf = (
   { productKinds, defaultProductKind }: Pick<CountryPack, 'productKinds' | 'defaultProductKind'>,
   kind: string | null | undefined,

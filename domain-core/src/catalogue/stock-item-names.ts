@@ -16,7 +16,7 @@ const productsOf = preparedForTexts((db, p: { pharmacy: string }, ids) =>
     .where(unindexed(db, sql.ref<string>('pharmacy_id')), '=', p.pharmacy),
 )
 
-/** What records call a stock item today: its product's name and strength. One that is not known here is left out. */
+/** The names of stock items as they are today: the product's name and strength. Unknown ones are left out. */
 export const readStockItemNames = async (
   db: Db,
   scope: Scope,

@@ -1,6 +1,4 @@
-/**
- * Patients as the counter looks them up. What was dispensed to them is shown to, and sorted for, only those who may read it.
- */
+/** Lists of patients. What was dispensed to them is shown only to people who may read it, and only they can sort by it. */
 import { type RawBuilder, sql } from 'kysely'
 import { nullsAsOnSqlite, textsIn } from '../database/dialect.ts'
 import { prepared } from '../database/prepared.ts'

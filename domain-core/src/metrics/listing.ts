@@ -1,4 +1,4 @@
-/** Some metrics list records: the newest few of their kind, with how many there are in all. */
+/** For metrics that list records: the newest few, with the number of all. */
 import { invalidAsk } from './period.ts'
 import type { MetricRead, MetricReading, MetricRow } from './reading.ts'
 

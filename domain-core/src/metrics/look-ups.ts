@@ -1,6 +1,6 @@
 /**
- * What an owner who asks from afar types, found as what a metric can be narrowed to; and what its rows are called. Whatever makes
- * no sense finds nothing.
+ * For an owner who types a name from afar: finds what a metric can be narrowed to, and the names for its rows. A text that
+ * makes no sense finds nothing.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { readGroups } from '../catalogue/product-groups.ts'

@@ -1,4 +1,4 @@
-/** Over which calendar days a figure is asked for, and at which instants they begin and end. */
+/** The days that a figure is asked for, and the instants at which they begin and end. */
 import {
   addCalendarDays,
   dateOfUtc,

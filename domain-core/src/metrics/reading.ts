@@ -1,8 +1,8 @@
 /**
- * What every metric is given and gives back.
+ * What each metric gets and answers.
  *
  * Money is in minor units, quantities in base units, shares in whole parts per ten thousand. A row's key is a day, a weekday
- * from "1" for Monday, an hour from "00", a word, or the id of what it is about.
+ * from "1" for Monday, an hour from "00", a word, or the id of what the row is about.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import type { Db } from '../database/tables.ts'

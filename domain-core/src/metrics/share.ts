@@ -1,4 +1,4 @@
-/** Exact, since what is multiplied may pass what a number holds. */
+/** Shares and averages, worked out exactly: what is multiplied may become too large for a number. */
 
 /** In whole parts per ten thousand, halves away from zero; null of nothing. */
 export const shareOf = (part: number, whole: number): number | null => {

@@ -1,4 +1,4 @@
-/** Figures that are put together from one for each stock item. */
+/** Figures that are the sum of one for each stock item. */
 import { sql } from 'kysely'
 import type { Item } from '../analytics/lists/stock-lists.ts'
 import { byCodeUnits } from '../log/position.ts'

@@ -1,4 +1,4 @@
-/** Finds lines of the activity log among years of them. */
+/** Searches the activity log, which may be years long. */
 import { type RawBuilder, sql } from 'kysely'
 import { holdsText, placeOf, textsIn, unindexed } from '../database/dialect.ts'
 import type { Db } from '../database/tables.ts'

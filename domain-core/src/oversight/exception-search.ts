@@ -1,4 +1,4 @@
-/** Finds exceptions among years of them. */
+/** Searches the exceptions, which may be years long. */
 import { sql } from 'kysely'
 import { unindexed } from '../database/dialect.ts'
 import type { Db } from '../database/tables.ts'

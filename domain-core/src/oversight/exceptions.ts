@@ -1,6 +1,4 @@
-/**
- * The exceptions register: whatever an owner should look at, until someone has marked it seen.
- */
+/** The exceptions register: everything that an owner should look at, until somebody marks it as seen. */
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, integer, orNull, type Row, real, table, text } from '../database/table.ts'
 import type { Db, Transaction } from '../database/tables.ts'

@@ -1,4 +1,6 @@
-/** A name is read by people, and must not be able to look like another or break a line. */
+/**
+ * Whether a text has characters that a name mustn't have: people could take it for another name, or it would break the line.
+ */
 export const unsafeInName = (text: string): boolean => /[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\p{Cs}]/u.test(text)
 
 export const PC_NAME_MAX = 40

@@ -1,6 +1,4 @@
-/**
- * Entries that so far stand on this PC alone: a stolen or broken PC would take them with it.
- */
+/** Entries that are on this PC alone so far: if it is stolen or breaks, they are lost. */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import type { Db } from '../database/tables.ts'

@@ -1,6 +1,6 @@
 /**
- * How much waits to be looked at, for badges that are read at every change of screen: each count is worked out again only
- * once what it counts has changed, or the day.
+ * The numbers on the tabs' badges: how much waits to be looked at. They are read at every change of screen, so each is
+ * worked out anew only when something that it counts has changed, or the day.
  */
 import { waitingTwins } from '../catalogue/merges/waiting-twins.ts'
 import { waitingPrices } from '../catalogue/prices/price-reviews.ts'

@@ -3,7 +3,7 @@ import type { Add } from '../log/write-entries.ts'
 import type { Needs } from '../projections/entry-type.ts'
 import { inTableOrder, PERMISSIONS, type Permission } from './permissions.ts'
 
-/** A staff member as every rule reads them. */
+/** A staff member, with what the rules need to know of them. */
 export interface StaffMember {
   staffMemberId: string
   name: string

@@ -10,7 +10,7 @@ import {
 } from '../vocabulary/lists.ts'
 import { DomainError, refuse } from '../vocabulary/refusal.ts'
 
-/** The settings of a pharmacy: what each may be, and what it is while nobody has set it. */
+/** The settings of a pharmacy: the allowed values of each, and the one that it has at first. */
 const PAYMENT_LAYOUTS = ['drawer', 'inline'] as const
 const RECEIPT_PRINTINGS = ['asked', 'always'] as const
 

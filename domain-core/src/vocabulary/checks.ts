@@ -1,6 +1,4 @@
-/**
- * The small checks that every command, query and entry goes through before anything believes it.
- */
+/** Small checks of values, for all that comes from outside: commands, queries and entries. */
 import { refuse } from './refusal.ts'
 
 /** What an entry carries in place of a time proof when it was made without one. */

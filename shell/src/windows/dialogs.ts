@@ -1,4 +1,4 @@
-/** Windows' own dialogs, and what it does for a program as a whole. */
+/** Windows' own dialogs, and calls that concern the program as a whole. */
 import koffi from 'koffi'
 import type { FileQuestion } from '../desktop.ts'
 

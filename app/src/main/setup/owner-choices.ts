@@ -1,4 +1,4 @@
-/** What an owner chooses from while they set a PC up, as the cloud tells it. */
+/** The businesses and pharmacies that an owner can choose from while they set a PC up. */
 import {
   type Answer,
   type CloudClient,

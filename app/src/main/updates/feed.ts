@@ -1,4 +1,4 @@
-/** Where this run asks for updates, and whose signature it believes. */
+/** The address where this run looks for updates, and the keys by which it believes them. */
 import { UPDATE_FEED_PATH } from '@corvessa/cloud'
 import { LOCAL_HOSTS, switchValue } from '../run-flags.ts'
 import { RELEASE_KEYS } from './release-keys.ts'

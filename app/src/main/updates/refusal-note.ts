@@ -1,4 +1,4 @@
-/** The updates that this PC refused and has not told the cloud yet, kept from one run to the next as well as it goes. */
+/** Updates that this PC refused, until the cloud has been told. Kept in a file, as well as that goes. */
 import { readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { parseVersion, UPDATE_REFUSAL_REASONS, type UpdateRefusalReason } from '@corvessa/cloud'
 

@@ -1,6 +1,6 @@
 import type { Family } from './family.ts'
 
-/** What an entry says is filled in by `activityEntryText`. */
+/** `activityEntryText` fills in what the entry says. */
 export const activity = {
   'activity.search': 'Find in the Activity log',
   'activity.searchPlaceholder': 'Receipt Number, invoice, name or note',

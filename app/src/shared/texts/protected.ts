@@ -1,6 +1,6 @@
 import type { Family } from './family.ts'
 
-/** What is approved, as in "Approved a Void". */
+/** The name of each protected action, as in "Approved a Void". */
 export const protectedActions = {
   'protected.void': 'Void',
   'protected.return': 'Return',

@@ -1,6 +1,6 @@
 import type { Family } from './family.ts'
 
-/** Why a protected action is asked for. An unseen return has the reasons of a return. */
+/** The reasons for protected actions. An unseen return has those of a return. */
 export const reason = {
   'reason.void.wrongItem': 'Wrong Product',
   'reason.void.wrongQuantity': 'Wrong quantity',

@@ -1,6 +1,6 @@
 import type { Family } from './family.ts'
 
-/** What any PC may change: the kind of thing, "." and the setting. */
+/** The names of settings that any PC may change, by the kind of thing, "." and the field. */
 export const setting = {
   'setting.pharmacy.splitTillAtHandover': 'Split the till at handovers',
   'setting.pharmacy.paymentLayout': 'Payment step',

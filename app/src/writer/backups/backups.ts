@@ -1,4 +1,4 @@
-/** What the writer does so that nothing is lost with this PC, and what the page asks of it. */
+/** Backups, and bringing records back: all that the page can ask of the writer about them. */
 import type { Core } from '@corvessa/domain-core'
 import { ownKey, PharmacyKeys } from '@corvessa/sync'
 import { NOT_REGISTERED, RECOVERY_IDLE } from '../../shared/backups.ts'

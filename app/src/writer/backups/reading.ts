@@ -1,6 +1,6 @@
 import type { RecoveryRefusal } from '../../shared/backups.ts'
 
-/** Entries from outside, of which none is believed yet. */
+/** Entries read from a file, before any of them was checked. */
 export interface Reading {
   /** How many there are said to be. */
   total: number | null

@@ -2,7 +2,7 @@ import { statfs } from 'node:fs/promises'
 import { LEFT_FOR_SELLING } from '../../shared/room-for-selling.ts'
 import { RecoveryRefused } from './reading.ts'
 
-/** Records that come back never take the room in which the next sale is recorded. */
+/** Throws when records that are brought back would take the room that the next sales need. */
 export const keepRoomForSelling = async (folder: string, needed = 0): Promise<void> => {
   const { bavail, bsize } = await statfs(folder)
   if (bavail * bsize < needed + LEFT_FOR_SELLING) throw new RecoveryRefused('diskFull')

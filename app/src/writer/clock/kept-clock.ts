@@ -1,4 +1,4 @@
-/** What the clock knows, from one run to the next. */
+/** The file in which the clock's state is kept from one run to the next. */
 import { readFileSync } from 'node:fs'
 import { fields, type Is, isOne, isText, isTimeProof, isWhole, orNone } from '@corvessa/domain-core/signed'
 

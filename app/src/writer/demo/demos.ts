@@ -1,6 +1,6 @@
 /**
- * What a development run may start with, and what the log then says. Each seeds the plain demo first, which refuses every
- * pharmacy that is registered or has anything in its records.
+ * The made-up pharmacies that `--seed-demo` knows, and what the log says of each. They all begin with the plain one, which
+ * refuses a pharmacy that is registered or has records already.
  */
 import type { Core } from '@corvessa/domain-core'
 import type { TimeKey } from '@corvessa/sync'

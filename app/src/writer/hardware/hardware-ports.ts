@@ -1,4 +1,4 @@
-/** The devices and services that printing needs, as the writer reaches them. Each does its work, or rejects. */
+/** The devices and services that printing needs, as functions that a test can replace. Each does its work, or rejects. */
 import type { InstalledPrinter } from '@corvessa/shell/system'
 import { DEFAULT_SETUP, type HardwareStore, memoryStore } from './hardware-file.ts'
 

@@ -1,4 +1,4 @@
-/** A workbook's rows while the user looks through them: what each shall be, and which of them a list shows. */
+/** The rows of a workbook while somebody checks them: the product that each stands for, and the rows that the list shows. */
 import { DomainError, type ImportOutcome, type OpeningImportMatch, type WorkbookRow } from '@corvessa/domain-core'
 import { cellText, newPackName, rowNameKey, standardWord } from '@corvessa/domain-core/rules'
 import {

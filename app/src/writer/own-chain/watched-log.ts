@@ -19,7 +19,7 @@ export interface LogEvents {
   split(found: Evidence): void
 }
 
-/** The log as sync works on it: this PC's own chain hears of all that sync brings. */
+/** The log as sync uses it: it also tells `ownChain` what sync brings of this PC's own entries. */
 export const watchedLog = (log: PartedLog, ownChain: OwnChain, { received, notKept, split }: LogEvents): PartedLog => {
   const tell = async (): Promise<void> => {
     await ownChain.refresh()

@@ -1,6 +1,7 @@
 /**
- * That this PC itself was retired: kept beside the records, so that it stands from the first moment of every later start.
- * The first word of it stands for good. What is being sold at that moment is still recorded; nothing new begins.
+ * Remembers that this PC itself was retired, in a file beside the records, so that it counts from the first moment of every
+ * later start. The first report of it counts for good. A sale that is being recorded at that moment is finished; nothing new
+ * begins.
  */
 
 import { readFileSync } from 'node:fs'

@@ -4,7 +4,7 @@ import { readFigures } from './demand-figures.ts'
 import type { DeadStockQuestion, DeadStockRow } from './questions.ts'
 import { askedOf, itemsAsked, mostFirst, pageOf, type Reading, type ReadOptions, rowsOf } from './stock-lists.ts'
 
-/** What holds stock and sold nothing in all the 90 days. */
+/** Stock items that sold nothing in all 90 days, though there is stock of them. */
 export const readDeadStock = async (
   reading: Reading,
   question: DeadStockQuestion,

@@ -1,4 +1,4 @@
-/** What stock items held at the end of a day, and what of it was in date then. */
+/** How much there was of each stock item at the end of a day, and how much of that had not expired. */
 import { preparedForTexts } from '../../database/prepared-for-texts.ts'
 import type { Db } from '../../database/tables.ts'
 import { inTurns } from '../../database/turns.ts'

@@ -1,4 +1,4 @@
-/** In which packs a stock item is sold, and came in last. */
+/** The packs that a stock item is sold in, and the one that was delivered last. */
 import { sql } from 'kysely'
 import { type PackLevel, packLevelNamed } from '../../catalogue/pack-levels/pack-levels.ts'
 import type { LevelPrice } from '../../catalogue/products.ts'

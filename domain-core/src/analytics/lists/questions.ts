@@ -1,6 +1,6 @@
 /**
- * What the lists about stock are asked and what they answer. All of them look at the 90 days up to the day asked for.
- * Quantities are in base units, and money in minor units.
+ * The questions and answers of the lists about stock. They all look at the 90 days up to the day asked for. Quantities are
+ * in base units, and money in minor units.
  */
 import type { PackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
 import type { ProductRecord } from '../../catalogue/products.ts'

@@ -1,6 +1,6 @@
 /**
- * What all lists about stock have in common: how their questions are read, in which order they stand, and how a page is cut
- * from a list that is worked out whole.
+ * What the lists about stock share: reading their questions, their orders, and cutting a page out of a list that is worked
+ * out as a whole.
  */
 import { type DialectAdapter, sql } from 'kysely'
 import { loadedCopy } from '../../catalogue/master-catalogue/master-catalogue.ts'

@@ -4,7 +4,7 @@ import { largestSoldPack, type Pack, readPrices } from './packs.ts'
 import type { StockOutRow, StockOutsQuestion } from './questions.ts'
 import { askedOf, itemsAsked, mostFirst, pageOf, type Reading, type ReadOptions, rowsOf } from './stock-lists.ts'
 
-/** What ran out, for how long, and what would have sold meanwhile. */
+/** Stock items that ran out, for how long, and how much would have been sold then. */
 export const readStockOuts = async (
   reading: Reading,
   question: StockOutsQuestion,

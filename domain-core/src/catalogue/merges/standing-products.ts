@@ -4,8 +4,8 @@ import { mergedHere } from './followed-merges.ts'
 import { hiddenTwinsAmong } from './waiting-twins.ts'
 
 /**
- * Which product stands for each of these in this pharmacy: its own where the catalogue's copy of it waits for a merge, and the
- * catalogue's where it was merged.
+ * For each product, the one that takes its place in this pharmacy: its own product while a merge with the catalogue's waits
+ * to be decided, and the catalogue's after the merge.
  */
 export const standingHere = async (
   db: Db,

@@ -1,6 +1,6 @@
 /**
- * Keeps what a stock item is sold at in step with all that it rests on: every price given, the packs that are known, and
- * what whoever gave a price was allowed then.
+ * Works out anew what a stock item is sold at, whenever something that this depends on changes: the prices given, the known
+ * packs, or what the person who gave a price was allowed then.
  */
 import { sql } from 'kysely'
 import { prepared } from '../../database/prepared.ts'

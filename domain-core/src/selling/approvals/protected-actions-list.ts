@@ -6,7 +6,7 @@ export type ProtectedActionKind = ProtectedAction['kind']
 const OTHER = 'other'
 export const MAX_REASON_NOTE_LENGTH = 200
 
-/** Other than all that are listed: which, only the note says. */
+/** "Other" needs a note, since only that says what the reason is. */
 export const needsNote = (reason: string | null): boolean => reason === OTHER
 
 interface KindRules {

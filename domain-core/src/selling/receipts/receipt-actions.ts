@@ -1,6 +1,6 @@
 import type { PharmacySettings } from '../../people/setting-values.ts'
 
-/** What happens by itself after a sale or a return, by the money that its receipt took or gave back. */
+/** Whether the receipt prints and the drawer opens by themselves after a sale or a return. */
 export const receiptActions = (
   { cash, credit }: { cash: number; credit: number },
   receiptPrinting: PharmacySettings['receiptPrinting'],

@@ -4,7 +4,7 @@ import { refuse } from '../../vocabulary/refusal.ts'
 import type { CheckAction } from '../approvals/protected-actions.ts'
 import { levelSold } from './sale-lines.ts'
 
-/** A price that only one line of a sale is to have. */
+/** Checks the price that a single line of a sale is to have. */
 export const openPriceChangeCheck =
   (findStockItem: FindStockItem): CheckAction<'priceChange'> =>
   async (trx, { stockItemId, packLevel, unitPrice }) => {

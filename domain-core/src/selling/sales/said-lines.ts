@@ -1,7 +1,7 @@
 import { standardWord } from '../../catalogue/words.ts'
 import { isRecord } from '../../vocabulary/checks.ts'
 
-/** Of lines, what a form says of each, so that it can be told whether two say the same. A pack may be spelled otherwise. */
+/** The fields of a form's lines, for telling whether two forms say the same. The spelling of a pack doesn't matter. */
 export const saidOfLines = (lines: unknown, fields: readonly string[]): unknown =>
   Array.isArray(lines) &&
   lines.map(line => {

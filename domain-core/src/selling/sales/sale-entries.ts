@@ -1,6 +1,4 @@
-/**
- * What a sale's entry must hold, and what follows from it: it sells out of stock, and counts in whatever tells of sales.
- */
+/** The form of a sale's entry, and the rows that follow from it: stock is taken, and figures about sales are counted. */
 import { sql } from 'kysely'
 import { forgetSaleFacts, recordSaleFacts } from '../../analytics/sale-facts.ts'
 import { countTileSale, uncountTileSale } from '../../catalogue/tile-sales.ts'

@@ -5,7 +5,7 @@ import type { Db } from '../../database/tables.ts'
 import type { PaymentMethod } from '../payments/payments.ts'
 import type { OwedAndRepaid } from '../returns/refund.ts'
 
-/** What was paid for a sale, and what of it was given back. */
+/** What was paid for a sale, and what was refunded. */
 export interface SaleMoney extends Record<PaymentMethod, number> {
   /** A sale goes on one account at most. */
   creditAccountId: string | null

@@ -1,6 +1,6 @@
 import type { CountryPack, FiscalDocument } from '@corvessa/country-pack-ghana'
 
-/** What the country is told of a sale or a return. It stands, whatever becomes of its fiscal record, and waits for none. */
+/** Tells the country's tax system of a sale or a return. The sale doesn't wait for that, and stands whatever comes of it. */
 export const runFiscalHook = ({ fiscalHook }: Pick<CountryPack, 'fiscalHook'>, document: FiscalDocument): void => {
   ;(async () => fiscalHook(document))().catch(() => {})
 }

@@ -3,7 +3,7 @@ import { holdsText } from '../../database/dialect.ts'
 import { prepared } from '../../database/prepared.ts'
 import type { Db } from '../../database/tables.ts'
 
-/** What came into a till's drawer and went out of it since it was opened. */
+/** The money that came into a till's drawer and left it since it was opened. */
 export interface TillTakings {
   /** What was kept of cash handed over for sales. */
   cashSales: number

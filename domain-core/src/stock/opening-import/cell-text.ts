@@ -1,7 +1,7 @@
 import { standardWord } from '../../catalogue/words.ts'
 import type { ImportRowRead, WorkbookCell } from './import-records.ts'
 
-/** A cell as it reads; null where it says nothing. */
+/** The text of a cell; null when it is empty. */
 export const cellText = (cell: WorkbookCell | undefined): string | null =>
   typeof cell === 'string' || typeof cell === 'number' ? String(cell).trim() || null : null
 

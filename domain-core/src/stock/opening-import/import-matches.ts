@@ -1,6 +1,6 @@
 /**
- * What each row of a workbook may be, before anybody looks at it. A barcode that scans here settles the product; otherwise
- * the row's name is compared with those of all products.
+ * Suggests the product of each row of a workbook. A barcode that is known here decides; otherwise the row's name is compared
+ * with those of all products.
  */
 import { productByBarcode } from '../../catalogue/barcodes.ts'
 import { standingHere } from '../../catalogue/merges/standing-products.ts'

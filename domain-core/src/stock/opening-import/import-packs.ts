@@ -1,4 +1,4 @@
-/** Which of a product's packs a row counts. */
+/** Finds the pack of a product that a row of the workbook counts. */
 import { type PackLevel, samePackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
 import { newPackName, rowNameKey } from './cell-text.ts'
 import type { ImportRowRead } from './import-records.ts'

@@ -1,4 +1,4 @@
-/** What a workbook's rows are on their way to being opening stock, as the file, the records and the page all know them. */
+/** The rows of a workbook on their way to being opening stock, as the writer, the records and the page use them. */
 import type { PackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
 
 /** In the order in which the template has them. */

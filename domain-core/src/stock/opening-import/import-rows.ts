@@ -1,6 +1,6 @@
 /**
- * What the cells of a workbook's row say. People write them as they like: "1,200", "GHS 45.00" and "03/2027" are read, and
- * what could mean two things is a problem that is shown.
+ * Reads the cells of a workbook's row. People write them as they like: "1,200", "GHS 45.00" and "03/2027" are understood.
+ * What could mean two things is shown as a problem.
  */
 import { normalizeGtin } from '../../catalogue/gtin.ts'
 import { isCalendarDate } from '../../vocabulary/calendar.ts'

@@ -1,4 +1,4 @@
-/** What both the matching and the importing of a workbook's rows ask. */
+/** Reads that both the matching and the importing of a workbook need. */
 import { sql } from 'kysely'
 import { standingHere } from '../../catalogue/merges/standing-products.ts'
 import { readProducts } from '../../catalogue/products.ts'

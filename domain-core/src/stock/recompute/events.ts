@@ -1,4 +1,4 @@
-/** What happened to a stock item from a position on, entry by entry. */
+/** Reads what happened to a stock item from a position on, entry by entry. */
 import { sql } from 'kysely'
 import { prepared } from '../../database/prepared.ts'
 import type { Transaction } from '../../database/tables.ts'

@@ -1,6 +1,6 @@
 import { addHeld, type Held, type Movement } from '../stock-movements.ts'
 
-/** What a stock item holds while its past is gone through: at each step, however many batches it has. */
+/** Holds how much there is of each batch of a stock item while its history is gone through. */
 export const openShelf = (held: Held) => {
   let total = 0
   /** How many batches are below zero, and how many have something to give. */
