@@ -2,18 +2,16 @@
  * Opening a till with its float, and counting and closing it. A PC has one open till at most, and money only goes into
  * its own; a retired PC may have left one open, which another PC then counts.
  *
- * No PC ends another's till, unless that one was retired before. Of several closes that count the first by position stands,
- * and the others are flagged. What a till should hold is told by its close alone, so that the cash is counted blind.
+ * No PC closes another's till, unless that PC was retired before. If a till was closed twice, till-closes.ts says which close
+ * counts. How much a till should hold is told only after its close, so that the cash is counted blind.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { sql } from 'kysely'
 import { prepared } from '../../database/prepared.ts'
 import type { Row } from '../../database/table.ts'
 import type { Db, Transaction } from '../../database/tables.ts'
-import type { Entry } from '../../log/entry.ts'
 import type { Add } from '../../log/write-entries.ts'
-import { flagDerived, unflagDerivedMany } from '../../oversight/exceptions.ts'
-import { type DeviceRetired, holdsRetirement } from '../../oversight/retirements.ts'
+import { holdsRetirement } from '../../oversight/retirements.ts'
 import type { Actor, RequireActor, WriteAs } from '../../people/actor.ts'
 import { entryType } from '../../projections/entry-type.ts'
 import { fields, isText, isWhole, listOf, maybe, orNone } from '../../projections/payload-fields.ts'
@@ -21,6 +19,7 @@ import { isSum } from '../../vocabulary/ceilings.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
 import { readMomoPaymentsMissingReference } from '../payments/momo-close-payments.ts'
+import type { Closed } from './till-closes.ts'
 import { type CashCount, checkCount } from './till-count.ts'
 import { countTillSales, readTillTakings, type TillTakings } from './till-takings.ts'
 import { handoverDue, readOpenTillSession, type tillCloses, type tillSessions } from './tills.ts'
@@ -284,128 +283,3 @@ const addClose = prepared((db, row: Row<typeof tillCloses>) =>
     .values(row)
     .onConflict(conflict => conflict.doNothing()),
 )
-
-interface Till {
-  session: string
-  device: string
-}
-
-const tillsCalled = prepared((db, p: { session: string }) =>
-  db
-    .selectFrom('till_sessions')
-    .select(['id as session', 'device_id as device'])
-    .where('id', '=', p.session)
-    .orderBy('device_id'),
-)
-
-const closedElsewhere = prepared((db, p: { device: string }) =>
-  db
-    .selectFrom('till_sessions as till')
-    .innerJoin('till_closes as close', 'close.till_session_id', 'till.id')
-    .select('till.id as session')
-    .distinct()
-    .where('till.device_id', '=', p.device)
-    .where('close.device_id', '!=', p.device),
-)
-
-/**
- * Those of the till's own PC, and those that others made once it was retired; in the order in which they stand. The order of
- * a retirement that a PC with a fast clock recorded lies ahead of closes made after it: these are known by their time.
- */
-const closesOf = prepared((db, p: Till) =>
-  db
-    .selectFrom('till_closes')
-    .selectAll()
-    .where('till_session_id', '=', p.session)
-    .where(({ eb, or, selectFrom }) => {
-      const retirement = selectFrom('retired_devices').where('device_id', '=', p.device)
-      return or([
-        eb('device_id', '=', p.device),
-        eb('position', '>', retirement.select('position')),
-        eb('closed_at', '>=', retirement.select('earliest_at')),
-      ])
-    })
-    .orderBy('position'),
-)
-
-/** Those of the till of a PC that is retired by now. */
-const closesWhenRetired = prepared((db, p: Till) =>
-  db
-    .selectFrom('till_closes as close')
-    .innerJoin('entries', 'entries.id', 'close.entry_id')
-    .selectAll('close')
-    .select('entries.payload')
-    .where('close.till_session_id', '=', p.session)
-    .where(({ exists, selectFrom }) =>
-      exists(selectFrom('retired_devices').select('device_id').where('device_id', '=', p.device)),
-    )
-    .orderBy('close.position'),
-)
-
-/**
- * Whoever counts the till of a PC as a retired one's has heard of the retirement. With a slow clock they did so before it, by
- * the order and by the time; it counts where no other close does.
- */
-const closeBySlowClock = async (trx: Transaction, till: Till) =>
-  (await closesWhenRetired(trx, till)).find(
-    ({ payload }) => (JSON.parse(payload) as TillSessionClosed).retiredDeviceId === till.device,
-  )
-
-type Closed = Pick<Row<typeof tillSessions>, 'closed_by' | 'closed_at' | 'expected_cash' | 'counted_cash' | 'variance'>
-
-const closeSession = prepared((db, p: Till & Closed) =>
-  db
-    .updateTable('till_sessions')
-    .set({
-      closed_by: p.closed_by,
-      closed_at: p.closed_at,
-      expected_cash: p.expected_cash,
-      counted_cash: p.counted_cash,
-      variance: p.variance,
-    })
-    .where('id', '=', p.session)
-    .where('device_id', '=', p.device),
-)
-
-const closedTwiceId = (tillSessionId: string): string => `tillClosedTwice:${tillSessionId}`
-
-/** The first close stands with its variance. Those after it make one flag, at the second, which tells both counts. */
-const settleCloses = async (trx: Transaction, till: Till): Promise<void> => {
-  const [inOrder, ...later] = await closesOf(trx, till)
-  const first = inOrder ?? (await closeBySlowClock(trx, till))
-  if (!first) return
-  const { closed_by, closed_at, expected_cash, counted_cash, variance } = first
-  await closeSession(trx, { ...till, closed_by, closed_at, expected_cash, counted_cash, variance })
-  const [second] = later
-  if (!second) return
-  const flag = closedTwiceId(till.session)
-  await unflagDerivedMany(trx, [flag, ...later.map(close => close.entry_id)])
-  const raiser = { correctedTime: second.closed_at, deviceId: second.device_id }
-  await flagDerived(trx, flag, raiser, second.position, {
-    kind: 'tillClosedTwice',
-    staffMemberId: second.closed_by,
-    by: first.closed_by,
-    amount: second.counted_cash,
-    count: later.length,
-    detail: String(first.counted_cash),
-  })
-}
-
-/** The tills that the entry may open, close, or let others close. */
-const sessionsOf = async (trx: Transaction, { type, payload }: Entry): Promise<string[]> => {
-  if (type === 'tillSessionOpened') return [(payload as TillSessionOpened).tillSessionId]
-  if (type === 'tillSessionClosed') return [(payload as TillSessionClosed).tillSessionId]
-  if (type !== 'deviceRetired') return []
-  const { deviceId } = (payload as DeviceRetired).retirement
-  return (await closedElsewhere(trx, { device: deviceId })).map(({ session }) => session)
-}
-
-/**
- * A till's opening, its closes and the retirement of its PC come in any order, and each settles it anew. Runs once a close
- * has raised its own exception.
- */
-export const settleTillCloses = async (trx: Transaction, entry: Entry): Promise<void> => {
-  for (const session of await sessionsOf(trx, entry)) {
-    for (const till of await tillsCalled(trx, { session })) await settleCloses(trx, till)
-  }
-}

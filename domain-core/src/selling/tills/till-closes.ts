@@ -1,0 +1,137 @@
+/**
+ * Which close of a till counts. The till's opening, its closes and the retirement of its PC may come to a PC in any order, and
+ * each of them settles it anew: the first close by position counts. A second one is flagged.
+ */
+import { prepared } from '../../database/prepared.ts'
+import type { Row } from '../../database/table.ts'
+import type { Transaction } from '../../database/tables.ts'
+import type { Entry } from '../../log/entry.ts'
+import { flagDerived, unflagDerivedMany } from '../../oversight/exceptions.ts'
+import type { DeviceRetired } from '../../oversight/retirements.ts'
+import type { TillSessionClosed, TillSessionOpened } from './till-sessions.ts'
+import type { tillSessions } from './tills.ts'
+
+interface Till {
+  session: string
+  device: string
+}
+
+const tillsCalled = prepared((db, p: { session: string }) =>
+  db
+    .selectFrom('till_sessions')
+    .select(['id as session', 'device_id as device'])
+    .where('id', '=', p.session)
+    .orderBy('device_id'),
+)
+
+const closedElsewhere = prepared((db, p: { device: string }) =>
+  db
+    .selectFrom('till_sessions as till')
+    .innerJoin('till_closes as close', 'close.till_session_id', 'till.id')
+    .select('till.id as session')
+    .distinct()
+    .where('till.device_id', '=', p.device)
+    .where('close.device_id', '!=', p.device),
+)
+
+/**
+ * The closes that count, by position: those of the till's own PC, and those that other PCs made after it was retired. If a PC
+ * with a fast clock recorded the retirement, its position lies after them: then their time tells.
+ */
+const closesOf = prepared((db, p: Till) =>
+  db
+    .selectFrom('till_closes')
+    .selectAll()
+    .where('till_session_id', '=', p.session)
+    .where(({ eb, or, selectFrom }) => {
+      const retirement = selectFrom('retired_devices').where('device_id', '=', p.device)
+      return or([
+        eb('device_id', '=', p.device),
+        eb('position', '>', retirement.select('position')),
+        eb('closed_at', '>=', retirement.select('earliest_at')),
+      ])
+    })
+    .orderBy('position'),
+)
+
+/** All closes of the till, if its PC has been retired by now. */
+const closesWhenRetired = prepared((db, p: Till) =>
+  db
+    .selectFrom('till_closes as close')
+    .innerJoin('entries', 'entries.id', 'close.entry_id')
+    .selectAll('close')
+    .select('entries.payload')
+    .where('close.till_session_id', '=', p.session)
+    .where(({ exists, selectFrom }) =>
+      exists(selectFrom('retired_devices').select('device_id').where('device_id', '=', p.device)),
+    )
+    .orderBy('close.position'),
+)
+
+/**
+ * A close that another PC made because this till's PC was retired, though its position and time lie before the retirement: its
+ * clock was slow. It counts when no other close does.
+ */
+const closeBySlowClock = async (trx: Transaction, till: Till) =>
+  (await closesWhenRetired(trx, till)).find(
+    ({ payload }) => (JSON.parse(payload) as TillSessionClosed).retiredDeviceId === till.device,
+  )
+
+export type Closed = Pick<
+  Row<typeof tillSessions>,
+  'closed_by' | 'closed_at' | 'expected_cash' | 'counted_cash' | 'variance'
+>
+
+const closeSession = prepared((db, p: Till & Closed) =>
+  db
+    .updateTable('till_sessions')
+    .set({
+      closed_by: p.closed_by,
+      closed_at: p.closed_at,
+      expected_cash: p.expected_cash,
+      counted_cash: p.counted_cash,
+      variance: p.variance,
+    })
+    .where('id', '=', p.session)
+    .where('device_id', '=', p.device),
+)
+
+const closedTwiceId = (tillSessionId: string): string => `tillClosedTwice:${tillSessionId}`
+
+/** The first close counts, with its variance. All later ones make one exception, which tells both counts. */
+const settleCloses = async (trx: Transaction, till: Till): Promise<void> => {
+  const [inOrder, ...later] = await closesOf(trx, till)
+  const first = inOrder ?? (await closeBySlowClock(trx, till))
+  if (!first) return
+  const { closed_by, closed_at, expected_cash, counted_cash, variance } = first
+  await closeSession(trx, { ...till, closed_by, closed_at, expected_cash, counted_cash, variance })
+  const [second] = later
+  if (!second) return
+  const flag = closedTwiceId(till.session)
+  await unflagDerivedMany(trx, [flag, ...later.map(close => close.entry_id)])
+  const raiser = { correctedTime: second.closed_at, deviceId: second.device_id }
+  await flagDerived(trx, flag, raiser, second.position, {
+    kind: 'tillClosedTwice',
+    staffMemberId: second.closed_by,
+    by: first.closed_by,
+    amount: second.counted_cash,
+    count: later.length,
+    detail: String(first.counted_cash),
+  })
+}
+
+/** The tills that the entry may open, close, or let others close. */
+const sessionsOf = async (trx: Transaction, { type, payload }: Entry): Promise<string[]> => {
+  if (type === 'tillSessionOpened') return [(payload as TillSessionOpened).tillSessionId]
+  if (type === 'tillSessionClosed') return [(payload as TillSessionClosed).tillSessionId]
+  if (type !== 'deviceRetired') return []
+  const { deviceId } = (payload as DeviceRetired).retirement
+  return (await closedElsewhere(trx, { device: deviceId })).map(({ session }) => session)
+}
+
+/** To be called after a close has raised its own exception, which this may take back. */
+export const settleTillCloses = async (trx: Transaction, entry: Entry): Promise<void> => {
+  for (const session of await sessionsOf(trx, entry)) {
+    for (const till of await tillsCalled(trx, { session })) await settleCloses(trx, till)
+  }
+}
