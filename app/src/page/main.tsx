@@ -16,7 +16,7 @@ import './kit/look/forms.css'
 const root = document.getElementById('root')
 if (!root) throw new Error('No #root element')
 openDoor()
-// At once: a key that came before the first drawing would find nobody yet who holds it.
+// Drawn at once: until then there is nothing that could hold back a key.
 flushSync(() =>
   createRoot(root).render(
     <StrictMode>

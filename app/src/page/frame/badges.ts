@@ -8,7 +8,7 @@ import type { Session } from '../screens/session.ts'
 
 interface BadgeRead {
   badge: keyof BadgeCounts
-  /** It is read only for who may open this screen. */
+  /** The count is read only for people who may open this screen. */
   screen: ScreenId
   ownerOnly?: boolean
   read: () => Promise<number>
@@ -37,7 +37,10 @@ const BADGE_READS: readonly BadgeRead[] = [
   { badge: 'setupLeft', screen: 'setup', read: async () => setupItemsLeft(await readSetupFacts(queryLast)) },
 ]
 
-/** One after the other, so that whoever asks something meanwhile waits for one at most. What can't be read is left out. */
+/**
+ * Reads the counts one after the other, so that a question of a screen waits for one at most. Counts that can't be read are
+ * left out.
+ */
 const readBadges = async (session: Session): Promise<Partial<BadgeCounts>> => {
   const counts: Partial<BadgeCounts> = {}
   for (const { badge, screen, ownerOnly, read } of BADGE_READS) {
@@ -50,8 +53,8 @@ const readBadges = async (session: Session): Promise<Partial<BadgeCounts>> => {
 }
 
 /**
- * The counts, and how to read them again: after every change of screen, and whenever a screen has changed something. They
- * are read by themselves for a person who may do something else than before.
+ * The counts, and a function that reads them again: to be called after each change of screen, and when a screen has changed
+ * something. When the person's permissions change, they are read again without that.
  */
 export const useBadgeCounts = (session: Session): { counts: BadgeCounts; refresh: () => void } => {
   const [counts, setCounts] = useState(NOTHING_TO_LOOK_AT)

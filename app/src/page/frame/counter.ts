@@ -14,10 +14,10 @@ const readSettings = async () => {
 export type Till = Awaited<ReturnType<typeof readTill>>
 
 export const useCounter = () => ({
-  /** One that could never be read counts as closed: opening one that is open goes on with it. */
+  /** A till that could not be read counts as closed. Opening one that is open already does no harm: it goes on. */
   till: useRead(readTill),
   settings: useRead(readSettings),
-  /** Nobody on duty is an answer too: `value` is null only until there is one. */
+  /** `pharmacist` is null when nobody is on duty; `value` is null until that has been read. */
   duty: useRead(async () => ({ pharmacist: await query({ type: 'pharmacistOnDuty' }) })),
 })
 

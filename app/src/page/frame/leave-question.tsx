@@ -5,7 +5,7 @@ import { ConfirmDrawer } from '../kit/inputs/dialogs.tsx'
 import { type Basket, basketTotal } from '../screens/sale/sale/basket/basket.ts'
 
 interface LeaveQuestionProps {
-  /** What would clear the basket. */
+  /** What the person is about to do that would clear the basket. */
   reason: 'switch' | 'count'
   basket: Basket
   onLeave: () => void

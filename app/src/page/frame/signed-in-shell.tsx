@@ -46,7 +46,7 @@ import './signed-in-shell.css'
 
 interface SignedInShellProps {
   session: Session
-  /** What the signed-in person is called or may do may have changed. */
+  /** Called when the name or the permissions of the signed-in person may have changed. */
   onSessionChanged: () => void
   /** Signs out, for the next person. */
   onSwitch: () => void
@@ -99,7 +99,7 @@ export const SignedInShell = ({ session, onSessionChanged, onSwitch }: SignedInS
     setCurrent(screen)
     setRemembered(before => ({ ...before, [tabOfScreen(screen)]: screen }))
     refresh()
-    // Another PC may have changed what this person may do.
+    // Another PC may have changed this person's permissions.
     onSessionChanged()
   }
 
@@ -108,9 +108,9 @@ export const SignedInShell = ({ session, onSessionChanged, onSwitch }: SignedInS
     if (screen) goTo(screen)
   }
 
-  /** What would clear the basket asks first. */
+  /** Asks before something that would clear the basket. */
   const askFirst = (reason: 'switch' | 'count', go: () => void) => {
-    // Its change is still to be given, and nothing could clear it any more.
+    // The sale is being recorded: the customer still gets their change, and nothing can clear the basket any more.
     if (isRecording(sale.now())) return
     if (sale.now().basket.length > 0) askToLeave(reason)
     else go()

@@ -7,7 +7,7 @@ import { t } from '../../shared/texts/index.ts'
 import { formatCount } from '../kit/formats/days.ts'
 import type { Session } from './session.ts'
 
-/** In the order of the bar, which is also the order of the Ctrl digits. */
+/** The main tabs, in the order of the bar and of the keys Ctrl 1 to 9. */
 const TABS = ['sale', 'till', 'credit', 'stock', 'exceptions', 'manage'] as const
 export type TabId = (typeof TABS)[number]
 
@@ -122,7 +122,7 @@ export const screenForTab = (tab: TabId, remembered: ScreenId | undefined, sessi
   return again ?? screens[0] ?? null
 }
 
-/** What is shown to somebody who may not open the screen, or no longer. */
+/** The screen to show instead, for a person who may not open this one. */
 export const permittedScreen = (screen: ScreenId, session: Session): ScreenId | null =>
   [screen, 'sale' as const].find(candidate => mayOpenScreen(candidate, session)) ??
   visibleTabs(session)[0]?.screens[0] ??
@@ -131,7 +131,7 @@ export const permittedScreen = (screen: ScreenId, session: Session): ScreenId | 
 export const badgeCount = (screen: ScreenId, counts: BadgeCounts): number =>
   (SCREENS[screen].badges ?? []).reduce((sum, badge) => sum + counts[badge], 0)
 
-/** What the screen's badge counts, in words; null when there is nothing to look at. */
+/** What the number on the tab counts, in words; null when there is nothing to look at. */
 export const badgeTexts = (screen: ScreenId, counts: BadgeCounts): string | null => {
   const texts = (SCREENS[screen].badges ?? [])
     .filter(badge => counts[badge] > 0)
@@ -144,12 +144,12 @@ export const badgeTexts = (screen: ScreenId, counts: BadgeCounts): string | null
 export const tabBadgeCount = (tab: TabId, session: Session, counts: BadgeCounts): number =>
   permittedScreensOfTab(tab, session).reduce((sum, screen) => sum + badgeCount(screen, counts), 0)
 
-/** From 1, as on the keyboard. */
+/** The digit of the tab's key, from 1. */
 export const tabDigit = (tab: TabId): number => TABS.indexOf(tab) + 1
 
 type KeyPress = Pick<KeyboardEvent, 'code' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey'>
 
-/** By the physical key, so that a digit is the same one in every keyboard layout and on the number pad. */
+/** Reads the physical key, so that a digit works in every keyboard layout and on the number pad. */
 export const tabFromCtrlDigit = ({ code, ctrlKey, altKey, shiftKey, metaKey }: KeyPress): TabId | null => {
   const digit = /^(?:Digit|Numpad)([1-9])$/.exec(code)?.[1]
   if (!digit || !ctrlKey || altKey || shiftKey || metaKey) return null
@@ -173,6 +173,6 @@ export interface TabItem<Id extends string = string> {
   badgeText: string | null
 }
 
-/** What a tab is called by who hears it. */
+/** What a screen reader calls the tab. */
 export const tabLabelWithBadge = ({ label, badgeText }: Pick<TabItem, 'label' | 'badgeText'>): string =>
   badgeText === null ? label : t('nav.withBadge', { label, badge: badgeText })

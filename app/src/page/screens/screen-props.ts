@@ -5,7 +5,7 @@ import type { Session } from './session.ts'
 /** The props of every screen. */
 export interface ScreenProps {
   session: Session
-  /** What the badges count. One that this person's screens don't show stays 0. */
+  /** The counts of the badges; 0 for screens that this person can't open. */
   counts: BadgeCounts
   /** Opens another screen, as `leave` says: `onGoTo('counts', leave(COUNTS_VIEW, 'opening'))`. */
   onGoTo: (screen: ScreenId, ...left: Left[]) => void

@@ -19,7 +19,7 @@ export const ANALYTICS_VIEWS = [
 ] as const
 export const ANALYTICS_VIEW = remembers<(typeof ANALYTICS_VIEWS)[number]>('analytics.view', 'reorderSuggestions')
 
-/** The question of the settings that somebody is sent to; null for whoever looks through all of them. */
+/** The setting that a link leads to; null when somebody just opens the settings. */
 export const SETTINGS_QUESTION = remembers<'receipts' | 'mainPc' | null>('settings.question', null)
 
 /** The list of the activity log. */

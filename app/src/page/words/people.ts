@@ -31,13 +31,13 @@ export const permissionLabel = (permission: Permission): string => t(`permission
 export const permissionCountText = (count: number): string =>
   count === 1 ? t('staff.permissionCountOne') : t('staff.permissionCount', { count })
 
-/** Of a Pharmacist Registration that is still good. */
+/** For a Pharmacist Registration that has not expired. */
 export const registrationExpiringText = (daysLeft: number | null): string => {
   if (!daysLeft) return t('registration.tagExpiringToday')
   return daysLeft === 1 ? t('registration.tagExpiringOne') : t('registration.tagExpiring', { count: daysLeft })
 }
 
-/** Whose name begins with what was typed; failing that, who has a word in their name that does. */
+/** The person whose name begins with the typed text, or else has a word that does. */
 export const findPersonByTyping = <Person extends { name: string }>(
   people: readonly Person[],
   typed: string,

@@ -10,7 +10,7 @@ type Tiles = AnswerOf<'tiles'>
 
 const hasBestSellers = ({ tiles }: Tiles): boolean => tiles.some(({ source }) => source === 'bestSeller')
 
-/** Until the tiles are read, they are taken for the pharmacy's own. */
+/** Until the tiles are read, the title is that of the pharmacy's own. */
 export const tilesTitle = (tiles: Tiles | null): string =>
   tiles && !hasBestSellers(tiles) ? t('tiles.starterTitle') : t('tiles.title', { days: BEST_SELLER_DAYS })
 

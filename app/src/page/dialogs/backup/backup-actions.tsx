@@ -21,7 +21,7 @@ const exportBackup = async (): Promise<Said | null> => {
   }
 }
 
-/** What can be done about this PC's backup, with what came of it. `onChanged` follows each try, whatever came of it. */
+/** Buttons that try the backup again or save one as a file, and what came of it. `onChanged` is called after each try. */
 export const useBackupActions = (status: BackupStatus, onChanged: () => void, look: 'plain' | 'nextStep') => {
   const [busy, setBusy] = useState(false)
   const [said, say] = useState<Said | null>(null)
@@ -36,7 +36,7 @@ export const useBackupActions = (status: BackupStatus, onChanged: () => void, lo
   }
 
   const connects = offersConnect(status)
-  // A disabled button would lose the focus, and with it the place of somebody who tries again by keyboard.
+  // A disabled button would lose the focus, and somebody may want to press it again by keyboard.
   const button = (go: boolean) => ({
     type: 'button' as const,
     className: go && look === 'nextStep' ? 'button button-go' : 'button',

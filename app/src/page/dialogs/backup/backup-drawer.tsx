@@ -14,9 +14,9 @@ interface BackupDrawerProps {
   status: BackupStatus
   /** An Owner or a manager. */
   mayAct: boolean
-  /** For who may read what has been recorded. */
+  /** Left out for people who may not read what was recorded since the last backup. */
   onSeeSince?: (() => void) | undefined
-  /** What is backed up may have changed. */
+  /** Called when the state of the backup may have changed. */
   onChanged: () => void
   onClose: () => void
 }

@@ -55,7 +55,7 @@ export const backupSinceDay = (status: BackupStatus): string | null => {
   return until === null ? null : dayOf(until)
 }
 
-/** What the cloud doesn't hold yet, where there is anything. */
+/** How many sales and changes the cloud doesn't have yet, if any. */
 export const waitingText = ({ entries, sales }: BackupStatus): string => {
   const changes = Math.max(0, entries - sales)
   const parts = [
@@ -81,6 +81,9 @@ export const lastCheckedText = ({ lastBackup, checkedAt }: BackupStatus): string
 export const offersConnect = ({ registered, retired, entries, overdue, backedUpAt }: BackupStatus): boolean =>
   registered && !retired && (entries > 0 || overdue || backedUpAt === null)
 
-/** What is hidden under it comes back on the next day, and when the records have waited a day longer. */
+/**
+ * The key under which the strip is hidden. It changes each day, and when the records have waited a day longer: then the
+ * strip comes back.
+ */
 export const backupHideKey = (status: BackupStatus): string | null =>
   status.overdue && status.oldestAt !== null ? `${dayOf(status.checkedAt)}:${overdueDays(status)}` : null

@@ -15,7 +15,7 @@ interface BalanceAdjustDrawerProps {
   initialDirection?: AdjustmentDirection
   /** Else the pharmacy owes it, to a supplier. */
   owedToPharmacy?: boolean
-  /** What is owed by the time that somebody is called over to approve it; else it is as the account says. */
+  /** Reads the balance again, just before somebody is called over to approve. Left out, the account's own is used. */
   readBalance?: () => Promise<number>
   /** Below zero less is owed. The balance is what it was held against. */
   onNext: (amount: number, balance: number) => void

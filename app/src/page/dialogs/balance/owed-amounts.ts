@@ -6,7 +6,7 @@ export type OwedAmount = { ok: true; amount: number } | { ok: false; problem: 'u
 const unreadable: OwedAmount = { ok: false, problem: 'unreadable' }
 const tooMuch: OwedAmount = { ok: false, problem: 'tooMuch' }
 
-/** With nothing typed it is all that is owed. */
+/** An empty box means the whole balance. */
 export const repaymentAmount = (text: string, balance: number): OwedAmount => {
   const amount = text.trim() === '' ? Math.max(0, balance) : typedAmount(text)
   if (!amount) return unreadable

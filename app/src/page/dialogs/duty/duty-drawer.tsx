@@ -22,7 +22,7 @@ interface DutyDrawerProps {
   tillOpen: boolean
   now: number
   signedInId: string
-  /** Who is on duty has changed, or may have. */
+  /** Called when another pharmacist may be on duty. */
   onChanged: () => void
   onClose: () => void
 }
@@ -36,7 +36,7 @@ export const DutyDialogWithClock = ({ duty, ...props }: Omit<DutyDrawerProps, 'n
   return <DutyDrawer {...props} now={now} duty={duty && { ...duty, confirmDue: dutyConfirmDue(duty, now) }} />
 }
 
-/** Who is on duty can change while somebody looks at it. */
+/** The step to show, since the pharmacist on duty can change while the drawer is open. */
 const stageNow = (stage: Stage, duty: Duty): Stage => {
   if (!duty) return stage.kind === 'actions' ? { kind: 'pick' } : stage
   return stage.kind === 'pin' && stage.confirms ? { ...stage, person: duty } : stage

@@ -21,7 +21,7 @@ export const availablePharmacists = (pharmacists: readonly Pharmacist[], now: nu
 
 interface PharmacistPickerProps {
   title: string
-  /** Without the one who is on duty. */
+  /** All but the one on duty. */
   pharmacists: readonly Pharmacist[]
   selected: Pharmacist | null
   tillOpen: boolean

@@ -28,7 +28,7 @@ const optionalFields = ({ strength, form }: Typed) => ({
   ...(form.trim() && { form: form.trim() }),
 })
 
-/** What the catalogue is asked for; null while too little is known to find anything. */
+/** The question for similar products in the catalogue; null while too little is typed. */
 export const lookAlikeQuery = (typed: Typed) => {
   const name = typed.name.trim()
   const baseUnit = typed.baseUnit.trim()

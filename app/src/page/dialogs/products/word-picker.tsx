@@ -13,7 +13,7 @@ interface WordPickerProps {
   /** Undefined while they are being read: Enter and the arrows wait for them. */
   words: readonly string[] | undefined
   placeholder: string
-  /** It may stay empty, and be emptied. */
+  /** The field may stay empty. */
   optional?: boolean
   /** The list opens over the box. */
   above?: boolean

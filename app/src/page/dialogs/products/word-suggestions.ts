@@ -4,7 +4,7 @@ const OFFERED = 5
 
 interface WordOption {
   word: string
-  /** Nobody has used it yet. */
+  /** No product has this word yet. */
   isNew: boolean
 }
 

@@ -39,7 +39,7 @@ interface CountedNotes {
   count: { notes: { note: number; count: number }[]; coins: number }
 }
 
-/** What was counted, or the first box that doesn't read. */
+/** The total of the count, or the first box that can't be read. */
 const tillCountTotal = (
   { notes, coinsText }: CashCountForm,
   currency: Currency,
@@ -62,7 +62,7 @@ export interface TillCount {
   total: string
 }
 
-/** What the till is closed with, once the count reads. */
+/** The count that the till is closed with, once all boxes can be read. */
 export const countedOf = ({ byNote, form, total }: TillCount, currency: Currency) => {
   if (byNote) {
     const counted = tillCountTotal(form, currency)
@@ -72,7 +72,7 @@ export const countedOf = ({ byNote, form, total }: TillCount, currency: Currency
   return countedCash === null ? null : { countedCash }
 }
 
-/** What keeps the till from being closed with this count, and the box to put it right in. */
+/** Why the till can't be closed with this count, and the box to correct. */
 export const checkTillCount = (
   { byNote, form, total }: TillCount,
   currency: Currency,

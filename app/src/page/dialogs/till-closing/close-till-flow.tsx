@@ -10,7 +10,7 @@ import { type RetiredPc, type TillClose, TillCountDrawer } from './till-count-dr
 
 interface CloseTillFlowProps {
   till: NonNullable<AnswerOf<'tillSession'>>
-  /** Its till is counted from this PC. */
+  /** The retired PC whose till is counted here. */
   retired?: RetiredPc
   /** Leaves the till open. */
   onBack: () => void

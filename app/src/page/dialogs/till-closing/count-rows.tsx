@@ -14,7 +14,7 @@ interface CountRowsProps {
   busy: boolean
   onActive: (box: CountBox) => void
   onType: (box: CountBox, text: string) => void
-  /** One note more or fewer. */
+  /** Adds one note, or takes one away. */
   onStep: (note: number, by: 1 | -1) => void
 }
 

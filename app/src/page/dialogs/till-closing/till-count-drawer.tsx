@@ -33,7 +33,7 @@ const closeTill = (counted: NonNullable<ReturnType<typeof countedOf>>, retired: 
       ...(retired && { retiredDeviceId: retired.deviceId }),
     })
     .catch(error => {
-      // It was counted on another PC meanwhile.
+      // Another PC has counted it meanwhile.
       if (retired && errorCodeOf(error) === 'noOpenTillSession') refuseForm(t('retired.putRight.tillNone'))
       throw error
     })
@@ -45,7 +45,7 @@ interface TillCountDrawerProps {
   retired: RetiredPc | undefined
   /** Missing MoMo References came before it. */
   steps: boolean
-  /** What has been counted by now: the way back to the references doesn't lose it. */
+  /** What was counted so far. It is kept when somebody goes back to the references. */
   count: TillCount
   onCount: Dispatch<SetStateAction<TillCount>>
   drawer: DrawerToCount
@@ -73,7 +73,7 @@ export const TillCountDrawer = ({
   const active = boxes.includes(chosen) ? chosen : (boxes[0] ?? 'coins')
   const activeField = useRef<HTMLInputElement>(null)
   const closeButton = useRef<HTMLButtonElement>(null)
-  /** It asks whether to close. */
+  /** Whether the drawer asks if the till shall be closed. */
   const [confirming, confirm] = useState(false)
   const [wrong, setWrong] = useState<CountBox | null>(null)
   const counted = countedOf(count, CURRENCY)
@@ -94,7 +94,7 @@ export const TillCountDrawer = ({
   // biome-ignore lint/correctness/useExhaustiveDependencies: the focus goes to the box that is counted now
   useLayoutEffect(() => {
     activeField.current?.focus()
-    // What is typed takes the place of what was refused.
+    // Selected, so that typing replaces it.
     if (wrong !== null) activeField.current?.select()
   }, [active, wrong])
   useRefusedScan(() => say(t('till.scannedIntoCount')))
@@ -116,7 +116,7 @@ export const TillCountDrawer = ({
   }
   const step = (note: number, by: 1 | -1) => {
     const notes = wholeCountOf(textOf(note))
-    // One fewer than none is no count of zero.
+    // "−" on an empty row must not count as zero notes.
     if (notes !== null && notes + by >= 0) type(note, String(notes + by))
     goTo(note)
   }
@@ -194,7 +194,7 @@ export const TillCountDrawer = ({
             disabled={busy}
             onDrawer={next => {
               onDrawer(next)
-              // Its button goes, and the count is what comes next.
+              // The button that opens the drawer disappears: the focus goes to the count.
               if (next === 'opening') goTo(active)
             }}
           />

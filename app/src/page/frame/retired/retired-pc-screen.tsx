@@ -15,7 +15,7 @@ interface RetiredPcScreenProps {
   retirement: OwnRetirement
   owner: boolean
   backup: BackupStatus
-  /** Its cash would never be counted once the PC is another one. */
+  /** Then its cash has to be counted first: nobody could do that after the PC is set up afresh. */
   tillOpen: boolean
 }
 
@@ -47,7 +47,7 @@ const SetUpAfresh = ({ tillOpen, staysHere }: { tillOpen: boolean; staysHere: bo
   const [asking, setAsking] = useState(false)
   const step = useDeviceStep(() => t('retired.afresh.failed'))
 
-  /** Only a refusal is answered: else the program ends, and starts again at the welcome. */
+  /** Only a refusal gets an answer. Otherwise the program ends, and starts again with the set-up. */
   const setUpAfresh = () => {
     flushSync(() => setAsking(false)) // so that the button has the focus again, where the step gives it back
     void step.ask({ kind: 'setUpAfresh' })

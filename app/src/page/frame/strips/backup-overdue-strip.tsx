@@ -8,7 +8,7 @@ import { useHeld } from './use-held.ts'
 interface BackupOverdueStripProps {
   status: BackupStatus
   hold: boolean
-  /** What is backed up may have changed. */
+  /** Called when the state of the backup may have changed. */
   onChanged: () => void
 }
 

@@ -13,7 +13,7 @@ import { StatusStrip } from './status-strip.tsx'
 import { UpdateStrip } from './update-strip.tsx'
 
 interface CounterStripsProps extends Pick<ScreenProps, 'session' | 'onGoTo'> {
-  /** Somebody is selling: what can wait neither comes nor goes until they are done. */
+  /** While somebody is selling, strips that can wait neither appear nor disappear. */
   saleInProgress: boolean
   backup: { status: BackupStatus; again: () => void }
   till: 'loading' | 'open' | 'closed'

@@ -9,7 +9,7 @@ const LAN_NOTE_POLL_MS = 5000
 
 interface LanNoteStripProps {
   hold: boolean
-  /** Goes where it can be mended, for those who may. */
+  /** Opens the screen where it can be mended. Left out for people who may not. */
   onShow?: (() => void) | undefined
 }
 

@@ -30,7 +30,7 @@ const readUpdate = (): Promise<UpdateView | 'closing'> =>
 
 interface UpdateStripProps {
   hold?: boolean
-  /** Whatever changes when the till does: it decides whether the update can be installed now. */
+  /** Any text that changes with the till: whether the update can be installed now depends on it. */
   till?: string
 }
 
@@ -55,7 +55,7 @@ export const UpdateStrip = ({ hold = false, till = '' }: UpdateStripProps) => {
     { key: `${till} ${asks}`, firstAfterMs: asked ? RESTART_READ_AFTER_MS : 0 },
   )
 
-  /** What was asked before knows nothing of this: reading starts again. */
+  /** Answers to earlier questions don't know of the restart: reading begins anew. */
   const restart = () => {
     setAsked(true)
     setAsks(asks + 1)

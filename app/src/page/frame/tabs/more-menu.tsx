@@ -14,7 +14,7 @@ const MORE_MENU_KEYS: Partial<Record<string, string>> = {
 interface MoreMenuProps {
   tabs: readonly TabItem<TabId>[]
   current: TabId
-  /** It opens and closes the menu, and has the focus again when the menu is done. */
+  /** The button that opens and closes the menu. It gets the focus back. */
   button: RefObject<HTMLButtonElement | null>
   onPick: (tab: TabId) => void
   onClose: () => void

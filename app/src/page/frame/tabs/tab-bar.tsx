@@ -37,7 +37,7 @@ export const TabBar = ({ tabs, current, onPick }: TabBarProps) => {
   const leftOver = tabs.slice(fitting)
   const hidden = leftOver.find(({ id }) => id === current)
   const open = opened?.current === current && leftOver.length > 0
-  // Once closed it stays closed: it would open again, and take the focus, with the next change that suits it.
+  // Otherwise the menu would open by itself, and take the focus, when the window gets narrow again.
   if (opened && !open) setOpened(null)
   const toLookAt = badgesOf(leftOver)
 
@@ -47,7 +47,7 @@ export const TabBar = ({ tabs, current, onPick }: TabBarProps) => {
   }
 
   return (
-    // The mark tells screens that take keys typed anywhere to leave those pressed here alone.
+    // The attribute tells screens that take keys typed anywhere to ignore those pressed here.
     <nav className="tab-bar" ref={bar} aria-label={t('nav.label')} data-own-keys>
       <div className="tab-ruler" ref={ruler} inert aria-hidden="true">
         {tabs.map(({ id, label, badge }) => (

@@ -24,7 +24,7 @@ const logDeviceLabel = ({ deviceId, thisDevice, receiptPrefix: prefix, name }: L
   return prefix ? t('activity.thisDevice', { prefix }) : t('activity.thisDeviceNoPrefix')
 }
 
-/** Who works here, and the PCs that the log tells of. What can't be read is missing from the choices; the lists still work. */
+/** The people and PCs to choose from in filters. When they can't be read there are fewer choices; the lists still work. */
 export const useOversight = () => {
   const staff = useRead(() => writerClient.query({ type: 'staff' })).value
   const read = useRead(() => writerClient.query({ type: 'activityDevices' })).value
@@ -49,7 +49,7 @@ export const useOversight = () => {
   return {
     pcOf,
     deviceLabel,
-    /** With one PC alone there is nothing to tell apart. */
+    /** With a single PC nobody needs to know which it was. */
     showPcs: hasSeveralPcs(list) || devices.length > 1,
     /** For the filters: null while they are being read. */
     people: staff?.map(({ staffMemberId, name }) => ({ value: staffMemberId, label: name })) ?? null,

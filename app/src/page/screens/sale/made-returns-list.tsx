@@ -14,7 +14,7 @@ import './return-lists.css'
 
 export type MadeReturn = RowOf<'returns'>
 
-/** What narrows it is remembered under the name. */
+/** Remembers its filter under the name. */
 export const useMadeReturns = (name: string) => {
   const filter = useListFilter(name, {
     narrows: { filter: RETURN_FILTERS },

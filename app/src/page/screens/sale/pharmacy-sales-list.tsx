@@ -12,7 +12,7 @@ import { ListToolbar } from '../../kit/lists/toolbar.tsx'
 import { soldWhen } from './return-words.ts'
 import './return-lists.css'
 
-/** What narrows it is remembered under the name. */
+/** Remembers its filter under the name. */
 export const usePharmacySales = (name: string) => {
   const filter = useListFilter(name, {
     narrows: { filter: PHARMACY_SALE_FILTERS },

@@ -7,13 +7,13 @@ import { useScannedOn } from './scanned-on.ts'
 import './count-boxes.css'
 
 interface CountBoxesProps {
-  /** Of the stock item, for who hears the boxes. */
+  /** The name of the stock item, for screen readers. */
   name: string
   units: readonly CountBox[]
   baseUnit: string
   draft: CountDraft
   invalid?: boolean
-  /** What is wrong, below the sum; its room is kept. Left out where it is said elsewhere. */
+  /** A problem, said below the sum, where its room is kept. Left out when it is said elsewhere. */
   problem?: string | null
   onChange: (draft: CountDraft) => void
   onSubmit: () => void
@@ -34,7 +34,7 @@ export const CountBoxes = (props: CountBoxesProps) => {
   const row = useRef<HTMLDivElement>(null)
   const scannedOn = useScannedOn(row)
 
-  // What stands there already gives way to what is typed.
+  // Selects the old count, so that typing replaces it.
   useLayoutEffect(() => {
     const box = autoFocus ? row.current?.querySelectorAll('input')[focused] : undefined
     box?.focus()

@@ -19,7 +19,7 @@ export interface CountBox {
   baseUnits: number
 }
 
-/** What was typed into each box, by its key. */
+/** The text of each box, by its key. */
 export type CountDraft = Readonly<Record<string, string>>
 export type CountPart = Pick<RowOf<'stockCountLines'>['parts'][number], 'packLevel' | 'quantity'>
 

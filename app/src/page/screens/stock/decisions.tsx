@@ -39,7 +39,7 @@ export const DecisionsPlace = ({ deeds, title, intro, back, children }: Decision
 )
 
 interface DecisionButtonProps {
-  /** What it says, and what that means for its row. */
+  /** The text of the button, and what a screen reader says, which names the row. */
   text: string
   says: string
   deeds: Deeds

@@ -7,7 +7,7 @@ import { Icon } from '../../kit/inputs/icon.tsx'
 
 interface DraftStripProps {
   draft: DraftKind
-  /** What was typed is to go. */
+  /** Called when the form shall be emptied. */
   onStartFresh: () => void
 }
 

@@ -21,7 +21,7 @@ export interface SavedSupplier {
 interface SupplierFormProps {
   /** Null adds one. */
   supplier: Supplier | null
-  /** What was typed already, of one that is added. */
+  /** The name that was typed already, for a new supplier. */
   name?: string
   onSaved: (saved: SavedSupplier) => void
   onCancel: () => void

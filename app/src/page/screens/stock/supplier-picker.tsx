@@ -17,7 +17,7 @@ interface SupplierPickerProps {
   picked: PickedSupplier | null
   /** Null when it is cleared. */
   onChange: (supplier: PickedSupplier | null) => void
-  /** Of the box in which the keys go on after a pick. */
+  /** The name of the box that gets the focus after a pick. */
   nextField: string
   mayAdd: boolean
   invalid: boolean
@@ -27,7 +27,7 @@ interface SupplierPickerProps {
 /** Finds a supplier as somebody types, or adds one. It takes no scans. */
 export const SupplierPicker = (props: SupplierPickerProps) => {
   const { id, label, picked, onChange, nextField, mayAdd, invalid, autoFocus = false } = props
-  /** The name that was typed for the one who is being added. */
+  /** The typed name of a supplier who is being added. */
   const [adding, add] = useState<string | null>(null)
   const [cleared, setCleared] = useState(false)
 

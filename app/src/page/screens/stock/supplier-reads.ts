@@ -5,7 +5,7 @@ import { isPlainObject } from '../../kit/reads/drafts.ts'
 
 export type Supplier = AnswerOf<'supplier'>
 
-/** What a form shows of whom it names. Only the id is ever sent. */
+/** What a form shows of a supplier. Only the id is ever sent. */
 export type PickedSupplier = Pick<Supplier, 'supplierId' | 'name' | 'balance'>
 
 export const pickedSupplier = ({ supplierId, name, balance }: PickedSupplier): PickedSupplier => ({
@@ -33,7 +33,7 @@ export const refreshStoredSupplier = async (stored: PickedSupplier | null): Prom
   try {
     return pickedSupplier(await writerClient.query({ type: 'supplier', supplierId: stored.supplierId }))
   } catch (error) {
-    // What can't be read for a moment is there all the same: the form is read again with it.
+    // If the supplier can't be read for a moment, the form is read again later, with the supplier in it.
     if (errorCodeOf(error) !== 'unknownSupplier') throw error
     return null
   }
@@ -48,7 +48,7 @@ export const isPackLevelList = (value: unknown): value is PackLevel[] =>
   Array.isArray(value) &&
   value.every(level => isPlainObject(level) && typeof level.name === 'string' && typeof level.baseUnits === 'number')
 
-/** What goods come in, as a rule; empty for a product without packs. */
+/** The pack that goods usually come in; empty for a product without packs. */
 export const largestPackLevel = (levels: readonly PackLevel[]): string =>
   levels.reduce<PackLevel | null>(
     (largest, level) => (level.baseUnits > (largest?.baseUnits ?? 0) ? level : largest),

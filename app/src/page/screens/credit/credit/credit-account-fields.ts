@@ -15,7 +15,10 @@ export const creditAccountFormOf = (account: Details | null) => ({
   limit: account?.creditLimit == null ? '' : String(account.creditLimit / CURRENCY.minorUnitsPerMajorUnit),
 })
 
-/** Of what was typed anew the limit as an amount; left out where it is the same, written otherwise. Null: it is none. */
+/**
+ * The changed fields, with the limit as an amount: null for no limit, and left out when it is the same amount written
+ * otherwise.
+ */
 export const withCreditLimit = (
   { limit, ...changed }: Partial<ReturnType<typeof creditAccountFormOf>>,
   account: Pick<Details, 'creditLimit'> | null,

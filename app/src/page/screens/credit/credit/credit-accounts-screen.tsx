@@ -45,14 +45,14 @@ export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
 
   const open = (next: typeof doing) => {
     deeds.forget()
-    // It stays the one that is shown, whoever comes first in the list by then.
+    // Keeps this account shown, even if another is first in the list by then.
     if (account && next !== 'add') show(account)
     start(next)
-    // They may have paid on another PC, and the form says what they owe now.
+    // The customer may have paid on another PC, and the form says what they owe now.
     readAgain()
   }
 
-  /** What was refused may have been done on another PC meanwhile. */
+  /** After a refusal: another PC may have done the same meanwhile. */
   const cancel = () => {
     start(null)
     readAgain()

@@ -6,7 +6,7 @@ import { type Patient, phoneText } from './patient-words.ts'
 interface PatientDetailProps {
   patient: Patient
   readsDispensing: boolean
-  /** Null for who may not change them. */
+  /** Null for people who may not change patients. */
   onChange: (() => void) | null
 }
 

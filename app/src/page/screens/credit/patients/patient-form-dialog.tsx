@@ -14,7 +14,7 @@ export interface PatientSaved {
   patientId: string
   /** As they stand now; null when that could not be read. */
   patient: Patient | null
-  /** What was done. */
+  /** What the screen says was done. */
   text: string
 }
 

@@ -19,7 +19,7 @@ import './patients.css'
 
 /** The people whom the pharmacy dispenses to. */
 export const PatientsScreen = ({ session: { permissions, readsDispensing } }: ScreenProps) => {
-  // What was dispensed orders and narrows the list only for those who may read it.
+  // Only people who may read what was dispensed can sort and filter by it.
   const filter = useListFilter('patients.list', {
     narrows: { filter: PATIENT_FILTERS.filter(value => readsDispensing || value === 'all') },
     keeps: { sort: PATIENT_SORTS.filter(value => readsDispensing || value !== 'recent') },
@@ -31,7 +31,7 @@ export const PatientsScreen = ({ session: { permissions, readsDispensing } }: Sc
   )
   const { shown, picked, pick, show } = usePicked(list)
   const deeds = useDeeds(list)
-  /** Whose details are being typed. */
+  /** The patient whose form is open. */
   const [typing, type] = useState<Patient | 'new' | null>(null)
   const maySave = permissions.includes('sellOnCredit')
 

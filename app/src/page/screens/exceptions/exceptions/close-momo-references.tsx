@@ -69,7 +69,7 @@ export const CloseMomoReferences = ({ payments, deviceLabel, canAdd, onTyping, o
     const add = () =>
       writerClient.execute({ type: 'addMomoReference', paymentId, reference }).catch((error: unknown) => {
         if (errorCodeOf(error) !== 'momoReferenceAlreadyGiven') throw error
-        // It takes the place of the box.
+        // The next box comes in place of this one.
         goOn()
         return refuseForm(t('exceptions.momo.alreadyGiven'))
       })

@@ -77,7 +77,7 @@ export const ExceptionDetail = ({
         {seen ? (
           <p>{seenText(seen)}</p>
         ) : (
-          // It keeps the focus until the next row gets it.
+          // Not `disabled`: the button keeps the focus until the next row gets it.
           <button type="button" className="button button-go" aria-disabled={busy} onClick={onMarkSeen}>
             {t('exceptions.markSeen')}
           </button>

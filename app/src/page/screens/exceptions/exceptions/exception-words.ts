@@ -17,7 +17,7 @@ const someone = (name: string | null): string => name ?? t('exceptions.nobody')
 
 const money = (minor: number | null): string => formatLocalMoney(Math.abs(minor ?? 0))
 
-/** A count of goods, people or entries, whatever its sign says. */
+/** A number of goods, people or entries, without its sign. */
 const size = (count: number | null): string => formatCount(Math.abs(count ?? 0))
 
 type Sentence = (exception: Exception, pcOf: PcOf) => string
@@ -28,7 +28,7 @@ const batchOf = ({ batchNumber }: Exception): string => batchNumber ?? t('batch.
 const pcNameOf = ({ deviceId, retirement }: Exception, pcOf: PcOf): string =>
   pcDisplayName(pcOf(retirement?.deviceId ?? deviceId))
 
-/** A count approved for whatever reason adjusts; all else writes off. */
+/** Whether stock was adjusted by an approved count. Otherwise it was written off. */
 const ofCount = ({ raisedBy }: Exception): boolean => raisedBy === 'stockCountApproved'
 
 const spanText = ({ from, to }: NonNullable<Exception['span']>): string => {
@@ -59,7 +59,7 @@ const actionAfterRemovalText: Sentence = ({ staffName, detail }) => {
   })
 }
 
-/** Who found it out, and which way the clock was off. */
+/** Which PC found it, and whether the clock was fast or slow. */
 const clockDriftText: Sentence = (exception, pcOf) => {
   const { detail, count } = exception
   const ahead = (count ?? 0) < 0
@@ -228,7 +228,7 @@ export const exceptionText: Sentence = (exception, pcOf) =>
     ? (SENTENCES[exception.kind]?.(exception, pcOf) ?? '')
     : t('entry.unknownKind', { kind: exception.kind })
 
-/** Whose reasons it was approved for; null where nobody had to approve. */
+/** The kind of action whose reasons the approval has; null when no approval was needed. */
 const approvalKindOf = (exception: Exception): ProtectedActionKind | null => {
   const { kind } = exception
   if (kind === 'supplierBalanceCorrection') return 'supplierAdjustment'
@@ -251,7 +251,7 @@ export const exceptionApprovalLine = (exception: Exception): string => {
     .join(t('list.separator'))
 }
 
-/** Of the payments that a till was closed without a MoMo Reference for, those that have got theirs since. */
+/** How many of the payments that had no MoMo Reference when the till was closed have one now. */
 export const lateMomoCount = (payments: NonNullable<Exception['momoPayments']>): number =>
   payments.filter(({ references }) => references.some(({ afterClose }) => afterClose)).length
 

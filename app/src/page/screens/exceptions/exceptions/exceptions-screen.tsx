@@ -41,7 +41,7 @@ const KINDS = EXCEPTION_CATEGORIES.flatMap(category => {
 
 const readOne = (entryId: string): Promise<AnswerOf<'exception'>> => writerClient.query({ type: 'exception', entryId })
 
-/** What the owner should look at, worked through one after the other. */
+/** The exceptions that an owner should look at, one after the other. */
 export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenProps) => {
   const oversight = useOversight()
   const { pcOf, showPcs, people, pcs } = oversight
@@ -67,7 +67,8 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
     exception => exception.entryId,
   )
   const [typesReference, setTypesReference] = useState(false)
-  // What the list no longer has can't be marked seen. But nobody loses what they are typing.
+  // An exception that has left the list can't be marked as seen, so it isn't shown any longer. One with a reference being
+  // typed stays.
   const { shown, picked, pick, leave } = usePicked(list, typesReference ? { readOne } : {})
   const deeds = useDeeds(list, {
     otherProblem: 'exceptions.other',
@@ -80,7 +81,7 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
     row?.focus()
   }
 
-  /** What another PC told meanwhile may have put it right: then there is nothing left to see of it. */
+  /** What came from another PC may have settled the exception: then there is nothing to mark. */
   const mark = (entryId: string): Promise<'seen' | 'gone'> =>
     writerClient.execute({ type: 'markExceptionSeen', entryId }).then(
       () => 'seen',
@@ -95,7 +96,7 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
     deeds.run(async () => {
       const leaves = (await mark(entryId)) === 'gone' || filter.values.seen === 'unseen'
       const next = leaves ? (list.rows[at + 1] ?? list.rows[at - 1]) : list.rows[at]
-      // What was typed meanwhile finds the next one there.
+      // Drawn at once, so that keys typed meanwhile find the next exception.
       flushSync(() => {
         if (leaves) list.drop(entryId)
         if (next) pick(next.entryId)

@@ -24,7 +24,7 @@ interface RetirementFactsProps {
   pcOf: PcOf
 }
 
-/** Its lines among the facts of the exception. */
+/** The facts of the exception that concern the retired PC. */
 export const RetirementFacts = ({ retirement, mayBeLost, pcOf }: RetirementFactsProps) => {
   const { recovered } = retirement
   return (
@@ -79,7 +79,7 @@ interface PutRightProps extends Pick<ScreenProps, 'session' | 'onGoTo'> {
   onTillClosed: () => void
 }
 
-/** What to do about records that may be lost. */
+/** What can be done about records that may be lost. */
 export const PutRight = ({ retirement, pcOf, session, onGoTo, onTillClosed }: PutRightProps) => {
   const { deviceId, wholeBefore } = retirement
   const name = pcNameWithPrefix(pcOf(deviceId))
@@ -161,7 +161,7 @@ const TillStep = ({ deviceId, name, mayCount, onTillClosed }: TillStepProps) => 
           retired={{ deviceId, name }}
           onBack={() => {
             setCounting(false)
-            // Another PC may have counted it meanwhile.
+            // Another PC may have counted the till meanwhile.
             void till.refresh()
           }}
           onClosed={closed => {

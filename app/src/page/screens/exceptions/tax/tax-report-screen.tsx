@@ -30,7 +30,7 @@ export const TaxReportScreen = () => {
     PAGE_DAYS,
   )
   const file = useExport()
-  // Of more days than one page holds, the others may have sales.
+  // With more days than one page holds, there may be sales on the other pages.
   const nothingTaxed = !list.failed && list.total <= PAGE_DAYS && list.rows.every(isQuiet)
 
   return (

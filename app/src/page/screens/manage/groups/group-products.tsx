@@ -45,7 +45,7 @@ export const GroupProducts = ({ group, groups, problem, onProblem, onRefused }: 
   /** The product that was taken out last, until its row has gone, and the row after it. */
   const takenOut = useRef<{ productId: string; next: Element | null } | null>(null)
 
-  // Who works by keyboard goes on with the product that took the place.
+  // By keyboard the focus goes to the product that has taken the place.
   useLayoutEffect(() => {
     const taken = takenOut.current
     if (!taken || list.rows.some(({ productId }) => productId === taken.productId)) return

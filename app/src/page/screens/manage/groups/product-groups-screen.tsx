@@ -22,7 +22,7 @@ export const ProductGroupsScreen = () => {
   const groups = useGroups()
   const [selected, select] = useScreenMemory(SELECTED)
   const [problem, say] = useState<string | null>(null)
-  /** It outlives the group that it is about, where another PC has deleted that. */
+  /** Kept outside of the group's details: another PC may have deleted the group that the problem is about. */
   const [detailProblem, sayOfDetail] = useState<string | null>(null)
   const detail = useRef<HTMLElement>(null)
   const shown = groups.read.value?.find(({ groupId }) => groupId === selected) ?? groups.read.value?.[0]
@@ -101,7 +101,7 @@ export const ProductGroupsScreen = () => {
 
 interface AddGroupProps {
   groups: Groups
-  /** Of the list below. */
+  /** What the screen says below the list. */
   problem: string | null
   onAdded: (groupId: string) => void
 }
@@ -181,7 +181,7 @@ interface MoveButtonProps {
   onPress: () => void
 }
 
-/** It keeps the focus, wherever its group goes: pressed again, it moves the same group on. */
+/** Keeps the focus when its group moves, so that pressing again moves the same group on. */
 const MoveButton = ({ label, icon, off, onPress }: MoveButtonProps) => (
   <button
     type="button"

@@ -31,7 +31,7 @@ export const HardwareScreen = ({ onChanged }: ScreenProps) => {
 
 const HardwareSteps = ({ read, onSaved }: { read: HardwareSetup; onSaved: () => void }) => {
   const { problem, ...step } = useHardwareSetup(read, onSaved)
-  /** What was tried with one printer says nothing about the next. */
+  /** With another printer the results of earlier tests are gone. */
   const printer = JSON.stringify(step.setup.printer)
   return (
     <>

@@ -10,7 +10,9 @@ export interface StepProps {
   setup: HardwareSetup
   /** Answers whether it was saved. */
   save: (change: Change) => Promise<boolean>
-  /** What is tried is what was chosen last: it waits until that is saved. Answers what stands then, also after a refusal. */
+  /**
+   * Waits until the last choice has been saved or refused, and answers the set-up as it is then: that is what a test tries.
+   */
   saved: () => Promise<HardwareSetup>
 }
 

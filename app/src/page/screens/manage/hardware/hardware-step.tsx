@@ -32,7 +32,7 @@ export const HardwareStep = ({ step, title, state, ready, children }: HardwareSt
   )
 }
 
-/** What has been done in a step, or what there is to do about it. */
+/** What was done in a step, or what is left to do. */
 export const StepNotice = ({ done = false, children }: { done?: boolean; children: string }) => (
   <p className={done ? 'hardware-notice hardware-done' : 'hardware-notice'}>
     <Icon name={done ? 'check' : 'alert'} size={16} />

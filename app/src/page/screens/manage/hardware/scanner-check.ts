@@ -1,13 +1,13 @@
 /** Whether a scanner ends what it reads with Enter, as the counter needs it. */
 import { isBarcode } from '../../../kit/formats/barcode.ts'
 
-/** After so long without a key, whatever was being scanned or typed has come to its end. */
+/** Without a key for so long, a scan is over. */
 export const SCAN_ENDS_MS = 400
 const BURST_KEYS = 8
 const BURST_GAP_MS = 50
 
 export interface ScannerCheck {
-  /** What was read so far. */
+  /** The text read so far. */
   text: string
   /** When each key of it came, in milliseconds. */
   times: readonly number[]
@@ -23,7 +23,7 @@ const judged = (kind: 'ok' | 'notPack' | 'noEnter' | 'tab', text: string): Scann
   verdict: { kind, text },
 })
 
-/** Nobody types so many keys so quickly. */
+/** Whether the keys came quicker than a person can type. */
 const looksLikeScanner = (times: readonly number[]): boolean =>
   times.length >= BURST_KEYS && times.every((time, at) => at === 0 || time - (times[at - 1] ?? 0) <= BURST_GAP_MS)
 

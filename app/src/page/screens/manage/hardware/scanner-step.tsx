@@ -60,7 +60,7 @@ const ScanBox = ({ check, onCheck }: ScanBoxProps) => {
     onCheck(next)
   }
 
-  /** What comes without a key, from a pad on the screen for example. */
+  /** For text that comes without keys, as from a keyboard on the screen. */
   const onText = (written: string) => {
     if (!written.startsWith(text)) return
     const now = performance.now()

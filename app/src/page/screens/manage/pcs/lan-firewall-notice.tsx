@@ -29,7 +29,7 @@ export const LanFirewallNotice = () => {
     if (asked === 'asking') return
     setAsked('asking')
     const said = saysFirewall(await callLan({ kind: 'allowLanFirewall' }))
-    // What was read meanwhile doesn't know of it.
+    // A read that is under way doesn't know of the change.
     reads.drop()
     if (said) setFirewall(said.firewall)
     setAsked(said?.asked ?? 'notAdded')

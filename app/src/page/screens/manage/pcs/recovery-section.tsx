@@ -31,7 +31,7 @@ interface RecoverySectionProps {
   onAsked: () => void
 }
 
-/** Brings records back that a PC never sent. The writer reads them: whoever leaves the screen stops nothing. */
+/** Brings back records that a PC has never sent. The writer reads them, also when somebody leaves the screen. */
 export const RecoverySection = ({ status, onAsked }: RecoverySectionProps) => {
   const [ask, setAsk] = useState<'running' | 'failed' | null>(null)
   const busy = ask === 'running' || status.state === 'reading'

@@ -57,7 +57,7 @@ const refusalText = (code: string, name: string): string => {
 
 interface RetirePcDrawerProps {
   pc: Pc
-  /** What has come of it. */
+  /** Called with what the screen then says. */
   onDone: (text: string) => void
   onCancel: () => void
 }

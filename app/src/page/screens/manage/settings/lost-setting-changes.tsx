@@ -45,7 +45,7 @@ export const LostSettingChanges = ({ changes, pcs, pharmacists }: LostSettingCha
   )
 }
 
-/** Of a PC that hasn't sold yet only the list of PCs knows the label. */
+/** The letters of a PC that hasn't sold yet are only in the list of PCs. */
 const byText = ({ byName, deviceId, deviceLabel, deviceName }: LostChange['kept'], pcs: PcList | null): string =>
   t('settings.lost.on', {
     name: byName ?? t('settings.lost.someone'),

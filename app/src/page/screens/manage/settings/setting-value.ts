@@ -5,7 +5,7 @@ import { pcDisplayName } from '../../../words/pcs.ts'
 import { PAYMENT_LAYOUT_TEXTS, RECEIPT_PRINTING_TEXTS } from './choice-texts.ts'
 
 interface Known {
-  /** In use. */
+  /** Only PCs in use. */
   pcs: readonly NamedPc[]
   pharmacists: readonly { staffMemberId: string; name: string }[]
 }

@@ -40,7 +40,7 @@ export const SettingsScreen = ({ onChanged }: ScreenProps) => {
   )
 }
 
-/** What an owner has set anew since is settled. */
+/** Without settings that an owner has changed since. */
 const stillInForce = (changes: readonly RowOf<'lostChanges'>[], values: PharmacySettings) => {
   const now = new Map(Object.entries(values).map(([name, value]) => [`pharmacy.${name}`, value]))
   return changes.filter(({ setting, kept }) => now.get(setting) === kept.value)

@@ -45,7 +45,7 @@ export interface SetupItem {
   view?: Left
 }
 
-/** In the order in which they are listed. */
+/** The steps, in the order of the screen. */
 export const setupChecklist = (facts: SetupFacts): SetupItem[] => {
   const items: SetupItem[] = [
     { id: 'staff', done: facts.staffCount > 1, screen: 'staff' },

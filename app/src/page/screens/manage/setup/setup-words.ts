@@ -32,7 +32,7 @@ export const setupItemStatusText = ({ id, done }: SetupItem, facts: SetupFacts):
   }
 }
 
-/** What happens as long as it is left. */
+/** What applies as long as the step is left out. */
 export const setupItemDefaultText = ({ id }: Pick<SetupItem, 'id'>): string => {
   if (id === 'openingCount') return t('setup.fin.opening.default')
   return id === 'unknownExpiry' ? t('setup.fin.unknown.default') : t(`setup.fin.${id}.default`)

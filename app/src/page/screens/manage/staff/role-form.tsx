@@ -20,7 +20,7 @@ interface RoleFormProps {
   said: SaidAt
   /** Answers whether the screen shows it as it was saved. */
   onSaved: (roleId: string, done: string) => Promise<boolean>
-  /** Another PC may have changed the Role: it is read again. */
+  /** Called after a refusal, to read the role again: another PC may have changed it. */
   onRefused: () => void
   onCancel: () => void
 }

@@ -29,7 +29,7 @@ const readRole = async (roleId: string): Promise<RoleHeld | null> =>
 const heldByText = (names: readonly string[]): string =>
   names.length > 0 ? t('roles.heldBy', { names: names.join(t('list.separator')) }) : t('roles.heldByNobody')
 
-/** What people may do, by the roles that they are given. */
+/** The roles, and what each allows. */
 export const RolesView = ({ session, onChanged, views }: StaffViewProps) => {
   const list = useGrowingList(
     {},
@@ -42,7 +42,7 @@ export const RolesView = ({ session, onChanged, views }: StaffViewProps) => {
   const { shown, picked, pick, show, renew, leave } = usePicked(list, { readOne: readRole, noneAtFirst: true })
   const addForm = useAdding()
   const { adding } = addForm
-  /** Whoever goes on to another role meanwhile isn't told there that it was saved. */
+  /** The role that was saved last: when another one is shown by then, nothing is said there. */
   const [savedId, setSavedId] = useState('')
   const deeds = useDeeds(list, {
     otherProblem: 'error.staffOther',
@@ -56,7 +56,7 @@ export const RolesView = ({ session, onChanged, views }: StaffViewProps) => {
     pick(roleId)
   }
 
-  /** What is said of it comes with the role as it stands now. */
+  /** Reads the role again before the screen says that it was saved. */
   const finish = async (roleId: string, done: string): Promise<boolean> => {
     let read = false
     setSavedId(roleId)

@@ -26,7 +26,7 @@ export interface StaffPartProps {
   saidAt: (part: string) => SaidAt
   /** Says what was saved once the screen shows it, and answers whether it does. With `work`, that is done first. */
   onSaved: (part: string, done: string, work?: () => Promise<unknown>) => Promise<boolean>
-  /** Another PC may have changed this person's Roles: they are read again. */
+  /** Called after a refusal, to read this person's roles again: another PC may have changed them. */
   onRefused: () => void
 }
 

@@ -28,7 +28,7 @@ interface StaffFormProps {
 const formProps = ({ form, said: { deeds, at }, busy, onSave }: StaffFormProps) => ({
   ref: form.formRef,
   noValidate: true,
-  // What was said is over once something is changed.
+  // Takes away what the form said.
   onChange: () => deeds.forget(at),
   onSubmit: (event: SyntheticEvent) => {
     event.preventDefault()
@@ -48,7 +48,7 @@ interface StaffPartFormProps extends StaffFormProps {
   beside?: ReactNode
 }
 
-/** One part of somebody's details, saved by itself. */
+/** One part of a person's details, saved by itself. */
 export const StaffPartForm = (props: StaffPartFormProps) => {
   const { form, said, busy, ready, saveLabel, title, icon, beside, children } = props
   return (
@@ -71,7 +71,7 @@ interface StaffSideFormProps extends StaffFormProps {
   title: string
   /** Left out where nothing may be changed. */
   locked?: boolean
-  /** For what is being added: leaves the form. */
+  /** For a form that adds something: leaves it. */
   onCancel?: () => void
 }
 

@@ -51,7 +51,7 @@ export const StaffView = ({ session, onChanged, views }: StaffViewProps) => {
   }
   const deeds = useDeeds(
     { ...list, refresh: readAgain },
-    // It may have been the signed-in person's own roles, or PIN.
+    // The signed-in person may have changed their own roles or PIN.
     { otherProblem: 'error.staffOther', onChanged: () => onChanged('session'), focus: 'stays' },
   )
 
@@ -61,7 +61,7 @@ export const StaffView = ({ session, onChanged, views }: StaffViewProps) => {
     pick(staffMemberId)
   }
 
-  /** Somebody whom the list may lack. */
+  /** Shows a person, even if the filters hide them from the list. */
   const showFound = async (staffMemberId: string) => {
     open(staffMemberId)
     const person = await readPerson(staffMemberId).catch(() => null)
@@ -72,7 +72,7 @@ export const StaffView = ({ session, onChanged, views }: StaffViewProps) => {
     const stays = !addForm.hasLeft()
     if (stays) void showFound(staffMemberId)
     deeds.done(t('staff.added', { name }))
-    // What was typed meanwhile goes there.
+    // The search gets what was typed meanwhile.
     if (stays) deeds.toSearch()
   }
 

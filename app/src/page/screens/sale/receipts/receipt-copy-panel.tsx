@@ -81,7 +81,7 @@ export const ReceiptCopyPanel = ({ receipt, paper, outcome, printButton, onPrint
   )
 }
 
-/** Its room is kept while there is nothing to say. */
+/** Keeps its room while it is empty. */
 const CopyStatus = ({ outcome }: Pick<ReceiptCopyPanelProps, 'outcome'>) => {
   if (outcome === null || outcome === 'working') {
     return (

@@ -94,7 +94,7 @@ export const NewReturn = ({ head, views, session, tillOpen, onChanged }: NewRetu
   const receipt = useReturnReceipt()
   const printed = notice && receipt.of(notice.returnId)
 
-  /** The sale on the customer's receipt is not here, whatever was looked at before. */
+  /** The sale on the customer's receipt is not on this PC. */
   const nothingFound = sales.list.settled && !sales.list.failed && sales.list.rows.length === 0
 
   const pick = (saleId: string) => {
@@ -112,7 +112,7 @@ export const NewReturn = ({ head, views, session, tillOpen, onChanged }: NewRetu
     deeds.done(done)
   }
 
-  /** What was refused may have come back already, or been voided, on another PC meanwhile. */
+  /** After a refusal: another PC may have taken the goods back, or voided the sale. */
   const lookAgain = async () => {
     if (!shown) return
     const now = await query({ type: 'saleToReturn', saleId: shown.sale.saleId }).catch(() => shown.sale)

@@ -5,7 +5,7 @@ import type { AnswerOf } from '../../../kit/clients/writer-client.ts'
 export type SaleToReturn = AnswerOf<'saleToReturn'>
 export type SaleLine = SaleToReturn['lines'][number]
 
-/** Of one line of the sale. */
+/** What is chosen for one line of the sale. */
 export interface LineChoice {
   /** Digits; none when nothing of it comes back. */
   quantity: string
@@ -28,7 +28,7 @@ type Chosen =
   | { problem: 'nothing' }
   | { problem: 'tooMany'; line: SaleLine }
 
-/** In the order of the sale, as its approval and the return itself say them. */
+/** The lines that come back, in the order of the sale. The approval and the return must say the same. */
 export const returnLinesOf = (sold: readonly SaleLine[], choices: readonly LineChoice[]): Chosen => {
   const chosen = sold.map((line, place) => {
     const { quantity, restock } = choices[place] ?? NOTHING_BACK
@@ -45,7 +45,7 @@ export const returnLinesOf = (sold: readonly SaleLine[], choices: readonly LineC
   }
 }
 
-/** What of the sale is on credit, and how its account stands. */
+/** How much of the sale is on credit, and what its account owes. */
 type CreditFacts = Pick<SaleToReturn, 'creditLeft' | 'owed' | 'repaid'>
 
 export type RefundRule = 'cash' | 'owed' | 'repaid' | 'mixed'

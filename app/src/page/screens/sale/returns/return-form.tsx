@@ -30,14 +30,14 @@ import './returns.css'
 
 interface ReturnFormProps {
   sale: SaleToReturn
-  /** What came back of it before. */
+  /** Earlier returns of this sale. */
   earlier: GrowingList<MadeReturn>
   tillOpen: boolean
-  /** Somebody means to fill it in: its first box has the focus. */
+  /** The sale was opened to fill in the form: its first box gets the focus. */
   opened: boolean
   session: Session
   onBack: () => void
-  /** Nobody approved it. */
+  /** Called when the approval was cancelled. */
   onGivenUp: () => void
   onReturned: (done: ReturnDone) => void
 }
@@ -134,7 +134,7 @@ const LinesToReturn = ({
   const total = chosen.problem === null ? chosen.total : 0
   const split = refundSplit(total, sale, inCash?.amount ?? 0)
 
-  /** What was approved was approved for the lines as they were. */
+  /** An approval holds only for the lines that it was given for. */
   const choose = (next: readonly LineChoice[]) => {
     setChoices(next)
     setProblem(null)
@@ -255,7 +255,7 @@ const LinesToReturn = ({
           onApproved={approved => {
             setInCash(approved)
             ask(null)
-            // Once the approval has closed, which gives the focus back to where it was.
+            // After the approval has closed, which gives the focus back to where it was.
             queueMicrotask(() => confirmButton.current?.focus())
           }}
           onCancel={giveUp}
@@ -281,7 +281,7 @@ interface RepaidInCashOfferProps {
   onUndo: () => void
 }
 
-/** What the customer has paid for already can be handed over instead of going back on the account. */
+/** Offers to hand out in cash what the customer has repaid already, rather than to take it off their account. */
 const RepaidInCashOffer = ({ name, amount, approved, disabled, onAsk, onUndo }: RepaidInCashOfferProps) => {
   const meta: PlainMessageKey = approved ? 'returns.repaidApprovedMeta' : 'returns.repaidOfferMeta'
   return (

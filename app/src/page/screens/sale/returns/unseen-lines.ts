@@ -7,7 +7,7 @@ import { parseMoney } from '../../../kit/formats/money.ts'
 export type StockItemMatch = RowOf<'searchStockItems'>
 
 export interface UnseenLine extends Pick<StockItemMatch, 'stockItemId' | 'prices'> {
-  /** Of the line, whatever stands before it. */
+  /** Tells lines apart when others are taken out. */
   key: number
   name: string
   packLevel: string

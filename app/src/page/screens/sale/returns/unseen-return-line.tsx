@@ -6,7 +6,7 @@ import type { UnseenLine } from './unseen-lines.ts'
 
 interface UnseenReturnLineProps {
   line: UnseenLine
-  /** From 1, as people count. */
+  /** The number of the line, from 1. */
   number: number
   quantityBox: RefObject<HTMLInputElement | null> | undefined
   onChange: (changes: Partial<UnseenLine>) => void

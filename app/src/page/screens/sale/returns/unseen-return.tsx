@@ -73,7 +73,7 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
     else setProblem(t('unseenReturn.badLine', { line: checked.line + 1 }))
   }
 
-  /** They would lead to the sales, and away from what has been typed. */
+  /** Arrow keys would lead to the list of sales, away from what was typed. */
   const keepArrows = (event: KeyboardEvent) => {
     const { key, target } = event
     if ((key === 'ArrowUp' || key === 'ArrowDown') && !(target instanceof HTMLSelectElement)) event.preventDefault()

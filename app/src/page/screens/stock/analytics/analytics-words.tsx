@@ -40,7 +40,7 @@ export const productColumn: Column<Pick<DemandRow, 'name' | 'strength'>> = {
   wraps: true,
 }
 
-/** What of it is in date is said where that is less. */
+/** How much there is, and how much of that has not expired, if that is less. */
 export const onHandColumn: Column<Pick<DemandRow, 'onHand' | 'unexpired' | 'baseUnit'>> = {
   title: t('analytics.col.onHand'),
   cell: ({ onHand, unexpired, baseUnit }) => (
@@ -74,7 +74,7 @@ export const coverColumn: Column<Pick<DemandRow, 'demand'>> = {
   end: true,
 }
 
-/** Only for who may see what stock cost. */
+/** Only for people who may see what stock cost. */
 export const valueColumn: Column<{ value?: number | null }> = {
   title: t('analytics.col.value'),
   cell: ({ value }) => (typeof value === 'number' ? <LocalMoney>{value}</LocalMoney> : t('analytics.costUnknown')),

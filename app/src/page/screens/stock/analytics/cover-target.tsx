@@ -33,7 +33,7 @@ export const CoverTarget = ({ mayChange, onChanged }: CoverTargetProps) => {
     } catch {
       return false
     }
-    // It holds from now on, also where the settings can't be read again.
+    // Shown at once, even if the settings can't be read again.
     settings.put({ ...latest, coverTargetDays })
     void settings.refresh()
     leave()

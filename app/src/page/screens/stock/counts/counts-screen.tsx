@@ -26,7 +26,7 @@ export interface CountsViewProps extends ScreenProps {
 export const CountsScreen = (props: ScreenProps) => {
   const { permissions } = props.session
   const [remembered, remember] = useScreenMemory(COUNTS_VIEW)
-  /** Its entry opens as soon as a count is under way. */
+  /** The item whose boxes open as soon as a count is under way. */
   const [toCount, setToCount] = useState<ItemToCount | null>(null)
   const offered = COUNTS_VIEWS.filter(view => permissions.includes(VIEW_NEEDS[view]))
   const view = offered.includes(remembered) ? remembered : offered[0]

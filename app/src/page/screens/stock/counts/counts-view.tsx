@@ -17,9 +17,9 @@ interface StockCountsViewProps extends CountsViewProps {
 /** What became of this PC's count since the view was opened. */
 interface Counted {
   count: StockCount | null
-  /** Its entry opens at once. */
+  /** The item whose boxes open at once. */
   item: ItemToCount | null
-  /** What was finished or discarded before it, and what is said of that. */
+  /** The count that was finished or discarded last, and what the screen says of it. */
   closed: ClosedCount | null
 }
 

@@ -17,7 +17,7 @@ import type { CountsViewProps } from './counts-screen.tsx'
 const { query, execute } = writerClient
 
 interface MissingStockViewProps extends CountsViewProps {
-  /** A count is under way on this PC, for the item to be counted in it; null for who may not count. */
+  /** Counts the item, if a count is under way on this PC; null for people who may not count. */
   onCount: ((item: ItemToCount) => void) | null
 }
 

@@ -57,7 +57,7 @@ export const StockCountsList = ({ session, views, closed, onCounting, onChanged 
         const counting = await query({ type: 'stockCountInProgress' })
         if (counting || started) return counting
         await execute({ type: 'startStockCount' })
-        // It has begun by now: another press goes on with it.
+        // The count may have begun although the answer was lost: then it goes on.
         return query({ type: 'stockCountInProgress' }).catch(() => refuseForm(t('read.failed')))
       },
       count => onCounting(count, item),

@@ -8,7 +8,7 @@ import { type DeliveryDraft, deliveryTotal, zeroCostLineCount } from './delivery
 interface DeliveryFootProps {
   form: DeliveryDraft
   busy: boolean
-  /** What was scanned is yet to become a line. */
+  /** A scanned product is being looked up, and becomes a line. */
   looking: boolean
   done: string | null
   problem: string | null

@@ -95,13 +95,13 @@ export const boxOfLine = (field: LineField, { key }: Pick<DeliveryDraftLine, 'ke
 
 export interface DeliveryProblem {
   problem: 'invoiceNumber' | 'supplier' | 'noLines' | keyof typeof DELIVERY_PROBLEM_FIELDS
-  /** From 1, as people count. */
+  /** The number of the line, from 1. */
   line: number | null
   /** Which box is marked. */
   box: string
 }
 
-/** What of it is recorded, or the first thing that is wrong. */
+/** The command that records the delivery, or the first thing that is wrong. */
 export const deliveryCommand = (form: DeliveryDraft): { delivery: NewDelivery } | DeliveryProblem => {
   const { deliveryId, supplier, onCredit } = form
   const supplierInvoiceNumber = form.supplierInvoiceNumber.trim()
@@ -159,7 +159,7 @@ const isDeliveryLine = (value: unknown): value is DeliveryDraftLine =>
   isPackLevelList(value.packLevels) &&
   LINE_TEXTS.every(text => typeof value[text] === 'string')
 
-/** What a draft gives back; null for what is no delivery's form. */
+/** Reads a form from a draft; null when the draft holds none. */
 export const restoreDeliveryDraft = (body: unknown): DeliveryDraft | null => {
   if (!isPlainObject(body)) return null
   const { deliveryId, supplierInvoiceNumber, onCredit, lines } = body
@@ -172,7 +172,7 @@ export const restoreDeliveryDraft = (body: unknown): DeliveryDraft | null => {
 
 export interface KeptDelivery {
   form: DeliveryDraft | null
-  /** What became of the form that was kept, where nobody had heard that. */
+  /** The delivery that was recorded from the kept form, if its answer was lost. */
   recorded: { supplierInvoiceNumber: string; batchIds: string[] } | null
 }
 

@@ -69,7 +69,7 @@ export const DeliveryLines = ({ lines, newest, wrongBox, onChange, onLeave }: De
 
 interface DeliveryLineProps extends Pick<DeliveryLinesProps, 'wrongBox' | 'onLeave'> {
   line: DeliveryDraftLine
-  /** From 1, as people count. */
+  /** The number of the line, from 1. */
   number: number
   isNew: boolean
   onChange: (changes: Partial<DeliveryDraftLine>) => void
@@ -142,7 +142,7 @@ const DeliveryLine = ({ line, number, isNew, wrongBox, onChange, onRemove, onLea
             {...box('costText')}
             onChange={event => onChange({ costText: event.target.value })}
             onBlur={() => {
-              // Costs are compared with those above and below.
+              // Written anew as "12.50", since people compare the costs of several lines.
               const cost = parseMoney(line.costText, CURRENCY)
               const costText = cost === null ? line.costText : typedMoney(cost)
               if (costText !== line.costText) onChange({ costText })

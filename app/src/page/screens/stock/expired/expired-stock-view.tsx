@@ -96,7 +96,7 @@ export const ExpiredStockView = ({ session, views, onChanged }: ExpiryViewProps)
           }}
           onCancel={() => {
             writeOff(null)
-            // What was refused may have been sold or taken off meanwhile.
+            // The stock may have been sold or written off meanwhile.
             list.refresh()
           }}
         />

@@ -27,7 +27,7 @@ export interface ExpiryViewProps extends ScreenProps {
 export const ExpiryScreen = (props: ScreenProps) => {
   const { session, counts } = props
   const [remembered, show] = useScreenMemory(EXPIRY_VIEW)
-  // Who only approves may read the lists, but not what there is to write off from.
+  // People who can only approve may read the lists, but not the stock to write off from.
   const offered = EXPIRY_VIEWS.filter(view => view !== 'writeOff' || session.permissions.includes('receiveStock'))
   const view = offered.includes(remembered) ? remembered : 'expiring'
   const View = VIEW_LISTS[view]

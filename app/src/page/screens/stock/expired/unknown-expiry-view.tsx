@@ -103,7 +103,7 @@ export const UnknownExpiryView = ({ session, views, onChanged }: ExpiryViewProps
           onCancel={() => {
             add(null)
             deeds.toSearch()
-            // What was refused may have been done on another PC meanwhile.
+            // Another PC may have done the same meanwhile.
             list.refresh()
           }}
         />

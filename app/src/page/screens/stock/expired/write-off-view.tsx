@@ -62,7 +62,7 @@ export const WriteOffView = ({ session, views, onChanged }: ExpiryViewProps) => 
     }
     void keyHold.whileAsking(async () => {
       const found = await findScanned(gtin)
-      // Whatever its pack holds, it is that product.
+      // Here only the product matters, not the size of the scanned pack.
       const product = 'problem' in found ? found.clash?.product : found.product
       if (!product) return () => deeds.refuse('problem' in found ? found.problem : t('stock.scanUnknown'))
       if (!product.stockItem) {
@@ -144,14 +144,14 @@ export const WriteOffView = ({ session, views, onChanged }: ExpiryViewProps) => 
           {...writingOff}
           session={session}
           onDone={text => {
-            // It stays the one that is shown, though the list may lack it.
+            // Keeps the item shown, even if the list no longer has it.
             show(writingOff.item)
             writeOff(null)
             deeds.done(text)
           }}
           onCancel={() => {
             writeOff(null)
-            // What was refused may have been sold or taken off meanwhile.
+            // The stock may have been sold or written off meanwhile.
             void read.refresh()
           }}
         />

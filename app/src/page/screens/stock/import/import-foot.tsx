@@ -11,7 +11,7 @@ const PRICE_FAULTS = ['lacking', 'differing'] as const
 interface ImportFootProps {
   state: ImportState
   opening: ReturnType<typeof useOpeningImport>
-  /** What was just settled together. */
+  /** What the screen says of rows that were settled together. */
   said: string | null
   /** Null while the list shows them. */
   onShowNotImported: (() => void) | null
@@ -20,7 +20,7 @@ interface ImportFootProps {
 /** Below the rows: how many are ready, and the button for the next step. */
 export const ImportFoot = ({ state, opening: { busy, run }, said, onShowNotImported }: ImportFootProps) => {
   const { phase, counts, unconfirmed, toImport, priceFaults } = state
-  /** What follows once the review has been given up. */
+  /** What comes after the question whether to give the review up. */
   const [leaving, askToLeave] = useState<'closeImport' | 'chooseWorkbook' | null>(null)
 
   const done = phase === 'done'
@@ -95,7 +95,7 @@ export const ImportFoot = ({ state, opening: { busy, run }, said, onShowNotImpor
   )
 }
 
-/** What is left to do before it can go in, or how much will. */
+/** What is left to do before the import, or how many rows it will import. */
 export const summaryText = ({ phase, unconfirmed, toImport }: ImportState): string => {
   if (phase === 'done') return t('import.bar.done')
   if (unconfirmed === 1) return t('import.bar.toConfirmOne')
@@ -108,7 +108,7 @@ interface ImportOutcomeProps {
   result: NonNullable<ImportState['result']>
 }
 
-/** What came of it. Where nothing was imported, that is no success. */
+/** How many rows were imported. With none it doesn't look like a success. */
 const ImportOutcome = ({ counts: { imported, notImported }, result }: ImportOutcomeProps) => {
   const text = [
     t('import.done', {

@@ -48,7 +48,7 @@ export const ImportReview = ({ head, state, filter, opening }: ImportReviewProps
     ({ row }) => String(row),
     IMPORT_PAGE,
   )
-  /** What such a list lacks isn't hidden by its filter: it is done. */
+  /** An empty list of rows that wait means that all is done, not that the filter hides some. */
   const noneWaits = list.rows.length === 0 && filter.values.filter === 'toConfirm' && filter.asked.text === ''
   const { shown, picked, pick } = usePicked(list)
   const deeds = useDeeds(list, { onChanged: opening.again, focus: 'stays' })
@@ -75,7 +75,7 @@ export const ImportReview = ({ head, state, filter, opening }: ImportReviewProps
       })
       const waits = isUnconfirmed(answer.row)
       if (waits) settled.current = null
-      // It may still wait for its pack, where the others' are known.
+      // The row may still wait for its pack, while those of the others are known.
       const together = answer.alsoChosen + (waits ? 0 : 1)
       if (answer.alsoChosen === 0 || together === 1) return ''
       return t('import.chosenForAll', { count: formatCount(together), name: row.cells.name ?? '' })
@@ -85,7 +85,7 @@ export const ImportReview = ({ head, state, filter, opening }: ImportReviewProps
     if (!settled.current) return
     const { row, at } = settled.current
     settled.current = null
-    // What waits may stand where the settled one stood, which the list lacks by now.
+    // The next row that waits may have taken the place of the settled one.
     const waits = (one: ImportRowView) => one.row !== row && isUnconfirmed(one)
     const next = list.rows.slice(at).find(waits) ?? list.rows.find(waits)
     if (!next) return
@@ -94,7 +94,7 @@ export const ImportReview = ({ head, state, filter, opening }: ImportReviewProps
   })
   useLayoutEffect(() => {
     if (deeds.busy) return
-    // Whoever is in the search by now goes on there.
+    // A person who is typing in the search by now stays there.
     const typing = document.activeElement?.matches('input, select') ?? false
     queueMicrotask(() => goOn(typing))
   }, [deeds.busy])

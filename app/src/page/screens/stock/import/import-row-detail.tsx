@@ -67,7 +67,7 @@ const ProductChoice = ({ row, done, busy, onChoose }: ProductChoiceProps) => {
   const localName = local ? nameAndStrength(local) : (read?.name ?? row.cells.name ?? '')
   // A button that is disabled while it works would lose the focus.
   const shared = { type: 'button', className: 'row', 'aria-disabled': busy } as const
-  // What is counted already, or is a total, is left out by whoever presses on.
+  // A row that was counted already, or is a total, is left out if somebody just presses Enter.
   const isNone = candidates[0]?.counted || match.problem === 'isTotal'
 
   return (
@@ -186,7 +186,7 @@ interface PackChoiceProps {
   onPick: (packLevel: string) => void
 }
 
-/** Whoever has just chosen a product without a pack goes on here. */
+/** Gets the focus after a product without a pack was chosen. */
 const PackChoice = ({ candidate: { packLevels, baseUnit }, pack, disabled, onPick }: PackChoiceProps) => {
   const place = useRef<HTMLDivElement>(null)
   const [missing] = useState(pack === null)

@@ -19,7 +19,7 @@ export const ImportScreen = ({ onChanged }: ScreenProps) => {
 
   const filter = useImportFilter(phase === 'done')
   const turned = useEffectEvent(() => {
-    // What was looked for in one workbook hides the rows of the next.
+    // The search of the last workbook would hide rows of the next.
     if (phase === 'reading') filter.clear()
     if (phase === 'done') onChanged()
   })
@@ -57,7 +57,7 @@ export const ImportScreen = ({ onChanged }: ScreenProps) => {
 }
 
 const fileText = ({ fileName, phase, total, counts }: ImportState): string => {
-  // Until all are matched, only some of them are in the review.
+  // Until all rows are matched, the review has only some of them.
   const rows = phase === 'matching' ? total : counts.all
   if (rows === 0) return fileName ?? ''
   const rowsText = rows === 1 ? t('import.fileRowsOne') : t('import.fileRows', { count: formatCount(rows) })

@@ -15,7 +15,7 @@ export const rowName = ({ cells }: ImportRowView): string => cells.name ?? t('im
 export const chosenCandidate = ({ match, choice }: ImportRowView): Candidate | null =>
   match.candidates.find(({ productId }) => choice?.kind === 'product' && productId === choice.productId) ?? null
 
-/** What the row is by now: every row that still waits for somebody reads alike, and none that is settled does. */
+/** The state of the row. All rows that still wait for a person have the same text. */
 const statusOf = (row: ImportRowView) => {
   const { match, choice } = row
   if (!isImportable(row)) return match.status
@@ -47,7 +47,7 @@ export const rowTag = (row: ImportRowView, done: boolean): { text: string; look:
   return { text: t(`import.status.${status}`), look: STATUS_LOOKS[status] }
 }
 
-/** What the row shall be; null where nobody has said. */
+/** What was chosen for the row; null when nothing was. */
 const choiceText = (row: ImportRowView): string | null => {
   const { choice } = row
   if (choice?.kind === 'skip') return t('import.choice.skip')
@@ -65,7 +65,7 @@ export const rowLine = (row: ImportRowView): string => {
 
 type Read = NonNullable<Match['read']>
 
-/** With the units that one holds, where the row says how many: the quantity is so many times that. */
+/** The pack, and how many units it holds if the row says so. */
 const packText = (read: Read): string => {
   const { pack, unitsPerPack, unit } = read
   if (unitsPerPack === null) return pack ?? ''
@@ -73,7 +73,7 @@ const packText = (read: Read): string => {
   return t('import.packOf', { pack: newPackName(read), ...units })
 }
 
-/** What was read in the row's cells. */
+/** The contents of the row's cells. */
 export const factsText = (read: Read): string => {
   const { quantity, batchNumber, expiry, costPerPack, price } = read
   return [
@@ -106,7 +106,7 @@ export const warningText = (row: ImportRowView): string | null => {
   const { match, choice } = row
   if (!isUnconfirmed(row)) return null
   const problem = choice === null ? match.problem : 'pickPack'
-  // Of a product that can't be chosen nobody can say the pack.
+  // Nobody can choose the pack of a product that can't be chosen.
   if (problem === 'pickPack' && choice === null && match.candidates[0]?.counted) return null
   return problem && problemText(problem, match.problemValue)
 }

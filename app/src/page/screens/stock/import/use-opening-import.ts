@@ -32,7 +32,7 @@ export const useOpeningImport = () => {
   const [busy, setBusy] = useState(false)
   const [problem, setProblem] = useState<string | null>(null)
 
-  /** One thing at a time: whatever is pressed meanwhile does nothing. */
+  /** Does one thing at a time: presses meanwhile do nothing. */
   const act = async (work: () => Promise<void>): Promise<void> => {
     if (running.current) return
     running.current = true

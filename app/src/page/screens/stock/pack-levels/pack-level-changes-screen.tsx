@@ -30,7 +30,7 @@ export const PackLevelChangesScreen = ({ onChanged, onGoTo }: ScreenProps) => {
   )
   const deeds = useDecisions(list, onChanged)
 
-  /** The records take it only while the catalogue's packs are those that were shown. */
+  /** Sends the packs that were shown: the records refuse the decision if the catalogue has changed them again. */
   const decide = (type: 'acceptPackLevels' | 'declinePackLevels', change: PackLevelChange) =>
     deeds.run(async () => {
       await writerClient.execute({ type, stockItemId: change.stockItemId, levels: change.proposed })

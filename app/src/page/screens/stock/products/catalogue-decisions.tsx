@@ -11,7 +11,7 @@ const DECISIONS = [
   { key: 'p', count: 'packLevelChanges', screen: 'packLevels' },
 ] as const
 
-/** What the Master Catalogue changed, and somebody has to decide about. Each has its screen, and a key that opens it. */
+/** Changes of the Master Catalogue that somebody has to decide about. Each button opens its screen, and has a key. */
 export const CatalogueDecisions = ({ counts, onGoTo }: Pick<ScreenProps, 'counts' | 'onGoTo'>) => {
   const waiting = DECISIONS.filter(({ count }) => counts[count] > 0)
 

@@ -52,7 +52,7 @@ export const ProductsScreen = ({ session, counts, onGoTo }: ScreenProps) => {
     add(false)
     list.refresh()
     readProduct(productId).then(show, () => {})
-    // Another Enter must not open the drawer again.
+    // Otherwise another Enter would open the drawer again.
     queueMicrotask(deeds.toSearch)
   }
 
@@ -60,7 +60,7 @@ export const ProductsScreen = ({ session, counts, onGoTo }: ScreenProps) => {
   const change = (productId: string, part: string, work: () => Promise<unknown>, done: string): Promise<boolean> =>
     deeds.save(async () => {
       await work()
-      // By then the list may lack it.
+      // The list may no longer have the product.
       const changed = await readProduct(productId).catch(() => null)
       if (changed) renew(changed)
       return done

@@ -21,12 +21,12 @@ interface AdjustSupplierProps {
   onCancel: () => void
 }
 
-/** What the pharmacy owes is put right: first by how much, then who approves it. */
+/** Corrects what the pharmacy owes: first by how much, then the approval. */
 export const AdjustSupplier = ({ supplier, session, onAdjusted, onCancel }: AdjustSupplierProps) => {
   const { supplierId, name, balance } = supplier
   /** Becomes the adjustment's: however often it is approved, it is made once. */
   const [adjustmentId] = useState(() => crypto.randomUUID())
-  /** By how much, and what is owed by then. */
+  /** The correction, and what is owed before it. */
   const [change, setChange] = useState<{ amount: number; owed: number } | null>(null)
   if (!change) {
     return (

@@ -31,7 +31,7 @@ interface PaySupplierProps {
 export const PaySupplier = ({ supplier, session, onPaid, onCancel }: PaySupplierProps) => {
   /** Becomes the payment's: however often it is sent or approved, it is paid once. */
   const [supplierPaymentId] = useState(() => crypto.randomUUID())
-  /** What is to come out of the till, of how much that is owed by then. */
+  /** Cash that shall come out of the till, and what the supplier is owed by then. */
   const [fromTill, takeFromTill] = useState<{ amount: number; balance: number } | null>(null)
   if (!fromTill) {
     return <PaymentForm {...{ supplierPaymentId, supplier, session, onPaid, onCancel }} onFromTill={takeFromTill} />
@@ -96,7 +96,7 @@ const PaymentForm = (props: PaymentFormProps) => {
     return paid.problem === 'tooMuch' ? refuseMoreThan(balance) : refuseForm(t('supplierPay.amountNeeded'), 'amount')
   }
 
-  /** Nobody is called over to approve what is refused after that. */
+  /** Checked first, so that nobody is called over to approve a payment that would be refused. */
   const takeFromTill = async () => {
     const amount = readAmount()
     const till = await query({ type: 'tillSession' })

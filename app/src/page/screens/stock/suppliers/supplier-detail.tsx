@@ -11,7 +11,7 @@ interface SupplierDetailProps {
   onOrder: () => void
   onEdit: () => void
   onAdjust: () => void
-  /** Their history. */
+  /** The supplier's history. */
   children: ReactNode
 }
 

@@ -51,14 +51,14 @@ export const SuppliersList = ({ session, onChanged, views, onOrder }: SuppliersL
 
   const open = (next: typeof doing) => {
     deeds.forget()
-    // They stay who is shown, whoever comes first in the list by then.
+    // Keeps this supplier shown, even if another is first in the list by then.
     if (supplier && next !== 'add') show(supplier)
     start(next)
-    // They may have been paid on another PC, and the form says what they are owed now.
+    // The supplier may have been paid on another PC, and the form says what they are owed now.
     readAgain()
   }
 
-  /** What was refused may have been done on another PC meanwhile. */
+  /** After a refusal: another PC may have done the same meanwhile. */
   const cancel = () => {
     start(null)
     readAgain()

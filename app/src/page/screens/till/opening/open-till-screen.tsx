@@ -51,7 +51,7 @@ export const OpenTillScreen = ({ onOpened }: OpenTillScreenProps) => {
         void opening.then(then => (typeof then === 'object' && then ? setDrawer(then) : onOpened()))
       if (opened === 'opening' || (typeof opened === 'object' && opened)) return opened
     } catch (error) {
-      // Somebody left before they could carry on, or the till couldn't be read: there it is.
+      // The till was open already: somebody left this screen too early, or it could not be read.
       if (errorCodeOf(error) !== 'tillSessionAlreadyOpen') throw error
     }
     await onOpened()

@@ -12,7 +12,7 @@ interface TillPlaceProps {
   intro: string
   facts: readonly { label: string; value: ReactNode }[] | null
   note?: ReactNode
-  /** What is done about it, where the basket will stand. */
+  /** The way to get the till ready; stands where the basket will be. */
   children: ReactNode
   foot: ReactNode
 }

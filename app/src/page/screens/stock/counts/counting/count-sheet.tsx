@@ -24,7 +24,7 @@ interface CountSheetProps {
   onDiscard: () => void
 }
 
-/** What was counted so far, the latest first, to be counted again or taken out. */
+/** The lines of the count so far, the latest first. Each can be counted again or taken out. */
 export const CountSheet = ({ list, filter, lines, onCount, onTakeOut, onFinish, onDiscard }: CountSheetProps) => {
   const haveLinesMoved = useRowsMoved(list.rows.map(list.idOf))
   const pressed = (act: (line: CountLine) => void, line: CountLine) => () => {

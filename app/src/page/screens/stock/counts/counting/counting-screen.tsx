@@ -39,7 +39,7 @@ export const CountingScreen = ({ session, views, count, toCount, onClosed, onGoT
     question => query({ type: 'stockCountLines', ...question }),
     line => line.stockItemId,
   )
-  // What the whole count holds, whatever is looked for in its sheet.
+  // The whole count, whatever the sheet's search shows.
   const whole = useRead(() => query({ type: 'stockCount', countId }), countId)
   const lines = (whole.latest ?? count).lines
   const counting = useCounting({
@@ -66,7 +66,7 @@ export const CountingScreen = ({ session, views, count, toCount, onClosed, onGoT
     counting.ask(async () => {
       await execute({ type: how === 'finish' ? 'finishStockCount' : 'discardStockCount', countId }).catch(
         async (error: unknown) => {
-          // It may have been done all the same, and then nothing more can be done here.
+          // The command may have worked although its answer was lost. Then the count is over.
           const { status } = await query({ type: 'stockCount', countId })
           if (status !== (how === 'finish' ? 'finished' : 'discarded')) throw error
         },

@@ -45,11 +45,11 @@ export interface CountEntry {
   pickNo: number
   draft: CountDraft
   invalid: boolean
-  /** What the count holds of it already. */
+  /** What was counted of the item before; null for nothing. */
   before: readonly CountPart[] | null
 }
 
-/** What was done, what is wrong with the count that is typed, or anything else that is wrong. */
+/** What the screen says: that something was done, that the typed count is wrong, or another problem. */
 interface CountingNotice {
   tone: 'done' | 'wrongCount' | 'problem'
   text: string
@@ -61,7 +61,7 @@ const isSameDraft = (draft: CountDraft, earlier: CountDraft): boolean =>
 
 const textOf = (error: unknown): string => errorMessage(errorCodeOf(error), 'stock.failed')
 
-/** What was typed when a customer came, and is yet to be recorded. */
+/** What was typed and not yet recorded when somebody left to serve a customer. */
 const UNRECORDED = remembers<{ countId: string; item: ItemToCount; draft: CountDraft } | null>(
   'counting.unrecorded',
   null,
@@ -69,7 +69,7 @@ const UNRECORDED = remembers<{ countId: string; item: ItemToCount; draft: CountD
 
 interface CountingOptions {
   countId: string
-  /** Its entry is open from the start. */
+  /** The item whose boxes are open from the start. */
   toCount: ItemToCount | null
   mayLink: boolean
   /** The count holds something else by now. */
@@ -89,7 +89,7 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
   /** A barcode that may be linked to a product. */
   const [offered, offer] = useState<string | null>(null)
 
-  /** One thing at a time: whoever presses twice asks once. */
+  /** Does one thing at a time: a second press does nothing. */
   const ask = (work: () => Promise<() => void>): void => {
     if (asking.current) return
     asking.current = true
@@ -110,7 +110,7 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
   /** A count that was typed and not recorded would be missing once the counting is finished. */
   const isUnrecorded = (): boolean => entry !== null && !isSameDraft(entry.draft, countDraftOf(entry.before ?? []))
 
-  /** What is to be said where another entry takes the place of one, also of one that was typed before a customer came. */
+  /** What to say when another item's boxes open while a count was typed and not recorded. */
   const leftUnrecorded = (next: ItemToCount): CountingNotice | null => {
     const typedBefore = unrecorded?.countId === countId ? unrecorded.item : null
     const left = entry ? isUnrecorded() && entry.item : typedBefore
@@ -264,7 +264,7 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
     finish,
     takeOut,
     close,
-    /** What was said is over. */
+    /** Takes away what the screen said. */
     forget: () => {
       say(null)
       offer(null)

@@ -22,7 +22,7 @@ export const ApproveCount = ({ count, session, showsDifferences, onDone, onCance
   const different = useRead(async () =>
     showsDifferences ? (await query({ type: 'stockCountLines', countId, filter: 'different', limit: 1 })).total : null,
   ).value
-  // What is approved is what is then done: without waiting for the other PCs in both, or in neither.
+  // The approval and the command must agree on whether the other PCs are waited for.
   const withoutThem = waitingFor.length > 0
   const asked = withoutThem ? ({ countId, override: true } as const) : { countId }
 

@@ -15,9 +15,9 @@ import type { ItemToCount } from '../counting/use-counting.ts'
 
 interface CountLinesProps {
   count: StockCount
-  /** What was on record, too. */
+  /** Shows what was on record beside what was counted. */
   showsDifferences: boolean
-  /** It is known by now which lines an approval leaves out. */
+  /** It is known by now which lines an approval would leave out. */
   ready: boolean
   /** Why a line has to be counted again, by stock item. */
   reasons: ReadonlyMap<string, string>
@@ -27,7 +27,7 @@ interface CountLinesProps {
 export const CountLines = ({ count, showsDifferences, ready, reasons, onCountAgain }: CountLinesProps) => {
   const { countId, status } = count
   const filter = useListFilter(null, {
-    // The records say nothing of differences to who isn't shown them.
+    // People who may not see differences can't filter by them.
     narrows: { filter: COUNT_LINE_FILTERS.filter(value => showsDifferences || value === 'all') },
     keeps: { sort: COUNT_LINE_SORTS.filter(value => showsDifferences || value !== 'difference') },
   })

@@ -30,7 +30,7 @@ interface StockCountDetailProps {
   count: StockCount
   session: Session
   deeds: Pick<Deeds, 'run' | 'done' | 'forget'>
-  /** Another PC has decided it since the list was read. */
+  /** Called when another PC has approved or discarded the count since the list was read. */
   onOutdated: () => void
   /** Goes on with the count that is being counted on this PC. */
   onContinue: () => void
@@ -132,7 +132,7 @@ export const StockCountDetail = ({
           }}
           onCancel={() => {
             decide(null)
-            // It may have been refused because another PC decided it meanwhile.
+            // Another PC may have approved or discarded it meanwhile.
             void read.refresh()
           }}
         />

@@ -11,7 +11,7 @@ export type ItemToOpen = Pick<
 
 type Product = RowOf<'searchProducts'>
 
-/** A product as the opening count shows it. Whether its stock item has been counted is known to who found it. */
+/** A product for the opening count. The caller knows whether its stock item was counted already. */
 export const itemOfProduct = (product: Product, counted = false): ItemToOpen => {
   const { productId, name, strength, form, baseUnit, packLevels, stockItem } = product
   const stockItemId = stockItem?.stockItemId ?? null

@@ -55,7 +55,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
     firstBox.current?.select()
   }
 
-  /** What was typed is kept, but who scans on takes it for counted. */
+  /** Says that an item's count was kept but not recorded: a person who scans on may think it was. */
   const leftUnrecorded = (next: ItemToOpen): ScanRefused | null => {
     if (!shown || idOfItem(shown) === idOfItem(next)) return null
     const counts = typed[idOfItem(shown)]?.batches.flatMap(({ draft }) => Object.values(draft)) ?? []
@@ -169,7 +169,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
             onType={form => keepTyped(all => ({ ...without(all, idOfItem(shown)), [idOfItem(shown)]: form }))}
             onRecording={setRecording}
             firstBox={firstBox}
-            // Whatever the list shows by then, it stays this one that is counted.
+            // Keeps this item shown, whatever the list shows by then.
             onFocus={() => show(shown)}
             onRecorded={said => {
               forgetTyped(shown)
@@ -180,7 +180,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
             onCountedAlready={() => {
               forgetTyped(shown)
               renew({ ...shown, counted: true })
-              // It is said here, in place of the boxes.
+              // The text is said here, in place of the boxes.
               deeds.done('', 'beside')
             }}
           />

@@ -29,13 +29,13 @@ import { isCountedNow } from './use-items-to-open.ts'
 
 interface OpeningEntryProps {
   item: ItemToOpen
-  /** What was typed of it before another one was looked at. */
+  /** What was typed for this item before another one was looked at. */
   typed: OpeningForm | undefined
   onType: (form: OpeningForm) => void
   /** Nothing else can be counted until that is over. */
   onRecording: (recording: boolean) => void
   firstBox: RefObject<HTMLInputElement | null>
-  /** Somebody types here by now. */
+  /** Called when somebody begins to type here. */
   onFocus: () => void
   onRecorded: (text: string) => void
   /** The count was refused since the item is counted by now: at another PC, or by this very count, whose answer was lost. */
@@ -77,7 +77,7 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
     change({ batches: [...batches, newOpeningBatch(item, key)] })
   }
 
-  /** Its button goes too: the keyboard goes on in the boxes that are left. */
+  /** The pressed button disappears too: the focus goes to the boxes that are left. */
   const removeBatch = (batch: OpeningBatch) => {
     flushSync(() => change({ batches: batches.filter(one => one !== batch) }))
     firstBox.current?.focus()
@@ -247,7 +247,7 @@ interface BatchDetailsProps {
   children: ReactNode
 }
 
-/** What few type of their opening stock. What was typed, and what is wrong, is in sight. */
+/** Boxes that few people fill in: they are folded away, unless they hold something or are wrong. */
 const BatchDetails = ({ typed, wrong, children }: BatchDetailsProps) => {
   const [open, setOpen] = useState(typed)
   if (wrong && !open) setOpen(true)

@@ -60,12 +60,13 @@ type Built =
   /** `batch` is its place from 1; null where it is about none of them. */
   | { ok: false; problem: Problem; batch: number | null }
 
-/** What `recordOpeningCount` takes of it, or the first thing that is wrong. */
+/** The fields of `recordOpeningCount`, or the first thing that is wrong. */
 export const buildOpeningCount = (item: InPacks, { price, batches }: OpeningForm): Built => {
   const boxes = countBoxesOf(item)
   const prices = []
   if (price) {
-    // Who typed the next product's name after a count would give that one's count as this one's price.
+    // Refuses a name in a box for figures: somebody has typed the next product's name and count, which would be taken for
+    // this one's price.
     const misread = batches.findIndex(({ draft }) => {
       const counted = countParts(boxes, draft)
       return !counted.ok && counted.problem === 'notWhole'
@@ -104,7 +105,7 @@ export const openingProblemText = (problem: Problem, batch: number | null, batch
   return batch !== null && batches > 1 ? t('opening.problem.inBatch', { batch, problem: text }) : text
 }
 
-/** What all batches come to that can be read, in base units. */
+/** The sum of all batches that can be read, in base units. */
 export const openingTotal = (item: InPacks, { batches }: OpeningForm): number => {
   const boxes = countBoxesOf(item)
   return batches.reduce((sum, { draft }) => {

@@ -14,8 +14,8 @@ const NOT_STOCKED_SHOWN = 5
 export const idOfItem = ({ stockItemId, productId }: ItemToOpen): string => stockItemId ?? productId
 
 /**
- * Whoever types a name, Enter and a count at once means what is called so, not what comes first by name: "warfarin 1" is
- * not that of 10mg, also where the one of 1mg isn't listed since it has been counted.
+ * A person who types a name, Enter and a count at once means the item with that name, not the first in the list: "warfarin
+ * 1" is not the one of 10mg, even if that of 1mg was counted already and isn't listed.
  */
 const meantFirst = (
   listed: readonly ItemToOpen[],

@@ -67,7 +67,7 @@ export const useOpeningScan = ({ onFound, onLinkingClosed }: OpeningScanOptions)
       closeLinking()
       lookUp(linking, text)
     },
-    /** What was said is over. */
+    /** Takes away what the screen said. */
     forget: (): void => setScan(null),
   }
 }

@@ -10,7 +10,7 @@ interface BatchDetails {
 
 type Typed = Record<'batchNumber' | 'expiry', string>
 
-/** Of an expiry, "2027-03-15", the part that is printed on packs. */
+/** The month of an expiry: only that is printed on packs. */
 const monthOf = (day: string): string => day.slice(0, 7)
 
 export const batchCorrectionForm = ({ batchNumber, expiry }: BatchDetails): Typed => ({

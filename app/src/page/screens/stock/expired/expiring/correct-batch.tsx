@@ -41,7 +41,7 @@ export const CorrectBatch = ({ batch, session, onDone, onCancel }: CorrectBatchP
   const { batchId } = batch
   const name = nameAndStrength(batch)
   const history = useRead(() => query({ type: 'batchHistory', batchId }))
-  // Another PC may have corrected it since the list was read.
+  // Another PC may have corrected the batch since the list was read.
   const form = useForm(batchCorrectionForm(history.value ?? batch), {
     otherProblem: 'stock.failed',
     boxOf: code => (code === 'batchNumberTaken' ? 'batchNumber' : ''),
@@ -50,7 +50,7 @@ export const CorrectBatch = ({ batch, session, onDone, onCancel }: CorrectBatchP
 
   const next = () =>
     form.send(async () => {
-      // What nobody typed anew stays as it is by now, whoever changed it.
+      // Fields that weren't changed here keep their value of now, which another PC may have changed.
       const before = await query({ type: 'batchHistory', batchId })
       const corrected = batchCorrectionAction(before, { ...batchCorrectionForm(before), ...form.changed })
       if (!corrected.ok) {

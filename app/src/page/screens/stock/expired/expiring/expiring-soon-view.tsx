@@ -87,7 +87,7 @@ export const ExpiringSoonView = ({ session, views, onChanged, onGoTo }: ExpiryVi
   const cancel = () => {
     start(null)
     deeds.toSearch()
-    // What was refused may have been done on another PC meanwhile.
+    // Another PC may have done the same meanwhile.
     list.refresh()
   }
 
@@ -191,7 +191,7 @@ export const ExpiringSoonView = ({ session, views, onChanged, onGoTo }: ExpiryVi
         list={list}
         filter={filter}
         empty={{ icon: 'check', text: days ? t('expiring.none', { days }) : '' }}
-        // Enter in the search is for who counts with the batch in their hand.
+        // Enter in the search opens the check of the first batch: people type its number with the pack in their hand.
         onOpen={
           receives
             ? id => {

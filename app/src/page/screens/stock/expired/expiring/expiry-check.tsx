@@ -80,7 +80,7 @@ interface Check {
   totalChange: number
 }
 
-/** What the count was, beside what was on record, and where the difference went. */
+/** The count beside what was on record, and where the difference went. */
 const expiryCheckText = ({ counted, expected, moved, totalChange }: Check, batch: string, baseUnit: string): string => {
   const units = (amount: number) => quantityText(Math.abs(amount), baseUnit)
   return [

@@ -59,7 +59,7 @@ const lineOf = (product: Product, packLevel: string, quantity: number): Purchase
 export const addOrderLine = (form: PurchaseOrderDraft, product: Product): PurchaseOrderDraft =>
   addLine(form, lineOf(product, largestPackLevel(product.packLevels), 1))
 
-/** What runs low, in the packs that are suggested. */
+/** Adds stock items that run low, in the suggested packs. */
 export const addSuggestedLines = (form: PurchaseOrderDraft, suggestions: readonly Suggestion[]): PurchaseOrderDraft =>
   suggestions.reduce((now, suggestion) => {
     const { packLevel, packs } = suggestedPacks(suggestion)
@@ -68,13 +68,13 @@ export const addSuggestedLines = (form: PurchaseOrderDraft, suggestions: readonl
 
 export interface OrderProblem {
   problem: 'supplier' | 'noLines' | 'quantity'
-  /** From 1, as people count. */
+  /** The number of the line, from 1. */
   line: number
   /** Which box is marked; a line's is that of its product. */
   box: string
 }
 
-/** What of it is ordered, or the first thing that is wrong. */
+/** The command that makes the order, or the first thing that is wrong. */
 export const purchaseOrderCommand = (form: PurchaseOrderDraft): { order: NewPurchaseOrder } | OrderProblem => {
   const { purchaseOrderId, supplier } = form
   const note = form.note.trim()
@@ -94,7 +94,7 @@ const LINE_TEXTS = ['productId', 'name', 'baseUnit', 'packLevel', 'quantityText'
 const isOrderLine = (value: unknown): value is PurchaseOrderDraftLine =>
   isPlainObject(value) && isPackLevelList(value.packLevels) && LINE_TEXTS.every(text => typeof value[text] === 'string')
 
-/** What a draft gives back; null for what is no order's form. */
+/** Reads a form from a draft; null when the draft holds none. */
 export const checkOrderDraft = (body: unknown): PurchaseOrderDraft | null => {
   if (!isPlainObject(body)) return null
   const { purchaseOrderId, lines, note } = body
@@ -105,7 +105,7 @@ export const checkOrderDraft = (body: unknown): PurchaseOrderDraft | null => {
 
 export interface KeptOrder {
   form: PurchaseOrderDraft | null
-  /** What became of the form that was kept, where nobody had heard that. */
+  /** The order that was made from the kept form, if its answer was lost. */
   made: AnswerOf<'purchaseOrder'> | null
 }
 

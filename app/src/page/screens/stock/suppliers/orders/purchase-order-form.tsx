@@ -37,9 +37,9 @@ const PRODUCTS_SHOWN = 8
 
 export interface OpenOrder {
   form: PurchaseOrderDraft
-  /** It was left before, and kept. */
+  /** The form is a draft that was left earlier. */
   pickedUp: boolean
-  /** Whom a fresh form is for. */
+  /** The supplier of a new form. */
   supplier: PickedSupplier | null
 }
 
@@ -47,7 +47,7 @@ interface PurchaseOrderFormProps {
   open: OpenOrder
   session: Session
   onMade: (purchaseOrderId: string, text: string) => void
-  /** With what is kept of it; null when there is nothing. */
+  /** Called with the form as a draft; null when it is empty. */
   onLeave: (form: PurchaseOrderDraft | null) => void
 }
 
@@ -77,7 +77,7 @@ export const PurchaseOrderForm = ({ open, session, onMade, onLeave }: PurchaseOr
 
   const toFind = () => find.current?.focus()
 
-  /** One that is on the order already is only gone to. */
+  /** A product that is on the order already only gets the focus. */
   const add = (product: Parameters<typeof addOrderLine>[1]) => {
     flushSync(() => edit(now => addOrderLine(now, product)))
     const quantity = document.getElementById(quantityBox(product))

@@ -24,7 +24,7 @@ import './orders.css'
 
 interface PurchaseOrdersViewProps {
   session: Session
-  /** Whom a new order is started for at once, unless another was left half typed. */
+  /** The supplier to begin a new order for, unless a draft is there. */
   orderFor: PickedSupplier | null
   /** The way to the screen's other list. */
   views: ReactNode
@@ -74,7 +74,7 @@ const PurchaseOrders = ({ session, orderFor, views, kept, orders }: PurchaseOrde
   const { shown, picked, pick } = usePicked(list)
   const deeds = useDeeds(list)
   const [open, setOpen] = useState(() => firstOpen(kept, orderFor))
-  /** What was typed before somebody went back to the list. */
+  /** The form that somebody left to go back to the list. */
   const [left, leave] = useState<PurchaseOrderDraft | null>(null)
   const [madeBefore, forgetMade] = useState(kept.made && madeText(kept.made))
 

@@ -41,7 +41,7 @@ export const RunningLowPanel = ({ open, onOpen, supplier, ordered, onAdd }: Runn
   const asked = { day, ...(supplierId !== null && { supplierId }), ...(text && { text }) }
   const list = useGrowingList(
     asked,
-    // Whoever looks for a product to order doesn't wait for it.
+    // Asked last, so that a search for products doesn't wait for it.
     question => writerClient.queryLast({ type: 'reorderSuggestions', ...question }),
     suggestion => suggestion.stockItemId,
     SUGGESTIONS_SHOWN,
@@ -178,7 +178,7 @@ const readTheirs = async (day: string, supplierId: string): Promise<Suggestion[]
       ...question,
     })
     theirs.push(...page.rows.filter(({ fromSupplier }) => fromSupplier))
-    // They come first: after the first of another supplier there are no more.
+    // This supplier's items come first: after the first of another supplier there are no more.
     if (page.next === null || !page.rows.every(({ fromSupplier }) => fromSupplier)) return theirs
     after = page.next
   }

@@ -6,10 +6,7 @@ import { formatCount } from '../../../../kit/formats/days.ts'
 
 export type Suggestion = RowOf<'reorderSuggestions'>
 
-/**
- * In which packs it is ordered. What comes in no pack of the product, as single tablets do, is ordered in its largest one,
- * and rather more than less.
- */
+/** The packs to order a quantity in. Loose units, as single tablets, are ordered in the largest pack, rounded up. */
 export const suggestedPacks = ({ order, packLevels }: Pick<Suggestion, 'order' | 'packLevels'>) => {
   const { packLevel, packs, baseUnits } = order
   const largest = packLevels.toSorted((a, b) => b.baseUnits - a.baseUnits)[0]
@@ -17,7 +14,7 @@ export const suggestedPacks = ({ order, packLevels }: Pick<Suggestion, 'order' |
   return { packLevel: largest.name, packs: Math.ceil((packs * baseUnits) / largest.baseUnits) }
 }
 
-/** What the order's supplier delivered last comes first. */
+/** Items that the order's supplier delivered last come first. */
 export const runningLowGroups = (suggestions: readonly Suggestion[]) => {
   const groups = [
     { kind: 'supplier', items: suggestions.filter(({ fromSupplier }) => fromSupplier) },
