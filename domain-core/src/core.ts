@@ -381,7 +381,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
 
 const recordings = new WeakMap<object, WriteEntriesWithIds>()
 
-/** For tests and benchmarks alone: whatever a pharmacy records goes through a command. */
+/** For tests and benchmarks only. Everything else that a pharmacy records goes through a command. */
 export const writeEntriesOf = (core: Core): WriteEntriesWithIds => recordings.get(core)!
 
 /** Under which name this PC's id is kept, for whoever brings its records back from its disk. */

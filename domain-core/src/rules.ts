@@ -56,5 +56,5 @@ export {
   SUPPLIER_REFERENCE_MAX,
 } from './stock/suppliers/supplier-rules.ts'
 export { addCalendarDays, calendarDateAt, daysBetween, isCalendarDate, timeOfDayAt } from './vocabulary/calendar.ts'
-/** By what lists are narrowed and ordered. */
+/** The filters and the orders of the lists. */
 export * from './vocabulary/lists.ts'

@@ -153,7 +153,7 @@ const costReturnLine = async (trx: Transaction, line: ReturnLine, rate: number |
   await putReturnCost(trx, { returnId: line.return_id, line: line.line, rate, back })
 }
 
-/** What was thrown away brings no cost back, and moved nothing. */
+/** A written-off item brings no cost back, and moves no stock. */
 const costWrittenOff = async (trx: Transaction, line: ReturnLine) => {
   const { stock_item_id, sale_id, sale_line, position } = line
   const rate = (await soldBefore(trx, stock_item_id, sale_id, sale_line, position))?.cost_rate ?? null

@@ -10,7 +10,7 @@ export interface CostState {
   rate: number | null
 }
 
-/** What a movement does to the average. In is positive, out is negative. */
+/** What a movement does to the average. Quantities that come in are positive, those that go out negative. */
 export type CostEvent =
   | { kind: 'receipt'; units: number; costPerPack: number; baseUnitsPerPack: number }
   /** Comes back at the rate at which it was sold; null when it was sold without one. */

@@ -22,7 +22,7 @@ export const factSaleLines = table(
     device_id: text,
     till_session_id: orNull(text),
     staff_member_id: orNull(text),
-    /** Who approved its price change. */
+    /** The person who approved a changed price. */
     approved_by: orNull(text),
     pharmacist_id: orNull(text),
     completed_at: bigint,

@@ -71,7 +71,7 @@ const linksOf = prepared((db, p: { gtin: string }) =>
   db.selectFrom('linked_barcodes').selectAll().where('gtin', '=', p.gtin),
 )
 
-/** What the 14 digits stand for here, or null. */
+/** The product and pack of a barcode in this pharmacy, or null. */
 export const packOfBarcode = async (db: Db, scope: Scope, gtin: string): Promise<BarcodePack | null> => {
   const listed = await listedPack.first(db, { gtin })
   if (listed) {

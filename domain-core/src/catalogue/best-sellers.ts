@@ -18,7 +18,7 @@ import { DAY_MS } from './tile-sales.ts'
 const BEST_SELLER_DAYS = 30
 
 export interface TileWeek {
-  /** Its Monday. */
+  /** The Monday on which it begins. */
   starts: string
   startsAt: number
   nextAt: number

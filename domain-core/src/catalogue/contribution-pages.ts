@@ -242,7 +242,7 @@ export const openContributionPages = ({ db, businessId }: { db: Db; businessId: 
     })
   },
 
-  /** What this PC's log itself contributes. */
+  /** The contributions in this PC's own log. */
   ofLog: async (): Promise<Contribution[]> =>
     (await readLog(db, CONTRIBUTION_TYPES)).map(contributionOf).filter(fact => fact !== null),
 })

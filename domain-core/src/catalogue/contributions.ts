@@ -69,7 +69,7 @@ export interface MedicineClassSuggested {
   by: string
 }
 
-/** One fact, with the position that orders it among all others. */
+/** One fact, with its position among all others. */
 export type Contribution = { at: string; productId: string } & (
   | ({
       kind: 'localProduct'
@@ -324,7 +324,7 @@ const keepProduct = async (trx: Transaction, row: Row<typeof products>): Promise
   if (!held || textOf(row) < textOf(held)) await putProduct(trx, row)
 }
 
-/** Of what a form adds that is sent again. Refused where something else was added for it. */
+/** Whether the form's product was added already. Refused when the same id was used for another product. */
 export const isAddedAlready = async (trx: Transaction, row: Row<typeof products>): Promise<boolean> => {
   const held = await heldProduct.first(trx, { id: row.id })
   return held !== undefined && (textOf(row) === textOf(held) || refuseOtherwise())

@@ -90,7 +90,7 @@ export const openGroupLists = ({ db, scope, countryPack, today }: GroupListsDeps
         return { ...page, rows: ids.flatMap(id => tiles.get(id) ?? []) }
       }),
 
-    /** To arrange a group: its own products, or all that could be put into it. */
+    /** For arranging a group: its own products, or all that could be put into it. */
     productGroupProducts: (question: GroupProductsQuestion): Promise<ListPage<ProductMatch & { member: boolean }>> =>
       asOfOneMoment(db, async db => {
         const group = groupAmong(await readGroups(db, scope, countryPack), question.groupId)

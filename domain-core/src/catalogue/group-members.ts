@@ -57,7 +57,7 @@ export const openGroupMembers = ({ scope, countryPack, writeAs }: GroupMembersDe
         const { groupId, name: groupName } = group
         const change = { pharmacyId: scope.pharmacyId, groupId, groupName, by: staff.staffMemberId }
         if (member) return add('productGroupMemberAdded', { ...change, productId })
-        // What was merged with it would bring it back.
+        // Otherwise a product that was merged with it would bring it back.
         for (const id of sameProduct.filter(isIn)) await add('productGroupMemberRemoved', { ...change, productId: id })
       })
       return {}
@@ -82,7 +82,7 @@ const broughtIn = (db: Db, pharmacyId: string) =>
 
 const starterGroupId = sql<string>`${sql.lit(STARTER_GROUP_PREFIX)} || suggested.group_key`
 
-/** What the Master Catalogue suggests for starter groups, unless the staff took it out. */
+/** Products that the Master Catalogue puts into starter groups, unless the staff took them out. */
 const suggested = (db: Db, pharmacyId: string) =>
   db
     .selectFrom('catalogue_starter_groups as suggested')
@@ -127,7 +127,7 @@ const groupsHolding = prepared((db, p: { pharmacy: string; products: string; key
     ),
 )
 
-/** Of each product, which of these groups hold it. */
+/** For each product, the groups that it is in. */
 export const groupIdsHolding = async (
   db: Db,
   { pharmacyId }: Scope,

@@ -108,7 +108,7 @@ export const packSize = (name: string, baseUnits: unknown): number => {
 }
 
 /** Prices for a product's pack levels, under the levels' own names and with their sizes. */
-/** What costs more could not be sold: a barcode was scanned into the price. */
+/** A higher price can't be sold at. Mostly it is a barcode that was scanned into the price. */
 export const sellingPrice = (price: number): number =>
   isPrice(price) ? price : refuse('invalidPrice', 'That is more than a Sale can take: look at the price again.')
 

@@ -37,7 +37,7 @@ export interface ProductCommandsDeps {
 }
 
 export interface NewProduct extends Partial<RegulatoryAttributes> {
-  /** Of the form that it was typed into: sent again, it is added once. */
+  /** Made by the form: sent again under the same id, it is added once. */
   productId?: string
   name: string
   strength?: string | null
@@ -110,7 +110,7 @@ export const openProductCommands = (deps: ProductCommandsDeps) => {
         return { productId }
       },
 
-      /** Only of the business's own products: the Master Catalogue tells its own. */
+      /** For the business's own products. Those of the Master Catalogue have theirs from there. */
       setRegulatoryAttributes: async (set: { productId: string } & Partial<RegulatoryAttributes>) => {
         const attributes = validateRegulatoryAttributes(set, countryPack)
         await writeAs('editStockItems', async (trx, add, { staff }) => {
@@ -184,7 +184,7 @@ export const openProductCommands = (deps: ProductCommandsDeps) => {
         return {}
       },
 
-      /** For whoever keeps the Master Catalogue: it changes nothing here. */
+      /** A hint for the people who keep the Master Catalogue. It changes nothing here. */
       suggestMedicineClass: async (suggestion: { productId: string; medicineClass: string }) => {
         const medicineClass =
           listedOrNull(suggestion.medicineClass ?? null, countryPack.medicineClasses, 'Medicine Class') ??
@@ -203,7 +203,7 @@ export const openProductCommands = (deps: ProductCommandsDeps) => {
   }
 }
 
-/** What a new product is unless more is said of it. */
+/** The attributes of a new product, unless others are given. */
 const NOTHING_SAID = {
   strength: null,
   form: null,

@@ -12,7 +12,7 @@ import { wordTable } from '../database/words.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { type PackLevel, withAddedLevels } from './pack-levels/pack-levels.ts'
 
-/** What a product is, whether it comes from the Master Catalogue or from the pharmacy itself. */
+/** The columns that all products have, from the Master Catalogue or the pharmacy's own. */
 export const productColumns = {
   id: text,
   name: text,
@@ -57,7 +57,7 @@ export const linkedBarcodes = table(
     supersedes: orNull(text),
     /** When the cloud collected it: the earliest instant heard. */
     collected_at: orNull(bigint),
-    /** What the pharmacy read on the pack. */
+    /** How many units the pharmacy read on the pack. */
     base_units: orNull(integer),
   },
   ['position'],
@@ -94,7 +94,7 @@ export interface RegulatoryAttributes {
   taxCategory: string | null
 }
 
-/** What is said of a product itself, whoever stocks it. */
+/** What is true of a product in every pharmacy. */
 export interface ProductFacts extends RegulatoryAttributes {
   name: string
   strength: string | null
@@ -111,7 +111,7 @@ export interface ProductRecord extends ProductFacts {
   packLevels: PackLevel[]
 }
 
-/** What a pharmacy asks for a pack of each level that it priced. */
+/** The price of a pack, for each pack that has one. */
 export interface LevelPrice {
   packLevel: string
   price: number

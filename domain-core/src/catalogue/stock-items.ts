@@ -45,7 +45,7 @@ export const stockItems = table(
   {
     id: text,
     pharmacy_id: text,
-    /** What it stands on now: a merge moves it. */
+    /** The product now: a merge changes it. */
     product_id: text,
     stocked_for: text,
     /** JSON list of `{packLevel, price}`: those given at the start in their order, then those priced later. */
@@ -87,7 +87,7 @@ export const stockItemPricedLevels = table('stock_item_priced_levels', levelColu
 
 export interface StockItemAdded extends BasePrices {
   productId: string
-  /** What the Master Catalogue said of the product's packs when it was stocked. */
+  /** The packs in the Master Catalogue when the product was stocked. */
   levels?: PackLevel[]
   listed?: ListedProduct
 }
@@ -179,7 +179,7 @@ export const openStockItems = ({ db, scope, hasher, writeAs }: StockItemsDeps) =
       },
     },
     queries: {
-      /** One product with all that this pharmacy set for it. */
+      /** One product, with all that this pharmacy has set for it. */
       product: async ({ productId }: { productId: string }): Promise<ProductView> =>
         asOfOneMoment(db, async db => {
           const product = await findProduct(db, scope, productId)
@@ -190,7 +190,7 @@ export const openStockItems = ({ db, scope, hasher, writeAs }: StockItemsDeps) =
           return { ...product, stockItem, tile, reorderLevel }
         }),
 
-      /** What is stocked here, by a few letters. */
+      /** Finds stock items by a few letters. */
       searchStockItems: async ({ text }: { text: string }): Promise<StockItemMatch[]> => {
         const found = await searchProducts(db, scope, text, { stockedOnly: true })
         return found.flatMap(({ productId, name, strength, form, baseUnit, packLevels, stockItem }) =>

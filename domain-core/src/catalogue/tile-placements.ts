@@ -85,7 +85,7 @@ const storedPlacements = prepared((db, p: { pharmacy: string; products: string }
     .orderBy('set_at', 'desc'),
 )
 
-/** What was set on the product and on one merged with it, the latest first. */
+/** The placements of the product, and of one that was merged with it, the latest first. */
 const placementsOf = async (db: Db, { pharmacyId: pharmacy }: Scope, productId: string) =>
   storedPlacements(db, { pharmacy, products: JSON.stringify(await idsOfProduct(db, pharmacy, productId)) })
 

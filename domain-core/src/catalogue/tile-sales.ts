@@ -23,7 +23,7 @@ export const tileSaleDays = table(
 /** How many sales a day had. It grows with each, and so tells whether what was worked out of the days still holds. */
 export const tileDays = table('tile_days', { pharmacy_id: text, day: integer, sales: integer }, ['pharmacy_id', 'day'])
 
-/** What was sold and voided again, so that it does not make a best seller. */
+/** Sales that were voided: they don't make a best seller. */
 export const tileVoids = table(
   'tile_voids',
   { sale_id: text, stock_item_id: text, pharmacy_id: text, sold_at: bigint, voided_at: bigint },

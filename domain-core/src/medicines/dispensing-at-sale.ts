@@ -37,7 +37,7 @@ export interface SoldLine extends Omit<DispensedLine, 'line'> {
   kind?: string | null
 }
 
-/** What the counter says of a sale that needs a dispensing record. */
+/** What the sale screen sends for a sale that needs a dispensing record. */
 export interface DispensingRequest {
   patientId?: string | null
   newPatient?: { name: string; phone?: string | null } | null
@@ -88,7 +88,7 @@ export const openDispensing = (deps: DispensingDeps) => {
   const { businessId, pharmacyId } = scope
   const authorisations = openAuthorisations(deps)
 
-  /** Whom the medicines are for: a patient picked, or added with the sale. */
+  /** The patient of the sale: picked, or added with it. */
   const readPatient = async (trx: Transaction, seller: Actor, picked: unknown, added: unknown) => {
     if (isGiven(picked) && isGiven(added)) invalid('Pick a Patient or add a new one, not both.')
     if (isGiven(picked)) return { ...(await findPatient(trx, pharmacyId, picked)), isNew: false }
@@ -264,7 +264,7 @@ const stampOf = ({ staffMemberId, registrationNumber }: PharmacistStamp): Pharma
   registrationNumber,
 })
 
-/** Whoever answers for the pharmacy to the authorities, also with a registration that has run out. */
+/** The Superintendent Pharmacist, who answers to the authorities, even when their registration has expired. */
 const readSuperintendent = async (trx: Transaction, staffMemberId: string | null): Promise<PharmacistStamp | null> => {
   if (staffMemberId === null) return null
   const registration = await readRegistration(trx, staffMemberId)

@@ -45,7 +45,7 @@ export interface DispensingRecordView {
   pharmacist: NamedPharmacist | null
   authorisedBy: Dispensing['authorisedBy']
   superintendent: NamedPharmacist | null
-  /** Who sold it. */
+  /** The person who sold it. */
   staffName: string
   voided: boolean
 }
@@ -147,7 +147,7 @@ export const openDispensingRecords = (deps: DispensingRecordsDeps) => {
         )
       },
 
-      /** Those named most often, and of them the latest, first. */
+      /** The prescribers who were named most often, and of equal ones the latest, come first. */
       prescribers: async ({ text, limit }: { text?: string; limit?: number }): Promise<string[]> => {
         await requireActor(db, 'sell')
         const words = textWords(text)

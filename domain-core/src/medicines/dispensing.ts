@@ -74,7 +74,7 @@ export const prescribers = table(
   ['pharmacy_id', 'prescriber'],
 )
 
-/** Only the sale lines that needed a record, or hold a controlled medicine or a precursor. */
+/** Sale lines that needed a record, or have a controlled medicine or a precursor. */
 export const medicineLines = table(
   'medicine_lines',
   {
@@ -136,7 +136,7 @@ export interface Dispensing {
   dispensingId: string
   saleId: string
   receiptNumber: string
-  /** Those that needed the record. */
+  /** The lines that needed the record. */
   lines: DispensedLine[]
   patientId: string | null
   patientName: string | null
@@ -317,7 +317,7 @@ const forgetPrescriber = prepared((db, p: Prescriber) =>
   db.deleteFrom('prescribers').where('pharmacy_id', '=', p.pharmacyId).where('prescriber', '=', p.prescriber),
 )
 
-/** From all that is left. */
+/** Counts the prescriber's records again. */
 const countRecordsOf = prepared((db, p: Prescriber) =>
   db
     .insertInto('prescribers')

@@ -71,7 +71,7 @@ export interface DutyEnded extends DutyConfirmed {
   reason: DutyEndReason
 }
 
-/** Who supervises a sale. */
+/** The pharmacist who supervises a sale. */
 export interface PharmacistOnDuty extends PharmacistStamp {
   dutyId: string
 }
@@ -100,7 +100,7 @@ export const openDuty = (deps: DutyDeps) => {
 
   return {
     commands: {
-      /** With the pharmacist's PIN, whoever is signed in. Whoever was on duty has handed over by it. */
+      /** Needs the pharmacist's own PIN, whoever is signed in. If another was on duty, this is the handover. */
       goOnDuty: async ({ staffMemberId, pin }: { staffMemberId: string; pin: string }) => {
         const dutyId = ids.next()
         const attempt = await checkPinFirst(staffMemberId, pin)

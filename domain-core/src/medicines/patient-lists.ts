@@ -22,7 +22,7 @@ export interface PatientView {
   name: string
   phone: string | null
   addedAt: number
-  /** What was dispensed is shown only to those who may read it; null for all others. */
+  /** Null for people who may not read what was dispensed. */
   lastDispensedAt: number | null
   dispensings: number | null
 }

@@ -58,13 +58,13 @@ export interface PatientAdded extends Details {
   by: string
 }
 
-/** Only what was changed is there. */
+/** Has only the changed fields. */
 export interface PatientChanged extends Partial<Details> {
   patientId: string
   by: string
 }
 
-/** Of whoever adds or changes a patient. */
+/** The permission for adding and changing patients. */
 export const PATIENT_PERMISSION = 'sellOnCredit'
 
 export interface PatientsDeps {
@@ -79,7 +79,7 @@ export const openPatients = ({ scope, ids, writeAs }: PatientsDeps) => {
   return {
     commands: {
       addPatient: async (patient: {
-        /** Of the form that they are typed into: sent again, they are added once. */
+        /** Made by the form: sent again under the same id, they are added once. */
         patientId?: string
         name: string
         phone?: string | null
@@ -94,7 +94,7 @@ export const openPatients = ({ scope, ids, writeAs }: PatientsDeps) => {
         return { patientId }
       },
 
-      /** What is left out stays; a phone that is null or blank is cleared. */
+      /** Fields that are left out keep their value; a phone that is null or blank is cleared. */
       changePatient: async (change: { patientId: string; name?: string | null; phone?: string | null }) => {
         const given = contacts.checkedChange({ ...change, name: change.name ?? undefined })
         await writeAs(PATIENT_PERMISSION, async (trx, add, { staff }) => {

@@ -17,7 +17,7 @@ import type { Scope } from '../vocabulary/scope.ts'
 import type { PharmacistStamp } from './dispensing.ts'
 import { REGISTRATION_NUMBER_MAX, REGISTRATION_WARNING_DAYS } from './medicine-rules.ts'
 
-/** What stands now; a cleared registration keeps its row without a number. */
+/** The registration that counts now. A cleared one keeps its row, without a number. */
 export const pharmacistRegistrations = table(
   'pharmacist_registrations',
   { staff_member_id: text, number: orNull(text), expiry: orNull(text), set_at: text },
@@ -28,7 +28,7 @@ export interface PharmacistRegistrationSet {
   staffMemberId: string
   number: string | null
   expiry: string | null
-  /** Nobody, for what came with the sign-up. */
+  /** Null when it came with the sign-up. */
   by: string | null
 }
 
@@ -188,7 +188,7 @@ const registrationsOf = prepared((db, p: { ids: string }) =>
     .where(sql<boolean>`staff_member_id in ${textsIn(db, p.ids)}`),
 )
 
-/** Those of many people at once, by person. */
+/** The registrations of many people at once, by person. */
 export const readRegistrations = async (
   db: Db,
   staffMemberIds: readonly string[],

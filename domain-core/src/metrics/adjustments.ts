@@ -24,7 +24,7 @@ export interface StockAdjustmentsFigure {
   approvers: number
 }
 
-/** What one approval changed of one stock item. */
+/** How one approval changed one stock item. */
 export interface StockChange {
   stockItemId: string
   productId: string

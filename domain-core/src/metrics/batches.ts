@@ -23,7 +23,7 @@ const readStockItemBatches = async (read: MetricRead): Promise<MetricReading<Rec
     .innerJoin('batches as batch', join =>
       join.onRef('batch.id', '=', 'held.batch_id').onRef('batch.stock_item_id', '=', 'held.stock_item_id'),
     )
-    // As written in the index of just these.
+    // Written as in the index's own condition: it is used only then.
     .where('held.holds', '=', sql.lit(1))
     .where('held.quantity', '>', 0)
     .select(['batch.id', 'held.quantity', 'batch.batch_number as batchNumber', 'batch.expiry'])

@@ -76,7 +76,7 @@ export const openCatalogueUseReads = ({ db, scope, timeZone }: CatalogueUseDeps)
         .innerJoin('batches as batch', join =>
           join.onRef('batch.id', '=', 'held.batch_id').onRef('batch.stock_item_id', '=', 'held.stock_item_id'),
         )
-        // As written in the index of just these.
+        // Written as in the index's own condition: it is used only then.
         .where('held.holds', '=', sql.lit(1))
         .where('held.quantity', '>', 0)
         .where('batch.expiry', '>=', today)

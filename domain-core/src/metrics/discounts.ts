@@ -11,7 +11,7 @@ export interface DiscountsFigure {
   count: number
   share: number | null
   staffMembers: number
-  /** What all sales of the row were charged. */
+  /** The amount that all sales of the row were charged. */
   sold: number
   shareOfDiscounts: number | null
   shareOfSales: number | null

@@ -16,7 +16,7 @@ export interface ExpiryRiskFigure {
   atRisk: number
   expiredBatches: number
   expired: number
-  /** What both had cost; null in the quantities. */
+  /** The cost of both; null in the form with quantities only. */
   value: number | null
   unknownCostBatches: number | null
   unknownExpiryBatches: number
@@ -26,7 +26,7 @@ interface BatchPart {
   stockItemId: string
   productId: string
   batchId: string
-  /** Of a batch without an expiry what it holds, else 0. */
+  /** The quantity of a batch without an expiry; 0 for others. */
   unknownUnits: number
   figure: ExpiryRiskFigure
 }

@@ -4,21 +4,21 @@
  */
 import { byCodeUnits } from '../log/position.ts'
 
-/** What has told everything within the hour is not behind. */
+/** A PC that has sent everything within the last hour is not behind. */
 const FRESHNESS_BEHIND_MS = 3_600_000
 
 export interface PcSync {
   deviceId: string
   /** When its records last arrived; null if they never did. */
   lastSyncAt: number | null
-  /** Of a PC that never synced, from when on its records are missing. */
+  /** For a PC that never synced: the time from which its records are missing. */
   since?: number | null
 }
 
 export interface PcBehind {
   deviceId: string
   lastSyncAt: number | null
-  /** From when on its records may be missing. */
+  /** The time from which its records may be missing. */
   since: number | null
   behindMs: number | null
 }
@@ -26,7 +26,7 @@ export interface PcBehind {
 export interface Freshness {
   /** Up to when the records of every PC are there; null when nobody knows. */
   asOf: number | null
-  /** Those missing for the longest first. */
+  /** The PC whose records have been missing for longest comes first. */
   behind: PcBehind[]
 }
 

@@ -36,11 +36,11 @@ interface Further {
   where?: RawBuilder<unknown>
 }
 
-/** Of a line sold or returned. */
+/** 1 for a line whose sale has a dispensing record. */
 export const dispensedFlag = sql`case when exists (
   select 1 from dispensings where sale_id = line.sale_id) then 1 else 0 end`
 
-/** Those of the period, and of what is asked for. */
+/** The lines of the period that the question is about. */
 export const linesFrom = async (
   read: MetricRead,
   kind: LineKind,
@@ -78,7 +78,7 @@ export type Sums<C extends string> = { readonly [Column in C]: number }
 
 export interface Summed<C extends string> {
   total: Sums<C>
-  /** By the keys of the breakdown asked for; empty without one. */
+  /** Sums by the keys of the breakdown; empty without one. */
   rows: ReadonlyMap<string, Sums<C>>
   /** What of the amount the rows lack, since it was dispensed. */
   leftOut: LeftOutNote[]
@@ -177,7 +177,7 @@ export const goodsKeysOf = async (
   return id => [...(groups.get(products.get(id) ?? '') ?? [])]
 }
 
-/** What an instant's row by day, weekday or hour is called. */
+/** The key of an instant's row, in a breakdown by day, weekday or hour. */
 export const timeKeyIn = (by: Dimension | null, timeZone: string): ((instant: number) => string) => {
   const dayOf = calendarDateIn(timeZone)
   if (by === 'hour') return instant => timeOfDayAt(instant, timeZone).slice(0, 2)

@@ -18,7 +18,7 @@ export const recordRow = (key: string, amount: number | null, detail: Detail): M
   figure: { records: 1, amount, detail },
 })
 
-/** Whoever is shown no names is shown no records either. */
+/** People who may see no names may see no records either. */
 export const listing = async (
   { by, noNames }: MetricRead,
   [records, amount, detail = null]: readonly [records: number, amount: number | null, detail?: Detail | null],

@@ -82,7 +82,7 @@ export type MetricName = keyof typeof METRICS
 
 export const METRIC_NAMES = Object.keys(METRICS) as MetricName[]
 
-/** What the figures say of themselves. */
+/** The description of each figure. */
 export const METRIC_CATALOGUE = Object.fromEntries(
   Object.entries(METRICS).map(([name, { read: _, ...definition }]) => [name, definition]),
 ) as Readonly<Record<MetricName, MetricDefinition>>

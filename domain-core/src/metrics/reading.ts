@@ -34,9 +34,9 @@ export const DIMENSIONS = [
 ] as const
 export type Dimension = (typeof DIMENSIONS)[number]
 
-/** What would show who bought or did something. */
+/** Breakdowns that would show who bought or did something. */
 export const PERSON_DIMENSIONS: readonly Dimension[] = ['staffMember', 'creditAccount', 'tillSession']
-/** What would show dispensed medicine. */
+/** Breakdowns that would show which medicine was dispensed. */
 const GOODS = ['stockItem', 'product', 'productGroup'] as const
 export const isGoods = (by: Dimension | null): by is (typeof GOODS)[number] => isOneOf(GOODS, by)
 
@@ -55,14 +55,14 @@ export interface MetricRead {
   pharmacyId: string
   businessId: string
   countryPack: CountryPack
-  /** In which days are counted. */
+  /** The time zone of the days. */
   timeZone: string
   days: Days
   now: number
   by: Dimension | null
   filters: Filters
   form: MetricForm
-  /** Whoever asks is shown neither people nor, product by product, dispensed medicine. */
+  /** The person who asks may see neither people nor which medicines were dispensed. */
   noNames: boolean
   shrinkageWindowDays: number
   mayAskCredit: boolean
@@ -80,12 +80,12 @@ export interface MetricReading<Figure> {
   leftOut: LeftOutNote[]
 }
 
-/** What a figure doesn't hold. */
+/** What a figure leaves out, and why. */
 export interface LeftOutNote {
   /** Sales of dispensed medicine, what has no cost on record, or batches without an expiry. */
   because: 'dispensed' | 'cost' | 'expiry'
   count: number
-  /** Of `amount` in `whole`, which counts what was left out too. */
+  /** The share of `amount` in `whole`, which also counts what was left out. */
   share?: number
   amount?: number
   whole?: number

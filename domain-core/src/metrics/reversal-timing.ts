@@ -24,7 +24,7 @@ export interface ReversalTimingFigure {
   voidAmount: number
   returns: number
   returnAmount: number
-  /** In the hour before its till closed, or after that. */
+  /** Made in the last hour before the till was closed, or after that. */
   nearClose: number
   /** One of three or more that one person asked for within half an hour. */
   clusteredVoids: number
@@ -35,7 +35,7 @@ interface Reversal {
   kind: 'void' | 'return'
   at: number
   amount: number
-  /** Who asked for it, where that is known. */
+  /** The person who asked for it, if known. */
   staffMember: string | null
   gap: CloseGap
   clustered: boolean

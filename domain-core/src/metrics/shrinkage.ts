@@ -8,7 +8,7 @@ import { shareOf } from './share.ts'
 import { costNote } from './stock-parts.ts'
 
 export interface ShrinkageFigure {
-  /** In base units: below zero where more was found than lost. */
+  /** In base units; below zero when more was found than lost. */
   units: number | null
   /** Null in the quantities, as is all that follows. */
   cost: number | null

@@ -38,7 +38,7 @@ export const readDemandFigures = async (read: MetricRead): Promise<Figures[]> =>
 
 export interface DaysOfCoverFigure {
   stockItems: number
-  /** With too few days in stock to tell. */
+  /** How many had stock on too few days to tell. */
   notEnoughHistory: number
   withCover: number
   /** Null where nothing sells. */

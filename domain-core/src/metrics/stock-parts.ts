@@ -24,7 +24,7 @@ export interface StockPart<Figure> {
 
 interface Putting<Figure, Part> {
   add: (figures: readonly Figure[]) => Figure
-  /** Of the parts that the filters keep. */
+  /** Notes on the parts that are left after filtering. */
   notes?: (kept: readonly Part[]) => LeftOutNote[]
   /** For rows by anything else than stock item or product. */
   keyOf?: (part: Part) => string

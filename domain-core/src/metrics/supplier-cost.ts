@@ -107,7 +107,7 @@ export interface SupplierPriceChangeFigure {
   changeShare: number | null
 }
 
-/** What each supplier last charged for a stock item before these days. */
+/** The price that each supplier charged for a stock item last, before these days. */
 const earlierPrices = async (read: MetricRead, lines: readonly DeliveryLine[]): Promise<Map<string, DeliveryLine>> => {
   const items = textsOf(read.db, [...new Set(lines.map(({ stockItemId }) => stockItemId))])
   const earlier = deliveredIn(read, { from: '', to: addCalendarDays(read.days.from, -1) })

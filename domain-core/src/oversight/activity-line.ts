@@ -3,12 +3,12 @@ import type { ACTIVITY_TYPES } from '../vocabulary/lists.ts'
 /** What the activity log tells of an entry; what is left out is not known or does not apply. */
 export interface ActivityLine {
   activityType: (typeof ACTIVITY_TYPES)[number]
-  /** Who did it. Left out of what belongs to a sale at the same PC: whoever sold. */
+  /** The person who did it. Left out where the line belongs to a sale of the same PC: then it is the seller. */
   staffMemberId?: string | null
   approvedBy?: string | null
   /** The staff member whom it was done to. */
   about?: string | null
-  /** What it is about, in words. Left out, the name of the role or the product that it names. */
+  /** What the line is about, in words. Left out, it is the name of the role or the product. */
   subject?: string | null
   receiptNumber?: string | null
   /** Minor units, signed. */

@@ -20,7 +20,7 @@ import {
 } from './list-search.ts'
 
 export interface LinesAsked {
-  /** Who did or approved it. */
+  /** The person who did or approved it. */
   staffMemberId: string | null
   deviceId: string | null
   activityType: string | null
@@ -72,7 +72,7 @@ export const findLines = async (
     )
     if (types !== null) {
       lines = lines.where(column<string>('activity_type'), 'in', types)
-      // As written in the index of just these.
+      // Written as in the index's own condition: it is used only then.
       if (!types.includes('sale')) lines = lines.where(sql<boolean>`activity_type <> 'sale'`)
       // That index knows the PC by the position.
       if (deviceId !== null) lines = lines.where(holdsText(db, sql.ref('activity.position'), `|${deviceId}|`))

@@ -34,9 +34,9 @@ export const creditBlocks = table(
   'credit_blocks',
   {
     credit_account_id: text,
-    /** Of what eased it; `END` while it is blocked. */
+    /** The position of the change that ended the block; `END` while the account is blocked. */
     until: text,
-    /** Of the sale that first took it over its limit. */
+    /** The position of the sale that took it over its limit. */
     position: text,
   },
   ['credit_account_id', 'until'],
@@ -45,7 +45,7 @@ export const creditBlocks = table(
 /** The accounts to be worked out again, each with the position to begin at. */
 const due = new WeakMap<Transaction, Map<string, string>>()
 
-/** What an account owed, or might, is another from the position on. */
+/** To be called when what an account owes, or its limit, has changed from a position on. */
 export const creditChanged = (trx: Transaction, creditAccountId: string, from: string): void => {
   const noted = due.get(trx) ?? new Map<string, string>()
   due.set(trx, noted)
@@ -53,7 +53,7 @@ export const creditChanged = (trx: Transaction, creditAccountId: string, from: s
   if (earliest === undefined || from < earliest) noted.set(creditAccountId, from)
 }
 
-/** From the position on another limit held, also where others were set before `upTo`. */
+/** Writes the limit that held from a position on, over other limits up to `upTo`. */
 export const keepLimit = async (
   trx: Transaction,
   account: string,

@@ -68,9 +68,9 @@ export const categoryOf = (kind: string): ExceptionCategory => {
 /** The facts of one exception; what is left out is not known or does not apply. */
 export interface ExceptionFacts {
   kind: ExceptionKind
-  /** Whom it is about: of an approved action, who asked for it. */
+  /** The person whom it is about: for an approved action the one who asked. */
   staffMemberId?: string | null
-  /** Who approved or did it. */
+  /** The person who approved or did it. */
   by?: string | null
   /** Minor units, signed. */
   amount?: number | null

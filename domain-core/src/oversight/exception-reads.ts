@@ -148,7 +148,7 @@ export const openExceptionReads = ({ db, scope, countryPack, requireActor }: Exc
         await requireActor(db, 'exportData')
         return readPage(question)
       },
-      /** One as it stands now, whatever list it is in; null once it is none any more. */
+      /** One exception as it is now; null when it is no exception any more. */
       exception: async ({ entryId }: { entryId: string }): Promise<ExceptionView | null> => {
         await requireActor(db, 'exportData')
         const id = optionalText(entryId, 'An Exception') ?? ''
@@ -168,7 +168,7 @@ export const openExceptionReads = ({ db, scope, countryPack, requireActor }: Exc
     ownerReads: {
       exceptions: readPage,
       exceptionSummary,
-      /** Of those that are exceptions, whether each is seen. */
+      /** For each id that is an exception, whether it has been seen. */
       exceptionStates: async (ids: readonly string[]): Promise<Map<string, { seen: boolean }>> =>
         new Map((await statesOf(db, {}, ids)).map(row => [row.entry_id, { seen: row.seen_by !== null }])),
     },
@@ -185,7 +185,7 @@ const position = textKey(sql.ref('exceptions.position'))
 const KEYSETS: Record<(typeof EXCEPTION_SORTS)[number], Keyset> = {
   newest: { direction: 'desc', keys: [position] },
   oldest: { direction: 'asc', keys: [position] },
-  // As written in the index by it.
+  // Written as in the index: it is used only then.
   amount: { direction: 'desc', keys: [numberKey(sql`(coalesce(abs("amount"), -1))`), position] },
 }
 

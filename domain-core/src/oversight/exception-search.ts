@@ -16,7 +16,7 @@ export interface ExceptionsAsked {
   seen: boolean | null
   from: number | null
   before: number | null
-  /** Whom it is about, or who approved or did it. */
+  /** The person whom it is about, or who approved or did it. */
   staffMemberId: string | null
   deviceId: string | null
   words: readonly string[]

@@ -19,9 +19,9 @@ export const exceptions = table(
     /** For a derived flag: the position it stands at, "|" and the flag's id. */
     position: text,
     device_id: text,
-    /** Who acted, or asked. */
+    /** The person who acted, or asked. */
     staff_member_id: orNull(text),
-    /** Who approved or recorded it. */
+    /** The person who approved or recorded it. */
     by: orNull(text),
     amount: orNull(bigint),
     percent: orNull(real),
@@ -34,10 +34,10 @@ export const exceptions = table(
     reason: orNull(text),
     note: orNull(text),
     batch_number: orNull(text),
-    /** Of all exceptions of one stretch, day or catalogue copy, only the first is kept. */
+    /** Names a stretch of time, a day or a catalogue copy: only its first exception is kept. */
     span_key: orNull(text),
     detail: orNull(text),
-    /** Who marked it seen, as `exceptions_seen` has it; null while nobody did. */
+    /** The person who marked it as seen, as in `exceptions_seen`; null when nobody has. */
     seen_by: orNull(text),
     /** The row's own texts, in lower case. */
     search: text,
@@ -46,7 +46,7 @@ export const exceptions = table(
   {
     indexes: [
       index('exceptions_position', ['position']),
-      // What nobody has seen is counted and listed from these, however much there is.
+      // For counting and listing exceptions that nobody has seen, however many others there are.
       index('exceptions_seen_by', ['seen_by', 'position']),
       index('exceptions_kind', ['kind', 'seen_by', 'position']),
       // By size, whichever way the money went; those without an amount come before all others.
@@ -65,7 +65,7 @@ export const exceptions = table(
 
 export const exceptionWords = { name: 'exception_words', of: exceptions, column: 'search' } as const satisfies WordIndex
 
-/** What an exception takes from the entry that raised it. */
+/** The members of the entry that an exception needs. */
 export interface Raiser {
   readonly correctedTime: number
   readonly deviceId: string

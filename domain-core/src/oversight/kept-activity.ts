@@ -20,7 +20,7 @@ const READ_AT_ONCE = 2000
 interface Part {
   readonly places: Uint32Array
   readonly times: Float64Array
-  /** Of their positions. */
+  /** The `order` part of their positions. */
   readonly orders: Float64Array
   /** The number of who did what, on which PC. */
   readonly deeds: Uint32Array
@@ -90,7 +90,7 @@ export const openKeptActivity = (db: Db) => {
   }
 
   let reading: Promise<void> | null = null
-  /** For whoever may search soon. On PostgreSQL nothing is kept. */
+  /** Reads everything before the first search. On PostgreSQL nothing is kept. */
   const readAhead = async (): Promise<void> => {
     if (dialectOf(db) !== 'sqlite') return
     reading ??= readAll()

@@ -14,7 +14,7 @@ import { idsNamed } from '../selling/sales/sale-search.ts'
 import { countRows, likePattern } from '../vocabulary/paging.ts'
 
 export interface SearchedList {
-  /** Of the rows' own texts. */
+  /** The word index of the rows' own texts. */
   readonly words: WordIndex
   /** Who did it stands in most rows: in the index of the rows' own texts too, so that one pass over it finds both. */
   readonly doer: string
@@ -25,7 +25,7 @@ export interface SearchedList {
   readonly besides: (word: string, staff: RawBuilder<string>) => readonly RawBuilder<unknown>[]
 }
 
-/** As written in the index of just these: all others hold what they show of their sale. */
+/** Rows that show what only their sale holds. Written as in the condition of their index, which is used only then. */
 export const OF_SALE = sql`sale_id is not null and receipt_number is null`
 
 export const saleHolds = (table: string, word: string): RawBuilder<unknown> =>
@@ -39,7 +39,7 @@ type ThingNames = Record<'goods' | 'roles' | 'creditAccounts', Names>
 
 /** Up to so many rows are looked up one by one; of more, the first in the list's own order soon fill a page. */
 export const FEW = 25_000
-/** What is too short for the word index stands in rows all over the list. */
+/** Words that are too short for the word index are found in rows all over the list. */
 const FEW_ALL_OVER = 1000
 
 /** The same rows, put in the way that costs least. */
@@ -77,10 +77,12 @@ export const findByIndex = async (
   return { isFew: false, areFound, areAmong, areMet: unindexed(db, areFound) }
 }
 
-/** By what a row may hold a word: its own texts, who did it, or any of what stands besides. */
+/**
+ * The ways in which a row can hold a word: in its own texts, in the name of the person who did it, or in what belongs to it.
+ */
 export interface WaysToHold {
   word: string
-  /** Those whose name holds it. */
+  /** People whose name holds the word. */
   staffIds: readonly string[]
   itself: RawBuilder<unknown>
   byDoer: RawBuilder<unknown>

@@ -59,7 +59,7 @@ const changesWithFlags = prepared((db, p: { subject: string }) =>
 
 type ChangeRow = Awaited<ReturnType<typeof changesWithFlags>>[number]
 
-/** Of each setting the latest that was lost; the newest first. */
+/** For each setting the latest change that was lost; the newest first. */
 const readLostChanges = async (db: Db, pharmacyId: string): Promise<LostChange[]> => {
   const changes = await changesWithFlags(db, { subject: `${KIND}:${pharmacyId}` })
   const latest = new Map<string, { lost: ChangeRow; kept: ChangeRow }>()

@@ -31,7 +31,7 @@ export const byPosition = (a: Made, b: Made): number => byCodeUnits(a.position, 
 /** The changes, given by position, in the order in which they were made. */
 export const madeOrder = <T extends Made>(changes: readonly T[]): readonly T[] => {
   if (!anySawLater(changes)) return changes
-  /** Those of each PC that are still to be placed, the first at the end. */
+  /** For each PC the changes that aren't placed yet, the first one at the end. */
   const left = [...Map.groupBy(changes, ({ deviceId }) => deviceId).values()].map(chain => chain.reverse())
   return changes.map(() => {
     const firsts = left.flatMap(chain => chain.at(-1) ?? []).sort(byPosition)

@@ -49,7 +49,7 @@ export const staffActions = table(
 
 type Action = Row<typeof staffActions>
 
-/** What else rests on what someone was allowed from a position on. */
+/** A rule that also depends on what a person was allowed, to be applied anew from a position on. */
 export type JudgedByRights = (trx: Transaction, holder: Holder, from: string) => Promise<void>
 
 export interface RemovalRulesDeps {
@@ -58,7 +58,7 @@ export interface RemovalRulesDeps {
 }
 
 export const openRemovalRules = ({ types, judgedByRights }: RemovalRulesDeps) => {
-  /** Whose deeds are to be judged anew, and from which position on. */
+  /** The people whose actions have to be judged anew, each with the position to begin at. */
   const due = new WeakMap<Transaction, Map<string, { holder: Holder; from: string }>>()
 
   const staffChanged = async (trx: Transaction, holder: Holder, at: string): Promise<void> => {
@@ -91,10 +91,10 @@ export const openRemovalRules = ({ types, judgedByRights }: RemovalRulesDeps) =>
   }
 
   return {
-    /** What someone was allowed is another after the position. */
+    /** To be called when a person's permissions have changed from a position on. */
     staffChanged,
 
-    /** The same for everyone who ever held the role. */
+    /** The same for everyone who ever had the role. */
     roleChanged,
 
     /** Judges all that was done since by those whose rights have changed: once for a batch, however often they did. */
@@ -299,7 +299,7 @@ const flagsIn = prepared((db, p: { staff: string; from: string; upTo: string }) 
   db
     .selectFrom('exceptions')
     .select(['entry_id', 'detail'])
-    // As written in the index of just these flags.
+    // Written as in the index's own condition: it is used only then.
     .where('kind', '=', sql.lit('actionAfterRemoval' as const))
     .where('staff_member_id', '=', p.staff)
     .where('position', '>=', p.from)

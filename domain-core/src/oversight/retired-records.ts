@@ -14,11 +14,11 @@ export interface RetiredRecords {
   replacedBy: string | null
   /** The newest entry that it made before its retirement and that is held, here or in the cloud. */
   heldSequence: number | null
-  /** That entry's time, from which on records may be missing; null when nothing is known to be held. */
+  /** The time of its newest entry here, from which on records may be missing; null without any entry. */
   from: number | null
   /** How many entries are held here that the cloud did not hold. */
   recovered: number
-  /** It went on recording after its retirement, so all that it made before is held. */
+  /** It went on recording after its retirement, so everything before that is here. */
   wholeBefore: boolean
   /** Nothing in the log can prove the gap closed. */
   filled: false

@@ -64,7 +64,7 @@ export interface RetiredDevice {
 export const openRetirements = (deps: { db: Db; pharmacyId: string; writeEntries: WriteEntries }) => {
   const { db, pharmacyId, writeEntries } = deps
   return {
-    /** Whoever calls has checked that the cloud signed them. */
+    /** The caller has checked the cloud's signatures. */
     recordRetirements: async (statements: readonly unknown[]): Promise<RetirementOutcome[]> => {
       const outcomes: RetirementOutcome[] = []
       for (const retirement of statements) {

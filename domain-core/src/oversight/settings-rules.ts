@@ -52,7 +52,7 @@ export const settingChanges = table(
   { indexes: [index('setting_changes_lost', ['subject'], 'lost = 1')] },
 )
 
-/** Of each PC its last change of a setting, with what stood after it. */
+/** For each PC its last change of a setting, with the state after it. */
 export const settingFrontier = table(
   'setting_frontier',
   {
@@ -73,7 +73,7 @@ export const settingFrontier = table(
 export interface SettingRulesDeps {
   types: ReadonlyMap<string, EntryType<never>>
   kinds: ReadonlyMap<string, SettingKind>
-  /** What a setting with a history held is another from the position on. */
+  /** Called when the earlier values of a setting with a history have changed from a position on. */
   historyChanged: (trx: Transaction, subject: Subject, from: string) => Promise<void>
 }
 
@@ -168,7 +168,7 @@ export const openSettingRules = ({ types, kinds, historyChanged }: SettingRulesD
         value: JSON.stringify(values[field]),
         previous: previous[field] === undefined ? null : JSON.stringify(previous[field]),
         by: typeof by === 'string' ? by : null,
-        // What makes no sense, which only a broken PC says, counts as nothing said.
+        // Only a broken PC records something else: it counts as if nothing were said.
         seen: isSeenVector(seen) ? seen : null,
       }
       await settle(trx, { kindName: settings.kind, kind, id, field }, made)
@@ -335,7 +335,7 @@ const nameFlags = prepared((db, p: { subject: string; name: string | null; searc
       selectFrom('setting_changes')
         .select(sql<string>`'lost:' || entry_id || ':' || field`.as('id'))
         .where('subject', '=', p.subject)
-        // As written in the index of just these.
+        // Written as in the index's own condition: it is used only then.
         .where('lost', '=', sql.lit(1)),
     ),
 )

@@ -18,7 +18,7 @@ export interface SettingChange extends Made {
   readonly at: number
   /** As JSON. */
   readonly value: string
-  /** Of a list, what it held before, as JSON. */
+  /** For a list, its value before the change, as JSON. */
   readonly previous: string | null
   readonly by: string | null
 }
@@ -38,7 +38,7 @@ export interface Moment {
 interface Taken {
   readonly item: string
   readonly deviceId: string
-  /** Of each PC the first change whose maker knew of it. */
+  /** For each PC the first of its changes that was made knowing this. */
   readonly known: SeenVector
 }
 
@@ -52,7 +52,7 @@ export interface SettledChange {
 }
 
 export interface SettledChanges {
-  /** In the order in which they were made. */
+  /** All changes, in the order in which they were made. */
   readonly made: readonly SettledChange[]
   /** Each change that was lost, with the one that overruled it first. */
   readonly lost: ReadonlyMap<SettingChange, SettingChange>

@@ -25,7 +25,7 @@ export interface Doer extends Holder {
   readonly at: string
 }
 
-/** What was allowed between two positions. An entry is judged by what stood before it. */
+/** What a person was allowed between two positions. An entry is judged by what counted just before it. */
 export interface Rights {
   readonly from: string
   readonly upTo: string
@@ -40,14 +40,14 @@ export interface Rights {
 /** Comes after the position and the flags that stand there, and before the next one. */
 export const rightAfter = (position: string): string => `${position}~`
 
-/** What an action lacked; null when it was allowed. */
+/** What was missing for an action; null when it was allowed. */
 export const lackedFor = (rights: Rights, needs: Needs): 'removed' | 'owner' | Permission | null => {
   if (!rights.added) return null
   if (rights.removed) return 'removed'
   return rights.owner || needs === null || rights.held.has(needs) ? null : needs
 }
 
-/** What someone was allowed when they acted at the position. */
+/** What a person was allowed at a position. */
 export const rightsAt = remembered(
   ({ staff, pharmacy }: Doer) => JSON.stringify([staff, pharmacy]),
   (trx, doer) => readRights(trx, doer),
@@ -138,7 +138,7 @@ const lastLack = prepared((db, p: Doer & { permission: string; neverHeld: string
   db
     .selectFrom('exceptions')
     .select(['position', 'detail'])
-    // As written in the index of just these flags.
+    // Written as in the index's own condition: it is used only then.
     .where('kind', '=', sql.lit('actionAfterRemoval' as const))
     .where('staff_member_id', '=', p.staff)
     .where('position', '<', p.at)

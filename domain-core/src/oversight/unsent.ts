@@ -80,7 +80,7 @@ export const openUnsent = ({
 }) => {
   const [salesUpToHead, salesBackedUp] = [countSales(db, deviceId), countSales(db, deviceId)]
   return {
-    /** What this PC recorded after the sequence up to which its chain is backed up. */
+    /** What this PC recorded after the last entry that is backed up. */
     unsent: async (backedUpTo: unknown): Promise<Unsent> => {
       const head = (await topOf.first(db, { device: deviceId }))?.sequence ?? 0
       const after = Math.min(Number.isSafeInteger(backedUpTo) ? (backedUpTo as number) : 0, head)

@@ -13,7 +13,7 @@ export interface StaffMember {
   /** Added here and not removed. PCs apart may have taken all their roles: then they may do nothing until one is given. */
   isHere: boolean
   pinHash: string
-  /** Their PIN is a one-time PIN: they choose their own before anything else. */
+  /** They have a one-time PIN, and must choose their own before anything else. */
   mustChangePin: boolean
 }
 
@@ -54,9 +54,9 @@ export const permissionsOf = ({ owner, roleIds }: StaffMember, roles: readonly R
 const holdsAll = (actor: Actor, permissions: Iterable<Permission>): boolean =>
   [...permissions].every(permission => actor.permissions.has(permission))
 
-/** Nobody gives more than they may do themselves. */
+/** Nobody can give a role that allows more than they may do themselves. */
 export const mayGive = (actor: Actor, role: Role): boolean => holdsAll(actor, role.permissions)
 
-/** Nobody changes someone who may do more than they, and only an owner changes an owner. */
+/** Nobody can change a person who may do more than they, and only an owner can change an owner. */
 export const mayManage = (actor: Actor, target: Actor): boolean =>
   (actor.staff.owner || !target.staff.owner) && holdsAll(actor, target.permissions)

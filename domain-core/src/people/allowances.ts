@@ -11,7 +11,7 @@ export interface Allowances<T> {
   spending: <R>(command: (take: Take<T>) => Promise<R>) => Promise<R>
 }
 
-/** What is held under the id, if it fits; null when nothing does. */
+/** Takes the allowance with this id, if it fits; null when there is none. */
 export type Take<T> = (id: unknown, fits: (allowed: T) => boolean) => T | null
 
 interface Held<T> {

@@ -62,17 +62,17 @@ export const contactsOf = <Details extends { name: string }>(kind: Kind<Details>
   }
 
   return {
-    /** Of someone new: what is left out is none. */
+    /** For a new person: fields that are left out are empty. */
     checked: (typed: Unchecked<Details>): Details =>
       Object.fromEntries(fields.map(field => [field, checks[field](typed[field])])) as unknown as Details,
 
-    /** Of someone who is there: what is left out stays as it is. */
+    /** For a change: fields that are left out keep their value. */
     checkedChange: (typed: Unchecked<Details>): Partial<Details> =>
       Object.fromEntries(
         fields.flatMap(field => (typed[field] === undefined ? [] : [[field, checks[field](typed[field])]])),
       ) as Partial<Details>,
 
-    /** What of a change isn't so already. */
+    /** The fields with a new value. */
     changed: (held: Details, given: Partial<Details>): Partial<Details> =>
       Object.fromEntries(
         Object.entries(given).filter(([field, value]) => value !== held[field as keyof Details]),
@@ -91,7 +91,7 @@ export const contactsOf = <Details extends { name: string }>(kind: Kind<Details>
       }
     },
 
-    /** What an entry says at its position. */
+    /** Writes the fields that an entry sets at its position. */
     setDetails: async (trx: Transaction, id: string, details: Partial<Details>, position: string): Promise<void> => {
       for (const field of fields) {
         if (details[field] === undefined) continue

@@ -25,7 +25,7 @@ export const nameColumns = (name: string) => ({
 export const hasWordFrom = (name: string, start: string): boolean =>
   textWords(name).some(word => word.startsWith(start))
 
-/** Whose names have such a word. */
+/** The ids of people with a word in their name that begins so. */
 export const idsWithWordFrom = (names: ReadonlyMap<string, string>, start: string): string[] =>
   [...names].flatMap(([id, name]) => (hasWordFrom(name, start) ? [id] : []))
 

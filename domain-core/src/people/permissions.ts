@@ -17,7 +17,7 @@ export const PERMISSIONS = [
 
 export type Permission = (typeof PERMISSIONS)[number]
 
-/** Of whoever says up to what sum a customer may buy on credit. */
+/** The permission to set a customer's credit limit. */
 export const CREDIT_LIMIT_PERMISSION: Permission = 'voidReturnDiscountPayout'
 
 export const isPermission = (value: unknown): value is Permission => isOneOf(PERMISSIONS, value)

@@ -55,7 +55,7 @@ export const openPharmacySettings = (deps: PharmacySettingsDeps) => {
 
   return {
     commands: {
-      /** What is left out stays as it is. */
+      /** Settings that are left out keep their value. */
       setPharmacySettings: async (command: Partial<PharmacySettings>) => {
         const given = checkSettings(command)
         await writeAs(null, async (trx, add, actor) => {

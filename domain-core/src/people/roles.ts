@@ -47,7 +47,7 @@ export interface RoleDefined {
   businessId: string
   name: string
   permissions: string[]
-  /** Nobody, for the roles that every business starts with. */
+  /** Null for the roles that every business starts with. */
   by: string | null
 }
 

@@ -26,7 +26,7 @@ import { readStaffMember } from './staff-members.ts'
 
 export interface SignedInPerson {
   staffMemberId: string
-  /** They signed in with a one-time PIN, and do nothing else before they chose their own. */
+  /** They signed in with a one-time PIN, and must choose their own before anything else. */
   mustChangePin: boolean
 }
 

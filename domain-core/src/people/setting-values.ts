@@ -14,7 +14,7 @@ import { DomainError, refuse } from '../vocabulary/refusal.ts'
 const PAYMENT_LAYOUTS = ['drawer', 'inline'] as const
 const RECEIPT_PRINTINGS = ['asked', 'always'] as const
 
-/** What fits at the head of a receipt. */
+/** The longest name that fits at the top of a receipt. */
 export const PHARMACY_NAME_MAX = 48
 export const PHARMACY_ADDRESS_MAX = 122
 export const PHARMACY_PHONE_MAX = 32
@@ -57,11 +57,11 @@ export const DEFAULT_PHARMACY_SETTINGS: Readonly<PharmacySettings> = {
 
 const NAMES = Object.keys(DEFAULT_PHARMACY_SETTINGS) as SettingName[]
 
-/** Those that are there, in the order of the settings. */
+/** The names of the settings that are there, in their order. */
 export const settingNames = (settings: Partial<PharmacySettings>): SettingName[] =>
   NAMES.filter(name => settings[name] !== undefined)
 
-/** What a manager of the stock may change too. */
+/** Settings that people who approve stock changes may change too. */
 const MANAGER_SETTINGS = ['expiringSoonDays', 'expiryCheckLeadDays', 'coverTargetDays'] as const
 
 export const isManagerSetting = (name: string): boolean => isOneOf(MANAGER_SETTINGS, name)

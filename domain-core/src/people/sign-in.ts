@@ -49,7 +49,7 @@ export interface StaffSignedIn {
 
 export interface PinRefused {
   staffMemberId: string
-  /** With this one. */
+  /** Including this one. */
   failuresInARow: number
 }
 
@@ -61,7 +61,7 @@ export interface StaffLockedOut {
   repeated: boolean
 }
 
-/** What a wrong PIN is answered with. */
+/** The answer to a wrong PIN. */
 export type PinRefusal = { outcome: 'wrongPin'; triesLeft: number } | { outcome: 'lockedOut'; lockedUntil: number }
 
 /** A PIN as it was given, and what a first check found before anything was written. */
@@ -317,7 +317,7 @@ const lockoutsHere = prepared((db, p: { device: string; now: number }) =>
   triesHere(db, p.device).where('tried.locked_until', '>', p.now),
 )
 
-/** Who is locked out of the PC at the moment, and until when. */
+/** The people who are locked out of the PC now, and until when. */
 export const readLockouts = async (db: Db, deviceId: string, now: number): Promise<Map<string, number | null>> => {
   const lockouts = (await lockoutsHere(db, { device: deviceId, now })).filter(row => isLockedOut(row.locked_until, now))
   return new Map(lockouts.filter(stillCounts).map(row => [row.staff_member_id, row.locked_until]))

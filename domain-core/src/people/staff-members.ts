@@ -53,7 +53,7 @@ export const staffRoles = table(
   ['staff_member_id', 'pharmacy_id'],
 )
 
-/** What a staff member was at a pharmacy from each position on. */
+/** The roles of each person at each pharmacy, from a position on. */
 export const staffHistory = table(
   'staff_history',
   {
@@ -76,7 +76,7 @@ export interface StaffMemberAdded {
   roleIds: string[]
   pinHash: string
   pinIsOneTime: boolean
-  /** Nobody, for the first owner. */
+  /** Null for the first owner. */
   by: string | null
 }
 
@@ -378,7 +378,7 @@ const namesOfAll = prepared((db, p: { business: string }) =>
   db.selectFrom('staff_members').select(['id', 'name']).where('business_id', '=', p.business),
 )
 
-/** By id, of everyone of the business, those who left included: records name them for ever. */
+/** The names of everyone in the business by id, also of people who have left, since records name them. */
 export const readStaffNames = async (db: Db, businessId: string): Promise<Map<string, string>> =>
   new Map((await namesOfAll(db, { business: businessId })).map(({ id, name }) => [id, name]))
 

@@ -94,7 +94,7 @@ export const standingPinEntries = {
   }),
 }
 
-/** What someone was added with. */
+/** Writes the PIN that a person was added with. */
 export const keepFirstPin = async (
   trx: Transaction,
   pin: Pick<PinRow, 'staff_member_id' | 'position' | 'pin_hash' | 'one_time'>,

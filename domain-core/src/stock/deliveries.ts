@@ -58,7 +58,7 @@ export interface NewDeliveryLine {
 }
 
 export interface NewDelivery {
-  /** Of the form that it was typed into: sent again, it is recorded once. */
+  /** Made by the form: sent again under the same id, it is recorded once. */
   deliveryId?: string
   supplierInvoiceNumber: string
   lines: NewDeliveryLine[]
@@ -107,7 +107,7 @@ export const openDeliveries = ({ db, ids, pharmacyId, writeAs, requireActor, fin
           const { name: packLevel, baseUnits: baseUnitsPerPack } = level
           const baseUnitQuantity = quantity * baseUnitsPerPack
           if (!isSum(baseUnitQuantity)) refuse('invalidQuantity', TOO_MANY)
-          // By the first batch, which has its id, the delivery is found again.
+          // The delivery is found by its first batch, which has its id.
           const batchId = lines.length === 0 ? deliveryId : ids.next()
           const packs = { packLevel, quantity, baseUnitsPerPack, baseUnitQuantity }
           lines.push({ batchId, stockItemId, ...packs, batchNumber, expiry, costPerPack })

@@ -47,7 +47,7 @@ export const openStockAdjustments = ({ scope, ids, writeAs, approvals }: StockAd
 
   commands: {
     adjustStock: async (asked: {
-      /** Of the form that it was typed into: sent again, it is taken off once. */
+      /** Made by the form: sent again under the same id, it is taken off once. */
       adjustmentId?: string
       stockItemId: string
       batchId: string
@@ -92,7 +92,7 @@ const latestWrittenOff = prepared((db, p: { stockItemId: string }) =>
     .select('entry_id')
     .where('stock_item_id', '=', p.stockItemId)
     .where('reason', '=', sql.lit('adjustment'))
-    // As written in the index of just these.
+    // Written as in the index's own condition: it is used only then.
     .where(sql<boolean>`reason <> 'sale'`)
     .orderBy('day', 'desc')
     .orderBy('position', 'desc')

@@ -28,7 +28,7 @@ export interface DaysOut {
 export const daysOutOver = ({ first, last }: Days) => {
   const length = daysBetween(first, last) + 1
   const numbers = new Map(Array.from({ length }, (_, at) => [addCalendarDays(first, at), at]))
-  /** From 0; the day before the first is -1. */
+  /** The number of a day, from 0; -1 for the day before the first. */
   const numberOf = (day: string) => numbers.get(day) ?? -1
 
   return (firstMoved: string | null, lowDays: readonly LowDay[]): DaysOut => {
@@ -49,11 +49,11 @@ export const daysOutOver = ({ first, last }: Days) => {
 
 const NEVER_MOVED: DaysOut = { daysOut: 0, inStockDays: 0, cameBack: new Set() }
 
-/** Those within the days, and of each stock item the last one before them. */
+/** The days without stock within the time asked for, and for each stock item the last one before it. */
 export const readLowDays = preparedForTexts((db, { first, last }: Days, stockItemIds) => {
   const lows = db
     .selectFrom('fact_stock_item_days')
-    // As written in the index of just these.
+    // Written as in the index's own condition: it is used only then.
     .where('on_hand', '<=', sql.lit(0))
     .where('stock_item_id', 'in', stockItemIds)
   const within = lows.select(['stock_item_id', 'day']).where('day', '>=', first).where('day', '<=', last)

@@ -20,17 +20,17 @@ export interface Figures extends Item {
   isNew: boolean
   daysOut: number
   inStockDays: number
-  /** What it sold on its days in stock, and on all days. */
+  /** How much it sold on days with stock, and on all days. */
   units: number
   allUnits: number
   /** Below zero after selling more than there was. */
   onHand: number
-  /** What of it is in date. */
+  /** How much of that has not expired. */
   unexpired: number
   rate: number | null
 }
 
-/** In the order given. */
+/** The figures, in the order of the ids. */
 export const readFigures = async (
   { db, scope: { pharmacyId } }: Reading,
   day: string,

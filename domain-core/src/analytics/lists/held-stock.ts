@@ -27,7 +27,7 @@ export const readHeldStock = async (
   stockItemIds: readonly string[],
 ): Promise<Map<string, HeldStock>> => {
   const closes = await inTurns(stockItemIds, ITEMS, part => closesOf(db, { day }, part))
-  // In some of them a batch has expired since.
+  // For stock items with a batch that has expired since.
   const lapsed = closes.filter(({ next_expiry }) => isExpired(next_expiry, day))
   const batchIds = lapsed.flatMap(({ batches }) => heldAtClose(batches).flatMap(([batchId]) => batchId ?? []))
   const expired = new Set((await inTurns(batchIds, ITEMS, part => expiredOf(db, { day }, part))).map(({ id }) => id))

@@ -52,7 +52,7 @@ export const lastDelivered = preparedForTexts((db, p: { day: string }, stockItem
                 .select(['delivered.position', 'delivered.part', 'delivered.entry_id'])
                 .whereRef('delivered.stock_item_id', '=', 'item.id')
                 .where('delivered.reason', '=', 'delivery')
-                // As written in the index of just these.
+                // Written as in the index's own condition: it is used only then.
                 .where(sql<boolean>`delivered.reason <> 'sale'`)
                 .where('delivered.day', '<=', p.day)
                 .orderBy('delivered.position', 'desc')

@@ -45,7 +45,7 @@ export interface DemandQuestion extends StockQuestion {
 
 export interface DemandRow extends StockRow {
   onHand: number
-  /** What of it is in date. */
+  /** How much of it has not expired. */
   unexpired: number
   demand: Demand
 }
@@ -68,7 +68,7 @@ export interface StockOutRow extends StockRow {
 
 export interface ReorderQuestion extends StockQuestion {
   sort?: (typeof REORDER_SORTS)[number] | null
-  /** What this supplier delivered last comes first. */
+  /** Puts stock items first that this supplier delivered last. */
   supplierId?: string | null
 }
 
@@ -77,7 +77,7 @@ export interface ReorderRow extends StockRow {
   unexpired: number
   demand: Demand
   daysOfCover: number | null
-  /** Its own reorder level, or else the pharmacy's cover target. */
+  /** The stock item's own reorder level, or else the pharmacy's cover target. */
   target: { kind: 'reorderLevel'; baseUnits: number } | { kind: 'coverTarget'; days: number }
   shortBy: number
   /** The whole packs, of `baseUnits` each, that make up for it. */
@@ -103,9 +103,9 @@ export interface ExpiryRiskRow extends StockRow {
   /** Below zero once it has expired. */
   daysLeft: number
   quantity: number
-  /** What is expected to be left of it when it expires. */
+  /** How much will probably be left when it expires. */
   atRisk: number
-  /** What that cost, null when nobody knows; only for those who may see costs. */
+  /** The cost of that; null when it isn't known. Only for people who may see costs. */
   value?: number | null
 }
 
@@ -118,7 +118,7 @@ export interface AbcQuestion extends StockQuestion {
 export interface AbcRow extends StockRow {
   rank: number
   abc: (typeof ABC_CLASSES)[number]
-  /** What it is ranked by; only for those who may see that. */
+  /** The value that it is ranked by. Only for people who may see it. */
   value?: number
   /** Without tax; only for those who may export data. */
   sales?: number
@@ -128,9 +128,9 @@ export interface AbcRow extends StockRow {
 
 export interface AbcPage extends ListPage<AbcRow> {
   basis: (typeof ABC_BASES)[number]
-  /** What all of them brought in; only for those who may see `value`. */
+  /** The sum of all values. Only for people who may see `value`. */
   grandValue?: number
-  /** What a ranking by margin leaves out; null in one by sales. */
+  /** What a ranking by margin leaves out, since its cost isn't known; null in a ranking by sales. */
   unknownCost: { stockItems: number; lines: number; sales?: number } | null
 }
 
@@ -152,7 +152,7 @@ export interface DeadStockQuestion extends StockQuestion {
 export interface DeadStockRow extends StockRow {
   onHand: number
   newerThan90Days: boolean
-  /** What it cost, null when nobody knows; only for those who may see costs. */
+  /** The cost of the stock; null when it isn't known. Only for people who may see costs. */
   value?: number | null
 }
 

@@ -11,7 +11,7 @@ import { askedOf, itemsAsked, leastFirst, pageOf, type Reading, type ReadOptions
 /** How many stock items are read in one question, for which a sale waits. */
 const ITEMS = 100
 
-/** What to order now, and in which packs. */
+/** What should be ordered now, and in which packs. */
 export const readReorderSuggestions = async (
   reading: Reading,
   question: ReorderQuestion,

@@ -15,9 +15,9 @@ export interface SoldOnDay {
   units: number
   lines: number
   sales: number
-  /** What that had cost, as far as anybody knows. */
+  /** The cost of what was sold, as far as it is known. */
   cost: number
-  /** What of the lines and sales has no known cost. */
+  /** How many lines and sales have no known cost. */
   unknownLines: number
   unknownSales: number
 }

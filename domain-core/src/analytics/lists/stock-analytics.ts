@@ -33,7 +33,7 @@ export const openStockAnalytics = ({ db, scope, requireActor }: StockAnalyticsDe
   const reading = { db, scope }
 
   const lists = (whole: boolean) => {
-    /** What the one who asks may see. */
+    /** What the signed-in person may see. */
     const viewer = async (needs: { costs: boolean } = { costs: false }): Promise<ReadOptions> => {
       const actor = await requireActor(db)
       requirePermission(actor, 'viewStockAnalytics')

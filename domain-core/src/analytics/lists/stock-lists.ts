@@ -105,7 +105,7 @@ const namedItems = preparedForTexts((db, scope: Scope, ids) =>
 const byName = (items: ReturnType<typeof itemsFound>) =>
   items.select(['item.id as stockItemId', 'item.product_id as productId']).orderBy(NAME).orderBy('item.id')
 
-/** What has no such value comes last. */
+/** Stock items without such a value come last. */
 export const leastFirst = <T>(list: readonly T[], of: (item: T) => number | null): T[] =>
   list
     .map(item => ({ item, value: of(item) ?? Number.POSITIVE_INFINITY }))

@@ -16,11 +16,11 @@ import { itemOfNumber, numbered, readSoldByDay } from './sold-by-day.ts'
 export interface Takings {
   stockItemId: string
   sales: number
-  /** What that had cost, as far as anybody knows. */
+  /** The cost of what was sold, as far as it is known. */
   cost: number
   /** How many lines were sold. */
   lines: number
-  /** What of the sales and lines has no known cost. */
+  /** How many sales and lines have no known cost. */
   unknownSales: number
   unknownLines: number
 }

@@ -48,7 +48,7 @@ const listedRow = prepared((db, p: { id: string }) =>
   db.selectFrom('catalogue_products').selectAll().where('id', '=', p.id),
 )
 
-/** What the copy held here says of the product; null when it does not list it. */
+/** The product as this PC's copy lists it; null when it doesn't. */
 export const listedProduct = async (db: Db, productId: string): Promise<ListedProduct | null> => {
   const row = await listedRow.first(db, { id: productId })
   if (!row) return null

@@ -24,7 +24,7 @@ export const catalogueProducts = table('catalogue_products', productColumns, ['i
   indexes: [byNameIndex('catalogue_products_name')],
 })
 
-/** One product and pack level for each barcode, by its 14 digits. */
+/** The product and the pack of each barcode, by its 14 digits. */
 export const catalogueBarcodes = table(
   'catalogue_barcodes',
   { gtin: text, product_id: text, pack_level: text },
@@ -59,13 +59,13 @@ const copyMeta = prepared((db, _: object) =>
     .orderBy('key'),
 )
 
-/** What tells the products held from all others; null when no copy was loaded here. */
+/** A text that names the loaded copy; null when none was loaded. */
 export const loadedCopy = async (db: Db): Promise<string | null> => {
   const values = await copyMeta(db, {})
   return values.length === 0 ? null : values.map(({ value }) => value).join(' ')
 }
 
-/** What a copy changed of a product that is stocked. */
+/** The fields of a stocked product that a copy has changed. */
 export interface ChangedProduct {
   productId: string
   name: string
@@ -94,9 +94,9 @@ export const newerCopy = async (db: Db, copy: Unchecked<MasterCatalogueCopy>): P
 interface Changes<R> {
   /** The rows that the copy held lacks, or has otherwise. */
   written: R[]
-  /** Those as they were whose place another takes. */
+  /** The old rows that are replaced. */
   replaced: R[]
-  /** Those that the new copy no longer has: they go, unless their product is kept. */
+  /** Rows that the new copy no longer has. They are deleted, unless their product is stocked. */
   gone: R[]
   write(trx: Transaction, kept: ReadonlySet<string>): Promise<void>
 }
@@ -134,7 +134,7 @@ const tableOfCopy = <N extends string, C extends Columns>(
       else if (columns.every(column => row[column] === next[column])) differing.delete(key)
       else replaced.push(row)
     })
-    // In the order of their keys they are written in half the time.
+    // Sorted by key, they are written in half the time.
     const written = [...differing].sort(([a], [b]) => byCodeUnits(a, b)).map(([, row]) => row)
     return {
       written,
@@ -153,7 +153,7 @@ const barcodeChanges = tableOfCopy(catalogueBarcodes, row => row.product_id)
 const wordChanges = tableOfCopy(catalogueWords, row => row.product_id)
 const starterGroupChanges = tableOfCopy(catalogueStarterGroups, row => row.product_id)
 
-/** What has to be written for the copy to take the place of the one held. */
+/** The rows to write so that the new copy takes the place of the old one. */
 export const changesForCopy = async (db: Db, { products, barcodes, words, starterGroups }: CopyRows) => ({
   products: await productChanges(db, products),
   barcodes: await barcodeChanges(db, barcodes),

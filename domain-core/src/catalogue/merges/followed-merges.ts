@@ -99,7 +99,7 @@ export interface FollowedMerge {
   listed: boolean
 }
 
-/** Of those local products, each that was merged here. */
+/** The merge of each of these products, where this pharmacy has merged it. */
 export const mergedHere = async (
   db: Db,
   pharmacyId: string,

@@ -49,7 +49,7 @@ export interface PackLevelChangesDeps {
   requireActor: RequireActor
 }
 
-/** What becomes of a pack that the stock item has. */
+/** What the catalogue has done to a pack of the stock item. */
 export interface LevelChange {
   name: string
   from: number
@@ -63,7 +63,7 @@ export interface PackLevelChangeView {
   name: string
   strength: string | null
   baseUnit: string
-  /** What the stock item is sold by now. */
+  /** The packs that the stock item is sold in now. */
   kept: PackLevel[]
   /** The catalogue's packs. */
   proposed: PackLevel[]
@@ -104,7 +104,7 @@ export const openPackLevelChanges = ({ db, scope, writeAs, requireActor }: PackL
       /** The stock item is sold by the catalogue's packs from now on. */
       acceptPackLevels: decide('packLevelsAccepted'),
 
-      /** It stays as it is until the catalogue's packs change again. */
+      /** Keeps the pharmacy's packs, until the catalogue's change again. */
       declinePackLevels: decide('packLevelsDeclined'),
     },
 

@@ -128,7 +128,7 @@ const byProduct = <R extends LevelRow, L>(rows: readonly R[], levelOf: (row: R) 
 
 const packLevelOf = ({ name, base_units: baseUnits }: LevelRow): PackLevel => ({ name, baseUnits })
 
-/** What this pharmacy's stock item of each product keeps, and what it priced with a size. */
+/** For each product, the packs that this pharmacy's stock item keeps, and those that were priced with a size. */
 export const keptLevels = async (db: Db, pharmacyId: string, productIds: readonly string[]) => {
   const here = { pharmacy: pharmacyId }
   return {
@@ -137,7 +137,7 @@ export const keptLevels = async (db: Db, pharmacyId: string, productIds: readonl
   }
 }
 
-/** What of a product its pack levels depend on. */
+/** The part of a product that its packs depend on. */
 interface Levelled {
   productId: string
   source: 'catalogue' | 'local'

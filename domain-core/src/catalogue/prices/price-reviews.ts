@@ -59,7 +59,7 @@ export interface PriceToReview extends SeenPrice {
   strength: string | null
   baseUnit: string
   price: number
-  /** What other PCs priced the same pack at. */
+  /** The prices that other PCs gave the same pack. */
   others: number[]
   /** Empty when the entry does not say. */
   pricedBy: string
@@ -187,7 +187,7 @@ export const waitingPrices = (db: Db, pharmacyId: string) =>
       join.onRef('item.id', '=', 'standing.stock_item_id').on('item.pharmacy_id', '=', pharmacyId),
     )
     .where('standing.pharmacy_id', '=', pharmacyId)
-    // As written in the index of just these.
+    // Written as in the index's own condition: it is used only then.
     .where('standing.review', '=', sql.lit(1))
     .where(({ not, exists, selectFrom }) =>
       not(

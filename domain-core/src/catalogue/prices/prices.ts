@@ -75,7 +75,7 @@ export interface PackLevelPriced {
   stockItemId: string
   packLevel: string
   price: number
-  /** What the pack held for whoever priced it. */
+  /** How many base units the pack held when it was priced. */
   baseUnits: number
   /** The position of the packs that the stock item kept then, if it kept any. */
   keptAt: string | null

@@ -34,7 +34,7 @@ export const approvalView = (approval: Approval, staffNames: ReadonlyMap<string,
   approvedByName: staffNames.get(approval.approvedBy) ?? null,
 })
 
-/** What an exception takes from it. */
+/** The fields of an approval that an exception has. */
 export const approvalFacts = ({ requestedBy, approvedBy, reason, note }: Approval) => ({
   staffMemberId: requestedBy,
   by: approvedBy,
@@ -42,7 +42,7 @@ export const approvalFacts = ({ requestedBy, approvedBy, reason, note }: Approva
   note,
 })
 
-/** What a line of the activity log takes from it. */
+/** The fields of an approval that a line of the activity log has. */
 export const approvalLine = ({
   requestedBy,
   approvedBy,
@@ -70,7 +70,7 @@ export interface UnseenReturnLine {
   restock: boolean
 }
 
-/** What an approval is for, in exactly the words in which the command that uses it says it. */
+/** What an approval is for. The command that uses it must say exactly the same. */
 export type ProtectedAction =
   | { kind: 'void'; saleId: string }
   | { kind: 'return'; saleId: string; lines: ReturnedQuantity[] }

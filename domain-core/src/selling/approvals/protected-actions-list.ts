@@ -10,10 +10,10 @@ export const MAX_REASON_NOTE_LENGTH = 200
 export const needsNote = (reason: string | null): boolean => reason === OTHER
 
 interface KindRules {
-  /** What the person who asks must be allowed; it is also what their entries are judged by. */
+  /** The permission of the person who asks. Their entries are judged by it too. */
   readonly requester: Permission
   readonly approver: Permission
-  /** In the order in which they are offered. */
+  /** The reasons, in the order of their buttons. */
   readonly reasons: readonly string[]
 }
 

@@ -104,7 +104,7 @@ export const openProtectedActions = (deps: ProtectedActionsDeps) => {
     },
 
     queries: {
-      /** Who may approve actions of a kind, whoever asks: they may choose themselves. */
+      /** The people who may approve actions of a kind, also the one who asks. */
       approvers: async ({ action }: { action: ProtectedActionKind }) => {
         const { approver: permission } = PROTECTED_ACTIONS[readKind(action)]
         await requireActor(db)

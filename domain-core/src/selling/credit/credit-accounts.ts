@@ -62,7 +62,7 @@ export interface CreditAccountAdded extends Details {
   by: string
 }
 
-/** Only what was changed is there. */
+/** Has only the changed fields. */
 export interface CreditAccountChanged extends Partial<Details> {
   creditAccountId: string
   by: string
@@ -89,7 +89,7 @@ const contacts = contactsOf<Details>({
   columns: ({ name, phone, tin, creditLimit }) => ({ ...nameColumns(name), phone, tin, credit_limit: creditLimit }),
 })
 
-/** Of whoever keeps accounts, sells on them or takes repayments. */
+/** The permission for keeping accounts, selling on credit and taking repayments. */
 export const CREDIT_PERMISSION = 'sellOnCredit'
 
 export interface CreditAccountsDeps {
@@ -107,7 +107,7 @@ export const openCreditAccounts = ({ db, scope, ids, writeAs, requireActor }: Cr
     commands: {
       addCreditAccount: async (
         account: Partial<Details> & {
-          /** Of the form that it is typed into: sent again, it is added once. */
+          /** Made by the form: sent again under the same id, it is added once. */
           creditAccountId?: string
           name: string
         },
@@ -124,7 +124,7 @@ export const openCreditAccounts = ({ db, scope, ids, writeAs, requireActor }: Cr
         return { creditAccountId }
       },
 
-      /** What is left out stays; a phone, TIN or limit that is null is cleared. */
+      /** Fields that are left out keep their value; a phone, TIN or limit that is null is cleared. */
       changeCreditAccount: async (asked: Partial<Details> & { creditAccountId: string }) => {
         const given = contacts.checkedChange(asked)
         await writeAs(CREDIT_PERMISSION, async (trx, add, actor) => {

@@ -64,7 +64,7 @@ export interface CreditMovementView {
   movementId: string
   kind: string
   at: number
-  /** What it added to the balance owed. */
+  /** How much it added to what is owed; below zero for a repayment. */
   amount: number
   /** Of a return, its own number. */
   receiptNumber: string | null
@@ -160,7 +160,7 @@ export const openCreditLists = ({ db, scope, device, requireActor }: CreditLists
       return offsetPage(views, offset, limit, await countRows(matching))
     },
 
-    /** Those into the till that is open at this PC. */
+    /** The repayments in the till that is open on this PC. */
     tillRepayments: async (question: TillRepaymentsQuestion): Promise<ListPage<TillRepaymentView>> => {
       await requireActor(db, CREDIT_PERMISSION)
       const filter = readChoice(TILL_REPAYMENT_FILTERS, question.filter, 'all', 'filter of Repayments')

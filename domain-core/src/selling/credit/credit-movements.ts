@@ -17,12 +17,12 @@ import type { Approval } from '../approvals/approval.ts'
 export const creditMovements = table(
   'credit_movements',
   {
-    /** What moved it; for a void, the void's id, ":" and the payment's. */
+    /** The id of what moved the balance; for a void its own id, ":" and the payment's. */
     id: text,
     credit_account_id: text,
     /** One of `CREDIT_MOVEMENT_KINDS`. */
     kind: text,
-    /** What it adds to the balance owed. */
+    /** How much it adds to what is owed. */
     amount: bigint,
     at: bigint,
     position: text,
@@ -32,7 +32,7 @@ export const creditMovements = table(
     method: orNull(text),
     reference: orNull(text),
     till_session_id: orNull(text),
-    /** Who did it, or asked for it; of a sale, its seller stands with the sale. */
+    /** The person who did it, or asked for it. For a sale it is the seller, who stands with the sale. */
     staff_member_id: orNull(text),
     approval: orNull(text),
   },

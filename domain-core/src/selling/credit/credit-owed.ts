@@ -17,7 +17,7 @@ const RECENT_MOVEMENTS = 8
 const CREDIT_OWED_FILTERS = ['owing', 'overLimit', 'quiet'] as const
 const CREDIT_OWED_SORTS = ['oldest', 'balance', 'name'] as const
 
-/** Of what is not paid back yet, by how long ago it was bought. */
+/** Unpaid debts, by how long ago they were made. */
 export interface Ageing {
   /** Less than 31 days. */
   upTo30: number
@@ -80,7 +80,7 @@ const readStates = async (db: Db, pharmacyId: string, before: number | undefined
     .sort((a, b) => byCodeUnits(a.creditAccountId, b.creditAccountId))
 }
 
-/** Of two debts of one moment, the id decides which is paid first. */
+/** If two debts were made at the same moment, the one with the smaller id is paid first. */
 const unpaidDebts = (moved: readonly { id: string; amount: number; at: number }[]): Debt[] => {
   let paid = moved.reduce((sum, { amount }) => (amount < 0 ? sum - amount : sum), 0)
   const unpaid: Debt[] = []

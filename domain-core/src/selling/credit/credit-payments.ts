@@ -64,7 +64,7 @@ export const openCreditPayments = ({ device, ids, writeAs, approvals }: CreditPa
   return {
     commands: {
       recordRepayment: async (asked: {
-        /** Of the form that it was typed into: sent again, it is taken once. */
+        /** Made by the form: sent again under the same id, it is taken once. */
         repaymentId?: string
         creditAccountId: string
         amount: number
@@ -94,7 +94,7 @@ export const openCreditPayments = ({ device, ids, writeAs, approvals }: CreditPa
       },
 
       adjustCreditBalance: async (asked: {
-        /** Of the form that it was typed into: sent again, it is adjusted once. */
+        /** Made by the form: sent again under the same id, it is adjusted once. */
         adjustmentId?: string
         creditAccountId: string
         amount: number

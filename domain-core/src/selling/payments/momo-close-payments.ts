@@ -88,7 +88,7 @@ export interface MomoPaymentMissing {
   receiptNumber: string
   completedAt: number
   amount: number
-  /** Who sold. */
+  /** The seller. */
   staffName: string | null
 }
 

@@ -12,7 +12,7 @@ import { PAYMENT_METHODS, type SalePayment } from './payments.ts'
 /** A payment as the counter asks for it. What does not belong to its method is passed over. */
 export interface RequestedPayment {
   method: string
-  /** One payment may leave it out and pay the rest. */
+  /** One payment may leave it out: it pays the rest. */
   amount?: number
   /** The cash handed over; left out, exactly the amount. */
   tendered?: number

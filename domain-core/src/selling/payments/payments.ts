@@ -21,7 +21,7 @@ export const salePayments = table(
     method: text,
     amount: bigint,
     tendered: bigint,
-    /** What the customer got back. */
+    /** The change that the customer got back. */
     change: bigint,
     reference: orNull(text),
     credit_account_id: orNull(text),
@@ -43,7 +43,7 @@ export const PAYMENT_METHODS = ['cash', 'momo', 'credit'] as const
 
 export type PaymentMethod = (typeof PAYMENT_METHODS)[number]
 
-/** What a credit payment did to its account, as the PC that sold knew it. */
+/** What a credit payment did to its account, as far as the selling PC knew. */
 export interface CreditCharge {
   creditAccountId: string
   name: string
@@ -51,7 +51,7 @@ export interface CreditCharge {
   /** Null is no limit. */
   creditLimit: number | null
   balanceBefore: number
-  /** What allowed it to go over the limit. */
+  /** The approval to go over the limit. */
   overLimit: Approval | null
 }
 

@@ -6,7 +6,7 @@ export const receiptActions = (
   receiptPrinting: PharmacySettings['receiptPrinting'],
 ): { openDrawer: boolean; print: boolean } => ({
   openDrawer: cash > 0,
-  // Whoever owes something takes home on paper what they owe.
+  // A customer who buys on credit gets on paper what they owe.
   print: receiptPrinting === 'always' || credit > 0,
 })
 

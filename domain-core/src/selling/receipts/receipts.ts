@@ -24,18 +24,18 @@ export interface ReceiptDocument {
   kind: 'sale' | 'return'
   pharmacy: { name: string | null; address: string | null; phone: string | null }
   at: number
-  /** In the pharmacy's zone: a calendar day, and hours and minutes. */
+  /** In the pharmacy's time zone: a day as "2026-10-05", and hours and minutes. */
   date: string
   time: string
   currency: Pick<CountryPack['currency'], 'code' | 'minorUnitsPerMajorUnit'>
   number: string
-  /** Of a return: its sale's. */
+  /** For a return: the receipt number of its sale. */
   saleReceiptNumber: string | null
-  /** Who sold, or who asked for the return. */
+  /** The seller, or the person who asked for the return. */
   staffName: string | null
   lines: ReceiptLine[]
   total: number
-  /** Of a return: what was refunded. */
+  /** For a return: what was refunded. */
   payments: ReceiptPayment[]
   buyerDetails: Buyer | null
   voided: boolean
@@ -50,7 +50,7 @@ export interface ReceiptLine {
   quantity: number
   unitPrice: number
   lineTotal: number
-  /** Only where the line sold at another price. */
+  /** Only when the line sold at another price. */
   listPrice: number | null
 }
 
@@ -74,7 +74,7 @@ export const openReceipts = ({ db, scope, countryPack, requireActor }: ReceiptsD
   const { pharmacyId } = scope
   const { code, minorUnitsPerMajorUnit } = countryPack.currency
 
-  /** What every receipt says of the pharmacy, the time and who was there. */
+  /** The head of every receipt: the pharmacy, the time and the person. */
   const headOf = async (db: Db, at: number, staffMemberId: string | null) => {
     const settings = await readPharmacySettings(db, pharmacyId)
     const staffNames = await readStaffNames(db, scope.businessId)

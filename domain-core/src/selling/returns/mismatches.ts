@@ -52,7 +52,7 @@ export interface MatchedReturn {
 
 export const matchReturns = (inOrder: readonly ReceiptEvent[]): MatchedReturn[] => {
   const found = new Map<string, MatchedReturn>()
-  /** Those that count against what was sold. */
+  /** The returns that count against what was sold. */
   const counted: MatchedReturn[] = []
   const waiting: Returned[] = []
   const quantities = new Map<number, number>()

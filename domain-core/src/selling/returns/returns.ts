@@ -73,7 +73,7 @@ export const saleReturns = table(
   },
 )
 
-/** What was returned of each sale line. An unseen return has lines here once its sale is found. */
+/** What was returned of each line of a sale. Lines of an unseen return are added once its sale has come. */
 export const saleReturnLines = table(
   'sale_return_lines',
   {
@@ -82,7 +82,7 @@ export const saleReturnLines = table(
     line: integer,
     sale_id: text,
     stock_item_id: text,
-    /** In the pack level that was sold. */
+    /** In packs of the kind that was sold. */
     quantity: bigint,
     restock: integer,
   },
@@ -92,7 +92,7 @@ export const saleReturnLines = table(
 
 /** A line of a return, as `sale_returns.lines` and the entry of a return whose sale was at hand hold it. */
 export interface ReturnLine {
-  /** Of the sale, from 0; -1 where an unseen return found none. */
+  /** The number of the sale's line, from 0; -1 when an unseen return found none. */
   line: number
   stockItemId: string
   packLevel: string
@@ -105,11 +105,11 @@ export interface ReturnLine {
   batchId: string | null
   /** Or else it is written off. */
   restock: boolean
-  /** Its share of what the sale line held. */
+  /** Its share of the sale line's tax. */
   tax: LineTax | null
 }
 
-/** What the entries of both kinds of returns tell. */
+/** The fields that the entries of both kinds of returns have. */
 export interface ReturnMade {
   returnId: string
   /** The sale's. */
@@ -149,7 +149,7 @@ export interface ReturnRefundedInCash {
 }
 
 export interface ReturnSale {
-  /** Of the form that it was typed into: sent again, it is returned once. */
+  /** Made by the form: sent again under the same id, it is returned once. */
   returnId?: string
   saleId: string
   lines: ReturnedQuantity[]

@@ -53,7 +53,7 @@ export interface PharmacySaleView extends SaleSummary {
 export interface SaleToReturn extends Omit<SaleSummary, 'creditAccountName'>, OwedAndRepaid {
   lines: SaleLineToReturn[]
   creditAccount: { creditAccountId: string; name: string } | null
-  /** What of the sale is still on the account. */
+  /** How much of the sale is still on the account. */
   creditLeft: number
   /** The total of what came back. */
   returned: number

@@ -137,9 +137,9 @@ export const openUnseenReturns = (deps: UnseenReturnsDeps) => {
       (await checkUnseenReturn(trx, requester, asked)).request) satisfies CheckAction<'unseenReturn'>,
 
     commands: {
-      /** Nobody can tell yet what was paid by MoMo or on credit: all of it is refunded in cash. */
+      /** All of it is refunded in cash, since nobody can tell yet what was paid by MoMo or on credit. */
       returnUnseenSale: async (asked: {
-        /** Of the form that it was typed into: sent again, it is returned once. */
+        /** Made by the form: sent again under the same id, it is returned once. */
         returnId?: string
         receiptNumber: string
         lines: UnseenReturnLine[]
@@ -225,7 +225,7 @@ const noteItem = prepared((db, row: { stock_item_id: string; position: string; e
   db.insertInto('return_items').values(row),
 )
 
-/** What stands for the sale until it is found. */
+/** The id that the return has for its sale until that is found. */
 export const unseenSaleId = (receiptNumber: string): string => `unseen:${receiptNumber}`
 
 export const WAITING_DETAIL = 'waitingToMatch'

@@ -57,7 +57,7 @@ const ofPayments = preparedForTexts((db, _: object, ids) =>
     .where('buyer_name', 'is not', null),
 )
 
-/** Of many sales at once; one without a buyer is left out. */
+/** The buyers of many sales at once. A sale without one is left out. */
 export const readBuyers = async (db: Db, saleIds: readonly string[]): Promise<Map<string, Buyer>> => {
   if (saleIds.length === 0) return new Map()
   const rows = [...(await ofPayments(db, {}, saleIds)), ...(await ofSales(db, {}, saleIds))]

@@ -50,7 +50,7 @@ export interface WentBelowZero {
 interface Picking {
   /** On record before the sale. */
   quantity: number
-  /** Those that hold something; every one once they are all spent. */
+  /** The batches with stock; once they are all used up, every batch. */
   batches: readonly BatchView[]
   all: boolean
   taken: Map<string, number>
@@ -59,9 +59,9 @@ interface Picking {
 
 export interface SalePicking {
   pick(trx: Transaction, item: StockItem, baseUnits: number, batchId: unknown): Promise<string | null>
-  /** In the order in which the sale first names them. */
+  /** In the order of the sale. */
   belowZero(): WentBelowZero[]
-  /** Of which more was sold than could be, by the records. */
+  /** The stock items of which more was sold than there was on record. */
   oversold(): string[]
 }
 

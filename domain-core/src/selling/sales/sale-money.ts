@@ -12,7 +12,7 @@ export interface SaleMoney extends Record<PaymentMethod, number> {
   /** Null too while the account has not been heard of. */
   creditAccountName: string | null
   returned: number
-  /** What of its credit has come off the account, or was paid out in cash instead. */
+  /** How much of its credit has come off the account, or was paid out in cash instead. */
   creditReturned: number
 }
 
@@ -59,7 +59,7 @@ export const readSaleMoney = async (db: Db, saleIds: readonly string[]): Promise
 export const isPaymentHere = ({ cash, momo, credit }: SaleMoney, total: number): boolean =>
   cash + momo + credit >= total
 
-/** What of the sale is still on the account. */
+/** How much of the sale is still on the account. */
 export const creditLeft = ({ credit, creditReturned }: SaleMoney): number => Math.max(0, credit - creditReturned)
 
 export const readOwedAndRepaid = async (db: Db, creditAccountId: string | null): Promise<OwedAndRepaid> => {
@@ -84,7 +84,7 @@ const paidOrAdjusted = prepared((db, p: { account: string }) =>
     .selectFrom('credit_movements')
     .select(['kind', 'amount'])
     .where('credit_account_id', '=', p.account)
-    // As written in the index of just these.
+    // Written as in the index's own condition: it is used only then.
     .where(sql<boolean>`kind in ('repayment', 'adjustment')`),
 )
 

@@ -7,7 +7,7 @@ import { percentOf } from './percent.ts'
 import type { Sale } from './sales.ts'
 
 export interface PriceChange {
-  /** What it takes off the line; below zero for a raise. */
+  /** How much it takes off the line; below zero when the price was raised. */
   amount: number
   /** Of the line at its list price, with two decimals at most; null when that was nothing. */
   percent: number | null

@@ -40,7 +40,7 @@ export type ChargeSale = (
 ) => Promise<CreditCharge>
 
 export interface RecordSale {
-  /** Of the basket that is sold: sent again, it is sold once. */
+  /** Made with the basket: sent again under the same id, it is sold once. */
   saleId?: string
   lines: RequestedLine[]
   payments: RequestedPayment[]

@@ -10,18 +10,18 @@ import { optionalText, textWords, wordsToFind } from '../../vocabulary/lists.ts'
 import { countRows, likePattern } from '../../vocabulary/paging.ts'
 import { saleWords } from './sales.ts'
 
-/** Whoever copies a receipt's number may leave its dash out, or type a blank for it. */
+/** People who copy a receipt number may leave out its dash, or type a blank. */
 export const withReceiptDash = (typed: string): string =>
   typed.replaceAll(/\b([a-z]+)[\s\p{Pd}]*(?=\d{6,}\b)/giu, '$1-')
 
-/** What someone typed to find sales or returns by. */
+/** The words that a person types to find sales or returns. */
 export const saleWordsToFind = (text: unknown): string[] =>
   wordsToFind(textWords(withReceiptDash(optionalText(text, 'Words to find') ?? '')))
 
 export interface SaleSearch {
-  /** By id, of everyone who ever sold. */
+  /** The names of everyone who ever sold, by id. */
   staffNames: ReadonlyMap<string, string>
-  /** By id, of every stock item: where goods are looked for too. */
+  /** The names of all stock items by id, for searches that look for goods too. */
   goodsNames?: ReadonlyMap<string, string>
 }
 

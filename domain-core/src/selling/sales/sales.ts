@@ -58,7 +58,7 @@ export interface SaleLine {
   packLevel: string
   quantity: number
   baseUnitsPerPack: number
-  /** What it takes out of stock. */
+  /** How much it takes out of stock. */
   baseUnitQuantity: number
   unitPrice: number
   lineTotal: number
@@ -136,6 +136,6 @@ const newestReceipt = prepared((db, p: { device: string }) =>
     .limit(sql.lit(1)),
 )
 
-/** What a PC's receipt numbers begin with; null for a PC that has sold nothing. */
+/** The letters before a PC's receipt numbers; null for a PC that has sold nothing. */
 export const readReceiptPrefix = async (db: Db, deviceId: string): Promise<string | null> =>
   (await newestReceipt.first(db, { device: deviceId }))?.receipt_number.replace(/-?\d+$/, '') || null

@@ -46,7 +46,7 @@ export interface SaleVoided {
   tillSessionId: string
   receiptNumber: string
   total: number
-  /** What each line took out of stock, in the order of the lines. */
+  /** What each line had taken out of stock, in the order of the lines. */
   stock: { stockItemId: string; batchId: string | null; baseUnitQuantity: number }[]
   /** Early voids tell of no account. */
   payments: { paymentId: string; method: PaymentMethod; amount: number; creditAccountId?: string | null }[]

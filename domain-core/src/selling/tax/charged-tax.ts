@@ -82,7 +82,7 @@ const LEVIES = {
   return: sql<ChargedLevy>`(select return_id as id, line, code, counted as amount from return_tax_levies)`,
 }
 
-/** What was charged of each levy on these lines. */
+/** The amount of each levy on these lines. */
 export const chargedLevies: Read<'levy', ChargedLevy> = kind => LEVIES[kind].as('levy')
 
 /** The sums that every report shows, of lines grouped in whatever way. */

@@ -11,7 +11,7 @@ import { chargedAt, readRegistrations } from './tax-registrations.ts'
 
 /** As receipts, days and documents show them. */
 export interface TaxAmounts {
-  /** What carried levies, with its tax. */
+  /** The amount that carried levies, with its tax. */
   taxable: number
   exempt: number
   tax: number

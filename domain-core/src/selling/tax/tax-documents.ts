@@ -34,18 +34,18 @@ import { amountsOf, type TaxAmounts } from './receipt-tax.ts'
 import type { Buyer } from './tax.ts'
 import type { TaxReportsDeps } from './tax-days.ts'
 
-/** What a return took back stands below zero. */
+/** Amounts of a return are below zero. */
 export interface TaxDocument extends TaxAmounts {
   kind: TaxDocumentKind
   id: string
   number: string
-  /** Of a return: its sale's. */
+  /** For a return: the receipt number of its sale. */
   saleReceiptNumber: string | null
   at: number
-  /** In the pharmacy's zone. */
+  /** In the pharmacy's time zone. */
   date: string
   time: string
-  /** Of a return: its sale's. */
+  /** For a return: the buyer of its sale. */
   buyer: Buyer | null
 }
 

@@ -47,7 +47,7 @@ export const taxRegistrations = table(
   ['pharmacy_id', 'position'],
 )
 
-/** What an owner says of it. */
+/** What an owner states. */
 export interface Registered {
   /** The taxpayer's number; a pharmacy that charges tax has one. */
   tin: string | null
@@ -58,7 +58,7 @@ export interface Registered {
 
 export interface TaxRegistrationSet extends Registered {
   pharmacyId: string
-  /** Nobody, for what came with the sign-up. */
+  /** Null when it came with the sign-up. */
   by: string | null
 }
 
@@ -191,7 +191,7 @@ const registrationsOf = prepared((db, p: { pharmacy: string }) =>
   db.selectFrom('tax_registrations').selectAll().where('pharmacy_id', '=', p.pharmacy).orderBy('position'),
 )
 
-/** In the order in which they were made: the last one stands. */
+/** All registrations, in the order in which they were made: the last one counts. */
 export const readRegistrations = async (db: Db, pharmacyId: string): Promise<TaxRegistration[]> =>
   inOrderMade(await registrationsOf(db, { pharmacy: pharmacyId })).map(row => ({
     position: row.position,

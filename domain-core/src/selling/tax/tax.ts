@@ -13,13 +13,13 @@ export interface Levy {
 /** The tax held in a line's total, worked out once, when it was sold. */
 export interface LineTax {
   category: string
-  /** Nobody had said the product's category, so it sold as the country has it. */
+  /** Nobody had confirmed the product's tax category, so it was taxed by the country's default. */
   unconfirmed: boolean
   /** None for an exempt line. */
   levies: Levy[]
 }
 
-/** Whom a tax invoice is made out to. */
+/** The buyer on a tax invoice. */
 export interface Buyer {
   name: string
   tin: string | null

@@ -110,7 +110,7 @@ export const openCashPayouts = ({ db, scope, device, ids, writeAs, approvals }: 
 
     commands: {
       recordCashPayout: async (payout: {
-        /** Of the form that it was typed into: sent again, it is paid out once. */
+        /** Made by the form: sent again under the same id, it is paid out once. */
         payoutId?: string
         amount: number
         approvalId: string
@@ -131,7 +131,7 @@ export const openCashPayouts = ({ db, scope, device, ids, writeAs, approvals }: 
     },
 
     queries: {
-      /** Those out of the till that is open at this PC. */
+      /** The payouts from the till that is open on this PC. */
       cashPayouts: async (question: PayoutsQuestion): Promise<ListPage<CashPayoutView>> => {
         const sort = readChoice(TILL_MONEY_SORTS, question.sort, 'newest', 'order of payouts')
         const reason = readChoice(PROTECTED_ACTIONS.cashPayout.reasons, question.reason, null, 'reason for a payout')

@@ -44,9 +44,9 @@ export interface TillSessionClosed extends Pick<TillTakings, 'cashSales'>, Parti
   countedCash: number
   /** Counted less expected. */
   variance: number
-  /** Whose till it was. */
+  /** The person whose till it was. */
   openedBy: string
-  /** Who counted it: at a handover, the next person. */
+  /** The person who counted it: at a handover, the next cashier. */
   staffMemberId: string
   count: CashCount | null
   /** The PC whose till it is, where another counted it. */
@@ -153,14 +153,14 @@ export const openTillSessions = (deps: TillSessionsDeps) => {
         }
       },
 
-      /** Of the till that is open at this PC. */
+      /** For the till that is open on this PC. */
       momoPaymentsMissingReference: async () => {
         await requireActor(db, 'sell')
         const till = await readOpenTillSession(db, device.id)
         return till ? readMomoPaymentsMissingReference(db, till.tillSessionId) : []
       },
 
-      /** Of this PC. */
+      /** The last close of a till on this PC. */
       lastTillClose: async () => {
         const last = await lastCloseOf.first(db, { deviceId: device.id })
         if (!last) return null
@@ -259,7 +259,7 @@ export const tillSessionEntries = {
   }),
 }
 
-/** Of several openings of one till, which only a broken PC makes, the earliest. */
+/** Only a broken PC opens a till twice: then the earliest opening counts. */
 const openSession = prepared((db, row: Omit<Row<typeof tillSessions>, keyof Closed>) =>
   db
     .insertInto('till_sessions')

@@ -5,7 +5,7 @@ import type { Db } from '../../database/tables.ts'
 
 /** The money that came into a till's drawer and left it since it was opened. */
 export interface TillTakings {
-  /** What was kept of cash handed over for sales. */
+  /** The cash that was kept from sales, after change. */
   cashSales: number
   cashRepayments: number
   cashPayouts: number

@@ -41,7 +41,7 @@ export interface Correction {
   expiry?: string | null
 }
 
-/** From what, which may be nothing, to what. */
+/** The value before, if there was one, and after. */
 export interface DetailChange {
   from: string | null
   to: string
@@ -53,7 +53,7 @@ export interface BatchChangeView {
   at: number
   batchNumber: DetailChange | null
   expiry: DetailChange | null
-  /** Who added the expiry, or asked for the correction. */
+  /** The person who added the expiry, or asked for the correction. */
   staffMemberId: string
   staffName: string | null
   approval: ApprovalView | null

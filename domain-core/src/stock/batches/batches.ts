@@ -73,7 +73,7 @@ export const pickBatch = <B extends Pick<BatchView, 'batchId' | 'quantity' | 'ex
 export const restockBatch = <B extends PickedInOrder>(inPickingOrder: readonly B[], day: string): B | null =>
   inPickingOrder.find(({ expiry }) => !isExpired(expiry, day)) ?? inPickingOrder[0] ?? null
 
-/** What of a stock item's quantity may still be sold. */
+/** How much of a stock item may still be sold. */
 export const sellableQuantity = (
   quantity: number,
   itsBatches: readonly Pick<BatchView, 'quantity' | 'expired'>[],
@@ -91,7 +91,7 @@ export const readBatches = async (
 ): Promise<BatchView[]> =>
   (await allBatches(db, { stockItemId })).map(row => toBatchView(row, day, viewer)).sort(byPickingOrder)
 
-/** Those alone whose quantity is not 0: a few, however many there ever were. */
+/** Only the batches with stock: a few, however many there ever were. */
 export const readHeldBatches = async (db: Db, stockItemId: string, day: string): Promise<BatchView[]> =>
   (await batchesHolding(db, { stockItemId })).map(row => toBatchView(row, day)).sort(byPickingOrder)
 
@@ -176,7 +176,7 @@ const batchesHolding = prepared((db, p: { stockItemId: string }) =>
 
 export type BatchWithQuantity = Omit<Row<typeof batches>, 'stock_item_id' | 'source_id'> & { quantity: number }
 
-/** Whoever is signed in, if anybody. */
+/** The signed-in person, if any. */
 type Viewer = Pick<Actor, 'permissions'> | null
 
 export const toBatchView = (row: BatchWithQuantity, day: string, viewer: Viewer = null): BatchView => ({

@@ -32,7 +32,7 @@ export const heldBatches = (db: Db, { pharmacyId, businessId }: Scope, text: unk
       fn.coalesce('local.strength', 'listed.strength').as('strength'),
       fn.coalesce('local.base_unit', 'listed.base_unit', val('')).as('base_unit'),
     ])
-    // As written in the index of just these.
+    // Written as in the index's own condition: it is used only then.
     .where('held.holds', '=', sql.lit(1))
     .where('held.quantity', '>', 0)
     .whereRef('batch.id', '=', 'held.batch_id')

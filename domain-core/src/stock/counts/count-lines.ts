@@ -43,7 +43,7 @@ export interface CountLineView
   countedAt: number
   countedBy: string
   countedByName: string | null
-  /** What was on record; null where that is not shown, or the line was left out. */
+  /** What was on record; null when the person may not see that, or the line was left out. */
   expected: number | null
   difference: number | null
   leftOut: boolean
@@ -145,7 +145,7 @@ const partsOf = prepared((db, p: { countId: string; stockItemId: string }) =>
     .where('counted', 'is not', null),
 )
 
-/** What the approval compared the line with; nothing where it left the line out. */
+/** What the approval compared the line with; null when it left the line out. */
 const comparedWith = sql<number | null>`(select compared.expected from stock_count_compared as compared
   where compared.count_id = line.count_id and compared.stock_item_id = line.stock_item_id)`
 

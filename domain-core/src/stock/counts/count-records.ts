@@ -90,7 +90,7 @@ export const approvalItems = table(
   ['stock_item_id', 'position', 'entry_id'],
 )
 
-/** What should have been there, by the standing approval. A line without a row was left out of it. */
+/** What should have been there, by the approval that counts. Lines without a row were left out of it. */
 export const stockCountCompared = table(
   'stock_count_compared',
   { count_id: text, stock_item_id: text, expected: bigint },
@@ -126,7 +126,7 @@ export const countsHere = (db: Db, pharmacyId: string) =>
 
 export type CountRow = Awaited<ReturnType<typeof countHere>>[number]
 
-/** One that was both approved and discarded, on PCs apart, is approved. */
+/** If one PC approved the count and another discarded it, it is approved. */
 export const statusOf = ({ approval_id, discarded_at, finished_at }: CountRow): CountStatus => {
   if (approval_id !== null) return 'approved'
   if (discarded_at !== null) return 'discarded'
@@ -163,7 +163,7 @@ const countingHere = prepared((db, p: { pharmacyId: string; deviceId: string }) 
     .where('approval.entry_id', 'is', null),
 )
 
-/** What a count holds of a stock item. */
+/** What a count says of one stock item. */
 export interface CountedLine {
   stockItemId: string
   counted: number

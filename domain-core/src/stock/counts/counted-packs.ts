@@ -4,7 +4,7 @@ import { isQuantity, isSum } from '../../vocabulary/ceilings.ts'
 import { isWholeNumber, type Unchecked } from '../../vocabulary/checks.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
 
-/** What someone counted of one kind of pack: two boxes, or seven loose tablets. */
+/** A count in one kind of pack: two boxes, or seven loose tablets. */
 export interface AskedPart {
   /** None for base units. */
   packLevel?: string | null

@@ -19,9 +19,9 @@ export interface LineToCountAgain {
   stockItemId: string
   /** The PC that counted it. */
   deviceId: string
-  /** By how much its clock ran ahead. */
+  /** How far its clock ran ahead. */
   ahead: number
-  /** From when on its clock is right again. */
+  /** The time from which its clock is right again. */
   after: number
 }
 
@@ -30,7 +30,7 @@ interface PlacedLine {
   readonly position: string
 }
 
-/** Those that an approval made now leaves out, in the order of their counting. */
+/** The lines that an approval would leave out now, in the order of their counting. */
 export const linesCountedAhead = async (db: Db, countId: string, now: number): Promise<LineToCountAgain[]> => {
   const clocks = openClocks(db, now)
   const again: LineToCountAgain[] = []

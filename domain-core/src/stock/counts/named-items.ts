@@ -31,7 +31,7 @@ export const itemsFound = (db: Db, { pharmacyId, businessId }: Scope, words: str
   )
 }
 
-/** By name, where nothing else tells them apart. */
+/** Orders stock items by name when nothing else tells them apart. */
 export const inItemOrder = <DB, TB extends keyof DB, Row>(
   items: SelectQueryBuilder<DB, TB, Row>,
 ): SelectQueryBuilder<DB, TB, Row> =>
@@ -40,7 +40,7 @@ export const inItemOrder = <DB, TB extends keyof DB, Row>(
     .orderBy(sql`coalesce(local.strength, listed.strength, '')`)
     .orderBy(sql`item.id`)
 
-/** With their products as this pharmacy sees them. A row whose product cannot be read is left out. */
+/** Adds the products, as this pharmacy sees them. A row whose product can't be read is left out. */
 export const withProducts = async <R extends { stockItemId: string; productId: string }>(
   db: Db,
   scope: Scope,

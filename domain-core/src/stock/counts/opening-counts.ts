@@ -75,7 +75,7 @@ export interface OpeningCount {
   source?: WorkbookRows
 }
 
-/** What was counted of one batch; without any details, of those that nobody can tell apart. */
+/** The count of one batch. Without any details it is for stock whose batches can't be told apart. */
 export interface OpeningBatch {
   parts: AskedPart[]
   /** In which a new batch is kept; else that of its first part. */

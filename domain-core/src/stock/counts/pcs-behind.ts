@@ -15,7 +15,7 @@ import type { Unchecked } from '../../vocabulary/checks.ts'
 export interface PcBehind {
   deviceId: string
   name: string | null
-  /** What its receipt numbers begin with; null when it has sold nothing. */
+  /** The letters before its receipt numbers; null when it has sold nothing. */
   label: string | null
   /** How far it has told of itself, as far as that can be believed. */
   reportedUpTo: number | null

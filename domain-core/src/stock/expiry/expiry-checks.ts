@@ -56,10 +56,10 @@ export interface ExpiryChecked {
   expiry: string
   counted: number
   parts: CountPart[]
-  /** What the batch held on record. */
+  /** How much of the batch was on record. */
   expected: number
   movements: BatchMovement[]
-  /** By how much the stock item's total changes. */
+  /** How much the stock item's total changes by it. */
   totalChange: number
   by: string
 }

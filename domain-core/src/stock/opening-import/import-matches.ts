@@ -23,7 +23,7 @@ const ROWS_MAX = 1000
 /** Below it a row is taken for something new. */
 const UNSURE_CONFIDENCE = 50
 const SURE_CONFIDENCE = 90
-/** By how much the likeliest must lead the next. */
+/** By how much the best match must be better than the next. */
 const SURE_MARGIN = 10
 
 export interface ImportMatchesDeps {
@@ -116,7 +116,7 @@ export const openImportMatches = ({ db, scope, countryPack, requireActor }: Impo
   }
 }
 
-/** What a list's last row is called, and no product that anybody has heard of. */
+/** A last row with such a name is a total, not a product. */
 const TOTAL = /^(?:(?:grand|sub)[\s-]*)?totals?\b/i
 
 const statusOf = (

@@ -1,7 +1,7 @@
 /** The rows of a workbook on their way to being opening stock, as the writer, the records and the page use them. */
 import type { PackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
 
-/** In the order in which the template has them. */
+/** The columns, in the order of the template. */
 export const IMPORT_COLUMNS = [
   'name',
   'barcode',
@@ -26,7 +26,7 @@ export type WorkbookCell = string | number | boolean | null
 /** `row` is its number in the sheet, from 1. A column that the sheet lacks is absent. */
 export type WorkbookRow = { row: number } & { [Column in ImportColumn]?: WorkbookCell }
 
-/** What a readable row says. */
+/** The contents of a row that could be read. */
 export interface ImportRowRead {
   name: string
   /** Of 14 digits. */
@@ -66,7 +66,7 @@ export interface MatchCandidate {
 export type MatchStatus = 'invalid' | 'imported' | 'new' | 'counted' | 'unsure' | 'matched'
 export type MatchProblem = ReadProblem | 'badBarcode' | 'pickPack' | 'counted' | 'imported' | 'isTotal'
 
-/** What a row may be, before anybody looked at it. */
+/** The products that a row may stand for, before somebody has looked at it. */
 export interface OpeningImportMatch {
   row: number
   /** Null when it can't be read. */
@@ -82,7 +82,7 @@ export interface OpeningImportMatch {
   problemValue: string | null
 }
 
-/** What a row shall be. */
+/** What somebody decided for a row. */
 export interface ImportDecision {
   row: WorkbookRow
   /** Null for a product of the pharmacy's own. */

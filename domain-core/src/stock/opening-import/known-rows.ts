@@ -43,7 +43,7 @@ const rowsImported = prepared((db, p: { pharmacy: string; file: string; rows: st
     .where('item.pharmacy_id', '=', p.pharmacy),
 )
 
-/** Those of the workbook's rows that were imported before, at whichever of the pharmacy's PCs. */
+/** The rows of this workbook that were imported before, on any PC of the pharmacy. */
 export const importedRows = async (
   db: Db,
   { pharmacyId: pharmacy }: Scope,

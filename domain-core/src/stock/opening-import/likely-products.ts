@@ -29,7 +29,7 @@ export interface LikelyProduct {
 
 const NAME_LOOKED_AT = 200
 const SCORED = 200
-/** What is less likely isn't shown. */
+/** Less likely products aren't shown. */
 const LEAST_CONFIDENCE = 30
 const SHOWN = 5
 /** Of two that are one product here only one stays. */

@@ -138,7 +138,7 @@ const strengthFactor = (row: readonly string[], product: readonly string[]): num
 const formFactor = (row: readonly string[], product: readonly string[]): number =>
   row.length > 0 && product.length > 0 && !row.some(form => product.includes(form)) ? 0.6 : 1
 
-/** From 0 to 100, for a row's name and a product's name, strength and form. */
+/** How likely a row's name means a product, from 0 to 100. */
 export const nameConfidence = (row: NameTerms, product: NameTerms): number => {
   if (row.words.length === 0 || product.words.length === 0) return 0
   const { ofA, ofB } = coverage(product.words, row.words)

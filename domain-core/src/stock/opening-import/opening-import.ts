@@ -57,7 +57,7 @@ export interface OpeningImportDeps extends ImportMatchesDeps {
 export const openOpeningImport = (deps: OpeningImportDeps) => {
   const { db, scope, hasher, countryPack, requireActor, writeAs, addLocalProductIn, openingCountIn } = deps
 
-  /** What the decisions come to: the rows of each product, and those that can't go in. */
+  /** The rows of each product, and those that can't be imported. */
   const importGroups = async (db: Db, file: string, decisions: readonly ImportDecision[]) => {
     const imported = await importedRows(
       db,
@@ -173,7 +173,7 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
     return rows.map(({ row }) => ({ row, outcome: 'imported', problem: null, detail: null, productId, newProduct }))
   }
 
-  /** In one transaction. Everybody else waits for as long as it takes. */
+  /** Writes them in one transaction, for which everybody else waits. */
   const writeGroups = ({ file, by }: Importing, groups: readonly ImportGroup[]): Promise<ImportOutcome[]> =>
     writeAs(STOCKS, async (trx, add, actor) => {
       refuseUnlessCounts(actor)

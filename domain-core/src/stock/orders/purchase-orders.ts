@@ -86,7 +86,7 @@ export interface NewPurchaseOrderLine {
 }
 
 export interface NewPurchaseOrder {
-  /** Of the form that it was typed into: sent again, it is made once. */
+  /** Made by the form: sent again under the same id, it is made once. */
   purchaseOrderId?: string
   supplierId: string
   lines: NewPurchaseOrderLine[]

@@ -73,7 +73,7 @@ export const openSupplierPayments = ({ device, ids, writeAs, approvals }: Suppli
 
     commands: {
       recordSupplierPayment: async (asked: {
-        /** Of the form that it was typed into: sent again, it is paid once. */
+        /** Made by the form: sent again under the same id, it is paid once. */
         supplierPaymentId?: string
         supplierId: string
         amount: number
@@ -134,7 +134,7 @@ export const openSupplierPayments = ({ device, ids, writeAs, approvals }: Suppli
       },
 
       adjustSupplierBalance: async (asked: {
-        /** Of the form that it was typed into: sent again, it is adjusted once. */
+        /** Made by the form: sent again under the same id, it is adjusted once. */
         adjustmentId?: string
         supplierId: string
         amount: number

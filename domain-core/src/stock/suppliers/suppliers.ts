@@ -88,7 +88,7 @@ export interface SuppliersDeps {
 export const openSuppliers = ({ scope: { pharmacyId }, ids, writeAs }: SuppliersDeps) => ({
   commands: {
     addSupplier: async (supplier: {
-      /** Of the form that they are typed into: sent again, they are added once. */
+      /** Made by the form: sent again under the same id, they are added once. */
       supplierId?: string
       name: string
       phone?: string | null
