@@ -17,7 +17,7 @@ export const DEVICE_ID = /^[A-Za-z0-9-]{1,64}$/
 export interface Announcement {
   deviceId: string
   port: number
-  /** In seconds since the epoch, by its PC's clock. */
+  /** In seconds since 1970, by that PC's clock. */
   at: number
   /** The PC can no longer be reached there. */
   goodbye: boolean
@@ -62,7 +62,7 @@ const SERVICE_IN_PACKET = SERVICE.split('.')
 export const couldBeOurs = (packet: Buffer): boolean =>
   packet.length <= LONGEST_PACKET &&
   packet.includes(SERVICE_IN_PACKET) &&
-  // Its questions, answers, authorities and additional records.
+  // The numbers of its questions, answers, authorities and additional records.
   [4, 6, 8, 10].reduce((sum, at) => sum + packet.readUInt16BE(at), 0) <= MOST_RECORDS
 
 interface Instance {

@@ -28,7 +28,7 @@ import { deriveKeys, FrameCipher, rawPublicKey, sealed, TextReader } from './fra
 export const HANDSHAKE_WITHIN_MS = 3_000
 const MAX_HANDSHAKE_FRAME = 4096
 
-/** What carries the frames. */
+/** The connection that carries the frames. */
 export interface Wire {
   send(frame: string): void
   close(reason: string): void
@@ -43,7 +43,7 @@ export interface Identity {
   signer: ProofSigner
 }
 
-/** Whose proofs count. */
+/** Decides which PCs' proofs count. */
 export interface PeerCheck {
   keys: KeyList
   verifier: Verifier
@@ -71,7 +71,7 @@ export interface Session {
 
 export interface ChannelEvents {
   established(node: string, connection: Connection): Session
-  /** It ended before it was established. */
+  /** The channel ended before it was ready. */
   failed(reason: string): void
 }
 

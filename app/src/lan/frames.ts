@@ -36,7 +36,7 @@ export interface Agreement {
   role: Role
   own: { privateKey: KeyObject; raw: Buffer }
   peer: Buffer
-  /** What only the pharmacy's PCs hold. */
+  /** The secret that only the pharmacy's PCs have. */
   psk: Buffer
 }
 
@@ -53,7 +53,7 @@ export const deriveKeys = ({ role, own, peer, psk }: Agreement): Keys => {
   }
 }
 
-/** One direction of a connection. */
+/** Encrypts or decrypts the frames of one direction. */
 export class FrameCipher {
   private readonly key: Buffer
   private frames = 0n

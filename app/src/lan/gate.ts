@@ -36,7 +36,7 @@ export interface Gate {
 interface OpenSession {
   node: string
   connection: Connection
-  /** What waits for the writer's "handled", in the order of their sending. */
+  /** Called one by one, as the writer answers "handled". */
   unanswered: (() => void)[]
 }
 

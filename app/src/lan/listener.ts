@@ -44,7 +44,7 @@ export class LanListener {
   private readonly server: Server
   private readonly webSockets = new WebSocketServer({ noServer: true, ...webSocketOptions })
   private readonly connections = new Map<string, number>()
-  /** Those that haven't asked for a WebSocket yet, oldest first. */
+  /** Connections that haven't asked for a WebSocket yet, the oldest first. */
   private readonly waiting = new Map<Duplex, string>()
   /** Oldest first. */
   private readonly handshakes = new Set<Handshake>()

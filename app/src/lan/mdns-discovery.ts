@@ -33,14 +33,14 @@ export interface MdnsOptions {
   wallClock(): number
 }
 
-/** What is held against a PC of which only far announcements were heard. */
+/** A PC whose announcements all had a time that is far off. */
 interface FarPc {
   failures: number
   strikes: number
   ignoredUntil: number
 }
 
-/** What an announcement does, once a packet has brought it. */
+/** What each announcement changes, once a packet has brought it. */
 export const openHearing = (options: Omit<MdnsOptions, 'port'>, events: DiscoveryEvents) => {
   const { deviceId, tag, announceKey, now, wallClock } = options
   const peers = new Peers(events)
@@ -75,7 +75,7 @@ export const openHearing = (options: Omit<MdnsOptions, 'port'>, events: Discover
   }
 }
 
-/** One for each network that this PC stands in: the system sends through one of them only. */
+/** One for each network of this PC, since the system sends through only one of them by itself. */
 interface Responder {
   mdns: MulticastDNS
   /** Whether its last announcement came back to it. Once an adapter was gone for a moment, none does. */

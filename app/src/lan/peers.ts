@@ -25,7 +25,7 @@ export interface DiscoveryEvents {
   proven(peer: Peer): boolean
 }
 
-/** What finds the other PCs. It is made when this PC begins to listen, and ends with that. */
+/** Finds the other PCs, from when this PC begins to listen until it ends. */
 export interface Discovery {
   stop(): void
   /** A session with the PC has opened. */

@@ -9,7 +9,7 @@ import type { LanSecrets } from '../shared/lan-messages.ts'
 export const PROTOCOL = 'corvessa-lan/1'
 export const ANNOUNCE_LABEL = `${PROTOCOL} announce`
 
-/** From the 32 bytes of the Pharmacy Key in hex. */
+/** Takes the 32 bytes of the Pharmacy Key, in hex. */
 export const lanSecretsOf = (pharmacyKey: string): LanSecrets => {
   const key = Buffer.from(pharmacyKey, 'hex')
   const under = (label: string) => createHmac('sha256', key).update(label).digest('hex')

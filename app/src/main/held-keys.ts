@@ -19,7 +19,7 @@ export const openHeldKeys = ({ file, sealer, changed }: HeldKeysDeps) => {
   let held = heldKeysFrom(readSealedFile(file, sealer)) ?? NO_KEYS
   return {
     current: () => held,
-    /** What an earlier PC held of another pharmacy is nothing to this one; the cloud's own keys are the same everywhere. */
+    /** Keys of another pharmacy, which an earlier PC left, don't count. The cloud's own keys are the same everywhere. */
     of: (pharmacyId: string): HeldKeys => {
       if (held.keys.some(key => key.pharmacyId !== pharmacyId)) held = withTimeKeys(NO_KEYS, held.timeKeys ?? [])
       return held
@@ -43,7 +43,7 @@ export const openHeldKeys = ({ file, sealer, changed }: HeldKeysDeps) => {
 
 const isKeyList = listOf(isDeviceKey)
 
-/** In its older form the file held the keys alone. */
+/** An older version of the program wrote the keys alone. */
 const heldKeysFrom = (value: unknown): HeldKeys | null => {
   if (isKeyList(value)) return { version: 0, keys: value }
   if (typeof value !== 'object' || value === null || !('version' in value && 'keys' in value)) return null

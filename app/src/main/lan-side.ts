@@ -84,7 +84,7 @@ export const openLanSide = (desktop: Desktop, argv: readonly string[], { toWrite
       },
     })
 
-  /** What the page is told; null when Windows doesn't say. */
+  /** The state of the firewall for the page; null when Windows doesn't tell. */
   const look = async () => {
     const looked = await (watch ? watch.lookForScreen() : firewall.look())
     return looked === 'timedOut' ? null : (looked?.firewall ?? null)

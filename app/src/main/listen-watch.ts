@@ -81,7 +81,7 @@ export class ListenWatch {
     })
   }
 
-  /** For a person who waits for the answer. */
+  /** For a person who is waiting for the answer. */
   lookForScreen(): Promise<FirewallLook> {
     this.screenRead ??= this.read(() => {
       this.screenRead = null
@@ -104,7 +104,7 @@ export class ListenWatch {
     return this.network !== before
   }
 
-  /** One after the other. */
+  /** Reads run one after the other. */
   private read(begins = () => {}): Promise<FirewallLook> {
     const read = this.lastRead.then(async () => {
       begins()

@@ -62,7 +62,7 @@ const quitOrder = openQuitOrder({
   backupDir: path.join(desktop.paths.userData, 'update-backups'),
   sessionEnds,
 })
-/** How far the writer has come that works the records out anew, and who waits to hear that it does. */
+/** How far the writer has come with working the records out anew. `worksOut` resolves when that begins. */
 let workingOut: WorkingOut | null = null
 const worksOut = Promise.withResolvers<void>()
 /** Whether the page can work with the writer. One that began before this PC was set up is loaded again. */
@@ -154,7 +154,7 @@ const openDevice: DeviceSetupDeps['openDevice'] = async (secrets, { ownerVerifie
   }
 }
 
-/** What runs beside a writer that has opened the records. */
+/** Starts what runs beside the writer once it has opened the records. */
 const startBeside = (secrets: DeviceSecrets, isOwnerSetUp: boolean): void => {
   const { registered } = secrets
   if (registered) {
@@ -192,7 +192,7 @@ const openCounterWindow = async (setup: DeviceSetup, opened: Promise<void>): Pro
     bridge: pageBridge,
     calls: {
       [DEVICE_SETUP]: async (asked): Promise<DeviceAnswer | LanAnswer> => {
-        // What a call carries is checked where it is used.
+        // The members of a call are checked where they are used.
         const call = (isRecord(asked) ? asked : {}) as unknown as DeviceCall | LanCall
         if (call.kind === 'lanListening' || call.kind === 'lanFirewall' || call.kind === 'allowLanFirewall') {
           return lan.answer(call)

@@ -7,7 +7,7 @@ import type { SplitReport } from '../shared/writer-messages.ts'
 
 export interface FetchedKeys {
   list: HeldKeys
-  /** Of PCs on the list, as they came. */
+  /** Statements on the listed PCs, unchecked. */
   retirements: unknown[]
   /** The cloud's signed word of what it holds of the pharmacy, as it came; null when it gave none. */
   held: unknown
@@ -24,7 +24,8 @@ export const fetchPharmacyKeys = async (
   const { id: deviceId, pharmacyId } = identity
   const answer = await cloud.keys(await proofFor(cloud, { deviceId, pharmacyId, signingKey }, 'keys'))
   const { keys, version, timeKeys, held = null } = answer
-  // Whoever is missing counts as retired for good, and no later list has a lower version: a wrong list would never be mended.
+  // A PC that the list lacks counts as retired for good, and a wrong list could never be mended, since no later one has a
+  // lower version.
   const isSound =
     isKeyList(keys) &&
     isWhole(version) &&

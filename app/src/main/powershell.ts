@@ -42,7 +42,7 @@ export const runPowerShell: PowerShell = async (script, environment, withinMs) =
   })
 }
 
-/** It goes on when this program has ended. */
+/** Starts a script that goes on when this program has ended. */
 export const startPowerShell = async (script: string, environment: Record<string, string>): Promise<void> => {
   const { file, args, env } = powerShell(script, environment)
   await startDetached(file, { args, env, hidden: true })

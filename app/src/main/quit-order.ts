@@ -49,7 +49,7 @@ export const openQuitOrder = ({ desktop, writer, updates, stopLan, backupDir, se
     desktop.exit(0)
   }
 
-  /** Whatever it waits for. A program without a window that never ends would keep the next one from starting. */
+  /** Ends the process after a time, whatever it is waiting for: otherwise the next start could never begin. */
   const exitWithin = (ms: number): void => {
     clearTimeout(forcedExit)
     forcedExit = setTimeout(() => {

@@ -15,7 +15,7 @@ export interface RunFlags {
 export const runFlags = (packaged: boolean, argv: readonly string[], cloudUrl: string | undefined): RunFlags =>
   packaged ? { argv: [], cloudUrl: undefined } : { argv, cloudUrl }
 
-/** Of a switch that is given more than once, the first counts. */
+/** When a switch is given more than once, the first counts. */
 export const switchValue = (argv: readonly string[], name: string): string | undefined =>
   argv.find(arg => arg.startsWith(`--${name}=`))?.slice(name.length + 3)
 

@@ -12,7 +12,7 @@ import { bytesOf, type TextSealer, writeSealedFile } from './sealed-file.ts'
 /** A registration sent to the cloud whose answer is not kept yet: with the same key it can be fetched again. */
 export interface PendingRegistration extends PendingPairing {
   pharmacyId: string
-  /** What the owner chose for this PC: it holds also when the answer is fetched later. */
+  /** The PC that this one replaces, as the owner chose. Kept for when the cloud's answer has to be fetched again. */
   replacing?: Registration['replacing']
   name?: string
 }

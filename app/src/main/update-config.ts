@@ -4,7 +4,7 @@ import path from 'node:path'
 
 interface UpdateConfig {
   updaterCacheDirName: string
-  /** Whose signature an update must bear. */
+  /** The publishers whose signature an update must have. */
   publisherNames: string[]
 }
 

@@ -4,7 +4,7 @@ import type { FirewallAsked, LanFirewall } from '../shared/device-setup.ts'
 import { type PowerShell, runPowerShell } from './powershell.ts'
 import { switchValue } from './run-flags.ts'
 
-/** What Windows was found to say; null when it says nothing of use. */
+/** What Windows says; null when it can't be read. */
 export type FirewallLook = { firewall: LanFirewall; mayListen: boolean } | 'timedOut' | null
 
 export interface Firewall {

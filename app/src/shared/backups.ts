@@ -41,7 +41,7 @@ export const NOT_REGISTERED: BackupStatus = {
 
 export type BackupExported =
   | { saved: true; entries: number; sales: number }
-  /** Nobody chose a file, or what was written there could not be proved and was removed. */
+  /** Nobody chose a file, or the written backup could not be proved and was deleted. */
   | { saved: false; unchecked?: true }
 
 /** A backup file, or the database of another PC. */
@@ -63,7 +63,7 @@ export interface RecoveryTally {
   added: number
   /** This PC held them already. */
   held: number
-  /** Of PCs whose key this PC doesn't hold. */
+  /** Entries of PCs whose key this PC doesn't have. */
   unknown: number
   refused: number
 }

@@ -17,7 +17,7 @@ export interface DeviceSecrets {
 export interface Registration {
   /** Every later call of this PC goes to this origin. */
   cloudUrl: string
-  /** What the Owner gave when signing up; null once the cloud knows that it stands here. */
+  /** What the Owner gave when they signed up; null once the cloud knows that it was used here. */
   setup: FirstSetup | null
   name?: string
   replacing?: { deviceId: string; receiptPrefix: string; name: string | null }
@@ -29,7 +29,7 @@ export interface FirstSetup {
     name: string
     /** Null when the cloud kept none: the Owner then chooses a PIN on this PC. */
     pinHash: string | null
-    /** Its number, when the Owner is a pharmacist. */
+    /** The registration number, if the Owner is a pharmacist. */
     pharmacistRegistration: string | null
   }
   /** The phone number in international form. */
@@ -37,7 +37,7 @@ export interface FirstSetup {
   taxRegistration: { tin: string; registeredOn: string } | null
 }
 
-/** By this beginning everyone knows the pharmacy of a PC that was never registered. */
+/** How the pharmacy's id begins on a PC that was never registered. */
 export const SELF_NAMED_PHARMACY = 'local-pharmacy-'
 
 export const isSelfNamed = ({ pharmacyId }: { pharmacyId: string }): boolean =>

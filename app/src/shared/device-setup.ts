@@ -15,7 +15,7 @@ export interface DeviceBridge {
  */
 export type DeviceCall =
   | { kind: 'status' }
-  /** Whoever is about to choose the Owner's PIN proves that they are the Owner. */
+  /** Proves that the person who is about to choose the Owner's PIN is the Owner. */
   | { kind: 'verifyOwner'; email: string; password: string }
   /**
    * Of a PC that was retired, for an Owner who is signed in: the program ends and starts again at the welcome. Its records
@@ -47,7 +47,7 @@ export type DeviceAnswer<Call extends DeviceCall = DeviceCall> =
   | (Call extends { kind: 'addPharmacy' } ? PharmacyAdded : never)
   | { ok: false; failure: SetupFailure }
 
-/** What this PC is stays as it was: the next call is "choosePharmacy" or "addPharmacy". */
+/** The owner has to choose a pharmacy: the next call is "choosePharmacy" or "addPharmacy". */
 export interface ChoosePharmacy {
   ok: true
   status: { kind: 'choosePharmacy' }
@@ -61,7 +61,7 @@ export interface PharmacyAdded {
   added: AddedPharmacy
 }
 
-/** What this PC is: not set up yet, on its way, or ready with a writer behind it. */
+/** Whether this PC is set up, on its way to that, or ready with a writer. */
 export type DeviceStatus =
   | WorkingOut
   /** `codes`: whether this run offers pairing codes; `wasPc`: this computer was a PC until it was set up afresh. */
@@ -71,7 +71,7 @@ export type DeviceStatus =
   | ReplaceOrAdd
   | { kind: 'ready'; registered: boolean; ownerToSetUp: OwnerToSetUp | null }
 
-/** It is set up, and its records are worked out anew, as after an update: of so many entries, so many are done. */
+/** The records are being worked out anew, as after an update: `done` of `of` entries. */
 export interface WorkingOut {
   kind: 'workingOut'
   done: number
@@ -108,18 +108,18 @@ export interface ListedPc {
 export interface OwnerBusiness {
   businessId: string
   name: string
-  /** Of its first pharmacy. */
+  /** The name of the first pharmacy. */
   pharmacyName: string
 }
 
-/** The Owner from signing up, who still has to choose a PIN on this PC. */
+/** The Owner from the sign-up, who has to choose a PIN on this PC. */
 export interface OwnerToSetUp {
   name: string
   /** First they prove with their password that they are the Owner. */
   signInFirst: boolean
 }
 
-/** What the page asks about the other PCs; answered at any time. */
+/** The page's questions about the other PCs. They can be asked at any time. */
 export type LanCall =
   /** Whether the firewall keeps this PC from the others. */
   | { kind: 'lanListening' }

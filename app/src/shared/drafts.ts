@@ -5,6 +5,6 @@ export type DraftKind = (typeof DRAFT_KINDS)[number]
 export interface DraftRequest {
   type: 'read' | 'keep' | 'clear'
   draft: DraftKind
-  /** Whatever the screen wants back. */
+  /** The form, as the screen wants it back. */
   body?: unknown
 }

@@ -7,7 +7,7 @@ export type Printer =
   /** Under the name that Windows has for it. One that prints only pages prints `driver`, through its own. */
   { kind: 'windows'; name: string; driver: boolean } | { kind: 'network'; host: string; port: number }
 
-/** Of this PC alone. */
+/** The printer and drawer of this PC. */
 export interface HardwareSetup {
   printer: Printer | null
   paper: Paper

@@ -24,14 +24,14 @@ export type ImportChoice =
 export interface ImportState {
   phase: ImportPhase
   fileName: string | null
-  /** Rows matched of those read, or sent of those that go in. */
+  /** How many rows are matched, or imported. */
   done: number
   total: number
   counts: Record<ImportFilter, number>
   unconfirmed: number
   /** Rows that are ready to go in. */
   toImport: number
-  /** In how many rows each stands. */
+  /** In how many rows each fault is. */
   priceFaults: Record<PriceFault, number>
   failure: ImportFailure | null
   result: { products: number; newProducts: number } | null
@@ -93,6 +93,6 @@ export const chosenPack = ({ match, choice }: Matched): string | null => {
   return choice.packLevel ?? candidate?.packLevel ?? null
 }
 
-/** Somebody has to say what it is before anything is imported. */
+/** Whether a person has to decide about the row before the import. */
 export const isUnconfirmed = (row: Matched): boolean =>
   isImportable(row) && (row.choice === null || (row.choice.kind === 'product' && chosenPack(row) === null))

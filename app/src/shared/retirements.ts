@@ -2,7 +2,7 @@
 import type { PcDraining, PcRetired, ReportReason } from '@corvessa/cloud'
 import type { DeviceRetirement } from '@corvessa/domain-core'
 
-/** That this PC itself was retired. Nothing undoes it. */
+/** Says that this PC itself was retired, for good. */
 export interface OwnRetirement {
   at: number
   reason: DeviceRetirement['reason']
@@ -23,7 +23,7 @@ export interface ReplaceView {
   state: 'draining' | 'offline'
   /** Whether the cloud hears from it, so that waiting is worth it. */
   reachable: boolean
-  /** Somebody asked not to wait. */
+  /** Somebody asked not to wait for the old PC. */
   retireAsked: boolean
 }
 
@@ -31,7 +31,7 @@ export interface ReplaceView {
 export interface PcReport {
   deviceId: string
   reason: ReportReason
-  /** Of an unused PC: doesn't wait for what it still holds. */
+  /** For an unused PC: retires it without waiting for records that it hasn't sent. */
   retireNow?: boolean
   email: string
   password: string

@@ -13,7 +13,7 @@ export type UpdateMoment = 'start' | 'asked' | 'quit'
 export type NotNow = 'tillOpen' | 'writing' | 'recovering' | 'importing' | 'merging' | 'signedIn' | 'backup'
 
 export type UpdateCloseAnswer =
-  /** With the file of the backup that was made before. */
+  /** `backup` is the file of the backup that was made before the update. */
   { apply: true; backup: string } | { apply: false; because: NotNow }
 
 export type UpdateView =

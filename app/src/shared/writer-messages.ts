@@ -32,9 +32,9 @@ export type ToWriter =
   | { type: 'lanPort' }
   /** The pharmacy's key list is another, or the cloud has said again that it is the same. */
   | { type: 'keys'; keys: DeviceKey[]; version: number; timeKeys: TimeKey[] }
-  /** What the cloud says that it holds of the pharmacy, as it came, and where it found a PC's chain split. */
+  /** How many entries of each PC the cloud has, unchecked, and which PCs made two different entries at one place. */
   | { type: 'cloudHeld'; held: unknown; splits: SplitReport[] }
-  /** As the cloud gave them, at least one: the writer checks who signed them. */
+  /** The cloud's statements, at least one. The writer checks their signatures. */
   | { type: 'retirements'; retirements: unknown[] }
   | { type: 'cloudTime'; sample: CloudTimeSample }
   | { type: 'ownerVerified' }
@@ -84,7 +84,7 @@ export type FromWriter =
   /** The Owner has chosen their PIN on this PC. */
   | { type: 'firstSetupDone' }
   | { type: 'mayLeave'; may: MayLeave }
-  /** Somebody asked for the update that is ready. */
+  /** Somebody wants to install the update that is ready. */
   | { type: 'updateNow' }
   /** The writer exits after it where `apply` is true, and when the program quits. */
   | ({ type: 'closedForUpdate' } & UpdateCloseAnswer)

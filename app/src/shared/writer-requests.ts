@@ -52,7 +52,7 @@ interface WriterOperations {
   reportPc: { asks: { report: PcReport }; gives: PcReported }
   /** How many records are too large to reach the other PCs. */
   heldEntries: { asks: object; gives: { count: number } }
-  /** The pharmacy's time, whatever this PC's clock says. */
+  /** The pharmacy's time, which may differ from this PC's clock. */
   time: { asks: object; gives: { now: number } }
 }
 
@@ -93,7 +93,7 @@ export type FileSaved = { saved: false } | { saved: true; rows: number }
 
 export interface NamedPc {
   deviceId: string
-  /** It stands before the PC's receipt numbers. */
+  /** The letters before the PC's receipt numbers. */
   prefix: string | null
   /** The name that the pharmacy gave it. */
   name: string | null

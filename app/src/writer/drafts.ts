@@ -33,7 +33,7 @@ export const openDrafts = (file: string | null, signedIn: () => Promise<{ staffM
     try {
       store(kind, undefined)
     } catch {
-      // It is gone from memory, and from the file at the next change.
+      // The draft is gone from memory, and goes from the file with the next change.
     }
     return null
   }

@@ -8,7 +8,7 @@ export interface KeptFile {
   written(): Promise<void>
 }
 
-/** One text is written after another. Of those that come meanwhile only the newest counts. */
+/** Writes one text after another. Of those that come meanwhile, only the newest is written. */
 export const openKeptFile = (file: string, partialEnding: string, failed: (error: unknown) => void): KeptFile => {
   const partial = `${file}${partialEnding}`
   let next: string | null = null

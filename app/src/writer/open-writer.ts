@@ -41,7 +41,7 @@ import { openPharmacySync, type PharmacySync } from './sync/pharmacy-sync.ts'
 import { watchRequests } from './update/requests-in-progress.ts'
 import { openUpdates } from './update/updates.ts'
 
-/** Whoever starts the program signs in first. */
+/** Somebody has to sign in first anyway. */
 const READ_AHEAD_AFTER_MS = 5000
 
 export interface WriterDeps {
@@ -56,7 +56,7 @@ export interface WriterDeps {
   ownerVerified: boolean
   onFirstSetupDone(): void
   noteWorkedOut?: CoreDeps['noteWorkedOut']
-  /** Somebody asks for the update that is ready. */
+  /** Called when somebody wants to install the update that is ready. */
   onUpdateNow?(): void
   /** Main is to fetch the newest that the cloud has. */
   onCloudWanted?(): void
@@ -66,7 +66,7 @@ export interface WriterDeps {
   lanKeys: HeldKeys | null
   /** Whether a LAN process runs beside the writer. */
   lanSync: boolean
-  /** What a made-up pharmacy is told of the time, on a PC that isn't registered. */
+  /** The clock and the time keys of a made-up pharmacy, on a PC that isn't registered. */
   demo?: Pick<Demo, 'clock' | 'timeKeys'> | null
 }
 
@@ -242,7 +242,7 @@ export const openWriter = async (deps: WriterDeps) => {
         })
       },
 
-      /** Of any PC of the pharmacy, this one too. */
+      /** Statements on PCs that were retired, this one too. */
       retirementsHeard: retirements?.hear,
 
       mayLeave: async (): Promise<MayLeave> => {
@@ -267,7 +267,7 @@ export const openWriter = async (deps: WriterDeps) => {
           }),
         }),
 
-      /** What is being recorded at this moment is recorded to its end. */
+      /** A command that is being recorded is finished. */
       close: async (): Promise<void> => {
         retirements?.close()
         await ownRetirement.written()

@@ -40,7 +40,10 @@ export const openPace = ({ least, first, most }: PaceLimits): Pace => {
   }
 }
 
-/** Settles once whoever came meanwhile has had their turn. The first may come before timers and messages do. */
+/**
+ * Lets everything go first that has come meanwhile, as a sale. It waits twice, since the first time may come before timers
+ * and messages.
+ */
 export const nextTurn = async (): Promise<void> => {
   await setImmediate()
   await setImmediate()

@@ -50,6 +50,6 @@ export const openPcList =
     }
   }
 
-/** One whose prefix isn't known comes last. */
+/** A PC without known letters comes last. */
 const byPrefix = (a: Pc, b: Pc): number =>
   byCodeUnits(a.prefix ?? '~', b.prefix ?? '~') || byCodeUnits(a.deviceId, b.deviceId)

@@ -49,7 +49,7 @@ export const copyLog = (database: SqliteFile.Database): void => {
   try {
     database.pragma('wal_checkpoint(PASSIVE)')
   } catch (error) {
-    // It all stands in the log, and is copied another time.
+    // The entries are safe in the write-ahead log, and are copied another time.
     console.error("writer: couldn't copy the log into the database", failureName(error))
   }
 }

@@ -8,7 +8,7 @@ export const requireManager = async (core: Pick<Core, 'query'>): Promise<void> =
   }
 }
 
-/** Answers who the Owner is that is signed in. */
+/** Answers the id of the signed-in Owner. */
 export const requireOwner = async (core: Pick<Core, 'query'>, refusal: string): Promise<string> => {
   const person = await core.query({ type: 'session' })
   if (!person?.owner) throw new DomainError('notPermitted', refusal)

@@ -19,12 +19,12 @@ export const isDamaged = (error: unknown): boolean =>
 export const isDiskFull = (error: unknown): boolean =>
   error instanceof Error && 'code' in error && ['ENOSPC', 'SQLITE_FULL'].includes(String(error.code))
 
-/** What went wrong, first for whoever stands at the counter and then, in its own words, for whoever helps them. */
+/** What went wrong: a sentence for the person at the counter, and the error's own text for whoever helps them. */
 export const whyNotOpened = (error: unknown): string => {
   if (!(error instanceof Error)) return String(error)
   const code = 'code' in error ? String(error.code) : ''
   const known = Object.entries(REASONS).find(([beginning]) => code.startsWith(beginning))?.[1]
-  // Nobody has to help with that.
+  // A full disk they can mend themselves.
   if (known === 'startup.database.diskFull') return t(known)
   return `${known ? t(known) : error.name}: ${error.message}`
 }

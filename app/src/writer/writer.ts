@@ -59,7 +59,7 @@ const open = async ({ seedDemo: mode, hardwareFile, ...message }: OpenMessage): 
       onCloudWanted: () => main.post({ type: 'cloudWanted' }),
       noteWorkedOut: openWorkingOut(),
     })
-    // No page may see the made-up pharmacy half made, or the Owner signed in who makes it.
+    // Before any page loads: none may see the made-up pharmacy half made, or signed in as its Owner.
     await demo?.seed(opened.core)
     writer = opened
     writer.updateChanged(update)

@@ -41,7 +41,7 @@ type Occasion = DeviceCall['kind'] | 'start'
 type CallOf<Kind extends DeviceCall['kind']> = Extract<DeviceCall, { kind: Kind }>
 
 export interface DeviceSetupDeps {
-  /** What this PC is, or is about to become. */
+  /** The file that says what this PC is, or is about to become. */
   file: string
   sealer: TextSealer
   /** Where a PC that is new registers. */
@@ -50,7 +50,7 @@ export interface DeviceSetupDeps {
   codes: boolean
   /** Starts the writer. Resolves once it has opened the records. */
   openDevice(secrets: DeviceSecrets, opening: Opening): Promise<Ready>
-  /** Whoever is about to choose the Owner's PIN is the Owner. */
+  /** Called when the Owner has proved who they are, before they choose a PIN. */
   onOwnerVerified(): void
   mayLeave(): Promise<MayLeave>
   /** Ends the program, which then starts again. */
@@ -152,13 +152,13 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
     return standAt(found === 'gone' && status.kind === 'pairing' ? { kind: 'pairing', code: null } : status)
   }
 
-  /** Its key may have been approved already, by an earlier code. */
+  /** An earlier code with the same key may have been approved already. */
   const pairingHere = (): PendingPairing | null => {
     const begun = readSealedDevice(file, sealer)
     return begun && 'pairing' in begun && begun.pairing.cloudUrl === cloudUrl ? begun.pairing : null
   }
 
-  /** The owner's sign-in ends with it, whatever comes of it. */
+  /** Signs the owner out at the end, whatever comes of it. */
   const register = async (
     { token }: OwnerSession,
     pharmacyId: string,
@@ -226,7 +226,7 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
   const step = async (call: DeviceCall): Promise<DeviceAnswer> => {
     const begun = readSealedDevice(file, sealer)
     if (call.kind === 'leaveCode' || call.kind === 'leaveReplace') {
-      // Who goes back gets back, also without the cloud.
+      // Going back works without the cloud too.
       const ready = await finishBegun(begun, call.kind).catch(onlyFailures)
       forget()
       return ready ?? standAt(unregistered)
@@ -258,7 +258,7 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
     }
   }
 
-  /** With the cloud at which this PC registered. */
+  /** Asks the cloud at which this PC is registered. */
   const verifyOwner = async ({ email, password }: CallOf<'verifyOwner'>): Promise<DeviceAnswer> => {
     if (status.kind !== 'ready' || !status.ownerToSetUp?.signInFirst || !device?.registered) return failed('refused')
     if (!isText(email) || !isText(password)) return failed('wrongPassword')

@@ -16,11 +16,11 @@ import { FOUND_RECORDS } from '../../shared/found-records.ts'
 import type { MayLeave } from '../../shared/retirements.ts'
 import { bytesOf, writeWhole } from '../sealed-file.ts'
 
-/** Whose the records are that stand here without their PC. */
+/** Tells whose records are still here, though their PC is gone. */
 interface LeftRecords {
   /** Null when no PC is to go on with them. */
   pharmacyId: string | null
-  /** What the earlier PC's files are called by. */
+  /** The name under which the earlier PC's files were put aside. */
   name: string
 }
 
@@ -30,7 +30,7 @@ const isLeftRecords = fields<LeftRecords>({
 })
 
 const RECORDS = 'pharmacy.db'
-/** What means something in one pharmacy only, the records first. */
+/** Files that belong to one pharmacy, the records first. */
 const OF_ONE_PHARMACY = [
   ...['', ...BESIDE_DATABASE].map(end => RECORDS + end),
   ...['drafts.json', 'backup-checked.json', 'lan-proven.sealed'],
@@ -40,7 +40,7 @@ const besides = (deviceFile: string) => (name: string) => path.join(path.dirname
 const leftFile = 'records-left.json'
 const called = (file: string, name: string): string => file.replace('.', `-${name}.`)
 
-/** Of two pharmacies' PCs, both may have the same letters. */
+/** Finds a name that isn't taken: PCs of two pharmacies may have the same letters. */
 const freeName = (deviceFile: string, receiptPrefix: string): string => {
   const beside = besides(deviceFile)
   const letters = receiptPrefix.replace(/[^A-Za-z0-9]/g, '')
@@ -51,7 +51,7 @@ const freeName = (deviceFile: string, receiptPrefix: string): string => {
   return name
 }
 
-/** From then on this computer is no PC of any pharmacy. */
+/** After this the computer belongs to no pharmacy. */
 export const leaveEarlierPc = (
   deviceFile: string,
   { pharmacyId, receiptPrefix }: DeviceSecrets['identity'],

@@ -24,7 +24,7 @@ const listedPc = (pc: unknown): ListedPc[] => {
 
 const OUT_OF_USE_MS = 3 * 24 * 3_600_000
 
-/** Of the PCs not seen for days, the one missed longest. */
+/** Of the PCs that were not seen for days, the one that was seen longest ago. */
 export const suggestedReplacement = (pcs: readonly ListedPc[], now: number): string | null => {
   const seenAt = ({ lastSeenAt }: ListedPc) => lastSeenAt ?? 0
   const [longest] = pcs

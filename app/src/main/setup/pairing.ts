@@ -26,7 +26,7 @@ export const askPairingCode = async (cloud: CloudClient, pairing: PendingPairing
   return { code, expiresAt: askedAt - (askedAt % 1000) + PAIRING_CODE_TTL_MS }
 }
 
-/** What became of the code: "gone", or this PC's secrets once it was approved. */
+/** Whether the code is still good: "gone", or this PC's secrets once it was approved. */
 export const checkPairing = async (
   cloud: CloudClient,
   pairing: PendingPairing,

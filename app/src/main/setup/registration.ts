@@ -15,7 +15,7 @@ export const newPendingPairing = (cloudUrl: string): PendingPairing => ({
   signingKey: generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }).toString(),
 })
 
-/** With the owner's token. */
+/** Needs the token of the owner's sign-in. */
 export const registerDevice = async (
   cloud: CloudClient,
   token: string,

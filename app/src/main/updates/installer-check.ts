@@ -63,7 +63,7 @@ const holdInstaller = async (file: string, retry: HoldRetry): Promise<HeldInstal
   }
 }
 
-/** Who gets a held installer releases it. */
+/** The caller must release the installer that it gets. */
 export const checkInstaller = async (
   { version, file, sha512, signature }: ReadyUpdate,
   { keys, channel, running }: UpdateTrust,
@@ -81,7 +81,7 @@ export const checkInstaller = async (
   return refusal
 }
 
-/** What didn't pass is not kept. */
+/** Deletes an installer that didn't pass. */
 export const discard = (file: string): Promise<void> => rm(file, { force: true }).catch(() => {})
 
 type Installed = 'started' | 'notStarted' | { refused: UpdateRefusalReason }

@@ -27,7 +27,7 @@ export interface Updates {
   ready(): boolean
   /** Whether an earlier run noted that it tries the ready one, which yet doesn't run. */
   triedBefore(): boolean
-  /** The program closes for the ready one, to open again whatever becomes of it. */
+  /** To be called when the program closes to install the ready update, and then to open again. */
   noteTry(): void
   setRestarting(restarting: boolean): void
   /** Whether the installer of the ready update was started. It waits for the end of this program. */
@@ -61,7 +61,7 @@ export const openUpdates = ({ desktop, feed, headers, changed }: UpdatesOptions)
     if (pid !== null && runAfter) await reopenAfter(pid, name, paths.executable)
     return pid !== null
   }
-  /** What a test's feed offers is never run. */
+  /** An update from a test's feed is never run. */
   const note = async (update: ReadyUpdate, moment: UpdateMoment, runAfter: boolean): Promise<boolean> => {
     const applied = { version: update.version, file: update.file, moment, runAfter }
     await writeFile(path.join(paths.userData, 'update-applied.json'), JSON.stringify(applied))

@@ -7,19 +7,19 @@ import type { FileHandle } from 'node:fs/promises'
 import { parseVersion, type Version } from '@corvessa/cloud'
 import { ed25519Verifier } from '@corvessa/sync'
 
-/** Whoever signs the releases writes the same. */
+/** The release machine writes the same. */
 const RELEASE_LABEL = 'corvessa-release-1'
 export const UPDATE_CHANNEL = 'latest'
 
 export interface ReleaseRecord {
   version: string
   channel: string
-  /** Of the installer, in base64. */
+  /** The installer's digest, in base64. */
   sha512: string
   size: number
 }
 
-/** What the signature covers. */
+/** The text that is signed. */
 export const releaseMessage = ({ version, channel, sha512, size }: ReleaseRecord): string =>
   JSON.stringify([RELEASE_LABEL, version, channel, sha512, size])
 
@@ -33,7 +33,7 @@ export const newer = (offered: string, running: string): boolean => {
   return a !== null && b !== null && compareVersions(a, b) > 0
 }
 
-/** By the precedence of Semantic Versioning 2.0.0. */
+/** Compares versions as Semantic Versioning 2.0.0 does. */
 const compareVersions = (a: Version, b: Version): number =>
   Math.sign(
     a.major - b.major || a.minor - b.minor || a.patch - b.patch || comparePrereleases(a.prerelease, b.prerelease),

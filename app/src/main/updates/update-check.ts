@@ -34,7 +34,7 @@ export const checkAndDownload = async (
   return { outcome: 'ready', update }
 }
 
-/** What the feed says of a downloaded file. */
+/** The entry of the feed for a downloaded file. */
 export const fileFor = (downloaded: string, files: readonly UpdateFile[]): UpdateFile | null => {
   const name = path.basename(downloaded).toLowerCase()
   const named = files.find(({ url }) => nameIn(url)?.toLowerCase() === name)

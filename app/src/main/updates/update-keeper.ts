@@ -156,7 +156,7 @@ export class UpdateKeeper {
   }
 }
 
-/** What went wrong, in a word that quotes nothing. */
+/** A word for the failure, without its text. */
 const codeOf = (error: unknown): string => {
   if (!(error instanceof Error)) return 'unknown'
   const codes = [error, error.cause].map(failed => (failed instanceof Error && 'code' in failed ? failed.code : null))

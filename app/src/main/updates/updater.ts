@@ -59,7 +59,7 @@ const isOffer = fields<Offer>({ version: isText, files: listOf(isFile) })
 export const openUpdater = (options: UpdaterOptions): Updater => {
   const { feedUrl, folder, running, free = freeBytes, installing = () => false } = options
   let tidied = false
-  /** Once in a run, before anything in the folder is about to be installed. */
+  /** Removes old downloads. Once in a run, before an update could be installed from the folder. */
   const tidy = async (offer: Offer | null): Promise<void> => {
     if (tidied) return
     tidied = true
@@ -129,7 +129,7 @@ const watched = async function* (
   }
 }
 
-/** Only in one piece does it get its name. */
+/** The file gets its name only when all of it is there. */
 const save = async (bytes: AsyncIterable<Uint8Array>, file: string, installing: () => boolean): Promise<void> => {
   const partial = `${file}.partial`
   try {

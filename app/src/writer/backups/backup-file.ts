@@ -18,7 +18,7 @@ import { type Reading, RecoveryRefused } from './reading.ts'
 
 const BACKUP_FORMAT = 'corvessa-backup'
 const BACKUP_VERSION = 1
-/** Every build must read the backups of those before it. */
+/** Never changed: every version of the program must read the backups of earlier ones. */
 const KEY_LABEL = 'corvessa-backup-key/1'
 const CIPHER = 'aes-256-gcm'
 const NONCE_BYTES = 12
@@ -26,7 +26,7 @@ const TAG_BYTES = 16
 const HEADER_MAX = 4096
 const READ_EVERY = 500
 const RECOVER_EVERY = 200
-/** Of a file, and of what is compressed. */
+/** For reading a file, and for compressing. */
 const PIECE_BYTES = 256 * 1024
 
 interface BackupHeader {
@@ -48,7 +48,7 @@ export interface Pharmacy {
 
 export interface BackupMaker extends Pharmacy {
   deviceId: string
-  /** By the corrected clock. */
+  /** By the pharmacy's time. */
   madeAt: number
 }
 
@@ -139,7 +139,7 @@ export const openBackupFile = async (file: string, pharmacy: Pharmacy): Promise<
   }
 }
 
-/** What stands outside of the encrypted part. */
+/** Reads the parts that aren't encrypted. */
 const readEnds = async (file: string, pharmacyId: string) => {
   const opened = await open(file)
   try {
@@ -193,7 +193,7 @@ async function* wholeLines(pieces: AsyncIterable<Buffer>): AsyncGenerator<string
   yield Buffer.concat(begun).toString()
 }
 
-/** What is no JSON stays a text, which no check of entries lets pass. */
+/** A line that is no JSON stays a text, which every check of entries refuses. */
 const parsed = (text: string): unknown => {
   try {
     return JSON.parse(text)

@@ -99,7 +99,7 @@ const readingOf = (database: SqliteFile.Database): Omit<Reading, 'close'> => {
   }
 }
 
-/** Whoever made the file may have put anything under the name of a table. */
+/** The file may come from anybody, with anything under the name of a table. */
 const plainTable = (database: SqliteFile.Database, name: string, columns: readonly string[]): boolean => {
   const made = database
     .prepare<[string], { sql: string }>("select sql from sqlite_master where type = 'table' and name = ?")
@@ -117,7 +117,7 @@ const deviceIn = (database: SqliteFile.Database): string | null => {
   return typeof value === 'string' && value !== '' ? value : null
 }
 
-/** One step of the index for each PC, however many entries there are. */
+/** Takes one step in the index for each PC, however many entries there are. */
 const headsIn = (database: SqliteFile.Database) => {
   const next = database.prepare<[unknown], { deviceId: unknown; sequence: number }>(`
     select device_id as deviceId, sequence from entries
@@ -127,7 +127,7 @@ const headsIn = (database: SqliteFile.Database) => {
   return heads
 }
 
-/** What is no entry is handed on as it is: the checks refuse it. */
+/** A row that is no entry is handed on: the checks refuse it. */
 const entryOf = (row: Record<string, unknown>): unknown => {
   try {
     return loggedEntryOf(row as EntryRow)

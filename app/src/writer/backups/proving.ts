@@ -12,14 +12,14 @@ import { RecoveryRefused } from './reading.ts'
 
 export interface ToProve extends Pharmacy {
   file: string
-  /** By PC, to check every signature with; null where the log has done that. */
+  /** The keys by PC, to check each signature with; null when the log has checked them already. */
   keys: ReadonlyMap<string, KeyRecord | null> | null
 }
 
 export interface Proven {
   entries: number
   sales: number
-  /** Of each PC, for the log to compare. Empty where the signatures tell. */
+  /** The newest entry of each PC, to be compared with the log's. Empty when signatures were checked. */
   newest: Head[]
 }
 

@@ -6,7 +6,7 @@ export interface Reading {
   total: number | null
   /** The PC that they come from. */
   deviceId: string | null
-  /** They are read once. */
+  /** Can be read once only. */
   batches: AsyncIterable<unknown[]>
   /** Whether some of them could not be read. */
   partly(): boolean

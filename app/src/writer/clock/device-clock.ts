@@ -16,7 +16,7 @@ import { FRESH_CLOCK, isInDates, type KeptClock } from './kept-clock.ts'
 
 export type ClockChange = Parameters<Core['noteClockChange']>[0]
 
-/** What this PC is to the others on the LAN. Until that is known, no new time is taken. */
+/** The role of this PC on the pharmacy's network. Until it is known, no new time is taken. */
 export type LanRole = 'undecided' | 'alone' | 'hub' | 'follower'
 
 export interface DeviceClockOptions {
@@ -48,7 +48,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
   let hubLine: number | null = null
   /** The cloud's time came while it wasn't followed, and was never compared. */
   let isCloudUnseen = false
-  /** By a hub or the cloud, in this run: the steady clock carries the time from then on. */
+  /** Whether a hub or the cloud has told the time in this run: from then on the steady clock keeps it. */
   let isTold = false
   /** An empty battery set the PC's clock back while it was off, and how long that was, only others know. */
   let isBehind = false
@@ -141,13 +141,13 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
     if (judged) report({ change: 'drift', by: move, source: 'hub', ...(judged === 'followed' && { followed: true }) })
   }
 
-  /** A PC that is behind tells nothing: those that ask it may know better. */
+  /** A PC whose time is behind tells none: the PCs that ask may know it better. */
   const answer = (): TimeAnswer | null => {
     const at = correctedNow()
     return isBehind ? null : { at, proof: clock.proof }
   }
 
-  /** What the PC's clock did while the program didn't run. */
+  /** Works out what happened to the PC's clock while the program didn't run. */
   const resume = (): void => {
     const goesOn = (time: number) => time >= clock.issued - SET_BACK_MS && time <= clock.issued + LONGEST_OFF_MS
     // Only without its offset does the time go on where it ended: a wrong clock has been put right.
@@ -206,7 +206,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
       report({ change: 'drift', by: move, source: 'cloud' })
     },
 
-    /** What a session with another PC asks and tells. */
+    /** Asking other PCs for the time, and telling it to them. */
     sessionTime: {
       answer,
       monotonic: steady,

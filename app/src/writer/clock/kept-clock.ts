@@ -3,11 +3,11 @@ import { readFileSync } from 'node:fs'
 import { fields, type Is, isOne, isText, isTimeProof, isWhole, orNone } from '@corvessa/domain-core/signed'
 
 export interface KeptClock {
-  /** What is added to the PC's clock, who told it, and by which word of the cloud. */
+  /** How much is added to the PC's clock, who told that, and the cloud's time proof for it. */
   offset: number
   source: 'own' | 'cloud' | 'hub'
   proof: string | null
-  /** What the cloud last said, also while its time isn't followed. */
+  /** The cloud's last word on the time, kept even while its time isn't followed. */
   cloud: { offset: number; proof: string } | null
   /** The latest time ever given out. */
   issued: number
@@ -29,7 +29,7 @@ export const FRESH_CLOCK: KeptClock = {
 
 const LAST_TIME = Date.UTC(9999, 11, 30)
 
-/** Whoever tells a time that no date can hold tells none: no sale could be dated by it. */
+/** A time that no calendar has counts as none. */
 export const isInDates = (time: number): boolean => Math.abs(time) <= LAST_TIME
 
 const isMs: Is<number> = (value): value is number => isWhole(value) && isInDates(value)
@@ -52,7 +52,7 @@ export const keptClockFrom = (value: unknown): KeptClock | null => {
   return isKeptClock(kept) ? kept : null
 }
 
-/** What can't be read is no clock: the PC begins with its own time. */
+/** Null when the file can't be read: the PC begins with its own time. */
 export const readKeptClock = (file: string): KeptClock | null => {
   try {
     return keptClockFrom(JSON.parse(readFileSync(file, 'utf8')))

@@ -12,7 +12,7 @@ import { DEMO_CREDIT_ACCOUNTS, seedDemo } from './plain-demo.ts'
 const MINUTE_MS = 60_000
 const DAY_MS = 24 * 60 * MINUTE_MS
 
-/** What the cashier chooses in place of her one-time PIN. */
+/** The PIN that the cashier chooses in place of her one-time PIN. */
 const CASHIERS_OWN_PIN = '9518'
 
 export const seedConflictsDemo = async (core: Core, openPeer: OpenPeer, clock: DemoClock): Promise<boolean> => {

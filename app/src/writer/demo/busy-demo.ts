@@ -68,7 +68,7 @@ const seedCreditAccounts = async (core: Core): Promise<string[]> => {
   return ids
 }
 
-/** Those that buy have no limit, so that no sale needs an approval. */
+/** The accounts that buy have no limit, so that no sale needs an approval. */
 const BUYING_ACCOUNTS = 20
 
 const seedTonics = async (core: Core, now: number): Promise<string[]> => {
@@ -105,7 +105,7 @@ const seedTonics = async (core: Core, now: number): Promise<string[]> => {
   return stocked
 }
 
-/** Nobody knows when they expire. */
+/** Stock without an expiry on record. */
 const seedBalms = async (core: Core): Promise<void> => {
   for (let at = 0; at < BUSY_DEMO.unknownExpiry; at++) {
     const { productId } = await core.execute({

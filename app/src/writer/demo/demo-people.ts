@@ -20,7 +20,7 @@ export const approvalFor = async (
   return answer.outcome === 'approved' ? answer.approvalId : null
 }
 
-/** Answers who that is. */
+/** Answers the Owner's id. */
 export const signInOwner = async (core: Core): Promise<string> => {
   const owner = (await core.query({ type: 'staff' })).find(({ name }) => name === DEMO_STAFF.owner.name)
   if (!owner) throw new Error('The demo has no Owner.')

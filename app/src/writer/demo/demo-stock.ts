@@ -6,7 +6,7 @@ import { calendarDateAt } from '@corvessa/domain-core/rules'
 interface DemoProduct {
   name: string
   strength: string
-  /** What else there is to say of a product that the Master Catalogue lacks. */
+  /** More about a product that the Master Catalogue lacks. */
   own?: {
     baseUnit: string
     packLevels: { name: string; baseUnits: number }[]
@@ -19,13 +19,13 @@ interface DemoStock {
   product: DemoProduct
   prices: { packLevel: string; price: number }[]
   batches: DemoBatch[]
-  /** Its opening count is still to be made. */
+  /** Leaves its opening count to be made. */
   notYetCounted?: true
 }
 
 interface DemoBatch {
   batchNumber: string
-  /** From today; below zero it has expired. */
+  /** Counted from today; below zero it has expired. */
   expiresInDays: number
   packLevel: string
   quantity: number

@@ -36,7 +36,7 @@ export const openExports = ({ core, countryPack, pickFile }: ExportsDeps) => {
     const file = await pickFile(name)
     if (file === null) return { saved: false }
     let rows = 0
-    // One is written after another: two may be meant for the same file.
+    // Files are written one after another, since two may have the same name.
     const written = writing.then(async () => {
       closing.signal.throwIfAborted()
       await writeWhole(file, '.part', async append => {

@@ -23,7 +23,7 @@ export const taxFile = (core: Reads, request: unknown, levies: readonly string[]
 
 const WRITTEN_DAY = /^\d{4}-\d{2}-\d{2}$/
 
-/** Whether these days exist, the records say. */
+/** The records check whether the days exist. */
 const checked = (request: unknown): TaxExportRequest => {
   const { kind, from, to } = isRecord(request) ? request : {}
   const isDay = (day: unknown): day is string => typeof day === 'string' && WRITTEN_DAY.test(day)

@@ -11,7 +11,7 @@ export interface HardwareStore {
   write(setup: HardwareSetup): void
 }
 
-/** Of a PC that was never set up. */
+/** For a PC that was never set up. */
 export const DEFAULT_SETUP: HardwareSetup = { printer: null, paper: '80mm', drawerPin: 2 }
 
 /** What can't be read is no setup. A new one counts from the next print on, and outlives a power cut. */

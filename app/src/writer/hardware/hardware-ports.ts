@@ -18,7 +18,7 @@ export interface HardwarePorts {
   share: { copy(text: string): Promise<void>; openLink(url: string): Promise<void> }
 }
 
-/** Of a writer that is opened without a counter around it. */
+/** For a writer without a counter around it, as in tests. */
 export const noHardware = (): HardwarePorts => {
   const fail = async () => {
     throw new PrinterUnreachable('This counter has no printer.')

@@ -2,7 +2,7 @@
 import { connect } from 'node:net'
 import { type HardwarePorts, PrinterUnreachable } from './hardware-ports.ts'
 
-/** What a printer that is off, unplugged or at another address answers with. */
+/** Errors of a printer that is off, unplugged or at another address. */
 const UNREACHABLE = new Set([
   ...['ECONNREFUSED', 'ECONNRESET', 'EHOSTUNREACH', 'ENETUNREACH', 'EHOSTDOWN'],
   ...['ETIMEDOUT', 'ENOTFOUND', 'EAI_AGAIN'],

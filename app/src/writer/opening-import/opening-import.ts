@@ -68,10 +68,10 @@ interface ImportSession {
   done: number
   total: number
   failure: ImportFailure | null
-  /** In the workbook's order. */
+  /** In the order of the workbook. */
   rows: ReviewRow[]
   result: ImportState['result']
-  /** Nobody asks for it any more. */
+  /** Aborted when the workbook is given up. */
   dropped: AbortController
 }
 
@@ -98,7 +98,7 @@ export const openOpeningImport = ({
 
   const isBusy = () => session !== null && ['reading', 'matching', 'importing'].includes(session.phase)
 
-  /** Whether it is still kept, and whoever chose it signed in. */
+  /** Whether the workbook is still there, and the person who chose it is signed in. */
   const goesOn = async (kept: ImportSession): Promise<boolean> =>
     !isClosing && !kept.dropped.signal.aborted && (await signedIn()) === kept.by && !kept.dropped.signal.aborted
 
@@ -247,7 +247,7 @@ export const openOpeningImport = ({
     return stateNow()
   }
 
-  /** Drops the session of anybody but whoever is signed in, and says who that is. */
+  /** Drops the workbook of another person, and answers who is signed in. */
   const leaveToOwner = async (): Promise<string | null> => {
     const by = await signedIn()
     if (session && session.by !== by) drop()
@@ -301,7 +301,7 @@ export const openOpeningImport = ({
     /** Settles once what was begun in the background has ended. */
     idle: (): Promise<void> => latest,
 
-    /** What is being recorded is recorded to its end; the rest is left. */
+    /** The part that is being recorded is finished; the rest is left. */
     close: async (): Promise<void> => {
       isClosing = true
       session?.dropped.abort()

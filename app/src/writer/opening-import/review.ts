@@ -36,7 +36,7 @@ const isWanted = (row: ReviewRow): boolean => isImportable(row) && !isUnconfirme
 
 export const goesIn = (row: ReviewRow): boolean => isWanted(row) && row.priceFault !== 'lacking'
 
-/** By it the rows of one product are found together. */
+/** The same for all rows of one product. */
 export const productKey = ({ row, choice }: ReviewRow): string =>
   choice?.kind === 'product' ? `product ${choice.productId}` : `new ${rowNameKey(row.name)}`
 
@@ -61,7 +61,7 @@ export const findPriceFaults = (rows: readonly ReviewRow[]): void => {
   }
 }
 
-/** What the row is until somebody says otherwise. */
+/** What a row counts as until somebody decides. */
 export const firstChoice = ({ status, candidates, existingLocal }: OpeningImportMatch): ImportChoice | null => {
   const [likeliest] = candidates
   if (status === 'matched' && likeliest) return productChoice(likeliest.productId, likeliest.packLevel)

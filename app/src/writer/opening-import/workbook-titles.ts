@@ -71,7 +71,7 @@ export interface Titles {
   next: number
 }
 
-/** Of a table that begins with this row. */
+/** Reads the titles of a table that begins with this row. */
 export const titlesAt = (index: number, sheet: readonly Cells[]): Titles | null => {
   const [cells = [], ...under] = sheet.slice(index, index + 1 + ROWS_LOOKED_AT)
   const [below = [], ...next] = under

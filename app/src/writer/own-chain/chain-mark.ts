@@ -6,7 +6,7 @@ import { createCipheriv, createDecipheriv, createHmac, randomBytes } from 'node:
 import { readFileSync } from 'node:fs'
 import { type Entry, fields, isEnvelope, isOne, isRecord, isText, isWhole, orNone } from '@corvessa/domain-core/signed'
 
-/** Who showed this PC an entry of its own. */
+/** What has shown this PC an entry of its own. */
 export type ShownBy = 'cloud' | 'pc' | 'mark'
 
 export interface ShownPlace {
@@ -26,7 +26,7 @@ export interface ChainMark {
 
 const NO_MARK: ChainMark = { head: null, owed: null, split: null }
 
-/** Every build must read the marks of those before it. */
+/** Never changed: every version of the program must read the marks of earlier ones. */
 const KEY_LABEL = 'corvessa-chain-mark/1'
 
 export const markKeyOf = (pharmacyKey: string, deviceId: string): Buffer =>

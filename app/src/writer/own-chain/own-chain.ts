@@ -41,7 +41,7 @@ export interface OwnChainOptions {
   monotonic?: () => number
 }
 
-/** What a peer says that it holds of this chain, beyond what this PC does. */
+/** More entries of this PC than it has itself, as another PC claims to have. */
 interface Claim {
   sequence: number
   by: 'cloud' | 'pc'
@@ -84,7 +84,7 @@ export const openOwnChain = async (options: OwnChainOptions) => {
   const startCheck = Promise.withResolvers<void>()
   let isStartChecked = startCheckMs <= 0 || (head === 0 && !owed && !markHead)
 
-  /** The furthest that a PC says it holds, of those still waited for. */
+  /** The largest number of entries that a PC claims to have, of those still waited for. */
   const holdingClaim = (): Claim | null => {
     let holding: Claim | null = null
     for (const [peer, claim] of claims) {

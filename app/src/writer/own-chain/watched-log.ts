@@ -15,7 +15,7 @@ export interface LogEvents {
   received(): void
   /** A PC that has just joined couldn't keep what it was sent. */
   notKept(error: unknown): void
-  /** Another PC signed two entries at one place. */
+  /** Called when another PC has signed two entries at one place. */
   split(found: Evidence): void
 }
 

@@ -52,7 +52,7 @@ export const openReplacement = ({ secrets, cloud, isRetired, heard, onLan }: Rep
   }
 
   let asking: Promise<void> | null = null
-  /** Whoever asks meanwhile waits for the same answer. */
+  /** A question that comes meanwhile gets the same answer. */
   const askOnce = (): Promise<void> => {
     if (!old || isDone) return Promise.resolve()
     asking ??= ask(old.deviceId)
@@ -79,7 +79,7 @@ export const openReplacement = ({ secrets, cloud, isRetired, heard, onLan }: Rep
   void askOnce()
   return {
     view,
-    /** Somebody doesn't want to wait for what the old PC still holds. */
+    /** Asks the cloud not to wait for records that the old PC hasn't sent. */
     retireNow: async (): Promise<ReplaceView | null> => {
       retireAsked = true
       await askOnce()

@@ -43,7 +43,7 @@ export const openReports =
       const { code } = error.failure
       return refuseReport(code === 'wrongPassword' || code === 'offline' ? code : 'refused')
     })
-    // It goes on until the cloud holds what it recorded, and is retired then.
+    // The PC works until the cloud has its records, and is retired then.
     if (answer.state === 'draining') return 'draining'
     const { retirement } = answer
     // The cloud tells it again, also once this PC has learnt the key that it signs with by now.

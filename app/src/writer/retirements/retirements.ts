@@ -35,14 +35,14 @@ export const openRetirements = ({ core, secrets, cloudUrl, own, timeKeys, onLan 
   const isGenuine = (statement: unknown): statement is DeviceRetirement =>
     verifyDeviceRetirement(statement, timeKeys(), ed25519Verifier) && statement.pharmacyId === pharmacyId
 
-  /** What doesn't prove itself is dropped without a word. */
+  /** Statements that the cloud didn't sign are dropped. */
   const heard = async (statements: readonly unknown[]): Promise<void> => {
     const genuine = statements.filter(isGenuine)
     for (const statement of genuine) if (statement.deviceId === thisPc) own.take(statement)
     await core.recordRetirements(genuine.filter(({ deviceId }) => deviceId !== thisPc))
   }
 
-  /** Nobody waits for it: the cloud tells it again. */
+  /** Nobody waits for this. If it fails, the cloud tells it again. */
   const hear = (statements: readonly unknown[]): void => {
     heard(statements).catch(error => console.error("writer: couldn't record a PC's retirement", failureName(error)))
   }

@@ -86,7 +86,7 @@ export const restartVerdict = (moment: UpdateMoment, state: QuietState): NotNow 
   if (state.recovering) return 'recovering'
   if (state.importing) return 'importing'
   if (state.merging) return 'merging'
-  // Whoever asks for the update, or quits, is signed in as a rule.
+  // A person who asks for the update, or quits, is usually signed in: that is no reason to wait.
   return state.signedIn && moment === 'start' ? 'signedIn' : null
 }
 

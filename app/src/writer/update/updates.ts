@@ -6,7 +6,7 @@ import { type ClosingMeans, closeForUpdate, type QuietState } from './closing-fo
 
 export interface UpdatesDeps {
   core: Pick<Core, 'query'>
-  /** Somebody asks for the update that is ready. */
+  /** Called when somebody wants to install the update that is ready. */
   onUpdateNow(): void
 }
 
