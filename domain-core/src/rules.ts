@@ -22,7 +22,7 @@ export {
   type ExceptionCategory,
   type ExceptionKind,
 } from './oversight/exception-kinds.ts'
-export { PC_NAME_MAX, pcNameOf, unsafeInName } from './oversight/pc-name.ts'
+export { PC_NAME_MAX, pcNameOf, unsafeInName } from './oversight/pc-name-rules.ts'
 export { isLockedOut } from './people/lockout.ts'
 export { CREDIT_LIMIT_PERMISSION, PERMISSIONS, type Permission } from './people/permissions.ts'
 export { isWeakPin } from './people/pins.ts'

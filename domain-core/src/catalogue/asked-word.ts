@@ -1,4 +1,4 @@
-import { unsafeInName } from '../oversight/pc-name.ts'
+import { unsafeInName } from '../oversight/pc-name-rules.ts'
 import { textWords } from '../vocabulary/lists.ts'
 
 export const ASKED_WORD_MAX = 60

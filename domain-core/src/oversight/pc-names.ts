@@ -11,7 +11,7 @@ import type { WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
 import { isPlainId, type Unchecked, unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
-import { PC_NAME_MAX, pcNameOf } from './pc-name.ts'
+import { PC_NAME_MAX, pcNameOf } from './pc-name-rules.ts'
 import { REPLACEMENTS_FOLLOWED } from './retirements.ts'
 
 /** The latest name that an owner chose stands; the name that the PC gave itself is kept from its first naming. */
