@@ -1,7 +1,6 @@
 import { type KeyboardEvent, type ReactNode, type Ref, useId, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { cycleIndex } from '../keys/cycle-index.ts'
-import { useJustShown } from '../keys/just-shown.ts'
 import { useHoldUntilReady, useKeyHold } from '../keys/use-key-hold.ts'
 import { useRowsMoved } from '../lists/rows-moved.ts'
 import { useMatches } from '../reads/use-matches.ts'
@@ -67,7 +66,6 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
     // A person to add may be called "24".
     isCountAlone(wanted) && !onNone ? [] : find(wanted),
   )
-  const haveMatchesMoved = useRowsMoved(rows.map(idOf))
   const marked = mark.of === of ? mark.place : 0
   const keyHold = useKeyHold({ escapeGoesThrough: true })
   const waitsForMatches = useHoldUntilReady(keyHold, landed)
@@ -75,7 +73,8 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
   const open = hasFocus && wanted !== ''
   const found = !landed || rows.length > 0
 
-  const isJustOffered = useJustShown(found ? '' : wanted)
+  // The line that offers to add it stands in their place.
+  const haveMatchesMoved = useRowsMoved(found ? rows.map(idOf) : [wanted])
 
   const type = (typed: string) => {
     setText(typed)
@@ -106,7 +105,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
     const match = rows[marked]
     if (failed) refresh()
     else if (match) pick(match)
-    else if (!isJustOffered()) onNone?.(wanted)
+    else if (!haveMatchesMoved()) onNone?.(wanted)
   }
 
   const onKeyDown = (event: KeyboardEvent) => {

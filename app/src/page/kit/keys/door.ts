@@ -1,16 +1,18 @@
 /**
- * Every key and every click comes into the page here, before any part of the page hears of it:
- * 1. A key held down is one press: it picks and confirms once. What moves about, corrects or writes into a box repeats.
- * 2. A part that is not ready yet holds what is typed. It comes by here again once it is given back, as the press it was.
- * 3. What a scanner types goes nowhere but into a box that takes scans.
- * 4. Who presses Enter, Space or a function key again has read nothing new within 400 ms of the press before, nor of when
- *    the focus came to where it is. The key then does the same as before, or nothing; a function key nothing, so soon after
- *    itself. Any other key counts at once.
- * 5. `data-steps` names steps that people know by heart. Enter, or a function key, means the same wherever the same name
- *    stands. On the way from such steps to others only the time since the press before matters, however late they were shown.
- * 6. A function key that an open dialog doesn't know was for what stood there before, and so is the number typed after it.
- * 7. A double click presses nothing that has changed since its first click. Nor does a click in the same place, soon after,
- *    press a button that says something else by now, unless a key was pressed in between.
+ * Every key and every click comes into the page here, before any other part of the page hears it:
+ * 1. A key held down is one press: it picks or confirms once. Keys that move about, correct or write into a box repeat.
+ * 2. A part of the screen that isn't ready yet holds the keys typed for it (`useKeyHold`). A key that is given back comes by
+ *    here again, as the press that it was.
+ * 3. A scan goes only into a box that takes scans (`scans.ts`).
+ * 4. When the same key is pressed again within `READ_MS`, nobody has read the new screen yet. So Enter, Space or a function
+ *    key does the same as before, or nothing. The time counts from the press before, and from when the focus moved. A
+ *    function key does nothing so soon after itself. Every other key counts at once.
+ * 5. `data-steps` names steps that people know by heart. Between places with the same name Enter and the function keys mean
+ *    the same. Between places with different names only the time since the press before counts, not the focus.
+ * 6. After a function key that an open dialog doesn't know, the number typed next is dropped: it was typed ahead for the
+ *    screen below.
+ * 7. The second click of a double click presses nothing that has changed since the first, and leaves the focus alone. Nor
+ *    does a click in the same place, soon after, press a button with another text, unless a key was pressed in between.
  */
 import { counts, isSame, type Meaning, newPress, type Press, type Said, typedSince } from './presses.ts'
 import { pressOf } from './replay.ts'
@@ -18,7 +20,7 @@ import { refuseScan } from './scans.ts'
 import { isWritten, takesTyping } from './text-fields.ts'
 import { topmostDialog } from './use-window-keys.ts'
 
-/** Answers whether it took the key. */
+/** Answers whether it holds the key now. */
 type KeyHolder = (event: KeyboardEvent) => boolean
 
 const holders = new Set<KeyHolder>()
@@ -57,12 +59,13 @@ const meaningOf = ({ key }: KeyboardEvent): Meaning => {
 /** When the focus came to where it is. */
 let focusedAt = 0
 
-/** Who takes longer from one digit to the next has seen that the number goes nowhere, and types it anew. */
+/** After a longer pause between two digits, the person has seen that the number goes nowhere, and types it anew. */
 const DIGIT_MS = 1000
 
-/** The function key that was pressed last in a dialog, and when the number after it was typed as far as it is. */
+/** The last function key pressed in a dialog, and until when a digit belongs to the number typed after it. */
 let unheard: { event: KeyboardEvent; until: number } | null = null
 
+/** Rule 6. */
 const isForCovered = (event: KeyboardEvent, { key, at }: Press): boolean => {
   const goesOn = unheard !== null && !unheard.event.defaultPrevented && at < unheard.until
   const isFor = goesOn && /^([\d.,]|Enter)$/.test(key)
@@ -85,14 +88,14 @@ const admitKey = (event: KeyboardEvent): void => {
   if (stopsHere(event)) stop(event)
 }
 
-/** Who clicks again without having moved the mouse has not looked for another button. */
+/** A person who clicks again without moving the mouse has not looked for another button. */
 const SAME_PLACE = { px: 3, ms: 1000 }
-/** A finger never falls on the same point again. But it soon finds what has come up near it, such as the keys for a PIN. */
+/** A finger never taps the same point twice. But it soon goes on to a button nearby, such as the next digit of a PIN. */
 const SAME_PLACE_BY_FINGER = { px: 20, ms: 500 }
 
 const saidAt = (x: number, y: number): Said => saidBy(document.elementFromPoint(x, y)?.closest('button, dialog'))
 
-/** The click that counted last, and what had the focus as it fell. */
+/** The last click that counted, and the element that had the focus then. */
 let clicked = { at: 0, x: 0, y: 0, said: [] as Said, focused: null as Element | null }
 
 const admitClick = (event: PointerEvent): void => {
@@ -111,12 +114,12 @@ const admitClick = (event: PointerEvent): void => {
   }
 }
 
-/** Where the first click has led the focus, the second leaves it: somebody types there already. */
+/** The first click may have led the focus to a box. The second must not take it away: the person types there already. */
 const leaveFocus = (event: MouseEvent): void => {
   if (event.detail > 1 && document.activeElement !== clicked.focused) event.preventDefault()
 }
 
-/** Before anything is drawn: of all who listen, the first one hears a press first. */
+/** Called before anything is drawn: the listener that was added first hears a press first. */
 export const openDoor = (): void => {
   window.addEventListener('keydown', admitKey, true)
   window.addEventListener('mousedown', leaveFocus, true)

@@ -14,7 +14,7 @@ export class KeyHoldBuffer {
   /** A key has been given out, and the queue has not been found empty since. */
   #replaying = false
 
-  /** Opens a hold; what it gives closes that hold, once. */
+  /** Opens a hold. The function that it answers closes that hold, once. */
   hold(): Release {
     this.#holds++
     let open = true
@@ -50,7 +50,7 @@ export class KeyHoldBuffer {
     return key
   }
 
-  /** Everything that waits, also what an open hold keeps: the part of the screen that held it is gone. */
+  /** Takes out all waiting keys, also during an open hold: the part of the screen that held them is gone. */
   takeAll(): Press[] {
     const keys = this.#queue
     this.#queue = []

@@ -23,7 +23,7 @@ const letGoWhenHidden = (): void => {
   if (document.hidden) letGo()
 }
 
-/** One set of listeners for the whole page, while somebody asks. */
+/** One set of listeners for the whole page, while a part of it uses `useAltHeld`. */
 const trackModifierKeys = (asker: () => void): (() => void) => {
   if (askers.size === 0) {
     window.addEventListener('keydown', hear, true)

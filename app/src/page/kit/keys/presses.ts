@@ -1,21 +1,21 @@
 /** Which presses count when the same key is pressed again and again. */
 
-/** Nobody has read anything sooner. */
+/** Nobody reads a new screen, or sees that a row has moved, in less time. */
 export const READ_MS = 400
 
-/** Where a press goes, and what is said there. */
+/** The element that a press goes to, and its text. */
 export type Said = readonly unknown[]
 
-/** What a press does. Steps that are known by heart have a name; all else is read first. */
+/** What a press does: the name of the steps that people know by heart, or else where it goes. */
 export type Meaning = string | Said
 
 export interface Press {
   key: string
   /** When it was typed, on the clock of the page's events. A key that has to wait keeps it. */
   at: number
-  /** The press before it, of the same key, until it is known what this one means. */
+  /** The press before this one, if it was the same key. Forgotten once `meaning` is known. */
   before?: Press | undefined
-  /** What the key meant when somebody began to press it again and again. */
+  /** What the key does. When it is pressed again and again, what the first press did. */
   meaning?: Meaning
 }
 
@@ -28,7 +28,7 @@ export const newPress = (key: string, at: number): Press => {
   return last
 }
 
-/** Whether something else was pressed between that moment and the press that is being handled. */
+/** Whether there was another press between that moment and the press that is being handled. */
 export const pressedBetween = (at: number): boolean => lastButOneAt > at
 
 export const typedSince = (at: number): boolean => last !== undefined && last.at > at
@@ -39,14 +39,14 @@ export const isSame = (one: Meaning, other: Meaning): boolean =>
 const isKnownByHeart = (meaning: Meaning): meaning is string => typeof meaning === 'string'
 
 /**
- * Whether the press is for what it would do now. The same key may have come again before anybody can have read what it
- * brought up, which was shown at that time: then it is for what stood there before.
+ * Whether the person means what the press would do now. If the same key comes again too soon after the new screen was
+ * shown, at `shownAt`, the press was meant for the old one.
  */
 export const counts = (press: Press, meaning: Meaning, shownAt: number): boolean => {
   const { key, at, before } = press
   press.before = undefined
   press.meaning = meaning
-  // Each does one thing, and at once once: nobody wants two papers.
+  // Pressed twice at once, F7 would print two receipts.
   if (before && /^F\d+$/.test(key) && at <= before.at + READ_MS) return false
   if (!before?.meaning) return true
   const nobodyReads = isKnownByHeart(before.meaning) && isKnownByHeart(meaning)

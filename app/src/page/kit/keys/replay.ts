@@ -7,7 +7,7 @@ import { applyKeyEdit, takesTyping } from './text-fields.ts'
 
 const presses = new WeakMap<Event, Press>()
 
-/** Of each event that gives a key back: which buffer it comes from. */
+/** By event that gives a key back: the buffer that held the key. */
 const givenBackBy = new WeakMap<Event, KeyHoldBuffer | null>()
 
 /** An event that gives a key back stands for the press that it was. */
@@ -17,7 +17,7 @@ export const pressOf = (event: KeyboardEvent): Press => {
   return press
 }
 
-/** For a part that has the key wait; or has a button wait, which does what the key does. */
+/** The press that is being handled. For a click on a button, a press of the key that does the same. */
 export const pressNow = (key: string): Press => {
   const { event } = window
   const typed = event instanceof KeyboardEvent && event.key === key
@@ -26,10 +26,10 @@ export const pressNow = (key: string): Press => {
 
 export const typedAt = (event: KeyboardEvent): number => pressOf(event).at
 
-/** What types, corrects, picks, confirms, or leads on or back. Other keys move about, and pass. */
+/** Keys that type, correct, pick, confirm, or lead on or back. Other keys only move about, and are never held. */
 const HELD = /^(.|Backspace|Enter|Tab|Escape|ArrowUp|ArrowDown|F\d)$/u
 
-/** A key that another buffer gives back is a new one. */
+/** Whether the buffer may hold the key: not one that it is giving back itself. */
 export const isHeldKey = (event: KeyboardEvent, buffer: KeyHoldBuffer): boolean =>
   givenBackBy.get(event) !== buffer &&
   !event.ctrlKey &&
@@ -38,7 +38,7 @@ export const isHeldKey = (event: KeyboardEvent, buffer: KeyHoldBuffer): boolean 
   HELD.test(event.key) &&
   !(event.key === 'Tab' && event.shiftKey)
 
-/** Browsers do what Enter does for a key that a person types, not for one given back: it presses a button, or sends a form. */
+/** Presses a button, or sends a form. The browser does so only for an Enter that a person types. */
 const enter = (target: Element | null): void => {
   if (target instanceof HTMLButtonElement) target.click()
   else if (target instanceof HTMLInputElement) target.form?.querySelector<HTMLElement>('[type="submit"]')?.click()
@@ -65,10 +65,10 @@ const replayHeldKey = (target: Element | null, press: Press, buffer: KeyHoldBuff
 export const replayDrawn = (held: Press, buffer: KeyHoldBuffer | null): void =>
   flushSync(() => replayHeldKey(document.activeElement, held, buffer))
 
-/** For a key that is still on its way, and now goes to what has got the focus. Those that wait stay behind it. */
+/** Sends the key that is being handled to the element that has the focus now, ahead of the keys that wait. */
 export const pressAgain = (event: KeyboardEvent): void => replayDrawn(pressOf(event), givenBackBy.get(event) ?? null)
 
-/** Gives keys that a closed dialog held to whatever has the focus now. */
+/** Gives the keys that a closed dialog held to the element that has the focus now. */
 export const handOverHeldKeys = (keys: readonly Press[]): void => {
   if (keys.length === 0) return
   queueMicrotask(() => {

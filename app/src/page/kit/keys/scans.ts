@@ -1,46 +1,46 @@
 /**
  * Tells a scanner from a person. A scanner types a barcode and then Enter, wherever the focus happens to be: into a PIN,
- * into an amount, on the button that signs somebody out. So what it types counts only in a box that takes scans, which
- * says so with `data-takes-scans`. Any other box is then as it was before the scan, and the Enter presses nothing. A search
- * with `data-takes-scans="anywhere"` has the scan also where the mouse has led the focus to no box at all, and where the
- * boxes around it say with `data-scans-go-on` that nothing was typed there yet. A scanner may type no quicker than a person:
- * in a box for figures its barcode tells it.
+ * into an amount, on the button that signs out. So a scan counts only in a box with `data-takes-scans`. Any other box gets
+ * back the text that it had before, and the Enter presses nothing.
  *
- * Where nobody scans, what comes so quickly is from a password manager or from who helps from afar, and counts as typed:
- * such a form has `data-never-scanned`.
+ * A search with `data-takes-scans="anywhere"` also gets a scan that came while no box had the focus, or a box inside
+ * `data-scans-go-on`, which stands where nothing was typed yet. Some scanners type no quicker than a person: in a box for
+ * figures the barcode itself tells them.
+ *
+ * In a form with `data-never-scanned` quick keys count as typed: they come from a password manager, or from afar.
  */
 import { isBarcode } from '../formats/barcode.ts'
 import type { Press } from './presses.ts'
 import { pressAgain } from './replay.ts'
 import { isWritten, type TextField, takesTyping, writeText } from './text-fields.ts'
 
-/** Nobody types so many keys, each so soon after the one before. */
+/** A person never types so many keys, each so soon after the one before. */
 const SCAN_KEYS = 8
 const SCAN_GAP_MS = 35
-/** The slowest scanner takes no longer from one key to the next, also on a busy PC. */
+/** A scanner's next key is there by then, also on a busy PC: until it is, a digit may be the first of a barcode. */
+export const NEXT_KEY_MS = 60
+/** The slowest scanner takes no longer from one key to the next. An Enter that comes later is a person's. */
 const SLOW_GAP_MS = 300
-/** A day's eight digits can be a short barcode by chance. */
+/** A date of eight digits can be a short barcode by chance. */
 const LONG_BARCODE = 12
-/** A scanner that presses Enter at all does so by then: a later one is somebody's own. */
-const SCAN_END_MS = 400
 
-/** With what is marked in it: the next key replaces that. */
+/** The text of a box, and which part of it is selected: the next key replaces that part. */
 type Content = Pick<TextField, 'value' | 'selectionStart' | 'selectionEnd'>
 
 /** Keys that came one right after the other. */
 interface Burst {
   written: string
-  /** What the boxes held when it began. */
+  /** The text of every box when the burst began. */
   before: ReadonlyMap<TextField, Content>
-  /** Nothing was typed yet where it came: it is for what is scanned next. */
+  /** It came inside `data-scans-go-on`. */
   goesOn: boolean
 }
 
-/** A box that the scan itself has opened. */
+/** For a box that the scan itself has opened. */
 const NOT_THERE_YET: Content = { value: '', selectionStart: null, selectionEnd: null }
 
 let burst: Burst = { written: '', before: new Map(), goesOn: false }
-/** The same, as slowly as some scanners type. */
+/** The same, for scanners that type no quicker than a person. */
 let slowBurst = burst
 let lastAt = 0
 let ended = true
@@ -63,7 +63,7 @@ const restore = (box: TextField, { value, selectionStart, selectionEnd }: Conten
 
 const hearers = new Set<() => void>()
 
-/** Hears of each scan that was refused, once its box is as it was before. */
+/** Calls `hear` for each refused scan, once the box has its old text again. */
 export const onRefusedScan = (hear: () => void): (() => void) => {
   hearers.add(hear)
   return () => hearers.delete(hear)
@@ -71,41 +71,32 @@ export const onRefusedScan = (hear: () => void): (() => void) => {
 
 const looksScanned = (): boolean => burst.written.length >= SCAN_KEYS
 
-/** For a box that takes scans: what a scanner typed before the key handled now, or null when a person did. */
+/** For a box that takes scans, at its Enter: the scanned text, or null when a person typed. */
 export const scannedText = (): string | null => (looksScanned() ? burst.written : null)
 
-/** Whether the key that was handled last is part of a scan, by those that were typed after it and still wait. */
-export const beginsScan = (later: readonly Press[]): boolean => {
-  let written = burst.written.length
-  let before = lastAt
-  for (const { key, at } of later) {
-    if (at - before > SCAN_GAP_MS) break
-    if ([...key].length === 1) written++
-    before = at
-  }
-  return written >= SCAN_KEYS
+/** How many of the keys came each soon enough after the one before. */
+const quickKeys = (keys: readonly Press[], before = keys[0]?.at ?? 0): number => {
+  const slow = keys.findIndex(({ at }, place) => at - (keys[place - 1]?.at ?? before) > SCAN_GAP_MS)
+  return slow < 0 ? keys.length : slow
 }
 
+/** Whether the key handled last is part of a scan, going by the keys that were typed after it and still wait. */
+export const beginsScan = (later: readonly Press[]): boolean =>
+  burst.written.length + quickKeys(later, lastAt) >= SCAN_KEYS
+
 /**
- * What is left of waiting keys without the number that they begin with, and its Enter: it was counted for something that
- * isn't there. The digits of the next scan stay.
+ * The waiting keys without the number at their beginning, and its Enter: that was the count of a product that wasn't found.
+ * The digits of the next scan stay.
  */
 export const withoutNumber = (keys: readonly Press[]): readonly Press[] => {
-  const isScan = (from: number) => {
-    const scanned = keys.slice(from, from + SCAN_KEYS)
-    return (
-      scanned.length === SCAN_KEYS &&
-      scanned.every(({ at }, place) => place === 0 || at - scanned[place - 1]!.at <= SCAN_GAP_MS)
-    )
-  }
   let left = 0
-  while (/^(\d|Tab|Enter)$/.test(keys[left]?.key ?? '') && !isScan(left)) {
+  while (/^(\d|Tab|Enter)$/.test(keys[left]?.key ?? '') && quickKeys(keys.slice(left)) < SCAN_KEYS) {
     if (keys[left++]?.key === 'Enter') break
   }
   return keys.slice(left)
 }
 
-/** Answers whether there is a search that may have it. What was scanned so far stands there by then. */
+/** Writes the scan into the search that takes scans anywhere. Answers whether there is one. */
 const leadToSearch = (scanned: string): boolean => {
   const search = document.querySelector<TextField>('[data-takes-scans="anywhere"]')
   search?.focus()
@@ -117,7 +108,7 @@ const leadToSearch = (scanned: string): boolean => {
 const isForFigures = (box: Element | null): box is TextField =>
   takesTyping(box) && /^(numeric|decimal)$/.test(box.inputMode)
 
-/** For the key that ends a scan. Answers whether that was one which was as slow as a person, and had no place here. */
+/** For the Enter or Tab after a scan. Answers whether a slow scanner typed into a box for figures. */
 const refuseSlowScan = (event: KeyboardEvent): boolean => {
   const box = document.activeElement
   const { written, before, goesOn } = slowBurst
@@ -129,8 +120,8 @@ const refuseSlowScan = (event: KeyboardEvent): boolean => {
 }
 
 /**
- * Hears of every key when it is handled, with the time at which it was typed, and answers whether it is part of a scan
- * that has no place here. The first keys of a scan could still be a person's and are written; they are taken back.
+ * Called for every key. Answers whether it belongs to a scan in a box that takes none. The first keys of a scan could be a
+ * person's, and are written. They are taken back once the scan is known.
  */
 export const refuseScan = (event: KeyboardEvent, typedAt: number): boolean => {
   const ends = event.key === 'Enter' || event.key === 'Tab'
@@ -147,12 +138,12 @@ export const refuseScan = (event: KeyboardEvent, typedAt: number): boolean => {
   if (isWritten(event)) for (const keys of [burst, slowBurst]) keys.written += event.key
 
   if (box?.closest('[data-takes-scans]')) {
-    // Nobody leaves a box so soon after a long number. The focus stays for the Enter that looks it up.
+    // The scanner ends with Tab. The focus stays, for the Enter that looks the product up.
     const endsScan = event.key === 'Tab' && pause <= SLOW_GAP_MS && /\d{8}$/.test(slowBurst.written)
     if (endsScan) event.preventDefault()
     return false
   }
-  if (pause > SCAN_END_MS || box?.closest('[data-never-scanned]')) return false
+  if (pause > SLOW_GAP_MS || box?.closest('[data-never-scanned]')) return false
   if (!looksScanned()) return ends && refuseSlowScan(event)
   const isKnownNow = burst.written.length === SCAN_KEYS && isWritten(event)
   const typesHere = takesTyping(box)

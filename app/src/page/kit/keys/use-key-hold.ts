@@ -3,46 +3,44 @@ import { flushSync } from 'react-dom'
 import { addKeyHolder } from './door.ts'
 import { KeyHoldBuffer, type Release } from './key-hold-buffer.ts'
 import { handOverHeldKeys, isHeldKey, pressNow, pressOf, replayDrawn } from './replay.ts'
-import { beginsScan, withoutNumber } from './scans.ts'
-
-/** A scanner's next key is there by then, also on a busy PC. */
-const QUIET_MS = 60
+import { beginsScan, NEXT_KEY_MS, withoutNumber } from './scans.ts'
 
 interface KeyHoldOptions {
   /** Escape is never held, so that it can always close or step back. */
   escapeGoesThrough?: boolean
-  /** Holds only what is typed there: the rest of the screen goes on. */
+  /** Holds only keys typed in there: the rest of the screen goes on. */
   around?: () => Element | null
-  /** Hears of a key that could not be given back. */
+  /** Called when a key could not be given back. */
   onLost?: () => void
   /** Holds every key from the first moment, until `listed`. */
   holdUntilListed?: boolean
 }
 
 export interface KeyHold {
+  /** Begins to hold keys, until `replay`. */
   hold(): Release
-  /** Holds, with this key as the first one to come back. */
+  /** Begins to hold keys, with this one as the first to come back. */
   holdFrom(key: string): Release
   /** Ends a hold and gives the held keys back, until there are none or one of them opens a new hold. */
   replay(release: Release): void
-  /** Asks something, and does what comes of the answer. What is typed meanwhile waits for what that draws. */
+  /** Holds keys while `ask` waits for its answer, and until the function that it answers has changed the screen. */
   whileAsking(ask: () => Promise<() => void>): Promise<void>
   /**
-   * For a digit that does something at once. It could be a scan's first, and whether it was shows a moment later: what is
-   * typed until then waits.
+   * For a digit that does something at once: calls `act` a moment later, unless the digit was the first of a scan. Holds the
+   * keys typed until then.
    */
   unlessScanned(act: () => void): void
   /** Whether keys are held now, or are still to be given back. */
   holding(): boolean
-  /** For a button that does what this key does: while others are held, its press takes its turn behind them. */
+  /** For a button that does the same as this key: while keys are held, the click waits behind them. Answers whether it does. */
   takes(key: string): boolean
-  /** The list that the screen waited for is drawn. */
+  /** Ends `holdUntilListed`: the list is drawn. */
   listed(): void
-  /** Forgets what was typed. */
+  /** Forgets all held keys. */
   drop(): void
-  /** Forgets the number that was typed first: it was for something that isn't there. */
+  /** Forgets the number at the beginning of the held keys: the count of a product that wasn't found. */
   dropNumber(): void
-  /** Does what closes this part of the screen, then gives its held keys to what has the focus after that. */
+  /** Closes this part of the screen by `close`, then gives its held keys to the element that has the focus. */
   handOver(close: () => void): void
 }
 
@@ -71,7 +69,7 @@ const openKeyHold = (options: KeyHoldOptions) => {
       )
     const wasShown = shown
     while (shown && giveBack());
-    // One of them has closed this part: those after it were typed for what stands there now.
+    // One of the keys has closed this part. The keys after it were typed for the screen that is there now.
     if (wasShown && !shown) handOverHeldKeys(buffer.takeAll())
   }
 
@@ -96,14 +94,14 @@ const openKeyHold = (options: KeyHoldOptions) => {
       const decide = (seen: number) => {
         const later = buffer.waiting()
         const scanned = beginsScan(later)
-        if (!scanned && later.length > seen) return void setTimeout(decide, QUIET_MS, later.length)
+        if (!scanned && later.length > seen) return void setTimeout(decide, NEXT_KEY_MS, later.length)
         if (!scanned) flushSync(act)
         replay(release)
       }
-      setTimeout(decide, QUIET_MS, 0)
+      setTimeout(decide, NEXT_KEY_MS, 0)
     },
     holding: () => buffer.holding() || buffer.waiting().length > 0,
-    // Of a double click, the second press is none.
+    // The second click of a double click doesn't count.
     takes: key => buffer.waiting().at(-1)?.key === key || buffer.offer(pressNow(key)),
     listed: () => replay(openingHold),
     drop: () => void buffer.takeAll(),
@@ -126,14 +124,22 @@ const openKeyHold = (options: KeyHoldOptions) => {
   return { keyHold, show }
 }
 
-/** One buffer for the whole life of a screen part. The options are those of its first drawing. */
+/**
+ * Keeps keys that are typed too early, and gives them back in order once the screen is ready for them:
+ *
+ *   const keyHold = useKeyHold()
+ *   const find = () => query({ type: 'productByBarcode', gtin }).then(product => () => add(product))
+ *   void keyHold.whileAsking(find)
+ *
+ * The options of the first drawing hold for as long as this part of the screen is there.
+ */
 export const useKeyHold = (options: KeyHoldOptions = {}): KeyHold => {
   const [{ keyHold, show }] = useState(() => openKeyHold(options))
   useLayoutEffect(show, [show])
   return keyHold
 }
 
-/** For a part that has nothing to work with at first: what is typed until then is for what it shows next. */
+/** For a part of the screen that has to read something first: holds all keys until it is `ready`. */
 export const useKeyHoldUntil = (ready: boolean): void => {
   const keyHold = useKeyHold({ holdUntilListed: true })
   useEffect(() => {
@@ -144,8 +150,8 @@ export const useKeyHoldUntil = (ready: boolean): void => {
 const ALWAYS = (): boolean => true
 
 /**
- * For a key that acts on a list which may not have come yet. Answers whether the key was held: the caller then drops
- * it, and gets it again once the list is there, where `areStillFor` doesn't say that the held keys have lost their place.
+ * For a key that acts on a list which may still be on its way. Answers whether the key was held: the caller then ignores it,
+ * and gets it again once the list is there, unless `areStillFor` says that the keys are no longer meant for it.
  */
 export const useHoldUntilReady = (
   keyHold: KeyHold,

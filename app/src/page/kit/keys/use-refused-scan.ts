@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import { onRefusedScan } from './scans.ts'
 
-/** For a part whose boxes take no scans: it says so, rather than that nothing happens. */
+/** For a form whose boxes take no scans: `say` tells the person so when something is scanned there. */
 export const useRefusedScan = (say: () => void): void => {
   const hear = useEffectEvent(say)
   useEffect(() => onRefusedScan(() => hear()), [])

@@ -1,8 +1,5 @@
 import { useEffectEvent, useLayoutEffect, useRef } from 'react'
-import { pressedBetween } from '../keys/presses.ts'
-
-/** Nobody can see sooner that another row has come under the pointer, or has the focus. */
-const ROWS_MOVED_MS = 500
+import { pressedBetween, READ_MS } from '../keys/presses.ts'
 
 /**
  * For buttons that decide a row at one press: answers whether the rows have only just moved. Then the press was meant for
@@ -21,7 +18,7 @@ export const useRowsMoved = (ids: readonly unknown[], onMoved?: () => void): (()
     if (!isLonger && !isShorter) movedAt.current = performance.now()
     if (!isLonger) moved()
   }, [shown])
-  return () => performance.now() < movedAt.current + ROWS_MOVED_MS && !(isByKey() && pressedBetween(movedAt.current))
+  return () => performance.now() < movedAt.current + READ_MS && !(isByKey() && pressedBetween(movedAt.current))
 }
 
 /** By keyboard, a person who has pressed another key since the rows moved knows where the focus is. */

@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom'
 import { t } from '../../../shared/texts/index.ts'
 import { Icon } from '../inputs/icon.tsx'
 import { typedScan } from '../inputs/typed-scan.ts'
+import { NEXT_KEY_MS } from '../keys/scans.ts'
 import { useRefusedScan } from '../keys/use-refused-scan.ts'
 import { ClearFilters } from './clear-filters.tsx'
 import type { ListFilter } from './list-filter.ts'
@@ -88,9 +89,6 @@ interface ListSearchProps {
   autoFocus?: boolean
 }
 
-/** Longer than a scanner takes from one key to the next. */
-const DIGITS_WAIT_MS = 40
-
 const ListSearch = ({ label, placeholder, value: asked, onChange, onScan, autoFocus = false }: ListSearchProps) => {
   const field = useRef<HTMLInputElement>(null)
   /** Digits that may be the beginning of a barcode: the list is asked for them once no more follow. */
@@ -108,7 +106,7 @@ const ListSearch = ({ label, placeholder, value: asked, onChange, onScan, autoFo
   const askForDigits = useEffectEvent(ask)
   useEffect(() => {
     if (digits === null) return
-    const waiting = setTimeout(askForDigits, DIGITS_WAIT_MS, digits)
+    const waiting = setTimeout(askForDigits, NEXT_KEY_MS, digits)
     return () => clearTimeout(waiting)
   }, [digits])
 

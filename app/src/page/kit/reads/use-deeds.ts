@@ -68,7 +68,7 @@ const focusNextRow = (place: Element, { row, button }: Standing): boolean => {
  * 2. The screen says what was done when it shows the changed rows, not sooner.
  * 3. After a change the focus goes where `focus` says, unless the person has gone on to another box. After a refusal it
  *    stays.
- * 4. For half a second after rows have moved no press on a row decides anything: it was meant for the row before.
+ * 4. No press on a row decides anything just after rows have moved: it was meant for the row before.
  */
 export const useDeeds = <Done = string>(
   list: ChangingList,

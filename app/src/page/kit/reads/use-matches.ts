@@ -1,8 +1,6 @@
 import { useLayoutEffect, useRef } from 'react'
+import { NEXT_KEY_MS } from '../keys/scans.ts'
 import { useRead } from './use-read.ts'
-
-/** Longer than a scanner takes from one key to the next: only the whole barcode is searched for. */
-const DIGITS_WAIT_MS = 40
 
 interface Found<Match> {
   of: string
@@ -24,7 +22,8 @@ export const useMatches = <Match>(text: string, find: (text: string) => Promise<
     now.current = wanted
   })
   const read = useRead(async (): Promise<Found<Match>> => {
-    if (/^\d+$/.test(wanted)) await new Promise(resolve => setTimeout(resolve, DIGITS_WAIT_MS))
+    // Of a barcode, only the whole one is searched for.
+    if (/^\d+$/.test(wanted)) await new Promise(resolve => setTimeout(resolve, NEXT_KEY_MS))
     // The text has changed meanwhile: nobody needs an answer for the old one.
     const search = wanted !== '' && now.current === wanted
     return { of: wanted, rows: search ? await find(wanted) : [] }
