@@ -10,21 +10,6 @@ import './dialogs.css'
 export const modalDialogOpen = (): boolean => topmostDialog() !== null
 
 /**
- * The key that opened a dialog is still down, and what it types would go to whatever has the focus now: an Enter would
- * press the dialog's button. It is dropped; the next key counts.
- */
-const dropOpeningKey = (): (() => void) => {
-  const drop = (event: KeyboardEvent) => event.preventDefault()
-  const stop = () => {
-    window.removeEventListener('keypress', drop, true)
-    window.removeEventListener('keydown', stop, true)
-  }
-  window.addEventListener('keypress', drop, true)
-  window.addEventListener('keydown', stop, true)
-  return stop
-}
-
-/**
  * A box that gets the focus back may have its caret at the start, or none: it is put at the end, where the person was
  * typing.
  */
@@ -77,9 +62,7 @@ export const ModalDialog = ({
     const dialog = ref.current
     dialog?.showModal()
     initialFocus?.current?.focus()
-    const forgetOpeningKey = dropOpeningKey()
     return () => {
-      forgetOpeningKey()
       dialog?.close()
       const { current: before } = opener
       if (dialog?.contains(document.activeElement) && before instanceof HTMLElement)

@@ -13,6 +13,7 @@
  *    screen below.
  * 7. The second click of a double click presses nothing that has changed since the first, and leaves the focus alone. Nor
  *    does a click in the same place, soon after, press a button with another text, unless a key was pressed in between.
+ * 8. A key that opens or closes a dialog presses and writes nothing there.
  */
 import { counts, isSame, type Meaning, newPress, type Press, type Said, typedSince } from './presses.ts'
 import { pressOf } from './replay.ts'
@@ -84,8 +85,17 @@ const stopsHere = (event: KeyboardEvent): boolean => {
   return (confirms(event) && !counts(press, meaningOf(event), focusedAt)) || isForCovered(event, press)
 }
 
+/** The open dialog when the key that is down now was pressed. */
+let pressedIn: Element | null = null
+
 const admitKey = (event: KeyboardEvent): void => {
+  if (event.isTrusted) pressedIn = topmostDialog()
   if (stopsHere(event)) stop(event)
+}
+
+/** Rule 8. */
+const admitTyping = (event: KeyboardEvent): void => {
+  if (topmostDialog() !== pressedIn) event.preventDefault()
 }
 
 /** A person who clicks again without moving the mouse has not looked for another button. */
@@ -122,6 +132,7 @@ const leaveFocus = (event: MouseEvent): void => {
 /** Called before anything is drawn: the listener that was added first hears a press first. */
 export const openDoor = (): void => {
   window.addEventListener('keydown', admitKey, true)
+  window.addEventListener('keypress', admitTyping, true)
   window.addEventListener('mousedown', leaveFocus, true)
   window.addEventListener('click', admitClick, true)
   window.addEventListener('focusin', event => {
