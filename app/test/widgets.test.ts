@@ -364,7 +364,7 @@ test('what a list was narrowed to holds while what there is to choose from is st
   await arrive()
   await page.getByRole('button', { name: 'Clear Show' }).getByText('').waitFor()
   await shows('1–30 of 33')
-  await page.getByRole('button', { name: 'Clear filters' }).click()
+  await page.getByRole('button', { name: 'Clear filters' }).dblclick()
   await arrive()
   await shows('1–30 of 65')
   // The button is gone, and who types on means the search.

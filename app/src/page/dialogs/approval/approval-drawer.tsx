@@ -19,19 +19,19 @@ import './approval.css'
 interface ApprovalDrawerProps<Done> {
   action: ProtectedAction
   title: string
-  /** What is asked, read from behind by whoever is called over to approve it. */
+  /** The facts of the action. The approver reads them from behind the person who asks. */
   summary: readonly { label: string; value: ReactNode; lead?: boolean }[]
   confirmLabel: string
   requester: { staffMemberId: string; name: string }
   reasons?: readonly string[]
-  /** Does what was approved. When that fails, the drawer says why, and stays. */
+  /** Does the approved action. When that fails, the drawer says why, and stays. */
   onApproved: (approvalId: string) => Promise<Done>
-  /** Closes the drawer, and shows what was done. */
+  /** Closes the drawer. `done` is the answer of `onApproved`. */
   onDone: (done: Done) => void
   onCancel: () => void
 }
 
-/** Somebody asks and says why; somebody who may approve it does so with their own PIN. */
+/** One person asks for a protected action and gives the reason; another approves it with their own PIN. */
 export const ApprovalDrawer = <Done,>({
   action,
   title,
@@ -109,7 +109,7 @@ export const ApprovalDrawer = <Done,>({
     }, onDone)
   }
 
-  /** Answers whether the key was one for the reasons; what is typed otherwise goes into the note. */
+  /** Answers whether the key was one for the list of reasons. Any other letter goes into the note. */
   const reasonKey = (event: KeyboardEvent): boolean => {
     if (event.key === 'Enter') next()
     else if (event.target === noteField.current) return false
@@ -131,7 +131,7 @@ export const ApprovalDrawer = <Done,>({
     // The PIN pad has its own keys.
     if (step === 'pin' || event.ctrlKey || event.altKey || event.metaKey) return
     if (event.key === 'Escape') return back()
-    // A button that somebody has gone to is theirs to press.
+    // Enter presses the button that has the focus.
     if (event.key === 'Enter' && event.target instanceof HTMLElement && event.target.matches('button:not(.row)')) return
     if (step === 'reason' ? reasonKey(event) : personKey(event, available, selected, pick, choose))
       event.preventDefault()

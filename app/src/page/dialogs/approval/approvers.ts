@@ -7,7 +7,7 @@ import { useKeyHold } from '../../kit/keys/use-key-hold.ts'
 import { useNewestRead } from '../../kit/reads/newest-read.ts'
 import type { Approver } from './approver-step.tsx'
 
-/** Who may approve a kind of action. What is typed before they are known comes back once they are on the screen. */
+/** The people who may approve a kind of action. Keys typed before their list is read wait for it. */
 export const useApprovers = (action: ProtectedActionKind) => {
   const keyHold = useKeyHold({ escapeGoesThrough: true, holdUntilListed: true })
   const newest = useNewestRead()

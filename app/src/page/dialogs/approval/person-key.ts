@@ -10,16 +10,16 @@ interface Person {
   name: string
 }
 
-/** In place of somebody's id: the name that was typed is nobody's here. */
+/** In place of a person's id: nobody in the list has the typed name. */
 const NOBODY = ''
 
-/** Who types their PIN next: whom the keys have led to, else the one who is asking, else the first. */
+/** The person who types their PIN next: the one that the keys led to, else the one who asks, else the first. */
 export const selectedPerson = <One extends Person>(people: readonly One[], ledTo: string | null, asking: string) => {
   const withId = (id: string | null) => people.find(({ staffMemberId }) => staffMemberId === id)
   return ledTo === NOBODY ? null : (withId(ledTo) ?? withId(asking) ?? people[0] ?? null)
 }
 
-/** For the list of people: the focus goes to whoever is selected now. */
+/** For the list of people: keeps the focus on the selected person. */
 export const useSelectedFocus = (selected: Person | null) => {
   const list = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another person alone is the reason
@@ -33,8 +33,9 @@ export const useSelectedFocus = (selected: Person | null) => {
 let typed = NO_NAME_TYPED
 
 /**
- * Picks who types their PIN next: arrows and the first letters of a name move about; Enter chooses, and so does a digit,
- * which is then the PIN's first. A name that is nobody's here leads to nobody, so that no PIN counts against somebody else.
+ * Picks the person who types their PIN next: arrows and the first letters of a name move about; Enter chooses, and so does
+ * a digit, which is then the PIN's first. A name that isn't in the list selects nobody: else a PIN could count against the
+ * wrong person.
  * Answers whether the key was one for the list.
  */
 export const personKey = <One extends Person>(

@@ -7,8 +7,8 @@
  * 4. When the same key is pressed again within `READ_MS`, nobody has read the new screen yet. So Enter, Space or a function
  *    key does the same as before, or nothing. The time counts from the press before, and from when the focus moved. A
  *    function key does nothing so soon after itself. Every other key counts at once.
- * 5. `data-steps` names steps that people know by heart. Between places with the same name Enter and the function keys mean
- *    the same. Between places with different names only the time since the press before counts, not the focus.
+ * 5. `data-steps` names steps that people know by heart. Between places with the same name these keys mean the same. Between
+ *    places with different names only the time since the press before counts, not the focus.
  * 6. After a function key that an open dialog doesn't know, the number typed next is dropped: it was typed ahead for the
  *    screen below.
  * 7. The second click of a double click presses nothing that has changed since the first, and leaves the focus alone. Nor
@@ -36,6 +36,7 @@ const stop = (event: Event): void => {
   event.stopImmediatePropagation()
 }
 
+/** A button with an icon alone, such as the cross of a line, is told by its label. */
 const saidBy = (place: Element | null | undefined): Said => [
   place,
   place instanceof HTMLButtonElement && place.textContent,
@@ -49,12 +50,9 @@ const repeats = (event: KeyboardEvent): boolean =>
 const confirms = (event: KeyboardEvent): boolean =>
   /^(Enter|F\d+)$/.test(event.key) || (event.key === ' ' && !takesTyping(event.target))
 
-const meaningOf = ({ key }: KeyboardEvent): Meaning => {
-  const dialog = topmostDialog()
+const meaningNow = (): Meaning => {
   const focused = document.activeElement
-  const place = focused === document.body ? dialog : focused
-  const steps = key !== ' ' && place?.closest<HTMLElement>('[data-steps]')?.dataset.steps
-  return steps || [dialog, ...saidBy(focused)]
+  return focused?.closest<HTMLElement>('[data-steps]')?.dataset.steps || saidBy(focused)
 }
 
 /** When the focus came to where it is. */
@@ -82,7 +80,7 @@ const stopsHere = (event: KeyboardEvent): boolean => {
   if (event.repeat) return !repeats(event) || waits()
   const press = pressOf(event)
   if (waits() || refuseScan(event, press.at)) return true
-  return (confirms(event) && !counts(press, meaningOf(event), focusedAt)) || isForCovered(event, press)
+  return (confirms(event) && !counts(press, meaningNow(), focusedAt)) || isForCovered(event, press)
 }
 
 /** The open dialog when the key that is down now was pressed. */
@@ -119,7 +117,7 @@ const admitClick = (event: PointerEvent): void => {
   const changed = detail > 1 ? !isSame(said, clicked.said) : stays && said[1] !== clicked.said[1]
   if (changed) stop(event)
   else {
-    clicked = { at, x, y, said: saidAt(x, y), focused: detail > 1 ? clicked.focused : document.activeElement }
+    clicked = { at, x, y, said: saidAt(x, y), focused: document.activeElement }
     newPress('click', at)
   }
 }

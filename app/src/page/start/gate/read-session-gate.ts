@@ -4,7 +4,7 @@ import type { Session } from '../../screens/session.ts'
 export type GateState =
   | { kind: 'loading' }
   | { kind: 'signedIn'; session: Session }
-  /** `pendingChange` is somebody who signed in with a PIN that was given to them. */
+  /** `pendingChange` is the person who signed in with a PIN that was given to them, and must choose another. */
   | { kind: 'signIn'; pendingChange: Session | null }
   /** The pharmacy has no staff yet. */
   | { kind: 'setUp' }
@@ -18,7 +18,7 @@ const readGate = async (query: Ask): Promise<GateState> => {
   return staff.length === 0 ? { kind: 'setUp' } : { kind: 'signIn', pendingChange: null }
 }
 
-/** Who is signed in, or what has to come before. What can't be read leads to signing in, never to a dead end. */
+/** Reads who is signed in, or which step has to come first. A failed read leads to signing in, never to a dead end. */
 export const readSessionGate = (): Promise<GateState> =>
   readGate(writerClient.query).catch(() => ({ kind: 'signIn', pendingChange: null }))
 

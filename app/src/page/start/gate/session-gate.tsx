@@ -33,7 +33,7 @@ interface SessionGateProps {
 }
 
 /**
- * What a PC that is set up shows: the work of whoever is signed in, or the way to signing in. Above both stands this
+ * The page of a PC that is set up: the screens of the signed-in person, or the sign-in screen. Above both stands this
  * PC's own chain: while it lacks records that it once made, or split from the others', nothing can be recorded, and
  * the page says so in place of everything else, also in the middle of a sale.
  */
@@ -45,7 +45,7 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
   const newest = useNewestRead()
   const keyHold = useKeyHold()
 
-  /** Whoever has just signed in sells already: what is typed meanwhile is for what comes next. */
+  /** Keys typed meanwhile are for the screen that comes next: a person who has just signed in sells already. */
   const read = async ({ afterSignIn = false } = {}) => {
     const release = keyHold.hold()
     await newest.take(readSessionGate(), next =>
@@ -105,7 +105,7 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
           <FirstOwnerSetup owner={registered ? ownerToSetUp : null} onSignedIn={signedIn} />
         ))}
       {state.kind === 'signIn' && (
-        // A fresh one also for who signed in and could not be read: the screen before it still waits for that.
+        // A fresh screen also when the new session could not be read: the old one still waits for it.
         <SignInScreen
           key={signIns}
           pendingChange={state.pendingChange}

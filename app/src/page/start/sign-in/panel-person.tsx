@@ -1,6 +1,6 @@
 import { initialsOf } from '../../words/people.ts'
 
-/** Who is signing in. */
+/** The person who is signing in. */
 export const PanelPerson = ({ name, role }: { name: string; role: string }) => (
   <div className="panel-person">
     <span className="avatar avatar-large" aria-hidden="true">

@@ -39,7 +39,7 @@ export const PeopleGrid = ({ grid, people, roles, picked, disabled, now, onPick 
   </div>
 )
 
-/** What waits for somebody who picks their name. */
+/** The note on a tile: the person is locked out, or has a PIN to choose first. */
 const PersonNote = ({ person, now }: { person: Person; now: number }) => {
   if (isLockedOut(person.lockedUntil, now)) {
     return (

@@ -28,14 +28,14 @@ const NOBODY: Person[] = []
 const SIGN_IN_TYPING: Entry = { kind: 'typing', error: null }
 
 interface SignInScreenProps {
-  /** Who signed in with a PIN that was given to them, and has still to choose their own. */
+  /** The person who signed in with a PIN that was given to them, and has still to choose their own. */
   pendingChange: { staffMemberId: string; name: string } | null
   onSignedIn: () => void
   /** The pending change was given up. */
   onSignedOut: () => void
 }
 
-/** Who is at the counter? They pick their name and type their PIN. */
+/** A person picks their name and types their PIN. */
 export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInScreenProps) => {
   const now = useClock()
   const keyHold = useKeyHold({ holdUntilListed: true })
@@ -53,13 +53,13 @@ export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInS
 
   const nobodyPicked = !person && !changing
 
-  // Nobody goes elsewhere while a PIN is being checked: its answer would find another person on the panel.
+  // No other person can be picked while a PIN is being checked: its answer is for the one on the panel.
   const pick = ({ staffMemberId, lockedUntil }: Person) => {
     if (entry.kind === 'checking') return
     setSelected(staffMemberId)
     setPin('')
     setEntry(isLockedOut(lockedUntil, now) ? { kind: 'locked', until: lockedUntil } : SIGN_IN_TYPING)
-    pinField.current?.focus() // of who was picked before: a second tap on a name changes nothing
+    pinField.current?.focus() // a second tap on the same name draws no new field
   }
 
   usePeopleKeys({ grid, people, active: nobodyPicked && people.length > 0, onPick: pick })

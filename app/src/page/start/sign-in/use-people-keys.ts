@@ -30,7 +30,7 @@ export const usePeopleKeys = <Person extends { name: string }>({
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new list may lack the person whose tile had the focus
   useEffect(() => {
     if (!active || document.activeElement !== document.body) return
-    // Who has typed a name means nobody else.
+    // After a typed name that isn't in the list, no tile gets the focus.
     const place = typed.current === NO_NAME_TYPED ? grid.current?.querySelector('button') : grid.current
     place?.focus()
   }, [active, grid, people])
@@ -41,7 +41,7 @@ export const usePeopleKeys = <Person extends { name: string }>({
     all[Math.min(Math.max(target, 0), all.length - 1)]?.focus()
   }
 
-  /** Answers whether the key belongs to a name. One that is nobody's here takes the focus from whoever had it. */
+  /** Answers whether the key belongs to a name. A name that isn't in the list takes the focus off the tiles. */
   const typeAhead = (key: string, now: number): boolean => {
     const name = nameWith(typed.current, key, now)
     // Digits begin no name: they are a scan's, or of a PIN that comes too soon. A blank alone presses the tile.

@@ -47,7 +47,7 @@ export interface Done extends Recorded {
 export type SaleStage = { kind: 'selling' } | Paying | Done
 
 export interface SaleState {
-  /** Another one with each sale: what was asked for an earlier sale says nothing of this one. */
+  /** Another one with each sale, to tell answers that were asked for an earlier one. */
   saleNumber: number
   /** Of the basket, and then of its sale: however often that is sent, it is sold once. */
   saleId: string
@@ -71,7 +71,7 @@ const NEW_SALE: SaleState = {
   taken: [],
 }
 
-/** The sale is being written down: nothing may change meanwhile, and nobody leaves it. */
+/** Whether the sale is being recorded: it can't be changed or left meanwhile. */
 export const isRecording = ({ stage }: SaleState): boolean => stage.kind === 'paying' && stage.completing
 
 /**
@@ -106,7 +106,7 @@ const openKeptSale = () => {
     // A pharmacist has put their PIN to what was in the basket then, and to no more.
     if (state.rx?.authorisation && prescribesMore(before, state.basket))
       state = { ...state, rx: { ...state.rx, authorisation: null } }
-    // Whoever comes next has nothing to do with a prescription or a payment for what was put back.
+    // All was put back: the next customer has nothing to do with its prescription or payment.
     if (before.length > 0 && state.basket.length === 0 && state.stage.kind !== 'done')
       state = { ...state, rx: null, taken: [], stage: { kind: 'selling' } }
     for (const hear of hearers) hear()
@@ -144,11 +144,11 @@ export const useSaleInProgress = ({ now, onChange }: KeptSale): boolean =>
   useSyncExternalStore(onChange, () => now().basket.length > 0 || now().stage.kind !== 'selling')
 
 /**
- * What each step of the sale gets to work with, and how it answers.
+ * The sale, as each of its steps gets it.
  *
  * 1. A step hears its own keys by `useWindowKeys`, while it is the one that takes typing; a dialog silences all under
- *    it. Who takes a key prevents its default, also when the key does nothing now: F5 would load the page anew.
- * 2. Who asks the writer something does so by `keysWait`. What is typed meanwhile waits for what the answer draws.
+ *    it. A step that takes a key prevents its default, also when the key does nothing now: F5 would load the page anew.
+ * 2. A step asks the writer by `keysWait`. Keys typed meanwhile wait until the answer is drawn.
  * 3. Only the search and a line's quantity take scans: they say so with `data-takes-scans`.
  */
 export interface Sale extends SaleState {
@@ -164,9 +164,9 @@ export interface Sale extends SaleState {
   changePaying: (change: (now: Paying) => Partial<Paying>) => void
   /** Another line, or more of the one that is there. */
   add: (pack: PickedPack) => void
-  /** Asks, and then draws what the function that comes back changes, before a waiting key is given back. */
+  /** `whileAsking` of the sale's `KeyHold`. */
   keysWait: (ask: () => Promise<() => void>) => Promise<void>
-  /** Whether keys wait now: what was scanned or typed may still come into the basket. */
+  /** Whether keys wait now: they may still bring a product into the basket. */
   awaitsMore: () => boolean
   /** Begins with the prescription, when that is still to be done. Nothing with an empty basket. */
   startPaying: (draft?: PaymentDraft) => void

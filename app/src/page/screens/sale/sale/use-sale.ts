@@ -56,7 +56,7 @@ export const useSale = (
   // What expires with the day can't be sold from midnight on, also out of a basket that stood there.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another day is the reason to read again
   useEffect(() => {
-    // Nobody looks at the lines while people pay: the refusal says it then.
+    // During the payment the lines are out of sight: a refused sale says it then.
     if (kept.now().stage.kind === 'paying') return
     for (const stockItemId of kept.now().stock.keys()) void readStock(kept, stockItemId)
   }, [kept, today])
@@ -151,7 +151,7 @@ export const useSale = (
   }
 }
 
-/** An answer that comes after its sale was recorded knows nothing of what that one took. */
+/** An answer that comes after its sale was recorded doesn't count the stock that this sale took. */
 const readStock = async (kept: KeptSale, stockItemId: string, unit?: string): Promise<void> => {
   const { saleNumber } = kept.now()
   try {

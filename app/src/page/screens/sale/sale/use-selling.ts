@@ -29,14 +29,14 @@ interface SellingOptions {
   onChanged: ScreenProps['onChanged']
 }
 
-/** A control that somebody has reached with Tab is theirs to press, and the tabs above have keys of their own. */
+/** Enter or Space presses the button that has the focus, and the tabs above the screen have keys of their own. */
 const isForItsTarget = ({ key, target }: KeyboardEvent): boolean => {
   if (!(target instanceof Element)) return false
   if (target.closest('[data-own-keys]')) return /^(Enter| |Arrow\w+|Home|End|Escape)$/.test(key)
   return target.matches('button') && (key === 'Enter' || key === ' ')
 }
 
-/** An Enter for the search answers no question that somebody has opened above it since. */
+/** An Enter typed for the search must not answer a dialog that was opened above it since. */
 const isInReach = (): boolean => !modalDialogOpen()
 
 export const useSelling = (kept: KeptSale, options: SellingOptions) => {
@@ -71,7 +71,7 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
     else if (quantity === null && scanned !== null) finder.say(t('scan.misread'))
   }
 
-  /** Whatever begins next closes what is open on a line. */
+  /** Closes the quantity box or the batches that are open on a line, before anything else begins. */
   const settleLines = () => {
     takeQuantity()
     choose(null)
@@ -84,7 +84,7 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
     if (total > 0 || (method === 'cash' && !options?.split)) sale.startPaying(newPaymentDraft(method, options))
   }
 
-  /** What was scanned or typed before it belongs to what is paid. */
+  /** By a button. Keys that still wait go first: their product belongs to this sale. */
   const payByPress: Pay = (method, options) => {
     const { key } = PAYMENT_METHODS.find(one => one.method === method)!
     if (!keyHold.takes(options?.split ? 'F5' : key)) pay(method, options)
@@ -135,7 +135,7 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
     },
   }
 
-  /** The key itself is written there then, at the end of what stands in it. */
+  /** Leads a letter that was typed outside the search to the end of its text. */
   const typeInSearch = () => {
     const box = search.current
     if (!box || box.matches(':focus')) return

@@ -20,12 +20,12 @@ export type Pay = (...how: Parameters<typeof newPaymentDraft>) => void
 
 interface BasketPanelProps {
   sale: Sale
-  /** Enter is for what is being typed, and doesn't pay. */
+  /** A text is being typed: Enter is for that, and doesn't pay. */
   typing: boolean
   /** The quantity being typed. */
   edit: LineEdit | null
   onEdit: (edit: LineEdit) => void
-  /** Takes what was typed. */
+  /** Takes the typed quantity. */
   onEdited: () => void
   /** The line whose batches are shown. */
   choosing: string | null

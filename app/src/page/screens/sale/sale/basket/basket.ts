@@ -6,7 +6,7 @@ import { nameAndStrength } from '../../../../kit/formats/labels.ts'
 
 export type Product = RowOf<'searchProducts'>
 
-/** What somebody scanned, typed or tapped. */
+/** A pack of a product that was scanned, typed or tapped. */
 export interface PickedPack {
   product: Product
   packLevel: string
@@ -32,7 +32,7 @@ export interface BasketItem extends SoldItem {
   quantity: number
   /** How it came into the basket first. */
   entered: LineEntered
-  /** Only when somebody picked one. */
+  /** The batch that a person picked; left out, the system picks one. */
   batchId?: string
   /** An approved price for one pack, in place of the list price. */
   priceChange?: PriceChange
@@ -70,7 +70,7 @@ export const soldItemOf = ({ product, packLevel }: Pick<PickedPack, 'product' | 
 export const lineKey = ({ stockItemId, packLevel }: Pick<SoldItem, 'stockItemId' | 'packLevel'>): string =>
   `${stockItemId}:${packLevel}`
 
-/** More of what is there already only adds to its quantity. */
+/** A pack that has a line already adds to its quantity. */
 export const addBasketLine = (basket: Basket, item: SoldItem, entered: LineEntered, quantity = 1): Basket => {
   const key = lineKey(item)
   return basket.some(line => lineKey(line) === key)

@@ -1,4 +1,4 @@
-/** What stands in the search box, read as people and scanners write there. */
+/** Reads the text of the search box: a product's name or a barcode, with a count before it or without. */
 import { ASKED_COUNT_MAX, ASKED_WORD_MAX, askedWordOf } from '@corvessa/domain-core/rules'
 import { scanInto } from '../../../../kit/formats/barcode.ts'
 import { nameAndStrength } from '../../../../kit/formats/labels.ts'
@@ -10,8 +10,8 @@ export type BasketInput =
   | { kind: 'search'; quantity: number; text: string }
 
 /**
- * "3 paracetamol" is three of it, and "3" before a barcode three of that pack. `scanned` is what came too quickly for a
- * person.
+ * "3 paracetamol" is three of it, and "3" before a barcode three of that pack. `scanned` is the text that came too
+ * quickly for a person.
  */
 export const parseBasketInput = (typed: string, scanned: string | null = null): BasketInput => {
   const whole = typed.trim().replace(/\s+/g, ' ')
@@ -23,7 +23,7 @@ export const parseBasketInput = (typed: string, scanned: string | null = null): 
   return counted ? { kind: 'search', quantity: Number(count), text } : { kind: 'search', quantity: 1, text: whole }
 }
 
-/** Of the product that is picked. "7 seas" is one of what is called so, and not seven. */
+/** How many of the product are sold. "7 seas" is one product of that name, not seven. */
 export const quantityOf = (
   { quantity, text }: Extract<BasketInput, { kind: 'search' }>,
   product: Product | undefined,
@@ -34,7 +34,7 @@ export const quantityOf = (
 
 export const isAllDigits = (text: string): boolean => /^\d+$/.test(text)
 
-/** What customers ask for and the pharmacy does not stock: the marked product, or else what was typed in vain. */
+/** The product that a customer asked for in vain: the marked one, or else the name that was typed. */
 export const askedCandidate = (input: BasketInput, matches: readonly Product[], marked: number) => {
   if (input.kind !== 'search' || isAllDigits(input.text)) return null
   const product = matches[marked]

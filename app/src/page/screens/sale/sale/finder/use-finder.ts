@@ -1,4 +1,4 @@
-/** Finding what a customer wants: by words, by barcode, or not at all. */
+/** Finds a product by its name or barcode, and notes what the pharmacy doesn't stock. */
 import { useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client.ts'
@@ -15,7 +15,7 @@ import { askedCandidate, isAllDigits, parseBasketInput, quantityOf } from './sea
 
 const { query, execute } = writerClient
 
-/** The first match is marked until somebody marks another, of the text that it was found for. */
+/** The first match is marked, until an arrow key marks another one. `of` is the text that was searched for then. */
 const NONE_MARKED = { of: '', place: 0 }
 
 interface FinderNotice {
@@ -29,12 +29,12 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
   const [noted, setNoted] = useState<string | null>(null)
   const [clash, setClash] = useState<SizeClash | null>(null)
   const [toPrice, setToPrice] = useState<PickedPack | null>(null)
-  /** Of a scan that brought nothing into the basket. Whoever scans on without a look must still find it said. */
+  /** The notice of a scan that brought nothing into the basket. It stays while more is scanned without a look. */
   const [missed, setMissed] = useState<string | null>(null)
 
   const input = parseBasketInput(text)
   const wanted = input.kind === 'search' ? input.text : ''
-  // A number alone is an amount or a count, and must not sell what only has it in its name.
+  // A number alone is an amount or a count, and must not find a product that only has it in its name.
   const found = useMatches(wanted, async words =>
     isCountAlone(words) ? [] : query({ type: 'searchProducts', text: words }),
   )
@@ -49,7 +49,7 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
     if (typed !== '') setNoted(null)
   }
 
-  /** Leaves the box ready for the next product, with what there is to say of the last one. */
+  /** Empties the box for the next product, and shows a notice about the last one. */
   const finish = (said: string | null = null) => {
     setText('')
     setMark(NONE_MARKED)
@@ -95,7 +95,7 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
       ),
     )
 
-  /** Enter in the search box. Answers false while it has to wait for what the text finds. */
+  /** Enter in the search box. Answers false while the matches are still being read. */
   const submit = (): boolean => {
     const scanned = scannedText()
     const entered = parseBasketInput(text, scanned)
@@ -112,7 +112,7 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
 
   const asked = landed && !found.failed ? askedCandidate(input, matches, marked) : null
 
-  /** Notes what the pharmacy doesn't stock. */
+  /** Notes that a customer asked for a product that the pharmacy doesn't stock. */
   const noteAsked = () => {
     if (!asked) return
     const { word, count } = asked

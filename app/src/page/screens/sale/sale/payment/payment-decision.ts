@@ -9,10 +9,10 @@ import { type PaymentDraft, type SplitPart, stillDue, withPart } from './payment
 
 export type CreditAccount = RowOf<'creditAccounts'>
 
-/** What confirming goes by, besides the draft. */
+/** Everything besides the draft that decides what a payment comes to. */
 export interface Given {
   total: number
-  /** By a button: it goes before what stands in the box. */
+  /** The banknote that was tapped: it goes before the amount in the box. */
   amount?: number
   account: CreditAccount | null
 }
@@ -54,7 +54,7 @@ export const creditAfter = ({ balance, creditLimit }: CreditAccount, amount: num
   return { owesAfter, overBy: creditLimit === null ? 0 : Math.max(0, owesAfter - creditLimit) }
 }
 
-/** Null for what is no amount; nothing typed is all that is due. */
+/** Null for a text that is no amount; undefined for an empty box, which means all that is due. */
 const amountIn = (text: string): number | null | undefined => {
   if (text.trim() === '') return undefined
   return isBarcode(text) ? null : parseMoney(text, CURRENCY)

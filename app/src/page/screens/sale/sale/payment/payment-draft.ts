@@ -5,10 +5,10 @@ export type SplitPart =
   { method: 'cash'; amount: number } | { method: 'momo'; amount: number; reference: string | null }
 
 export interface PaymentDraft {
-  /** By which what is still due is paid. */
+  /** How the rest of the sum is paid. */
   method: PaymentMethod
   split: boolean
-  /** Those taken so far, in their order. */
+  /** The parts of a split payment taken so far, in their order. */
   parts: readonly SplitPart[]
   cashText: string
   momoAmountText: string

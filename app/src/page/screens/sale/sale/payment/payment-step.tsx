@@ -43,7 +43,7 @@ export const PaymentStep = ({ sale, inline, box }: StepProps) => {
     else payment.say(money ? t('pay.scanned') : t('momo.scannedIntoReference'))
   })
 
-  /** Exact cash: all else is to be read first, and so is what follows a pharmacist's PIN. */
+  /** Exact cash needs no reading first, unless a pharmacist's PIN came before it. */
   const paysAtOnce = method === 'cash' && !split && !prescribed
   const step = payment.accounts.offersToAdd ? 'new account' : `payment ${parts.length}`
 

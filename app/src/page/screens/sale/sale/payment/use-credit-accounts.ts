@@ -21,7 +21,7 @@ export const useCreditAccounts = (sale: Sale, { method, accountText, accountId }
   const [adding, setAdding] = useState(false)
   const read = useRead(
     async () => (wanted ? query({ type: 'creditAccounts', text, limit: SHOWN }) : NONE),
-    // Read again after a refusal, too: what an account owes may have grown on another PC.
+    // Read again after a refusal, too: another PC may have charged an account meanwhile.
     [wanted, sale.saleNumber, sale.recording, added, text].join(),
   )
   const { rows, total } = read.latest ?? NONE
@@ -32,7 +32,7 @@ export const useCreditAccounts = (sale: Sale, { method, accountText, accountId }
     return rows.some(({ name }) => name.toLowerCase().startsWith(typed))
   }
 
-  /** With the name alone: what else there is to know of them can wait until the customer has gone. */
+  /** Adds an account by its name alone: the rest of its details can wait until the customer has gone. */
   const add = () => {
     if (text === '' || adding) return
     setAdding(true)
@@ -58,7 +58,7 @@ export const useCreditAccounts = (sale: Sale, { method, accountText, accountId }
   return {
     text,
     rows,
-    /** Nobody is called so. */
+    /** No account has such a name: Enter adds one. */
     offersToAdd,
     isJustOffered: useRowsMoved(offersToAdd ? [text] : []),
     /** How many more there are than are shown. */

@@ -11,11 +11,11 @@ interface PaymentKeysOptions {
   toBuyer: () => void
 }
 
-/** The keys while people pay. What is typed goes into the box, wherever the focus is. */
+/** The keys of the payment. Letters and digits go into its box, wherever the focus is. */
 export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOptions): void => {
   const { active, draft, accounts, edit, submit, payBy, split, back } = payment
   const keyHold = useKeyHold({ escapeGoesThrough: true })
-  // An Enter for an account pays no cash, where somebody has pressed that since.
+  // An Enter typed for an account must not pay in cash, if F1 was pressed since.
   const waitsForAccounts = useHoldUntilReady(keyHold, accounts.landed, () => draft.method === 'credit')
 
   const step = (down: boolean) => {
@@ -66,7 +66,7 @@ export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOp
     event => {
       const { key, target } = event
       if (event.ctrlKey || event.altKey || event.metaKey) return
-      // Whoever has reached a button with Tab presses it.
+      // Enter or Space presses the button that has the focus.
       if (target instanceof HTMLButtonElement && (key === 'Enter' || key === ' ')) return
       if (draft.method === 'credit' && accountKey(key)) event.preventDefault()
       else if (actions[key] || /^F\d+$/.test(key)) {

@@ -41,7 +41,7 @@ const problemText = (problem: PaymentProblem, due: number): string => {
 
 const { query } = writerClient
 
-/** What stands in the foot of the basket before anybody pays. */
+/** The payment in the foot of the basket, before it has begun. */
 const NOT_BEGUN = newPaymentDraft('cash')
 
 export const usePayment = (sale: Sale) => {
@@ -65,7 +65,7 @@ export const usePayment = (sale: Sale) => {
     if (!paying || busy) return
     // The account in sight may be that of another name than the one typed last.
     if (draft.method === 'credit' && !given.account && !accounts.landed) return
-    // Should it be refused, the next try is for the same one, whoever comes first in the list by then.
+    // If the sale is refused, the next try charges the same account, also when another one comes first by then.
     const charged = draft.method === 'credit' ? (given.account ?? account) : null
     if (charged) edit({ accountId: charged.creditAccountId })
     const decision = decidePayment(draft, { total, account, ...given })
@@ -149,7 +149,7 @@ export const usePayment = (sale: Sale) => {
       if (paying) edit(left)
       else sale.change(() => ({ taken: left.parts }))
     },
-    /** What a manager is asked for now. */
+    /** The charge over an account's limit that a manager is asked to approve now. */
     overLimit,
     askOverLimit,
   }

@@ -5,7 +5,7 @@ import { useWindowKeys } from '../../../../kit/keys/use-window-keys.ts'
 import type { StepProps } from '../step-props.ts'
 import type { Prescription } from './use-prescription.ts'
 
-/** The keys of the prescription. What is typed goes into the current box, wherever the focus is. */
+/** The keys of the prescription. Letters and digits go into the current box, wherever the focus is. */
 export const usePrescriptionKeys = (prescription: Prescription, box: StepProps['box']): void => {
   const { rx, landed, places, pharmacists, pharmacist, edit, next, authorise, back, withoutPrescription } = prescription
   const keyHold = useKeyHold({ escapeGoesThrough: true })
@@ -40,7 +40,7 @@ export const usePrescriptionKeys = (prescription: Prescription, box: StepProps['
     event => {
       const { key, target } = event
       if (event.ctrlKey || event.altKey || event.metaKey) return
-      // Whoever has reached a button with Tab presses it.
+      // Enter or Space presses the button that has the focus.
       if (target instanceof HTMLButtonElement && (key === 'Enter' || key === ' ')) return
       if (takes(event)) event.preventDefault()
       else if (!authorising && (isWritten(event) || key === 'Backspace')) box.current?.focus()
