@@ -299,6 +299,30 @@ test('what was typed before a press that pays is paid with it, and confirms noth
   expect(await sales()).toEqual([])
 })
 
+test('a click overtakes nothing that was pressed before it', async () => {
+  await pc.core.execute({ type: 'setPharmacySettings', paymentLayout: 'inline' })
+  const page = await openSale(async (request, answer) => {
+    const late = /"text":"cetir"|productByBarcode|recordSale/.test(JSON.stringify(request))
+    if (late) await new Promise(resolve => setTimeout(resolve, 500))
+    return answer
+  })
+  const click = (name: string | RegExp) => page.getByRole('button', { name }).click()
+  await press(page, 'cetir', 'Enter')
+  await click('Malaria')
+  await basket(page).getByText('Cetirizine').waitFor()
+  await scan(page, barcodeOf('Paracetamol'))
+  await click(/50.00$/)
+  await expect.poll(sales).toMatchObject([{ total: 950 }])
+
+  await scan(page, barcodeOf('Paracetamol'))
+  await basket(page).getByText('1 line').waitFor()
+  await click('Favourites')
+  await press(page, 'F1', 'Enter')
+  await click(/^Cetirizine/) // for the next customer, while the sale is being recorded
+  await basket(page).getByText('Cetirizine').waitFor()
+  expect(await sales()).toMatchObject([{ total: 250 }, { total: 950 }])
+})
+
 test('who knows the steps pays right after a PIN, however late the answer to it comes', async () => {
   const page = await openSale(async (_, answer) => {
     await new Promise(resolve => setTimeout(resolve, 300))

@@ -2,7 +2,7 @@
  * Every key and every click comes into the page here, before any other part of the page hears it:
  * 1. A key held down is one press: it picks or confirms once. Keys that move about, correct or write into a box repeat.
  * 2. A part of the screen that isn't ready yet holds the keys typed for it (`useKeyHold`). A key that is given back comes by
- *    here again, as the press that it was.
+ *    here again, as the press that it was. Where `withClicksOn` says so, a click waits behind those keys.
  * 3. A scan goes only into a box that takes scans (`scans.ts`).
  * 4. When the same key is pressed again within `READ_MS`, nobody has read the new screen yet. So Enter, Space or a function
  *    key does the same as before, or nothing. The time counts from the press before, and from when the focus moved. A
@@ -21,12 +21,14 @@ import { refuseScan } from './scans.ts'
 import { isWritten, takesTyping } from './text-fields.ts'
 import { topmostDialog } from './use-window-keys.ts'
 
-/** Answers whether it holds the key now. */
-type KeyHolder = (event: KeyboardEvent) => boolean
+/** Answers whether it holds the press now. */
+type PressHolder = (event: KeyboardEvent | PointerEvent) => boolean
 
-const holders = new Set<KeyHolder>()
+const holders = new Set<PressHolder>()
 
-export const addKeyHolder = (holder: KeyHolder): (() => void) => {
+const waits = (event: KeyboardEvent | PointerEvent): boolean => [...holders].some(holds => holds(event))
+
+export const addPressHolder = (holder: PressHolder): (() => void) => {
   holders.add(holder)
   return () => holders.delete(holder)
 }
@@ -76,10 +78,9 @@ const isForCovered = (event: KeyboardEvent, { key, at }: Press): boolean => {
 
 /** Answers whether the key goes no further. */
 const stopsHere = (event: KeyboardEvent): boolean => {
-  const waits = () => [...holders].some(holds => holds(event))
-  if (event.repeat) return !repeats(event) || waits()
+  if (event.repeat) return !repeats(event) || waits(event)
   const press = pressOf(event)
-  if (waits() || refuseScan(event, press.at)) return true
+  if (waits(event) || refuseScan(event, press.at)) return true
   return (confirms(event) && !counts(press, meaningNow(), focusedAt)) || isForCovered(event, press)
 }
 
@@ -119,6 +120,7 @@ const admitClick = (event: PointerEvent): void => {
   else {
     clicked = { at, x, y, said: saidAt(x, y), focused: document.activeElement }
     newPress('click', at)
+    if (waits(event)) stop(event)
   }
 }
 

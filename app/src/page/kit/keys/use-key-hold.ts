@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { addKeyHolder } from './door.ts'
+import { addPressHolder } from './door.ts'
 import { KeyHoldBuffer, type Release } from './key-hold-buffer.ts'
 import { handOverHeldKeys, isHeldKey, pressNow, pressOf, replayDrawn } from './replay.ts'
 import { beginsScan, NEXT_KEY_MS, withoutNumber } from './scans.ts'
@@ -10,6 +10,8 @@ interface KeyHoldOptions {
   escapeGoesThrough?: boolean
   /** Holds only keys typed in there: the rest of the screen goes on. */
   around?: () => Element | null
+  /** Buttons whose clicks wait too, behind the keys pressed before them. */
+  withClicksOn?: (button: HTMLButtonElement) => boolean
   /** Called when a key could not be given back. */
   onLost?: () => void
   /** Holds every key from the first moment, until `listed`. */
@@ -30,10 +32,6 @@ export interface KeyHold {
    * keys typed until then.
    */
   unlessScanned(act: () => void): void
-  /** Whether keys are held now, or are still to be given back. */
-  holding(): boolean
-  /** For a button that does the same as this key: while keys are held, the click waits behind them. Answers whether it does. */
-  takes(key: string): boolean
   /** Ends `holdUntilListed`: the list is drawn. */
   listed(): void
   /** Forgets all held keys. */
@@ -45,16 +43,25 @@ export interface KeyHold {
 }
 
 const openKeyHold = (options: KeyHoldOptions) => {
-  const { escapeGoesThrough = false, holdUntilListed = false, around, onLost } = options
+  const { escapeGoesThrough = false, holdUntilListed = false, around, withClicksOn, onLost } = options
   const buffer = new KeyHoldBuffer()
   const openingHold = holdUntilListed ? buffer.hold() : () => {}
   let shown = false
 
-  const holds = (event: KeyboardEvent): boolean =>
+  const holdsClick = ({ target, timeStamp: at }: PointerEvent): boolean => {
+    const button = target instanceof Element ? target.closest('button') : null
+    if (!button || !withClicksOn?.(button)) return false
+    return buffer.offer({ key: 'click', at, on: { button, pressed: button.ariaPressed } })
+  }
+
+  const holdsKey = (event: KeyboardEvent): boolean =>
     !(escapeGoesThrough && event.key === 'Escape') &&
     (around?.()?.contains(event.target as Node) ?? true) &&
     isHeldKey(event, buffer) &&
     buffer.offer(pressOf(event))
+
+  const holds = (event: KeyboardEvent | PointerEvent): boolean =>
+    event instanceof KeyboardEvent ? holdsKey(event) : holdsClick(event)
 
   const replay = (release: Release): void => {
     release()
@@ -100,9 +107,6 @@ const openKeyHold = (options: KeyHoldOptions) => {
       }
       setTimeout(decide, NEXT_KEY_MS, 0)
     },
-    holding: () => buffer.holding() || buffer.waiting().length > 0,
-    // The second click of a double click doesn't count.
-    takes: key => buffer.waiting().at(-1)?.key === key || buffer.offer(pressNow(key)),
     listed: () => replay(openingHold),
     drop: () => void buffer.takeAll(),
     dropNumber: () => {
@@ -115,7 +119,7 @@ const openKeyHold = (options: KeyHoldOptions) => {
   }
   const show = () => {
     shown = true
-    const leave = addKeyHolder(holds)
+    const leave = addPressHolder(holds)
     return () => {
       shown = false
       leave()

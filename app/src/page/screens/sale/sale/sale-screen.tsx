@@ -46,7 +46,7 @@ export const SaleScreen = (props: SaleScreenProps) => {
             selling.setEdit(next)
           }}
           onEdited={takeQuantity}
-          onPay={selling.payByPress}
+          onPay={selling.pay}
           onChoose={choose}
           onChangePrice={selling.changePrice}
           done={inline && done ? done : null}

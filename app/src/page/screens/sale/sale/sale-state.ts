@@ -166,8 +166,6 @@ export interface Sale extends SaleState {
   add: (pack: PickedPack) => void
   /** `whileAsking` of the sale's `KeyHold`. */
   keysWait: (ask: () => Promise<() => void>) => Promise<void>
-  /** Whether keys wait now: they may still bring a product into the basket. */
-  awaitsMore: () => boolean
   /** Begins with the prescription, when that is still to be done. Nothing with an empty basket. */
   startPaying: (draft?: PaymentDraft) => void
   backToSelling: () => void

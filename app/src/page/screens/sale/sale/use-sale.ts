@@ -139,7 +139,6 @@ export const useSale = (
     changePaying,
     add,
     keysWait: keyHold.whileAsking,
-    awaitsMore: keyHold.holding,
     startPaying,
     backToSelling: () => change(() => ({ stage: { kind: 'selling' } })),
     toBasket: () =>

@@ -18,7 +18,6 @@ import type { LineEdit, Pay } from './basket/basket-panel.tsx'
 import { useFinder } from './finder/use-finder.ts'
 import { useTiles } from './finder/use-tiles.ts'
 import { newPaymentDraft } from './payment/payment-draft.ts'
-import { PAYMENT_METHODS } from './payment/payment-methods.ts'
 import type { KeptSale } from './sale-state.ts'
 import { useSale } from './use-sale.ts'
 
@@ -36,12 +35,20 @@ const isForItsTarget = ({ key, target }: KeyboardEvent): boolean => {
   return target.matches('button') && (key === 'Enter' || key === ' ')
 }
 
+/** While people pay, a click in the payment has nothing to wait for: the basket stays as it is. */
+const isForBasket = (button: HTMLButtonElement): boolean =>
+  button.closest('.sale, .step-active')?.matches('.sale') ?? false
+
 /** An Enter typed for the search must not answer a dialog that was opened above it since. */
 const isInReach = (): boolean => !modalDialogOpen()
 
 export const useSelling = (kept: KeptSale, options: SellingOptions) => {
   const [notice, say] = useState<string | null>(null)
-  const keyHold = useKeyHold({ escapeGoesThrough: true, onLost: () => say(t('keys.dropped')) })
+  const keyHold = useKeyHold({
+    escapeGoesThrough: true,
+    withClicksOn: isForBasket,
+    onLost: () => say(t('keys.dropped')),
+  })
   const sale = useSale(kept, { ...options, keyHold })
   const finder = useFinder(sale, { notice, say })
   const tiles = useTiles(sale.saleNumber)
@@ -82,12 +89,6 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
     finder.say(null)
     // A sale of nothing is paid with no money at all, and that is cash.
     if (total > 0 || (method === 'cash' && !options?.split)) sale.startPaying(newPaymentDraft(method, options))
-  }
-
-  /** By a button. Keys that still wait go first: their product belongs to this sale. */
-  const payByPress: Pay = (method, options) => {
-    const { key } = PAYMENT_METHODS.find(one => one.method === method)!
-    if (!keyHold.takes(options?.split ? 'F5' : key)) pay(method, options)
   }
 
   /** Without a key, of the last line. */
@@ -185,7 +186,7 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
     repricing,
     setRepricing,
     takeQuantity,
-    payByPress,
+    pay,
     changePrice,
     pressed,
     leaveDone,

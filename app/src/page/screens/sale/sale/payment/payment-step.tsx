@@ -51,14 +51,7 @@ export const PaymentStep = ({ sale, inline, box }: StepProps) => {
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a press leaves the focus in the box that takes typing */}
-      <div
-        className={stepClass(inline, active)}
-        onMouseDown={keepFocusInBox}
-        onClickCapture={event => {
-          // In the foot of the basket a press pays while something scanned is still on its way into it.
-          if (sale.awaitsMore()) event.stopPropagation()
-        }}
-      >
+      <div className={stepClass(inline, active)} onMouseDown={keepFocusInBox}>
         <PaymentHead payment={payment} inline={inline} />
         <div className="sides">
           <section className="side-ground pay-entry" data-steps={paysAtOnce ? 'sale' : step}>
