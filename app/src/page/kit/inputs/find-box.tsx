@@ -1,6 +1,5 @@
 import { type KeyboardEvent, type ReactNode, type Ref, useId, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
-import { cycleIndex } from '../keys/cycle-index.ts'
 import { useHoldUntilReady, useKeyHold } from '../keys/use-key-hold.ts'
 import { useRowsMoved } from '../lists/rows-moved.ts'
 import { useMatches } from '../reads/use-matches.ts'
@@ -11,9 +10,6 @@ import { KeyCap } from './key-cap.tsx'
 import { isCountAlone, typedScan } from './typed-scan.ts'
 import './choice-picker.css'
 import './find-box.css'
-
-/** The first match is marked, until an arrow key marks another one. `of` is the text that was searched for then. */
-const NONE_MARKED = { of: '', place: 0 }
 
 interface FindBoxProps<Match> {
   label: string
@@ -59,14 +55,12 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
   const ownId = useId()
   const id = props.id ?? ownId
   const [text, setText] = useState('')
-  const [mark, setMark] = useState(NONE_MARKED)
   const [misread, setMisread] = useState(false)
   const [hasFocus, setHasFocus] = useState(false)
-  const { of, rows, landed, failed, refresh } = useMatches(text, async wanted =>
+  const { rows, marked, step, landed, failed, refresh } = useMatches(text, async wanted =>
     // A person to add may be called "24".
     isCountAlone(wanted) && !onNone ? [] : find(wanted),
   )
-  const marked = mark.of === of ? mark.place : 0
   const keyHold = useKeyHold({ escapeGoesThrough: true })
   const waitsForMatches = useHoldUntilReady(keyHold, landed)
   const wanted = text.trim()
@@ -78,7 +72,6 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
 
   const type = (typed: string) => {
     setText(typed)
-    setMark(NONE_MARKED)
     setMisread(false)
     onType?.()
   }
@@ -114,9 +107,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
     if (key === 'Enter') submit()
     else if (key === 'Escape') type('')
     else if (key !== 'ArrowDown' && key !== 'ArrowUp') return
-    else if (!waitsForMatches(key)) {
-      setMark({ of, place: cycleIndex(marked, rows.length, key === 'ArrowDown') })
-    }
+    else if (!waitsForMatches(key)) step(key === 'ArrowDown')
     event.preventDefault()
     event.stopPropagation()
   }

@@ -5,7 +5,6 @@ import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client
 import { formatCount } from '../../../../kit/formats/days.ts'
 import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { isCountAlone } from '../../../../kit/inputs/typed-scan.ts'
-import { cycleIndex } from '../../../../kit/keys/cycle-index.ts'
 import { scannedText } from '../../../../kit/keys/scans.ts'
 import { useMatches } from '../../../../kit/reads/use-matches.ts'
 import { type SizeClash, sizeClashText } from '../../../size-clash.tsx'
@@ -15,9 +14,6 @@ import { askedCandidate, isAllDigits, parseBasketInput, quantityOf } from './sea
 
 const { query, execute } = writerClient
 
-/** The first match is marked, until an arrow key marks another one. `of` is the text that was searched for then. */
-const NONE_MARKED = { of: '', place: 0 }
-
 interface FinderNotice {
   notice: string | null
   say: (notice: string | null) => void
@@ -25,7 +21,6 @@ interface FinderNotice {
 
 export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
   const [text, setText] = useState('')
-  const [mark, setMark] = useState(NONE_MARKED)
   const [noted, setNoted] = useState<string | null>(null)
   const [clash, setClash] = useState<SizeClash | null>(null)
   const [toPrice, setToPrice] = useState<PickedPack | null>(null)
@@ -38,13 +33,10 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
   const found = useMatches(wanted, async words =>
     isCountAlone(words) ? [] : query({ type: 'searchProducts', text: words }),
   )
-  const { rows: matches, landed } = found
-  const marked = mark.of === found.of ? mark.place : 0
-  const markAt = (place: number) => setMark({ of: found.of, place })
+  const { rows: matches, marked, landed } = found
 
   const type = (typed: string) => {
     setText(typed)
-    setMark(NONE_MARKED)
     say(null)
     if (typed !== '') setNoted(null)
   }
@@ -52,7 +44,6 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
   /** Empties the box for the next product, and shows a notice about the last one. */
   const finish = (said: string | null = null) => {
     setText('')
-    setMark(NONE_MARKED)
     say(said)
   }
 
@@ -135,9 +126,8 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
     failed: found.failed,
     matches,
     marked,
-    mark: markAt,
-    /** One match up or down. */
-    step: (down: boolean) => markAt(cycleIndex(marked, matches.length, down)),
+    mark: found.mark,
+    step: found.step,
     notice,
     say,
     /** While the notice speaks of it. */
