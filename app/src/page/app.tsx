@@ -3,7 +3,7 @@ import type { DeviceStatus, WorkingOut } from '../shared/device-setup.ts'
 import { t } from '../shared/texts/index.ts'
 import { TopBar } from './frame/top-bar/top-bar.tsx'
 import { callDevice } from './kit/clients/device-client.ts'
-import { useKeyHoldUntil } from './kit/keys/use-key-hold.ts'
+import { useKeyHold } from './kit/keys/use-key-hold.ts'
 import { usePoll } from './kit/reads/use-poll.ts'
 import { SessionGate } from './start/gate/session-gate.tsx'
 import { WelcomeScreen } from './start/welcome/welcome-screen.tsx'
@@ -17,7 +17,7 @@ const WORKING_OUT_EVERY_MS = 1000
 export const App = () => {
   const [status, setStatus] = useState<DeviceStatus | { kind: 'unknown' } | null>(null)
   const known = status !== null && status.kind !== 'workingOut'
-  useKeyHoldUntil(known)
+  useKeyHold({ ready: known })
   usePoll(
     () => callDevice({ kind: 'status' }),
     answer => setStatus(answer.ok ? answer.status : { kind: 'unknown' }),

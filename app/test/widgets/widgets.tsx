@@ -30,16 +30,13 @@ import '../../src/page/kit/look/forms.css'
 
 /** Asks who approves, then for their PIN, as a person types who waits for neither. */
 const Approval = ({ onApproved }: { onApproved: (by: string) => void }) => {
-  const keyHold = useKeyHold({ escapeGoesThrough: true, holdUntilListed: true })
   const [people, setPeople] = useState<string[]>([])
+  const keyHold = useKeyHold({ escapeGoesThrough: true, ready: people.length > 0 })
   const [typed, setTyped] = useState('')
 
   useEffect(() => {
-    void later().then(() => {
-      flushSync(() => setPeople(['Ama', 'Kofi']))
-      keyHold.listed()
-    })
-  }, [keyHold])
+    void later().then(() => setPeople(['Ama', 'Kofi']))
+  }, [])
 
   const onKey = async (event: KeyboardEvent) => {
     event.preventDefault()

@@ -1,6 +1,6 @@
 import type { BackupStatus } from '../../shared/backups.ts'
 import type { OwnRetirement } from '../../shared/retirements.ts'
-import { useKeyHoldUntil } from '../kit/keys/use-key-hold.ts'
+import { useKeyHold } from '../kit/keys/use-key-hold.ts'
 import { SaleScreen } from '../screens/sale/sale/sale-screen.tsx'
 import { type KeptSale, useSaleInProgress } from '../screens/sale/sale/sale-state.ts'
 import type { ScreenProps } from '../screens/screen-props.ts'
@@ -24,7 +24,7 @@ export const SalePlace = ({ counter, sale, retirement, backup, onSwitch, onCount
   const { till, settings, duty } = counter
   const saleInProgress = useSaleInProgress(sale)
   const ready = till.state !== 'reading' && settings.state !== 'reading' && retirement !== undefined
-  useKeyHoldUntil(ready)
+  useKeyHold({ ready })
   if (!ready) return null
   if (till.value?.handoverDue) return <TillHandoverScreen till={till.value} onCount={onCount} onSwitch={onSwitch} />
   if (retirement && !saleInProgress) {

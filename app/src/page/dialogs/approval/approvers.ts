@@ -1,6 +1,5 @@
 import { isLockedOut, type ProtectedActionKind } from '@corvessa/domain-core/rules'
 import { useEffect, useEffectEvent, useState } from 'react'
-import { flushSync } from 'react-dom'
 import { writerClient } from '../../kit/clients/writer-client.ts'
 import { useClock } from '../../kit/formats/clock.ts'
 import { useKeyHold } from '../../kit/keys/use-key-hold.ts'
@@ -9,7 +8,6 @@ import type { Approver } from './approver-step.tsx'
 
 /** The people who may approve a kind of action. Keys typed before their list is read wait for it. */
 export const useApprovers = (action: ProtectedActionKind) => {
-  const keyHold = useKeyHold({ escapeGoesThrough: true, holdUntilListed: true })
   const newest = useNewestRead()
   const now = useClock()
   const [{ approvers, failed }, setRead] = useState<{ approvers: readonly Approver[] | null; failed: boolean }>({
@@ -17,12 +15,11 @@ export const useApprovers = (action: ProtectedActionKind) => {
     failed: false,
   })
 
+  useKeyHold({ escapeGoesThrough: true, ready: approvers !== null || failed })
+
   const read = () => {
     const reading = writerClient.query({ type: 'approvers', action }).catch(() => null)
-    void newest.take(reading, answer => {
-      flushSync(() => setRead({ approvers: answer, failed: answer === null }))
-      keyHold.listed()
-    })
+    void newest.take(reading, answer => setRead({ approvers: answer, failed: answer === null }))
   }
   const firstRead = useEffectEvent(read)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each action has approvers of its own

@@ -6,7 +6,7 @@ import { ErrorLine } from '../../kit/inputs/notice.tsx'
 import { PinPad } from '../../kit/inputs/pin-pad.tsx'
 import { refuseForm, useSending } from '../../kit/inputs/sending.ts'
 import { SideDrawer } from '../../kit/inputs/side-drawer.tsx'
-import { useKeyHold, useKeyHoldUntil } from '../../kit/keys/use-key-hold.ts'
+import { useKeyHold } from '../../kit/keys/use-key-hold.ts'
 import { ReadPlace } from '../../kit/reads/read-place.tsx'
 import { useRead } from '../../kit/reads/use-read.ts'
 import { approvalPinProblemText } from '../../words/approvals.ts'
@@ -45,7 +45,7 @@ const stageNow = (stage: Stage, duty: Duty): Stage => {
 /** Pharmacists go on duty, say that they are still there, and hand over, each with their own PIN. */
 const DutyDrawer = ({ duty, tillOpen, now, signedInId, onChanged, onClose }: DutyDrawerProps) => {
   const all = useRead(() => writerClient.query({ type: 'pharmacists' }))
-  useKeyHoldUntil(all.state !== 'reading')
+  useKeyHold({ ready: all.state !== 'reading' })
   const keyHold = useKeyHold()
   const [chosen, setStage] = useState<Stage>(() => {
     if (!duty) return { kind: 'pick' }

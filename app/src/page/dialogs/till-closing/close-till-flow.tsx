@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { type AnswerOf, writerClient } from '../../kit/clients/writer-client.ts'
 import { CURRENCY } from '../../kit/formats/country.ts'
-import { useKeyHoldUntil } from '../../kit/keys/use-key-hold.ts'
+import { useKeyHold } from '../../kit/keys/use-key-hold.ts'
 import { useRead } from '../../kit/reads/use-read.ts'
 import { emptyCashCount, type TillCount } from './cash-count.ts'
 import type { DrawerToCount } from './drawer-to-count.tsx'
@@ -27,7 +27,7 @@ export const CloseTillFlow = ({ till, retired, onBack, onClosed }: CloseTillFlow
   const [counting, setCounting] = useState(false)
   const [count, setCount] = useState<TillCount>({ byNote: true, form: emptyCashCount(CURRENCY), total: '' })
   const [drawer, setDrawer] = useState<DrawerToCount>(retired ? null : 'notAsked')
-  useKeyHoldUntil(landed)
+  useKeyHold({ ready: landed })
 
   if (!landed) return null
   const withReferences = payments.length > 0

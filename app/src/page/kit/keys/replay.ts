@@ -18,11 +18,10 @@ export const pressOf = (event: KeyboardEvent): Press => {
   return press
 }
 
-/** The press that is being handled. For a click on a button, a press of the key that does the same. */
+/** The press that is being handled. */
 export const pressNow = (key: string): Press => {
   const { event } = window
-  const typed = event instanceof KeyboardEvent && event.key === key
-  return typed ? pressOf(event) : { key, at: event?.timeStamp ?? performance.now() }
+  return event instanceof KeyboardEvent ? pressOf(event) : { key, at: performance.now() }
 }
 
 export const typedAt = (event: KeyboardEvent): number => pressOf(event).at

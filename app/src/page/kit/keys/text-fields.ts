@@ -14,21 +14,6 @@ export const takesTyping = (target: unknown): target is TextField =>
 export const isWritten = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean =>
   [...key].length === 1 && !ctrlKey && !altKey && !metaKey
 
-interface KeyEdit {
-  from: number
-  to: number
-  text: string
-}
-
-/** What a key does to a text whose selection is given; null when it changes nothing. */
-const keyEditOf = (key: string, selectionStart: number, selectionEnd: number): KeyEdit | null => {
-  if (key === 'Backspace') {
-    const from = selectionStart === selectionEnd ? selectionStart - 1 : selectionStart
-    return from < 0 ? null : { from, to: selectionEnd, text: '' }
-  }
-  return [...key].length === 1 ? { from: selectionStart, to: selectionEnd, text: key } : null
-}
-
 const sayEdited = (field: TextField) => field.dispatchEvent(new InputEvent('input', { bubbles: true }))
 
 /** Gives the field another text. React watches the field's own `value`, and would take it for one that it wrote itself. */
@@ -38,16 +23,19 @@ export const writeText = (field: TextField, text: string): void => {
   sayEdited(field)
 }
 
-/** Edits the field as typing would, so that the screen hears of it. */
+/** Writes or erases in the field as the typed key would. */
 export const applyKeyEdit = (field: TextField, key: string): void => {
-  const end = field.value.length
-  const edit = keyEditOf(key, field.selectionStart ?? end, field.selectionEnd ?? end)
-  if (!edit) return
+  const erases = key === 'Backspace'
+  if (!erases && [...key].length !== 1) return
+  const text = erases ? '' : key
+  const to = field.selectionEnd ?? field.value.length
+  const selected = field.selectionStart ?? to
+  const from = erases && selected === to ? Math.max(0, to - 1) : selected
   if (field.selectionStart === null) {
     // A field without a selection, such as one for an e-mail address, refuses `setRangeText`.
-    writeText(field, field.value.slice(0, edit.from) + edit.text + field.value.slice(edit.to))
+    writeText(field, field.value.slice(0, from) + text + field.value.slice(to))
   } else {
-    field.setRangeText(edit.text, edit.from, edit.to, 'end')
+    field.setRangeText(text, from, to, 'end')
     sayEdited(field)
   }
 }

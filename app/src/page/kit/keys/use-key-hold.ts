@@ -6,6 +6,8 @@ import { handOverHeldKeys, isHeldKey, pressNow, pressOf, replayDrawn } from './r
 import { beginsScan, NEXT_KEY_MS, withoutNumber } from './scans.ts'
 
 interface KeyHoldOptions {
+  /** Holds every key from the first moment, until this is true. */
+  ready?: boolean
   /** Escape is never held, so that it can always close or step back. */
   escapeGoesThrough?: boolean
   /** Holds only keys typed in there: the rest of the screen goes on. */
@@ -14,38 +16,14 @@ interface KeyHoldOptions {
   withClicksOn?: (button: HTMLButtonElement) => boolean
   /** Called when a key could not be given back. */
   onLost?: () => void
-  /** Holds every key from the first moment, until `listed`. */
-  holdUntilListed?: boolean
 }
 
-export interface KeyHold {
-  /** Begins to hold keys, until `replay`. */
-  hold(): Release
-  /** Begins to hold keys, with this one as the first to come back. */
-  holdFrom(key: string): Release
-  /** Ends a hold and gives the held keys back, until there are none or one of them opens a new hold. */
-  replay(release: Release): void
-  /** Holds keys while `ask` waits for its answer, and until the function that it answers has changed the screen. */
-  whileAsking(ask: () => Promise<() => void>): Promise<void>
-  /**
-   * For a digit that does something at once: calls `act` a moment later, unless the digit was the first of a scan. Holds the
-   * keys typed until then.
-   */
-  unlessScanned(act: () => void): void
-  /** Ends `holdUntilListed`: the list is drawn. */
-  listed(): void
-  /** Forgets all held keys. */
-  drop(): void
-  /** Forgets the number at the beginning of the held keys: the count of a product that wasn't found. */
-  dropNumber(): void
-  /** Closes this part of the screen by `close`, then gives its held keys to the element that has the focus. */
-  handOver(close: () => void): void
-}
+export type KeyHold = ReturnType<typeof openKeyHold>['keyHold']
 
 const openKeyHold = (options: KeyHoldOptions) => {
-  const { escapeGoesThrough = false, holdUntilListed = false, around, withClicksOn, onLost } = options
+  const { ready = true, escapeGoesThrough = false, around, withClicksOn, onLost } = options
   const buffer = new KeyHoldBuffer()
-  const openingHold = holdUntilListed ? buffer.hold() : () => {}
+  const openingHold = ready ? () => {} : buffer.hold()
   let shown = false
 
   const holdsClick = ({ target, timeStamp: at }: PointerEvent): boolean => {
@@ -80,15 +58,19 @@ const openKeyHold = (options: KeyHoldOptions) => {
     if (wasShown && !shown) handOverHeldKeys(buffer.takeAll())
   }
 
-  const keyHold: KeyHold = {
-    hold: () => buffer.hold(),
-    holdFrom: key => {
+  const keyHold = {
+    /** Begins to hold keys, until `replay`. */
+    hold: (): Release => buffer.hold(),
+    /** Begins to hold keys, with this one as the first to come back. */
+    holdFrom: (key: string): Release => {
       const release = buffer.hold()
       buffer.putBack(pressNow(key))
       return release
     },
+    /** Ends a hold and gives the held keys back, until there are none or one of them opens a new hold. */
     replay,
-    whileAsking: async ask => {
+    /** Holds keys while `ask` waits for its answer, and until the function that it answers has changed the screen. */
+    whileAsking: async (ask: () => Promise<() => void>): Promise<void> => {
       const release = buffer.hold()
       try {
         flushSync(await ask())
@@ -96,7 +78,11 @@ const openKeyHold = (options: KeyHoldOptions) => {
         replay(release)
       }
     },
-    unlessScanned: act => {
+    /**
+     * For a digit that does something at once: calls `act` a moment later, unless the digit was the first of a scan. Holds
+     * the keys typed until then.
+     */
+    unlessScanned: (act: () => void): void => {
       const release = buffer.hold()
       const decide = (seen: number) => {
         const later = buffer.waiting()
@@ -107,12 +93,14 @@ const openKeyHold = (options: KeyHoldOptions) => {
       }
       setTimeout(decide, NEXT_KEY_MS, 0)
     },
-    listed: () => replay(openingHold),
-    drop: () => void buffer.takeAll(),
-    dropNumber: () => {
+    /** Forgets all held keys. */
+    drop: (): void => void buffer.takeAll(),
+    /** Forgets the number at the beginning of the held keys: the count of a product that wasn't found. */
+    dropNumber: (): void => {
       for (const key of withoutNumber(buffer.takeAll()).toReversed()) buffer.putBack(key)
     },
-    handOver: close => {
+    /** Closes this part of the screen by `close`, then gives its held keys to the element that has the focus. */
+    handOver: (close: () => void): void => {
       flushSync(close)
       handOverHeldKeys(buffer.takeAll())
     },
@@ -125,7 +113,7 @@ const openKeyHold = (options: KeyHoldOptions) => {
       leave()
     }
   }
-  return { keyHold, show }
+  return { keyHold, show, begin: () => replay(openingHold) }
 }
 
 /**
@@ -135,20 +123,17 @@ const openKeyHold = (options: KeyHoldOptions) => {
  *   const find = () => query({ type: 'productByBarcode', gtin }).then(product => () => add(product))
  *   void keyHold.whileAsking(find)
  *
- * The options of the first drawing hold for as long as this part of the screen is there.
+ * A part of the screen that has to read something first needs `useKeyHold({ ready: products !== null })` alone. The other
+ * options are those of the first drawing.
  */
 export const useKeyHold = (options: KeyHoldOptions = {}): KeyHold => {
-  const [{ keyHold, show }] = useState(() => openKeyHold(options))
+  const { ready = true } = options
+  const [{ keyHold, show, begin }] = useState(() => openKeyHold(options))
   useLayoutEffect(show, [show])
-  return keyHold
-}
-
-/** For a part of the screen that has to read something first: holds all keys until it is `ready`. */
-export const useKeyHoldUntil = (ready: boolean): void => {
-  const keyHold = useKeyHold({ holdUntilListed: true })
   useEffect(() => {
-    if (ready) queueMicrotask(keyHold.listed)
-  }, [ready, keyHold])
+    if (ready) queueMicrotask(begin)
+  }, [ready, begin])
+  return keyHold
 }
 
 const ALWAYS = (): boolean => true

@@ -38,11 +38,11 @@ interface SignInScreenProps {
 /** A person picks their name and types their PIN. */
 export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInScreenProps) => {
   const now = useClock()
-  const keyHold = useKeyHold({ holdUntilListed: true })
   const grid = useRef<HTMLDivElement>(null)
   const pinField = useRef<HTMLInputElement>(null)
   const [selected, setSelected] = useState(pendingChange?.staffMemberId ?? null)
-  const { staff, person, lockOut } = useStaffAndRoles(selected, keyHold.listed)
+  const { staff, person, lockOut } = useStaffAndRoles(selected)
+  const keyHold = useKeyHold({ ready: staff !== null })
   const [pin, setPin] = useState('')
   const [held, setEntry] = useState<Entry>(SIGN_IN_TYPING)
   const [changing, setChanging] = useState(pendingChange !== null)

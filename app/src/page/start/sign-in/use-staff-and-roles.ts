@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import { flushSync } from 'react-dom'
 import { loadStaffAndRoles, type StaffAndRoles } from '../../kit/reads/staff-and-roles.ts'
 import { usePoll } from '../../kit/reads/use-poll.ts'
 
@@ -12,15 +11,12 @@ const NO_NAMES: StaffAndRoles = { people: [], allRoles: [] }
  * are read again for as long as nobody is picked: somebody who was added on another PC has to find their own name here.
  * A later read that fails leaves the list as it was.
  */
-export const useStaffAndRoles = (picked: string | null, onListed: () => void) => {
+export const useStaffAndRoles = (picked: string | null) => {
   const [staff, setStaff] = useState<StaffAndRoles | null>(null)
   const person = staff?.people.find(({ staffMemberId }) => staffMemberId === picked)
   usePoll(
     () => loadStaffAndRoles().catch(() => null),
-    read => {
-      flushSync(() => setStaff(before => read ?? before ?? NO_NAMES))
-      onListed()
-    },
+    read => setStaff(before => read ?? before ?? NO_NAMES),
     person ? null : READ_EVERY_MS,
   )
 

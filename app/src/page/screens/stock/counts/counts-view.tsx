@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
-import { useKeyHoldUntil } from '../../../kit/keys/use-key-hold.ts'
+import { useKeyHold } from '../../../kit/keys/use-key-hold.ts'
 import { ReadPlace } from '../../../kit/reads/read-place.tsx'
 import { useRead } from '../../../kit/reads/use-read.ts'
 import type { StockCount } from './count-words.tsx'
@@ -32,7 +32,7 @@ export interface ClosedCount {
 export const CountsView = ({ toCount, onCountClosed, ...screen }: StockCountsViewProps) => {
   const inProgress = useRead(() => writerClient.query({ type: 'stockCountInProgress' }))
   const [known, know] = useState<Counted | null>(null)
-  useKeyHoldUntil(inProgress.state !== 'reading')
+  useKeyHold({ ready: inProgress.state !== 'reading' })
 
   return (
     <ReadPlace read={inProgress}>

@@ -9,7 +9,7 @@ import { modalDialogOpen } from '../../../kit/inputs/dialogs.tsx'
 import { Field } from '../../../kit/inputs/field.tsx'
 import { FindBox } from '../../../kit/inputs/find-box.tsx'
 import { refuseForm, useSending } from '../../../kit/inputs/sending.ts'
-import { useKeyHoldUntil } from '../../../kit/keys/use-key-hold.ts'
+import { useKeyHold } from '../../../kit/keys/use-key-hold.ts'
 import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
 import { useDraftAutosave } from '../../../kit/reads/drafts.ts'
 import { ReadPlace } from '../../../kit/reads/read-place.tsx'
@@ -51,7 +51,7 @@ const problemText = ({ problem, line }: DeliveryProblem): string => {
 /** Goods come in: their invoice is typed in line by line. */
 export const DeliveryScreen = (props: ScreenProps) => {
   const kept = useRead(readDeliveryDraft)
-  useKeyHoldUntil(kept.state !== 'reading')
+  useKeyHold({ ready: kept.state !== 'reading' })
   if (kept.state === 'read') return <DeliveryForm {...props} kept={kept.value} />
   return (
     <div className="one-side" aria-busy={kept.state === 'reading'}>

@@ -1,7 +1,7 @@
 import { t } from '../../../../../shared/texts/index.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { PinPad } from '../../../../kit/inputs/pin-pad.tsx'
-import { useKeyHoldUntil } from '../../../../kit/keys/use-key-hold.ts'
+import { useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
 import { ReadFailed } from '../../../../kit/reads/read-place.tsx'
 import type { StepProps } from '../step-props.ts'
 import type { Prescription } from './use-prescription.ts'
@@ -14,7 +14,7 @@ interface RxPharmacistPinProps {
 
 export const RxPharmacistPin = ({ prescription, box, error }: RxPharmacistPinProps) => {
   const { rx, busy, checking, pharmacists, registered, pharmacist, edit, authorise, back } = prescription
-  useKeyHoldUntil(registered.state !== 'reading')
+  useKeyHold({ ready: registered.state !== 'reading' })
   if (registered.state !== 'read') return <ReadFailed read={registered} autoFocus />
 
   return (

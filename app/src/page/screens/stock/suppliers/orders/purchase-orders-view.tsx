@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { writerClient } from '../../../../kit/clients/writer-client.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
-import { useKeyHoldUntil } from '../../../../kit/keys/use-key-hold.ts'
+import { useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
 import { FilterSort } from '../../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../../kit/lists/growing-list.ts'
 import { List } from '../../../../kit/lists/list.tsx'
@@ -44,7 +44,7 @@ const useOrders = () => {
 export const PurchaseOrdersView = (props: PurchaseOrdersViewProps) => {
   const kept = useRead(readOrderDraft)
   const orders = useOrders()
-  useKeyHoldUntil(kept.state !== 'reading')
+  useKeyHold({ ready: kept.state !== 'reading' })
   if (kept.state === 'read') return <PurchaseOrders {...props} kept={kept.value} orders={orders} />
   return (
     <section className="side-ground one-side" aria-busy={kept.state === 'reading'}>
