@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useRef } from 'react'
-import { keepFocusInScreen } from '../../kit/inputs/focus.ts'
+import { focusIfNothingHasIt, keepFocusInScreen } from '../../kit/inputs/focus.ts'
 import { type ScreenId, type TabItem, tabKeyMove, tabLabelWithBadge } from '../../screens/navigation.ts'
 import { TabFace } from './tab-face.tsx'
 import './sub-tabs.css'
@@ -40,6 +40,7 @@ export const SubTabs = ({ label, screens, current, onPick }: SubTabsProps) => {
       {screens.map(screen => (
         <button
           key={screen.id}
+          ref={screen.id === current ? focusIfNothingHasIt : undefined}
           type="button"
           role="tab"
           id={subTabId(screen.id)}

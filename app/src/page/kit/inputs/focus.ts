@@ -67,16 +67,29 @@ export const focusFirstInvalid = (container: HTMLElement): void => {
 export const focusFirstEmpty = (container: HTMLElement | null): void =>
   [...(container?.querySelectorAll('input') ?? [])].find(({ value }) => value.trim() === '')?.focus()
 
+/**
+ * The `ref` of the button that says what is shown, as a tab: when what had the focus has gone with what was shown before,
+ * the button gets it. A box that has `autoFocus` takes it from there.
+ */
+export const focusIfNothingHasIt = (button: HTMLElement | null): void => {
+  if (document.activeElement === document.body) button?.focus()
+}
+
 /** Puts the focus where a list is worked from: into its search, or on its rows where it has none. */
-export const focusSearch = (container: HTMLElement): void => {
+export const focusSearch = (container: HTMLElement, options?: FocusOptions): void => {
   const search = container.querySelector<HTMLInputElement>('input[type="search"]')
-  search?.focus()
+  search?.focus(options)
   search?.select()
-  if (!search) container.querySelector<HTMLElement>('.rows > .row[tabindex="0"]')?.focus()
+  if (!search) container.querySelector<HTMLElement>('.rows > .row[tabindex="0"], .rows[tabindex="0"]')?.focus(options)
 }
 
 /** For a button that clears a filter and disappears with it: typing goes on in the search. */
-export const focusSearchOf = (button: Element): void => {
+export const focusSearchOf = (button: Element, options?: FocusOptions): void => {
   const around = button.closest('search, .list')?.parentElement
-  if (around) focusSearch(around)
+  if (around) focusSearch(around, options)
+}
+
+/** The `ref` of a button that goes once nothing is left for it to do. What the person reads stays where it is. */
+export const focusSearchAfterwards = (button: HTMLElement | null) => () => {
+  if (button && document.activeElement === button) focusSearchOf(button, { preventScroll: true })
 }

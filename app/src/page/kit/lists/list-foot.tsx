@@ -2,6 +2,7 @@
 import type { ReactNode } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { formatCount } from '../formats/days.ts'
+import { focusSearchAfterwards } from '../inputs/focus.ts'
 import { Icon } from '../inputs/icon.tsx'
 import { KeyCap } from '../inputs/key-cap.tsx'
 import { ErrorLine } from '../inputs/notice.tsx'
@@ -16,7 +17,13 @@ export const ListMore = <Row,>({ list }: { list: GrowingList<Row> }) => (
       {t('list.showing', { shown: formatCount(list.rows.length), total: formatCount(list.total) })}
     </HowMany>
     {list.hasMore && !list.failed && (
-      <button type="button" className="button button-quiet" aria-disabled={list.loadingMore} onClick={list.more}>
+      <button
+        ref={focusSearchAfterwards}
+        type="button"
+        className="button button-quiet"
+        aria-disabled={list.loadingMore}
+        onClick={list.more}
+      >
         {t('list.more', { count: formatCount(list.moreCount) })}
       </button>
     )}

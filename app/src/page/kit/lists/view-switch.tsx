@@ -1,5 +1,5 @@
 import { formatCount } from '../formats/days.ts'
-import { keepFocusInScreen } from '../inputs/focus.ts'
+import { focusIfNothingHasIt, keepFocusInScreen } from '../inputs/focus.ts'
 
 interface ViewSwitchProps<View extends string> {
   label: string
@@ -27,6 +27,7 @@ export const ViewSwitch = <View extends string>({
       return (
         <button
           key={view}
+          ref={view === shown ? focusIfNothingHasIt : undefined}
           type="button"
           className="button"
           aria-label={waits?.label}
