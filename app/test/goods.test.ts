@@ -115,12 +115,21 @@ test('a supplier is paid partly from the till, and never more than they are owed
   await pc.core.execute({ type: 'recordSupplierPayment', supplierId, amount: 4000, method: 'cash' })
   await press(page, 'Control+a', 'Backspace', 'Enter')
   await refused('Osu Wholesale is owed GHS 60.00: pay that or less.')
+  // Or while somebody is called over.
+  await press(page, '60', 'Enter', 'Enter', 'Enter')
+  await said('Owed after')
+  await pc.core.execute({ type: 'recordSupplierPayment', supplierId, amount: 100, method: 'cash' })
+  await press(page, '4071', 'Enter')
+  await said('That’s more than the Supplier is owed.')
+  await said(/^Owed now ?GHS 59.00$/)
+  await press(page, 'Escape', 'Escape', 'Escape')
+  await pressOn('Pay Supplier')
   // Nobody hears that they are paid, and it is approved again.
   counter.loses = 'recordSupplierPayment'
-  await press(page, '25', 'Enter', 'Enter', 'Enter', '4071', 'Enter')
+  await press(page, '24', 'Enter', 'Enter', 'Enter', '4071', 'Enter')
   await said('The approval couldn’t be saved. Please try again.')
   await press(page, '4071', 'Enter')
-  await said('Paid Osu Wholesale GHS 25.00 from the till. Now owed GHS 35.00.')
+  await said('Paid Osu Wholesale GHS 24.00 from the till. Now owed GHS 35.00.')
   expect(await balance()).toBe(3500)
 
   await pressOn('Adjust balance')

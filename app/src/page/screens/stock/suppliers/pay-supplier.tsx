@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { ApprovalDrawer } from '../../../dialogs/approval/approval-drawer.tsx'
 import { repaymentAmount } from '../../../dialogs/balance/owed-amounts.ts'
-import { writerClient } from '../../../kit/clients/writer-client.ts'
+import { errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { LocalMoney } from '../../../kit/formats/local-money.tsx'
 import { formatLocalFigures, formatLocalMoney } from '../../../kit/formats/money.ts'
 import { openDrawerForCash } from '../../../kit/hardware/cash-drawer.tsx'
@@ -39,9 +39,15 @@ export const PaySupplier = ({ supplier, session, onPaid, onCancel }: PaySupplier
 
   const { supplierId, name } = supplier
   const { amount, balance } = fromTill
+  /** Another PC may have paid them while somebody was called over: then the approval shows what is owed by now. */
+  const showOwed = async (error: unknown): Promise<never> => {
+    const now = errorCodeOf(error) === 'supplierPaymentTooLarge' ? await readSupplier(supplierId) : null
+    if (now) takeFromTill({ amount, balance: now.balance })
+    throw error
+  }
   const pay = async (approvalId: string): Promise<SupplierDone> => {
     const payment = { supplierPaymentId, supplierId, amount, method: 'till', approvalId } as const
-    const { payoutId, balance: left } = await execute({ type: 'recordSupplierPayment', ...payment })
+    const { payoutId, balance: left } = await execute({ type: 'recordSupplierPayment', ...payment }).catch(showOwed)
     const values = { name, amount: formatLocalMoney(amount), balance: formatLocalMoney(left) }
     const drawer = payoutId === null ? null : openDrawerForCash({ kind: 'payout', payoutId })
     return supplierDone(supplierId, t('suppliers.paidTill', values), drawer)
@@ -54,7 +60,9 @@ export const PaySupplier = ({ supplier, session, onPaid, onCancel }: PaySupplier
       summary={[
         { label: t('supplierPay.summaryAmount'), value: <LocalMoney>{amount}</LocalMoney>, lead: true },
         { label: t('supplierPay.summaryOwed'), value: <LocalMoney>{balance}</LocalMoney> },
-        { label: t('supplierPay.summaryAfter'), value: <LocalMoney>{balance - amount}</LocalMoney> },
+        ...(amount > balance
+          ? []
+          : [{ label: t('supplierPay.summaryAfter'), value: <LocalMoney>{balance - amount}</LocalMoney> }]),
       ]}
       confirmLabel={t('supplierPay.approveConfirm')}
       requester={session}
