@@ -145,7 +145,11 @@ test('a group is moved to the top, filled and named by keyboard', async () => {
   await page.getByRole('textbox', { name: 'New group’s name' }).focus()
   await press(page, 'pain & FEVER', 'Enter')
   await refused('There is already a group with that name.')
-  await press(page, 'Baby care', 'Enter')
+  // Nobody hears that it is added, and it is sent again.
+  counter.loses = 'addProductGroup'
+  await press(page, 'Control+a', 'Baby care', 'Enter')
+  await refused('The change couldn’t be saved. Please try again.')
+  await press(page, 'Enter')
   await heading('Baby care')
   await said('Nothing in this group yet. Pick “Stocked here” or “Every Product” to add some.')
 
@@ -233,6 +237,8 @@ test('a large group hides nothing once a product was taken out of it', async () 
   await page.getByRole('button', { name: /^Show . more$/ }).click()
   const shown = page.locator('.groups-members b')
   await expect.poll(() => shown.allTextContents()).toEqual(names.slice(1))
+  // The button has gone, and typing goes on in the search.
+  expect(await page.locator('input[type="search"]:focus').count()).toBe(1)
 })
 
 test('thirty merges are decided one by one, and a double press decides no second', async () => {

@@ -58,7 +58,11 @@ test('somebody is added by keyboard, given another Role and a PIN, and removed',
   await press(page, '12a34', 'Enter')
   await says('That PIN is too easy to guess.')
   await expectUsableInEveryWindow(page)
+  // Nobody hears that they are added, and the form is sent again.
+  counter.loses = 'addStaffMember'
   await press(page, '5839', 'Enter')
+  await says('That couldn’t be saved. Please try again.')
+  await press(page, 'Enter')
   await says('Adwoa Sarpong was added. Tell them the one-time PIN')
   await heading('Adwoa Sarpong')
   await expectUsableInEveryWindow(page)
@@ -152,6 +156,23 @@ test('a Role is added and changed, and a Permission that another owner took away
   await says('Tick at least one Permission.')
   await page.getByRole('checkbox', { name: /^Receive a Delivery/, checked: false }).waitFor()
 }, 120_000)
+
+test('keys have somewhere to go once what had the focus has gone', async () => {
+  const { page } = counter
+  const focused = () => page.locator(':focus').textContent()
+  await press(page, 'Control+6')
+  await pressButton('Roles')
+  await says(/Held here by Esi Owusu/)
+  expect(await focused()).toContain('Roles')
+  await page.getByRole('tab', { name: /^Finish setup/ }).click()
+  await pressButton('Open Staff and Roles')
+  await says(/Held here by Esi Owusu/)
+  expect(await focused()).toBe('Staff & Roles')
+  await press(page, 'Control+4')
+  await page.getByRole('tab', { name: 'Counts' }).click()
+  await button('Start a Stock Count').waitFor()
+  expect(await focused()).toContain('Stock Counts')
+})
 
 test('who may do less by now sees it on the next screen, and who can’t be asked about goes on', async () => {
   const { page, unread, pc } = counter

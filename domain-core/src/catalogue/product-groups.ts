@@ -10,6 +10,7 @@ import { put } from '../database/standing.ts'
 import { orNull, type Row, table, text } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 import { byCodeUnits } from '../log/position.ts'
+import { formId, refuseOtherwise } from '../log/sent-again.ts'
 import type { ActivityLine } from '../oversight/activity-line.ts'
 import type { WriteAs } from '../people/actor.ts'
 import { appliesNothing, type ChangesOf, entryType } from '../projections/entry-type.ts'
@@ -78,13 +79,24 @@ export const openProductGroups = ({ scope, ids, countryPack, writeAs }: ProductG
 
   return {
     commands: {
-      addProductGroup: async (group: { name: string }) =>
-        writeAs('editStockItems', async (trx, add, { staff }) => {
-          const name = checkName(group.name, await readGroups(trx, scope, countryPack))
-          const groupId = ids.next()
+      addProductGroup: async (group: {
+        /** Made by the form: sent again under the same id, it is added once. */
+        groupId?: string
+        name: string
+      }) => {
+        const groupId = formId(group.groupId, ids)
+        await writeAs('editStockItems', async (trx, add, { staff }) => {
+          const groups = await readGroups(trx, scope, countryPack)
+          const held = groups.find(one => one.groupId === groupId)
+          const others = groups.filter(one => one !== held)
+          const name = checkName(group.name, others)
+          if (held?.name === name) return
+          const wasDeleted = (await groupRows(trx, { pharmacy: pharmacyId })).some(row => row.group_id === groupId)
+          if (held || wasDeleted) refuseOtherwise()
           await add('productGroupAdded', { pharmacyId, groupId, name, by: staff.staffMemberId })
-          return { groupId }
-        }),
+        })
+        return { groupId }
+      },
 
       renameProductGroup: async (group: { groupId: string; name: string }) => {
         await writeAs('editStockItems', async (trx, add, { staff }) => {

@@ -103,6 +103,19 @@ test.each<[string, string, (id: string, many: number) => Promise<object>]>([
     (supplierId, phone) => core.execute({ type: 'addSupplier', supplierId, name: supplierId, phone: `024 ${phone}` }),
   ],
   [
+    'productGroupAdded',
+    'recordedOtherwise',
+    (groupId, size) => core.execute({ type: 'addProductGroup', groupId, name: `${groupId} ${size}` }),
+  ],
+  [
+    'staffMemberAdded',
+    'recordedOtherwise',
+    (staffMemberId, digit) => {
+      const person = { name: staffMemberId, roleIds: ['manager', 'counterStaff'], oneTimePin: `583${digit}` }
+      return core.execute({ type: 'addStaffMember', staffMemberId, ...person })
+    },
+  ],
+  [
     'creditAccountAdded',
     'recordedOtherwise',
     (accountId, phone) => {

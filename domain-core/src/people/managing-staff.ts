@@ -4,6 +4,8 @@
  */
 
 import type { Db, Transaction } from '../database/tables.ts'
+import { canonicalJson } from '../log/canonical-json.ts'
+import { formId, refuseOtherwise } from '../log/sent-again.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import type { WriteAs } from './actor.ts'
@@ -19,7 +21,7 @@ import {
 import { cleanName, isSameName } from './names.ts'
 import { checkNewPin, type PinHasher } from './pins.ts'
 import { readRoles } from './roles.ts'
-import { readStaffHere } from './staff-members.ts'
+import { readStaffHere, readStaffMember } from './staff-members.ts'
 
 export interface ManagingStaffDeps {
   scope: Scope
@@ -48,9 +50,24 @@ export const openManagingStaff = (deps: ManagingStaffDeps) => {
     }
   }
 
+  /** Whether the form has been sent before. Its PIN must be theirs: the form tells it to them. */
+  const isAddedAlready = async (
+    trx: Transaction,
+    staffMemberId: string,
+    { oneTimePin, ...typed }: { name: string; owner: boolean; roleIds: string[]; oneTimePin: string },
+  ): Promise<boolean> => {
+    const held = await readStaffMember(trx, scope, staffMemberId)
+    if (!held) return false
+    const { name, owner, roleIds, mustChangePin, pinHash } = held
+    const isSame = mustChangePin && canonicalJson({ name, owner, roleIds }) === canonicalJson(typed)
+    return (isSame && (await pins.verify(oneTimePin, pinHash))) || refuseOtherwise()
+  }
+
   return {
     commands: {
       addStaffMember: async (person: {
+        /** Made by the form: sent again under the same id, they are added once. */
+        staffMemberId?: string
         name: string
         owner?: boolean
         roleIds?: readonly string[]
@@ -60,11 +77,13 @@ export const openManagingStaff = (deps: ManagingStaffDeps) => {
         const owner = person.owner === true
         const roleIds = roleIdList(person.roleIds)
         if (!owner && roleIds.length === 0) refuse('invalidStaffMember', 'Give them at least one Role.')
-        const pinHash = await pins.hash(checkNewPin(person.oneTimePin))
-        const staffMemberId = ids.next()
+        const oneTimePin = checkNewPin(person.oneTimePin)
+        const pinHash = await pins.hash(oneTimePin)
+        const staffMemberId = formId(person.staffMemberId, ids)
         await writeAs('manageStaff', async (trx, add, actor) => {
           if (owner) requireOwner(actor)
           refuseOverGrant(actor, roleIds, await readRoles(trx, businessId))
+          if (await isAddedAlready(trx, staffMemberId, { name, owner, roleIds, oneTimePin })) return
           await refuseTakenName(trx, name)
           await add('staffMemberAdded', {
             staffMemberId,

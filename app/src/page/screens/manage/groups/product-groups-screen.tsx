@@ -1,5 +1,5 @@
 import { PRODUCT_GROUP_NAME_MAX } from '@corvessa/domain-core/rules'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
@@ -29,9 +29,10 @@ export const ProductGroupsScreen = () => {
 
   const shownId = shown?.groupId
 
-  /** Where what had the focus has gone, the next thing begins there. */
+  /** Where what had the focus has gone, or was the tab that led here, the next thing begins there. */
   const toSearch = () => {
-    if (detail.current && document.activeElement === document.body) focusSearch(detail.current)
+    const focused = document.activeElement
+    if (detail.current && (focused === document.body || focused?.role === 'tab')) focusSearch(detail.current)
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: another group is the reason
   useEffect(toSearch, [shownId])
@@ -110,11 +111,14 @@ const AddGroup = ({ groups, problem, onAdded }: AddGroupProps) => {
   const form = useForm({ name: '' }, { otherProblem: 'groups.saveFailed', boxOf: () => 'name' })
   const name = form.typed.name.trim()
   const { value, readOnly, invalid, onChange } = form.box('name')
+  /** Becomes the group's: however often this name is sent, it is added once. */
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another name is another group
+  const groupId = useMemo(() => crypto.randomUUID(), [name])
 
   const add = () =>
     form.send(
-      () => groups.write(() => writerClient.execute({ type: 'addProductGroup', name })),
-      ({ groupId }) => {
+      () => groups.write(() => writerClient.execute({ type: 'addProductGroup', groupId, name })),
+      () => {
         form.forget()
         onAdded(groupId)
       },

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { CheckField, Field } from '../../../kit/inputs/field.tsx'
@@ -30,6 +31,8 @@ const NOBODY: { name: string; owner: boolean; roleIds: readonly string[]; pin: s
 }
 
 export const AddStaffForm = ({ roles, mayAddOwner, said, onAdded, onCancel }: AddStaffFormProps) => {
+  /** Becomes the person's: however often the form is sent, they are added once. */
+  const [staffMemberId] = useState(() => crypto.randomUUID())
   const form = useForm(NOBODY, { otherProblem: 'error.staffOther', boxOf: code => BOXES[code] ?? '' })
   const { name, owner, roleIds, pin } = form.typed
 
@@ -39,6 +42,7 @@ export const AddStaffForm = ({ roles, mayAddOwner, said, onAdded, onCancel }: Ad
     if (pin.length < PIN_MIN_DIGITS) refuseForm(t('error.invalidPin'), 'pin')
     return writerClient.execute({
       type: 'addStaffMember',
+      staffMemberId,
       name,
       owner,
       roleIds: owner ? [] : roleIds,
@@ -54,7 +58,7 @@ export const AddStaffForm = ({ roles, mayAddOwner, said, onAdded, onCancel }: Ad
       busy={false}
       ready
       saveLabel={t('staff.addSubmit')}
-      onSave={() => form.send(add, ({ staffMemberId }) => onAdded(staffMemberId, name.trim()))}
+      onSave={() => form.send(add, () => onAdded(staffMemberId, name.trim()))}
       onCancel={onCancel}
     >
       <section className="part">
