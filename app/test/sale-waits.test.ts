@@ -321,6 +321,17 @@ test('a click overtakes nothing that was pressed before it', async () => {
   await click(/^Cetirizine/) // for the next customer, while the sale is being recorded
   await basket(page).getByText('Cetirizine').waitFor()
   expect(await sales()).toMatchObject([{ total: 250 }, { total: 950 }])
+
+  // Nobody switches away from a sale that was paid a moment ago, and Escape makes no payment of an Enter.
+  await press(page, 'cetir', 'Enter', 'Escape')
+  await expect
+    .poll(() => basket(page).getByRole('listitem').allInnerTexts())
+    .toEqual([expect.stringMatching(/Cetirizine[\s\S]*14.00/)])
+  await scan(page, barcodeOf('Paracetamol'))
+  await press(page, 'Enter', 'Enter')
+  await click('Switch staff')
+  await page.getByRole('heading', { name: 'Who’s at the counter?' }).waitFor()
+  expect((await sales())[0]).toMatchObject({ total: 1650 })
 })
 
 test('who knows the steps pays right after a PIN, however late the answer to it comes', async () => {

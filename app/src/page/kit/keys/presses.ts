@@ -17,8 +17,8 @@ export interface Press {
   before?: Press | undefined
   /** What the key does. When it is pressed again and again, what the first press did. */
   meaning?: Meaning
-  /** For a click: its button, and whether that was switched on. */
-  on?: { button: HTMLButtonElement; pressed: string | null }
+  /** Of a click that waits. */
+  button?: HTMLButtonElement
 }
 
 let last: Press | undefined

@@ -61,15 +61,15 @@ const replayHeldKey = (target: Element | null, press: Press, buffer: KeyHoldBuff
   else if (takesTyping(field)) applyKeyEdit(field, key)
 }
 
-/** Only where a person could still click it, and would mean the same by it. */
-const replayClick = ({ button, pressed }: NonNullable<Press['on']>): void => {
+/** Only where a person could still click it. */
+const replayClick = (button: HTMLButtonElement): void => {
   const inReach = button.isConnected && !button.closest('[inert]') && (topmostDialog()?.contains(button) ?? true)
-  if (inReach && button.ariaPressed === pressed) button.click()
+  if (inReach) button.click()
 }
 
 /** Each key is handled and drawn before the next one is given back, so that it finds the screen that it was typed for. */
 export const replayDrawn = (held: Press, buffer: KeyHoldBuffer | null): void =>
-  flushSync(() => (held.on ? replayClick(held.on) : replayHeldKey(document.activeElement, held, buffer)))
+  flushSync(() => (held.button ? replayClick(held.button) : replayHeldKey(document.activeElement, held, buffer)))
 
 /** Sends the key that is being handled to the element that has the focus now, ahead of the keys that wait. */
 export const pressAgain = (event: KeyboardEvent): void => replayDrawn(pressOf(event), givenBackBy.get(event) ?? null)

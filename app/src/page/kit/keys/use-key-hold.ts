@@ -8,7 +8,7 @@ import { beginsScan, NEXT_KEY_MS, withoutNumber } from './scans.ts'
 interface KeyHoldOptions {
   /** Holds every key from the first moment, until this is true. */
   ready?: boolean
-  /** Escape is never held, so that it can always close or step back. */
+  /** Escape closes or steps back at once, unless keys wait that were pressed before it. */
   escapeGoesThrough?: boolean
   /** Holds only keys typed in there: the rest of the screen goes on. */
   around?: () => Element | null
@@ -29,11 +29,13 @@ const openKeyHold = (options: KeyHoldOptions) => {
   const holdsClick = ({ target, timeStamp: at }: PointerEvent): boolean => {
     const button = target instanceof Element ? target.closest('button') : null
     if (!button || !withClicksOn?.(button)) return false
-    return buffer.offer({ key: 'click', at, on: { button, pressed: button.ariaPressed } })
+    // Who presses a switch again sees no change yet: that is one press.
+    if (button.ariaPressed !== null && buffer.waiting().at(-1)?.button === button) return true
+    return buffer.offer({ key: 'click', at, button })
   }
 
   const holdsKey = (event: KeyboardEvent): boolean =>
-    !(escapeGoesThrough && event.key === 'Escape') &&
+    !(escapeGoesThrough && event.key === 'Escape' && buffer.waiting().length === 0) &&
     (around?.()?.contains(event.target as Node) ?? true) &&
     isHeldKey(event, buffer) &&
     buffer.offer(pressOf(event))

@@ -35,9 +35,11 @@ const isForItsTarget = ({ key, target }: KeyboardEvent): boolean => {
   return target.matches('button') && (key === 'Enter' || key === ' ')
 }
 
-/** While people pay, a click in the payment has nothing to wait for: the basket stays as it is. */
-const isForBasket = (button: HTMLButtonElement): boolean =>
-  button.closest('.sale, .step-active')?.matches('.sale') ?? false
+/**
+ * A click waits for what was scanned or typed before it, also one on "Switch staff": the sale would be lost. Only in a payment
+ * that has begun there is nothing to wait for.
+ */
+const waitsForBasket = (button: HTMLButtonElement): boolean => !button.closest('.step-active, dialog')
 
 /** An Enter typed for the search must not answer a dialog that was opened above it since. */
 const isInReach = (): boolean => !modalDialogOpen()
@@ -46,7 +48,7 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
   const [notice, say] = useState<string | null>(null)
   const keyHold = useKeyHold({
     escapeGoesThrough: true,
-    withClicksOn: isForBasket,
+    withClicksOn: waitsForBasket,
     onLost: () => say(t('keys.dropped')),
   })
   const sale = useSale(kept, { ...options, keyHold })
