@@ -1,4 +1,5 @@
 /** What can't be read for a moment is there all the same: nobody is turned away for it, or added twice. */
+import { sell } from '@corvessa/testing'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { expectUsable, press } from './counter.ts'
@@ -110,4 +111,14 @@ test('a screen that can’t be drawn takes neither the sale with it nor the othe
   await page.getByRole('heading', { name: 'Set up your printer and drawer' }).waitFor()
   await press(page, 'Control+1')
   await inBasket.waitFor()
+})
+
+test('who searches all sales sees the newest at once, and how many there are when these are counted', async () => {
+  const { page, pc, goods } = counter
+  for (let sale = 0; sale < 31; sale++) await sell(pc, [{ ...goods, quantity: 1 }])
+  await press(page, 'Control+1')
+  await page.getByRole('button', { name: 'Receipts' }).click()
+  await press(page, 'p')
+  await page.getByText('1–30', { exact: true }).waitFor()
+  await page.getByText('30 of 32').waitFor()
 })

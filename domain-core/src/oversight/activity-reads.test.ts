@@ -119,6 +119,7 @@ test('what most of many lines hold is found as what few do', async () => {
     ...[{ activityType: 'sale' } as const, { activityType: 'sale', text: 'ama' } as const],
   ]
   const ask = (question: ActivityQuestion) => a.core.query({ type: 'activity', limit: 1, ...question })
+  questions.push(...questions.map(question => ({ ...question, order: 'oldest' as const })))
   const before = await Promise.all(questions.map(ask))
 
   const COPIES = 2000
@@ -129,14 +130,16 @@ test('what most of many lines hold is found as what few do', async () => {
       substr(position, 1, length(position) - 12) || printf('%012d', substr(position, -12) + 1000 * n)
     from copy cross join activity`.execute(a.db)
   // At once, and from memory once all lines are read into it.
+  expect(await ask({ text: 's' })).toMatchObject({ counting: true })
   for (const readAhead of [async () => {}, a.core.readAhead]) {
     await readAhead()
     for (const [at, question] of questions.entries()) {
-      const { total, rows } = await ask(question)
-      expect(total, JSON.stringify(question)).toBe(before[at]!.total * (COPIES + 1))
+      const { total, rows, counting } = await ask(question)
+      if (!counting) expect(total, JSON.stringify(question)).toBe(before[at]!.total * (COPIES + 1))
       expect(rows.map(row => row.entryId)).toEqual(before[at]!.rows.map(row => row.entryId))
     }
   }
+  expect(await ask({ text: 's' })).not.toHaveProperty('counting')
   for (const pc of [a, b]) await pc.close()
 })
 

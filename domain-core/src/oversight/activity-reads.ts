@@ -95,11 +95,11 @@ export const openActivityReads = ({ db, scope, device, countryPack, requireActor
       const staffNames = await readStaffNames(db, scope.businessId)
       const asked = { staffMemberId, deviceId, activityType: activityType ?? null, from, before, words }
       const page = { order, after: after === null ? null : String(after), limit }
-      const { lines, total } = await findLines(db, scope.businessId, staffNames, asked, page, kept)
+      const { lines, total, counting } = await findLines(db, scope.businessId, staffNames, asked, page, kept)
       const columns = lines.select(['activity.entry_id', 'activity.position'])
       const rows = await keysetSelect(columns, BY_POSITION[order], question.after, limit).execute()
       const viewOf = await activityViews(db, scope, rows.slice(0, limit), staffNames)
-      return keysetPage(rows, limit, row => [row.position], viewOf, total)
+      return { ...keysetPage(rows, limit, row => [row.position], viewOf, total), ...(counting && { counting }) }
     })
   }
 

@@ -41,11 +41,15 @@ export const findLines = async (
 ) => {
   const { staffMemberId, deviceId, activityType, from, before, words } = asked
   const ways = await waysToHold(db, business, ACTIVITY, staffNames, words)
-  const findKept = await kept.search(db)
-  if (findKept) {
-    const { places, total } = findKept({ ...asked, tests: await keptTests(db, ways, staffMemberId) }, page)
-    const areThere = sql<boolean>`${placeOf(db, 'activity')} in ${textsIn(db, JSON.stringify(places))}`
-    return { lines: db.selectFrom('activity').where(areThere), total }
+  const search = await kept.search(db)
+  // The newest lines mostly fill the first page.
+  if (search && (search.newest === null || (page.order === 'newest' && page.after === null))) {
+    const tests = await keptTests(db, ways, staffMemberId, search.newest)
+    const { places, total } = search.find({ ...asked, tests }, page)
+    const counting = search.newest !== null
+    if (!counting || total > page.limit) {
+      return { lines: db.selectFrom('activity').where(standsIn(db, places)), total, counting }
+    }
   }
 
   const found = await searchRows(db, ACTIVITY, ways)
@@ -61,7 +65,7 @@ export const findLines = async (
     activityType === 'sale' && !areFew
       ? (await countRows(narrowed(null))) - (await countRows(narrowed(BESIDES_SALES)))
       : await countRows(narrowed(types))
-  return { lines: narrowed(types, total > FEW), total }
+  return { lines: narrowed(types, total > FEW), total, counting: false }
 
   function narrowed(types: readonly string[] | null, inOrder = false) {
     const isNarrowed = types !== null || deviceId !== null || span !== null
@@ -85,21 +89,31 @@ export const findLines = async (
 }
 
 /** What the lines kept in memory don't tell is found by index. */
-const keptTests = async (db: Db, ways: readonly WaysToHold[], staffMemberId: string | null): Promise<LineTest[]> => {
+const keptTests = async (
+  db: Db,
+  ways: readonly WaysToHold[],
+  staffMemberId: string | null,
+  newest: readonly number[] | null,
+): Promise<LineTest[]> => {
+  const placesWhere = (conditions: readonly RawBuilder<unknown>[]) =>
+    readPlaces(db, newest ? [sql`${standsIn(db, newest)} and (${sql.join(conditions, sql` or `)})`] : conditions)
   const tests: LineTest[] = []
   for (const { word, staffIds: doers, besides } of ways) {
-    tests.push({ word, doers, places: await placesWhere(db, besides) })
+    tests.push({ word, doers, places: await placesWhere(besides) })
   }
   if (staffMemberId === null) return tests
-  const places = await placesWhere(db, [sql`approved_by = ${staffMemberId}`])
+  const places = await placesWhere([sql`approved_by = ${staffMemberId}`])
   return [...tests, { word: null, doers: [staffMemberId], places }]
 }
 
-const placesWhere = async (db: Db, conditions: readonly RawBuilder<unknown>[]): Promise<number[]> => {
+const readPlaces = async (db: Db, conditions: readonly RawBuilder<unknown>[]): Promise<number[]> => {
   const { rows } = await sql<{ places: string }>`with found (place) as (${rowsWhere(db, 'activity', conditions)})
     select json_group_array(place) as places from found`.execute(db)
   return JSON.parse(rows[0]!.places)
 }
+
+const standsIn = (db: Db, places: readonly number[]) =>
+  sql<boolean>`${placeOf(db, 'activity')} in ${textsIn(db, JSON.stringify(places))}`
 
 /** Between which positions all lines of these days stand, and few others. */
 export const spanOf = async (db: Db, from: number | null, before: number | null) => {

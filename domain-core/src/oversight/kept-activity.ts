@@ -79,7 +79,7 @@ export const openKeptActivity = (db: Db) => {
   const readNext = (db: Db): Promise<Kept | null> =>
     inTransaction(db, async trx => {
       const madeAnew = await timesMadeAnew(trx)
-      if (kept?.madeAnew !== madeAnew) kept = { madeAnew, parts: [], deeds: [], deedNumbers: new Map(), last: 0 }
+      if (kept?.madeAnew !== madeAnew) kept = nothingKept(madeAnew)
       const lines = await linesAfter(trx, { place: kept.last })
       if (lines.length > 0) keep(kept, lines)
       return lines.length < READ_AT_ONCE ? kept : null
@@ -104,16 +104,24 @@ export const openKeptActivity = (db: Db) => {
   return {
     readAhead,
 
-    /** Answers what finds lines. Null while many have yet to be read: nobody waits for that. */
-    search: async (db: Db): Promise<FindKept | null> => {
+    /**
+     * Answers what finds lines among all. While many have yet to be read it looks among the newest only, and `newest` says where
+     * these stand.
+     */
+    search: async (db: Db): Promise<{ find: FindKept; newest: number[] | null } | null> => {
       if (dialectOf(db) !== 'sqlite') return null
       const all = await readNext(db)
-      if (all) return (asked, page) => findKept(all, asked, page)
+      if (all) return { find: (asked, page) => findKept(all, asked, page), newest: null }
       void readAhead()
-      return null
+      const some = nothingKept(0)
+      const lines = await newestLines(db, {})
+      keep(some, lines)
+      return { find: (asked, page) => findKept(some, asked, page), newest: lines.map(({ place }) => place) }
     },
   }
 }
+
+const nothingKept = (madeAnew: number): Kept => ({ madeAnew, parts: [], deeds: [], deedNumbers: new Map(), last: 0 })
 
 type Line = Awaited<ReturnType<typeof linesAfter>>[number]
 
@@ -127,7 +135,7 @@ const keep = (kept: Kept, lines: readonly Line[]): void => {
     texts: lines.map(({ search }) => search).join('\n'),
     ends: Uint32Array.from(lines, ({ search }) => (end += search.length + 1)),
   })
-  kept.last = lines.at(-1)!.place
+  kept.last = Math.max(kept.last, ...lines.map(({ place }) => place))
 }
 
 const deedNumber = ({ deeds, deedNumbers }: Kept, { staffMemberId, deviceId, activityType }: Line): number => {
@@ -223,7 +231,7 @@ const passHolding = ({ texts, ends, places }: Part, word: string, pass: (place: 
   }
 }
 
-const linesAfter = prepared((db, p: { place: number }) =>
+const someLines = (db: Db) =>
   db
     .selectFrom('activity')
     .select(sql<number>`${placeOf(db, 'activity')}`.as('place'))
@@ -235,7 +243,12 @@ const linesAfter = prepared((db, p: { place: number }) =>
       'staff_member_id as staffMemberId',
       'search',
     ])
+    .limit(sql.lit(READ_AT_ONCE))
+
+const newestLines = prepared((db, _: object) => someLines(db).orderBy('position', 'desc'))
+
+const linesAfter = prepared((db, p: { place: number }) =>
+  someLines(db)
     .where(sql<boolean>`${placeOf(db, 'activity')} > ${p.place}`)
-    .orderBy(placeOf(db, 'activity'))
-    .limit(sql.lit(READ_AT_ONCE)),
+    .orderBy(placeOf(db, 'activity')),
 )

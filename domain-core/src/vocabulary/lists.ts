@@ -103,6 +103,8 @@ export interface ListPage<Row> {
   next: string | null
   /** How many rows the list holds with these filters, whatever the page. */
   total: number
+  /** `total` is only what was found so far: after a start it takes seconds until years of rows are counted. */
+  counting?: true
 }
 
 const notGiven = (value: unknown): value is undefined | null => value === undefined || value === null

@@ -26,6 +26,7 @@ export const list = {
   'list.showing': '{shown} of {total}',
   'list.more': 'Show {count} more',
   'list.range': '{first}–{last} of {total}',
+  'list.rangeUncounted': '{first}–{last}',
   'list.pages': 'Pages of {list}',
   'list.previous': 'Previous',
   'list.keyPrevious': 'PgUp',

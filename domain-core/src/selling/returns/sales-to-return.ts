@@ -144,8 +144,16 @@ export const openReturnSales = ({ db, scope, countryPack, requireActor }: Return
           })
         const found = await readPage(null)
         if (found) return found
-        const search = await readNames(db)
-        return (await readPage(await salesByDay.find(db, { words, search, method, from, before })))!
+        const asked = { words, search: await readNames(db), method, from, before }
+        if (sort === 'newest' && !page.after && salesByDay.isSlow(db)) {
+          const newest = await salesByDay.find(db, asked, 'newest')
+          if (newest.length > page.limit) {
+            const found = (await readPage(newest))!
+            void salesByDay.readAhead(db)
+            return { ...found, counting: true }
+          }
+        }
+        return (await readPage(await salesByDay.find(db, asked)))!
       },
 
       /** A voided sale is shown too. */

@@ -61,3 +61,25 @@ test('sales are found by receipt, seller, credit account and product, each word 
   expect(await found('ga')).toEqual([1, 2])
   await pc.close()
 })
+
+test('after a start the newest sales are found at once, and counted when all are read', async () => {
+  const [pc] = await openStaffedPcs('ka')
+  const [soap] = await stockShelves(pc, ['Soap'])
+  await openTill(pc)
+  for (const daysLater of [0, 30, 1]) {
+    pc.clock.now += daysLater * 86_400_000
+    await sell(pc, [{ ...soap, quantity: 1 }])
+  }
+  const ask = async (question: object) => {
+    const page = await pc.core.query({ type: 'pharmacySales', text: 'so', ...question })
+    return {
+      found: page.rows.map(row => Number(row.receiptNumber.slice(-6))),
+      total: page.total,
+      counting: page.counting,
+    }
+  }
+  expect(await ask({ limit: 1 })).toEqual({ found: [3], total: 2, counting: true })
+  expect(await ask({ limit: 2 })).toEqual({ found: [3, 2], total: 3 })
+  expect(await ask({ limit: 1 })).toEqual({ found: [3], total: 3 })
+  await pc.close()
+})

@@ -7,7 +7,7 @@ import { dialectOf } from '../../database/dialect.ts'
 import { keptDays } from '../../database/noted-changes.ts'
 import { prepared } from '../../database/prepared.ts'
 import type { Db } from '../../database/tables.ts'
-import type { TimeSpan } from '../../database/turns.ts'
+import { nextTurn, type TimeSpan } from '../../database/turns.ts'
 import type { PaymentMethod } from '../payments/payments.ts'
 import { accountHolds, idsNamed, type SaleSearch } from './sale-search.ts'
 
@@ -35,6 +35,9 @@ type Kind = 'goods' | 'seller' | 'account' | 'method'
 
 const DAY_MS = 86_400_000
 
+/** Sales of so many days up to the last one are soon read. */
+const NEWEST_DAYS = 7
+
 export const openSalesByDay = ({ pharmacyId }: { pharmacyId: string }) => {
   const numbers = new Map<string, number>()
   const numberOf = (kind: Kind, id: string): number => {
@@ -45,7 +48,7 @@ export const openSalesByDay = ({ pharmacyId }: { pharmacyId: string }) => {
     return numbers.size - 1
   }
 
-  const readDay = keptDays(async (db, pharmacyId, { from, before }): Promise<SalesOfDay> => {
+  const readDay = async (db: Db, pharmacyId: string, { from, before }: TimeSpan): Promise<SalesOfDay> => {
     const day = { pharmacyId, from, before }
     const sales = await salesOn(db, day)
     const named = new Map(sales.map(sale => [sale.id, new Set<number>()]))
@@ -62,12 +65,23 @@ export const openSalesByDay = ({ pharmacyId }: { pharmacyId: string }) => {
       named: Uint32Array.from([...named.values()].flatMap(of => [...of])),
       ends: Uint32Array.from(sales, ({ id }) => (end += named.get(id)!.size)),
     }
-  })
+  }
+  const readDays = keptDays(readDay)
+
+  const readNewest = async (db: Db): Promise<SalesOfDay> => {
+    const { at = 0 } = (await lastSale.first(db, { pharmacyId })) ?? {}
+    return readDay(db, pharmacyId, { from: at - NEWEST_DAYS * DAY_MS, before: at + 1 })
+  }
 
   /** One after the other: who asks while days are being read needs them too. */
   let reading: Promise<unknown> = Promise.resolve()
+  let areAllRead = false
   const readAll = (db: Db): Promise<SalesOfDay[]> => {
-    const read = reading.then(async () => readDay(db, pharmacyId, await daysOfSales(db, pharmacyId)))
+    const read = reading.then(async () => {
+      const days = await readDays(db, pharmacyId, await daysOfSales(db, pharmacyId))
+      areAllRead = true
+      return days
+    })
     reading = read.catch(() => {})
     return read
   }
@@ -75,12 +89,21 @@ export const openSalesByDay = ({ pharmacyId }: { pharmacyId: string }) => {
   return {
     /** For whoever may search soon. PostgreSQL notes no changes, so that nothing is kept there. */
     readAhead: async (db: Db): Promise<void> => {
-      if (dialectOf(db) === 'sqlite') await readAll(db).catch(() => {})
+      if (dialectOf(db) !== 'sqlite') return
+      await nextTurn()
+      await readAll(db).catch(() => {})
     },
 
-    /** When the sales were made that hold every one of the words. */
-    find: async (db: Db, { words, search, method, from, before }: SalesAsked): Promise<number[]> => {
-      const days = await readAll(db)
+    /** Whether `find` would have to wait for years of sales to be read, as after a start. */
+    isSlow: (db: Db): boolean => dialectOf(db) === 'sqlite' && !areAllRead,
+
+    /** When the sales were made that hold every one of the words. The `newest` are found without waiting for all. */
+    find: async (
+      db: Db,
+      { words, search, method, from, before }: SalesAsked,
+      among: 'all' | 'newest' = 'all',
+    ): Promise<number[]> => {
+      const days = among === 'all' ? await readAll(db) : [await readNewest(db)]
       /** 1 at the number of each that is meant: millions are compared with them. */
       const marksOf = (kinds: { readonly [Of in Kind]?: readonly string[] }): Uint8Array => {
         const marks = new Uint8Array(numbers.size)
@@ -148,6 +171,15 @@ interface Day extends TimeSpan {
 
 const madeOn = (day: Day) => sql<SqlBool>`pharmacy_id = ${day.pharmacyId} and completed_at >= ${day.from}
   and completed_at < ${day.before}`
+
+const lastSale = prepared((db, p: { pharmacyId: string }) =>
+  db
+    .selectFrom('sales')
+    .select('completed_at as at')
+    .where('pharmacy_id', '=', p.pharmacyId)
+    .orderBy('completed_at', 'desc')
+    .limit(sql.lit(1)),
+)
 
 /** From the index by time alone. */
 const salesOn = prepared((db, day: Day) =>

@@ -34,6 +34,8 @@ export interface GrowingList<Row> {
   question: string | null
   /** How many rows there are with these filters, shown or not. */
   total: number
+  /** As in `ListPage`. */
+  counting: boolean
   hasMore: boolean
   /** How many rows the next page brings. */
   moreCount: number
@@ -130,6 +132,7 @@ export const useGrowingList = <Asked extends object, Row>(
     idOf,
     question: held?.key ?? null,
     total,
+    counting: held?.counting ?? false,
     hasMore: current !== null && current.next !== null,
     moreCount: Math.max(0, Math.min(pageSize, total - rows.length)),
     loading: current === null,

@@ -1,5 +1,5 @@
 /** Below a list's rows: how many there are, and the button or keys for more; or that the list could not be read. */
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect, useEffectEvent } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { formatCount } from '../formats/days.ts'
 import { focusSearchAfterwards } from '../inputs/focus.ts'
@@ -14,7 +14,9 @@ import type { PagedList } from './paged-list.ts'
 export const ListMore = <Row,>({ list }: { list: GrowingList<Row> }) => (
   <div className="list-foot">
     <HowMany list={list}>
-      {t('list.showing', { shown: formatCount(list.rows.length), total: formatCount(list.total) })}
+      {list.counting
+        ? t('list.rangeUncounted', { first: '1', last: formatCount(list.rows.length) })
+        : t('list.showing', { shown: formatCount(list.rows.length), total: formatCount(list.total) })}
     </HowMany>
     {list.hasMore && !list.failed && (
       <button
@@ -39,7 +41,8 @@ export const isTypedInto = (target: EventTarget | null): boolean =>
 
 /** PgUp and PgDn turn the pages, wherever the focus is but in such a box. */
 export const ListPager = <Row,>({ label, list }: { label: string; list: PagedList<Row> }) => {
-  const { rows, firstRow, total, previous, next } = list
+  const { rows, firstRow, total, counting, previous, next } = list
+  const range = { first: formatCount(firstRow), last: formatCount(firstRow + rows.length - 1) }
   useWindowKeys(event => {
     const turn = { PageUp: previous, PageDown: next }[event.key]
     if (!turn || isTypedInto(event.target)) return
@@ -51,11 +54,7 @@ export const ListPager = <Row,>({ label, list }: { label: string; list: PagedLis
     <nav className="list-foot" aria-label={label}>
       <HowMany list={list}>
         {rows.length > 0 &&
-          t('list.range', {
-            first: formatCount(firstRow),
-            last: formatCount(firstRow + rows.length - 1),
-            total: formatCount(total),
-          })}
+          (counting ? t('list.rangeUncounted', range) : t('list.range', { ...range, total: formatCount(total) }))}
       </HowMany>
       {(rows.length > 0 || previous) && (
         <>
@@ -75,12 +74,28 @@ export const ListPager = <Row,>({ label, list }: { label: string; list: PagedLis
   )
 }
 
+type Counted = Pick<GrowingList<never>, 'failed' | 'failure' | 'settled' | 'counting' | 'refresh'>
+
+const READ_AGAIN_MS = 1000
+
+/** Reads the list again and again until its rows are counted. */
+const useCounted = ({ counting, settled, failed, refresh }: Counted): void => {
+  const readAgain = useEffectEvent(refresh)
+  const waits = counting && settled && !failed
+  useEffect(() => {
+    if (!waits) return
+    const timer = setTimeout(() => readAgain(), READ_AGAIN_MS)
+    return () => clearTimeout(timer)
+  }, [waits])
+}
+
 interface HowManyProps {
-  list: { failed: boolean; failure: string | null; settled: boolean }
+  list: Counted
   children: ReactNode
 }
 
 const HowMany = ({ list, children }: HowManyProps) => {
+  useCounted(list)
   if (!list.failed) {
     return (
       <span role="status" aria-busy={!list.settled}>

@@ -24,6 +24,8 @@ export interface PagedList<Row> {
   /** The filters and the page that the rows answer, as JSON; null before there are any rows. */
   question: string | null
   total: number
+  /** As in `ListPage`. */
+  counting: boolean
   /** The number of the first row shown, from 1. */
   firstRow: number
   loading: boolean
@@ -79,7 +81,7 @@ export const usePagedList = <Asked extends object, Row>(
   }, [key, index, after, attempt, inTurn])
 
   const current = answer?.key === key && answer.index === index && answer.attempt === attempt ? answer : null
-  const { rows, total } = answer?.page ?? NO_PAGE
+  const { rows, total, counting = false } = answer?.page ?? NO_PAGE
   const next = current && current.failure === null ? current.page.next : null
   const failed = current !== null && current.failure !== null
   const refresh = () => setPlace({ key, tokens, attempt: attempt + 1 })
@@ -90,6 +92,7 @@ export const usePagedList = <Asked extends object, Row>(
     idOf,
     question: answer && `${answer.index} ${answer.key}`,
     total,
+    counting,
     firstRow: (answer?.index ?? 0) * pageSize + 1,
     loading: current === null,
     settled: current !== null,
