@@ -10,6 +10,15 @@ export const Presses = () => {
   return (
     <main>
       <div className="buttons">
+        <button
+          type="button"
+          className="button"
+          onClick={({ currentTarget: { nextElementSibling: next } }) => {
+            if (next instanceof HTMLElement) setTimeout(() => next.focus(), 500)
+          }}
+        >
+          Slow
+        </button>
         {['1', '2'].map(digit => (
           <button key={digit} type="button" className="button" onClick={() => press(digit)}>
             {digit}
