@@ -93,6 +93,10 @@ test('a sale is paid in parts; a scan is neither money nor a reference; F7 print
   await press(page, '734', 'Enter')
   await page.getByText('Ref 734').waitFor()
   await expectUsableHere()
+  // The second click falls on the part that has moved up.
+  await page.getByRole('button', { name: /^Take back .* 20.00$/ }).dblclick()
+  await page.getByText('Ref 734').waitFor()
+  await press(page, '20', 'Enter', 'F1')
   await press(page, '5', 'F8', 'Osu  Clinic', 'Tab', 'c 0004', 'Enter', '0', 'Enter')
 
   await done().getByText('GHS 30.00').first().waitFor()
