@@ -163,15 +163,15 @@ test('keys have somewhere to go once what had the focus has gone', async () => {
   await press(page, 'Control+6')
   await pressButton('Roles')
   await says(/Held here by Esi Owusu/)
-  expect(await focused()).toContain('Roles')
+  await expect.poll(focused).toContain('Roles')
   await page.getByRole('tab', { name: /^Finish setup/ }).click()
   await pressButton('Open Staff and Roles')
   await says(/Held here by Esi Owusu/)
-  expect(await focused()).toBe('Staff & Roles')
+  await expect.poll(focused).toBe('Staff & Roles')
   await press(page, 'Control+4')
   await page.getByRole('tab', { name: 'Counts' }).click()
   await button('Start a Stock Count').waitFor()
-  expect(await focused()).toContain('Stock Counts')
+  await expect.poll(focused).toContain('Stock Counts')
 })
 
 test('who may do less by now sees it on the next screen, and who can’t be asked about goes on', async () => {
