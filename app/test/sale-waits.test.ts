@@ -328,10 +328,16 @@ test('a click overtakes nothing that was pressed before it', async () => {
     .poll(() => basket(page).getByRole('listitem').allInnerTexts())
     .toEqual([expect.stringMatching(/Cetirizine[\s\S]*14.00/)])
   await scan(page, barcodeOf('Paracetamol'))
+  await press(page, 'Enter', 'Enter', 'Control+2')
+  await page.getByRole('heading', { name: 'This till' }).waitFor()
+  expect((await sales())[0]).toMatchObject({ total: 1650 })
+
+  await press(page, 'Control+1')
+  await scan(page, barcodeOf('Paracetamol'))
   await press(page, 'Enter', 'Enter')
   await click('Switch staff')
   await page.getByRole('heading', { name: 'Who’s at the counter?' }).waitFor()
-  expect((await sales())[0]).toMatchObject({ total: 1650 })
+  expect((await sales())[0]).toMatchObject({ total: 250 })
 })
 
 test('who knows the steps pays right after a PIN, however late the answer to it comes', async () => {

@@ -12,6 +12,8 @@ const note = (alt: boolean, ctrl: boolean): void => {
 }
 
 const hear = (event: KeyboardEvent): void => {
+  // A key that is given back was pressed earlier.
+  if (!event.isTrusted) return
   const pressed = event.type === 'keydown'
   note(event.key === 'Alt' ? pressed : event.altKey, event.key === 'Control' ? pressed : event.ctrlKey)
 }

@@ -17,6 +17,8 @@ export interface Press {
   before?: Press | undefined
   /** What the key does. When it is pressed again and again, what the first press did. */
   meaning?: Meaning
+  /** The physical key, where Ctrl was held down with it. */
+  withCtrl?: string
   /** Of a click that waits. */
   button?: HTMLButtonElement
 }

@@ -15,6 +15,7 @@ const givenBackBy = new WeakMap<Event, KeyHoldBuffer | null>()
 export const pressOf = (event: KeyboardEvent): Press => {
   const press = presses.get(event) ?? newPress(event.key, event.timeStamp)
   presses.set(event, press)
+  if (event.ctrlKey) press.withCtrl = event.code
   return press
 }
 
@@ -29,10 +30,13 @@ export const typedAt = (event: KeyboardEvent): number => pressOf(event).at
 /** Keys that type, correct, pick, confirm, or lead on or back. Other keys only move about, and are never held. */
 const HELD = /^(.|Backspace|Enter|Tab|Escape|ArrowUp|ArrowDown|F\d)$/u
 
+/** Ctrl and a digit open another tab. */
+const opensTab = ({ code }: KeyboardEvent): boolean => /^(Digit|Numpad)\d$/.test(code)
+
 /** Whether the buffer may hold the key: not one that it is giving back itself. */
 export const isHeldKey = (event: KeyboardEvent, buffer: KeyHoldBuffer): boolean =>
   givenBackBy.get(event) !== buffer &&
-  !event.ctrlKey &&
+  (!event.ctrlKey || opensTab(event)) &&
   !event.altKey &&
   !event.metaKey &&
   HELD.test(event.key) &&
@@ -49,12 +53,13 @@ const enter = (target: Element | null): void => {
  * key prevents its default.
  */
 const replayHeldKey = (target: Element | null, press: Press, buffer: KeyHoldBuffer | null): void => {
-  const { key } = press
-  const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
+  const { key, withCtrl: code } = press
+  const ctrlKey = code !== undefined
+  const event = new KeyboardEvent('keydown', { key, code: code ?? '', ctrlKey, bubbles: true, cancelable: true })
   presses.set(event, press)
   givenBackBy.set(event, buffer)
   const goesOn = (target ?? document.body).dispatchEvent(event)
-  if (!goesOn) return
+  if (!goesOn || ctrlKey) return
   const field = document.activeElement
   if (key === 'Tab') focusNext()
   else if (key === 'Enter' && target === field) enter(target)
