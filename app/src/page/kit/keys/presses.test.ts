@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { counts, newPress } from './presses.ts'
+import { counts, newPress, otherPressedSince } from './presses.ts'
 
 /** The presses, each with its moment in milliseconds and what it would do; "shown" is when that came up. */
 const PRESSES: [presses: string, shown: number, counts: boolean][] = [
@@ -41,4 +41,15 @@ test.each(PRESSES)('of %s, with the last shown at %i ms, the last counts: %s', (
     counts(press, meaning.startsWith('step') ? meaning : [meaning], begun + shown),
   )
   expect(counted.at(-1)).toBe(last)
+})
+
+test('whoever only presses the same key again has not moved on', () => {
+  begun += 10_000
+  const shownAt = begun + 20
+  newPress('m', begun)
+  for (const at of [100, 220]) newPress('Enter', begun + at)
+  expect(otherPressedSince(shownAt)).toBe(false)
+  newPress('ArrowDown', begun + 300)
+  newPress('Enter', begun + 400)
+  expect(otherPressedSince(shownAt)).toBe(true)
 })

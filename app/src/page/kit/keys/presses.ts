@@ -24,16 +24,17 @@ export interface Press {
 }
 
 let last: Press | undefined
-let lastButOneAt = 0
+/** When another key was pressed last, or a click, before the one that is pressed now. */
+let otherAt = 0
 
 export const newPress = (key: string, at: number): Press => {
-  lastButOneAt = last?.at ?? 0
+  if (last && last.key !== key) otherAt = last.at
   last = { key, at, before: last?.key === key ? last : undefined }
   return last
 }
 
-/** Whether there was another press between that moment and the press that is being handled. */
-export const pressedBetween = (at: number): boolean => lastButOneAt > at
+/** Whether another key was pressed between that moment and the press that is being handled. */
+export const otherPressedSince = (at: number): boolean => otherAt > at
 
 export const typedSince = (at: number): boolean => last !== undefined && last.at > at
 

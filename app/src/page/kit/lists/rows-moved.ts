@@ -1,5 +1,5 @@
 import { useEffectEvent, useLayoutEffect, useRef } from 'react'
-import { pressedBetween, READ_MS } from '../keys/presses.ts'
+import { otherPressedSince, READ_MS } from '../keys/presses.ts'
 
 /**
  * For buttons that decide a row at one press: answers whether the rows have only just moved. Then the press was meant for
@@ -18,7 +18,7 @@ export const useRowsMoved = (ids: readonly unknown[], onMoved?: () => void): (()
     if (!isLonger && !isShorter) movedAt.current = performance.now()
     if (!isLonger) moved()
   }, [shown])
-  return () => performance.now() < movedAt.current + READ_MS && !(isByKey() && pressedBetween(movedAt.current))
+  return () => performance.now() < movedAt.current + READ_MS && !(isByKey() && otherPressedSince(movedAt.current))
 }
 
 /** By keyboard, a person who has pressed another key since the rows moved knows where the focus is. */
