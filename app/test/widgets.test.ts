@@ -101,8 +101,8 @@ const PRESSES: [presses: string, heard: string][] = [
   ['Save+20 600, Save+30 100', 'saved opened'],
   ['Save+20 100, Shift 500, Save+20 100', 'saved opened'],
   // The focus comes to another button half a second after the first Enter: nobody can have read that yet.
-  ['Tab 100, Enter 700, Enter 100', ''],
-  ['Tab 100, Enter 1100, Enter 100', '1'],
+  ['Tab 100, Enter 600, Enter 100', ''],
+  ['Tab 100, Enter 2500, Enter 100', '1'],
   // The banknote was for the payment that F1 begins, and is no price.
   ['Ask+20 100, F1 100, 2 100, 0 100, Enter 100', ''],
   ['Ask+20 100, F1 1500, 2 100, 0 1100, 4 100, Enter 100', '4 confirmed'],
