@@ -34,7 +34,9 @@ export const openCloudSide = ({ secrets, takeKeys, toWriter, keep }: CloudSideDe
   /** The Owner is set up here, and the cloud hasn't heard of it. */
   let isSetupUnheard = false
 
-  /** Whether the cloud answered. One may run beside another: each adds to what the others found. */
+  /**
+   * Fetches the keys, and answers whether the cloud could be reached. Two may run at once: each adds to what the other found.
+   */
   const refreshKeys = async (): Promise<boolean> => {
     let heard: CloudTimeSample | null = null
     const onTime = (sample: CloudTimeSample) => {
@@ -75,11 +77,11 @@ export const openCloudSide = ({ secrets, takeKeys, toWriter, keep }: CloudSideDe
   void fetchFirstKeys()
   setInterval(refreshKeys, KEYS_EVERY_MS).unref()
   return {
-    /** The LAN process heard a PC that isn't on the list. */
+    /** To be called when the LAN process heard a PC that isn't on the key list. */
     keysWanted: atMostEvery(KEYS_WANTED_EVERY_MS, refreshKeys),
-    /** The writer wants the cloud's newest word. */
+    /** To be called when the writer needs the cloud's newest answer. */
     cloudWanted: atMostEvery(CLOUD_WANTED_EVERY_MS, refreshKeys),
-    /** The Owner is set up on this PC. */
+    /** To be called when the Owner is set up on this PC. */
     firstSetupDone: (): void => {
       isSetupUnheard = true
       void confirmFirstSetup()

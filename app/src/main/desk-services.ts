@@ -35,7 +35,7 @@ export const openDeskServices = (desk: Desk, answer: (message: ToWriter) => void
   },
 })
 
-/** Null when it was done. */
+/** The reason why the work failed; null when it was done. */
 const reasonOf = async (work: Promise<void>): Promise<string | null> => {
   try {
     await work
@@ -45,10 +45,16 @@ const reasonOf = async (work: Promise<void>): Promise<string | null> => {
   }
 }
 
-/** A chat to a number, or to whomever the user picks there, with its text. Nothing else opens from the counter. */
+/**
+ * Whether a link opens a WhatsApp chat with a text, to a number or to a contact that the user picks there. No other link is
+ * opened from the counter.
+ */
 const isWhatsAppLink = (url: string): boolean => /^https:\/\/wa\.me\/\d*\?text=\S*$/.test(url)
 
-/** A save dialog for a file that is only ever opened has the words of a workbook's, and so the other way round. */
+/**
+ * Each kind of file needs a title for opening and one for saving. Where only one of the two is ever done, the title for the
+ * other is a workbook's.
+ */
 const fileDialogs: Record<FileKind, { kind: string; extension: string; open: string; save: string }> = {
   workbook: {
     kind: t('import.dialog.workbooks'),

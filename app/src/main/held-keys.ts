@@ -11,7 +11,7 @@ import { readSealedFile, type TextSealer, writeSealedFile } from './sealed-file.
 export interface HeldKeysDeps {
   file: string
   sealer: TextSealer
-  /** The list is another, or the cloud has said again that it is the same. */
+  /** Called when the list has changed, or the cloud has confirmed it again. */
   changed(held: HeldKeys): void
 }
 
@@ -26,7 +26,7 @@ export const openHeldKeys = ({ file, sealer, changed }: HeldKeysDeps) => {
     },
     /** Whether the pharmacy has other PCs in use. */
     others: (deviceId: string) => held.keys.some(key => key.deviceId !== deviceId && key.retiredAt === null),
-    /** A list from the cloud. A PC that it retires is shut out also when the disk is full. */
+    /** Takes a list from the cloud. A PC that it retires is shut out even when the disk is full. */
     take: ({ keys, version, timeKeys = [] }: HeldKeys): void => {
       const merged = withTimeKeys(mergeKeys(held, keys, version, new Date().toISOString()), timeKeys)
       if (merged === held) return

@@ -5,19 +5,19 @@ import type { FromLan, LanOpenMessage, ToLan } from '../shared/lan-messages.ts'
 
 const LAN_RESTART_FIRST_MS = 2_000
 const LAN_RESTART_MAX_MS = 60_000
-/** After so long a run its end says nothing of the next one. */
+/** A process that ran this long is started again after the shortest wait. */
 const LAN_RAN_LONG_MS = 60_000
 
 export interface LanProcessDeps {
   desktop: Pick<Desktop, 'startChild' | 'channel'>
-  /** As things stand at each start. */
+  /** Makes the first message to each process that starts. */
   openMessage(): LanOpenMessage
   giveWriter(end: ChannelEnd): void
   heard(message: FromLan): void
 }
 
 export interface LanProcess {
-  /** Reaches nobody while none runs: the next one is told how things stand then. */
+  /** Sends a message to the process. Without one it is lost: the next process gets the latest state in `openMessage`. */
   post(message: ToLan): void
   stop(): void
 }

@@ -21,7 +21,7 @@ import { firewallForRun, installedFirewall } from './windows-firewall.ts'
 
 export interface LanSideDeps {
   toWriter(message: ToWriter, end?: ChannelEnd): void
-  /** A PC was heard that isn't on the key list held here. */
+  /** Called when a PC was heard that isn't on the key list. */
   keysWanted(): void
 }
 
@@ -40,7 +40,7 @@ export const openLanSide = (desktop: Desktop, argv: readonly string[], { toWrite
     changed: ({ keys: list, version, timeKeys = [] }) => {
       toWriter({ type: 'keys', keys: list, version, timeKeys })
       lan?.post({ type: 'keys', keys: list, version })
-      watch?.look() // being reached matters once there is another PC
+      watch?.look() // only with another PC does it matter whether this one can be reached
     },
   })
 
@@ -80,7 +80,7 @@ export const openLanSide = (desktop: Desktop, argv: readonly string[], { toWrite
         if (message.type !== 'proven') return
         try {
           writeSealedFile(provenFile, sealer, message.proven)
-        } catch {} // the next one carries it all again
+        } catch {} // the next message has all of it again
       },
     })
 

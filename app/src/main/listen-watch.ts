@@ -1,9 +1,9 @@
 /**
- * Whether other PCs may reach this one: Windows' firewall is read now and then, and the LAN process told when the answer
- * is another.
+ * Watches whether other PCs can reach this one: Windows' firewall is read now and then, and the LAN process is told when the
+ * answer changes.
  *
- * 1. Windows' answer decides. Until the first one nobody reaches this PC.
- * 2. If Windows fails to answer often enough, this PC can be reached: a firewall that blocks it does so anyway.
+ * 1. Windows' answer decides. Until the first one no PC can reach this one.
+ * 2. If Windows fails to answer often enough, this PC accepts connections: a firewall that blocks them does so anyway.
  * 3. Once decided it stays so until Windows says otherwise.
  * 4. After a change that may have more to follow, the next reads come soon. A PC alone in its pharmacy reads no more.
  */
@@ -26,7 +26,7 @@ const FAILURES_BEFORE_LISTENING = 2
 
 export interface ListenWatchDeps {
   look(): Promise<FirewallLook>
-  /** Tells one state of the network from another. */
+  /** A text that changes when the PC's network does. */
   network(): string
   /** Whether the pharmacy has other PCs in use. */
   others(): boolean
@@ -36,7 +36,7 @@ export interface ListenWatchDeps {
 export class ListenWatch {
   private readonly deps: ListenWatchDeps
   private listening: boolean | null = null
-  /** Windows' rules are the reason not to listen. */
+  /** Whether Windows' rules keep other PCs out. */
   private trouble = false
   private answered = false
   private timeouts = 0
@@ -54,12 +54,12 @@ export class ListenWatch {
     this.deps = deps
   }
 
-  /** Null until it is decided. */
+  /** Whether other PCs can reach this one; null until that is decided. */
   current(): boolean | null {
     return this.listening
   }
 
-  /** Whether other PCs would reach this one if Windows let them. */
+  /** Whether the pharmacy has other PCs, and Windows' rules keep them from reaching this one. */
   keepsFromOthers(): boolean {
     return this.listening === false && this.trouble && this.deps.others()
   }
@@ -70,7 +70,7 @@ export class ListenWatch {
     this.look()
   }
 
-  /** Reads, and once more if a read that has begun already may have missed something. */
+  /** Reads the firewall. If a read has begun already, one more follows, since the first may have missed a change. */
   look(): void {
     this.readAgain = this.reading
     if (this.reading) return
@@ -81,7 +81,7 @@ export class ListenWatch {
     })
   }
 
-  /** For a person who is waiting for the answer. */
+  /** Reads the firewall for a screen that waits for the answer. */
   lookForScreen(): Promise<FirewallLook> {
     this.screenRead ??= this.read(() => {
       this.screenRead = null

@@ -65,12 +65,14 @@ const quitOrder = openQuitOrder({
 /** How far the writer has come with working the records out anew. `worksOut` resolves when that begins. */
 let workingOut: WorkingOut | null = null
 const worksOut = Promise.withResolvers<void>()
-/** Whether the page can work with the writer. One that began before this PC was set up is loaded again. */
+/**
+ * Whether the page is connected with the writer. A page that was loaded before this PC was set up isn't, and is loaded again.
+ */
 let pageHasWriter = false
-/** While it ends, nothing that ends with it is a failure. */
+/** Whether the program is ending. A process that stops then is no failure. */
 const ending = () => failing || quitOrder.quitting()
 
-/** Says why the program can't go on, and ends it. Nothing that waits for this goes on either. */
+/** Shows why the program can't go on, and ends it. The promise never resolves, so the caller doesn't go on either. */
 const fail = async (message: string, title = t('startup.title')): Promise<never> => {
   if (ending()) return new Promise(() => {})
   failing = true
@@ -102,13 +104,13 @@ const start = async (): Promise<void> => {
   // The browser takes as long to start as the writer to open the records, so both begin now.
   const madeUp = () => loadOrCreateDeviceSecrets(deviceFile, desktop.sealer)
   const opened = setup.start(demoMode === 'none' ? null : madeUp)
-  // A failing disk stops both, and the writer, which reports by itself, knows more of why.
+  // A failing disk stops both. The writer's failure is reported first, since it tells more of the reason.
   for (const part of await Promise.allSettled([opened, openCounterWindow(setup, opened)])) {
     if (part.status === 'rejected') throw part.reason
   }
 }
 
-/** Resolves once the writer has opened the records. */
+/** Starts the writer, and resolves once it has opened the records. */
 const openDevice: DeviceSetupDeps['openDevice'] = async (secrets, { ownerVerified, firstSetupDone }) => {
   const { userData } = desktop.paths
   const { identity, registered } = secrets
@@ -181,7 +183,7 @@ const startBeside = (secrets: DeviceSecrets, isOwnerSetUp: boolean): void => {
   })
 }
 
-/** `opened`: until then the page is not told what this PC is, and shows nothing but how far the records are worked out. */
+/** Until `opened` resolves, the page isn't told what this PC is, and shows only how far the records are worked out. */
 const openCounterWindow = async (setup: DeviceSetup, opened: Promise<void>): Promise<void> => {
   window = await desktop.openWindow({
     title: t('app.name'),

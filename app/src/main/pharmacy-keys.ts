@@ -7,14 +7,14 @@ import type { SplitReport } from '../shared/writer-messages.ts'
 
 export interface FetchedKeys {
   list: HeldKeys
-  /** Statements on the listed PCs, unchecked. */
+  /** The signed statements that listed PCs are retired, not checked yet. */
   retirements: unknown[]
   /** The cloud's signed word of what it holds of the pharmacy, as it came; null when it gave none. */
   held: unknown
   splits: SplitReport[]
 }
 
-/** Extra members of a key are for this reader alone. */
+/** A key may have more members here, `retirement` and `split`, which aren't kept with it. */
 const isKeyList = listOf(isDeviceKey)
 
 export const fetchPharmacyKeys = async (

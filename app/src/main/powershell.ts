@@ -7,7 +7,7 @@ import path from 'node:path'
 import { startDetached, systemFolder } from '@corvessa/shell/system'
 
 interface Ran {
-  /** Null when it could not be run. */
+  /** The exit code; null when the script could not be run. */
   code: number | null
   stdout: string
   timedOut: boolean

@@ -8,7 +8,7 @@ afterEach(() => void vi.useRealTimers())
 const minute = 60_000
 const ready: UpdateState = { state: 'ready', version: '1.5.0' }
 
-/** A run, and in order all that it does. */
+/** A run of the program that notes what it does, in order. */
 const openRun = ({ sessionEnds = false, applies = true, hangs = false, triedBefore = false } = {}) => {
   const done: string[] = []
   let state: UpdateState = { state: 'none' }
@@ -41,7 +41,7 @@ const openRun = ({ sessionEnds = false, applies = true, hangs = false, triedBefo
   })
   return {
     order,
-    /** Since the last time it was asked. */
+    /** Expects what the run has done since the last call. */
     does: async (...expected: string[]) => {
       await vi.advanceTimersByTimeAsync(0)
       expect(done.splice(0)).toEqual(expected)

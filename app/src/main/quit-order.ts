@@ -14,7 +14,7 @@ import type { ToWriter } from '../shared/writer-messages.ts'
 import type { Updates } from './updates/open-updates.ts'
 
 const CLOSE_WITHIN_MS = 3_000
-/** The backup before the update is made meanwhile. */
+/** Longer, since the writer makes the backup before the update in this time. */
 const UPDATE_CLOSE_WITHIN_MS = 120_000
 /** A counter that has just been opened can close again for a moment. */
 const START_RESTART_AFTER_MS = 5_000
@@ -79,8 +79,9 @@ export const openQuitOrder = ({ desktop, writer, updates, stopLan, backupDir, se
   }
 
   /**
-   * Once in a run: a restart that the writer declined waits for somebody to ask, or for the end of the day. So does an
-   * update whose installing failed before: the program would close again and again.
+   * Restarts to install a ready update soon after the start, once in a run. If the writer declines, the update waits until
+   * somebody asks for it or closes the program. So does an update that failed to install before: the program would close again
+   * and again.
    */
   const considerStartRestart = (): void => {
     const now = performance.now()
@@ -115,7 +116,7 @@ export const openQuitOrder = ({ desktop, writer, updates, stopLan, backupDir, se
       considerStartRestart()
     },
 
-    /** When the window is closed, or something else wants the program to end. */
+    /** To be called when the window is closed, or something else wants the program to end. */
     quit: (): 'go on' | 'hold' => {
       if (!writer()) return 'go on'
       if (quitting) {
@@ -138,7 +139,7 @@ export const openQuitOrder = ({ desktop, writer, updates, stopLan, backupDir, se
       return 'hold'
     },
 
-    /** Not while it may end already. */
+    /** Ends the program, which then opens again. Not to be called while `mayEnd` answers true. */
     startAgain: (): void => {
       opensAgain = true
       beginToQuit(CLOSE_WITHIN_MS)
@@ -159,7 +160,7 @@ export const openQuitOrder = ({ desktop, writer, updates, stopLan, backupDir, se
       if (quitAsked && moment !== 'quit') desktop.quit()
     },
 
-    /** Whether the writer's end was to be expected. */
+    /** To be called when the writer's process has ended. Answers whether that was to be expected. */
     writerExited: (): boolean => {
       if (!quitting) return false
       exitWithin(UPDATE_CLOSE_WITHIN_MS)

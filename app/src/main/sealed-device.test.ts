@@ -4,7 +4,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { loadOrCreateDeviceSecrets, readSealedDevice, type SealedDevice, writeSealedDevice } from './sealed-device.ts'
 
-/** Bytes that are not the text, and that nothing else opens. */
+/** Stands in for Windows' sealing: the bytes aren't the text, and only `unseal` turns them back. */
 const sealer = {
   seal: (text: string) => Buffer.from(text).map(byte => byte ^ 0x5a),
   unseal: (sealed: Uint8Array) => Buffer.from(sealed.map(byte => byte ^ 0x5a)).toString(),

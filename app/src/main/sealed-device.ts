@@ -24,7 +24,7 @@ export interface PendingPairing {
   signingKey: string
 }
 
-/** What the file holds: a device's secrets stand there by themselves, the other two under their name. */
+/** What the file holds. In the file a device's secrets have no key around them, the other two have theirs. */
 export type SealedDevice = { device: DeviceSecrets } | { pending: PendingRegistration } | { pairing: PendingPairing }
 
 export const readSealedDevice = (file: string, sealer: TextSealer): SealedDevice | null => {
@@ -97,6 +97,6 @@ const isDeviceSecrets = (value: unknown): value is DeviceSecrets =>
   hasTexts(value, 'signingKey') &&
   (value.registered === undefined || isRegistration(value.registered))
 
-/** `setup` must be there, if only to say that nothing is left to set up. */
+/** `setup` must be there: it is null when nothing is left to set up. */
 const isRegistration = (value: unknown): boolean =>
   hasTexts(value, 'cloudUrl') && isRecord(value) && (value.setup === null || isRecord(value.setup))

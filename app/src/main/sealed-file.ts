@@ -8,14 +8,14 @@ export type TextSealer = Pick<Sealer, 'seal' | 'unseal'>
 export const writeSealedFile = (file: string, sealer: TextSealer, value: unknown): void =>
   writeWhole(file, sealer.seal(JSON.stringify(value)))
 
-/** A reader finds either all that the file held or all that it holds now, also after a power cut. */
+/** Writes a file so that a reader finds either the old content or the new one, whole, also after a power cut. */
 export const writeWhole = (file: string, content: string | Uint8Array): void => {
   mkdirSync(path.dirname(file), { recursive: true })
   writeFileSync(`${file}.partial`, content, { flush: true })
   renameSync(`${file}.partial`, file)
 }
 
-/** Null when there is none, or none that can be read: for what can be had again. */
+/** The value in a sealed file; null when there is no file or it can't be read. Only for values that can be had again. */
 export const readSealedFile = (file: string, sealer: TextSealer): unknown => {
   try {
     return JSON.parse(sealer.unseal(readFileSync(file)))
@@ -24,7 +24,7 @@ export const readSealedFile = (file: string, sealer: TextSealer): unknown => {
   }
 }
 
-/** None only when there is no such file: one that can't be read now is not to be taken for none. */
+/** The bytes of a file; null when there is no such file. Fails when it can't be read now: that must not count as no file. */
 export const bytesOf = (file: string): Buffer | null => {
   try {
     return readFileSync(file)

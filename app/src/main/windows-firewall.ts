@@ -13,7 +13,7 @@ export interface Firewall {
   allow(): Promise<FirewallAsked>
 }
 
-/** Each as Windows writes it. */
+/** What Windows answers, in its own words. */
 export interface FirewallRead {
   rules: { action: string; enabled: string; profile: string }[]
   /** The category of each connected network. */
@@ -21,7 +21,7 @@ export interface FirewallRead {
   profiles: { name: string; enabled: string }[]
 }
 
-/** Off for every network that this PC is on. */
+/** Whether the firewall is off for every network that this PC is on. */
 const firewallOff = ({ networks, profiles }: FirewallRead): boolean =>
   networks.length > 0 &&
   networks.every(network => {

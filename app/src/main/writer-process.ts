@@ -1,6 +1,6 @@
 /**
- * The process that owns the records, as the main process has it: started once in a run, told who this PC is, and never
- * started again. It answers first whether it could open them.
+ * Starts the writer, the process that owns the records: once in a run, and never again. It is told who this PC is, and answers
+ * first whether it could open the records.
  */
 import path from 'node:path'
 import type { ChannelEnd, Desktop } from '@corvessa/shell'
@@ -12,7 +12,7 @@ import { openDeskServices } from './desk-services.ts'
 export interface WriterProcess {
   firstAnswer: Promise<Extract<FromWriter, { type: 'ready' | 'failed' }>>
   post(message: ToWriter, port?: ChannelEnd): void
-  /** Whether this PC may be set up afresh. One asks at a time. */
+  /** Whether this PC may be set up afresh. Not to be called again before it has answered. */
   mayLeave(): Promise<MayLeave>
 }
 

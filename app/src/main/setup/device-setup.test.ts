@@ -100,7 +100,7 @@ const roads: Record<string, Road> = {
   'joining by a code': { first: () => ({ kind: 'askCode' }), before: 1, gives: { name: 'By the door' } },
 }
 
-/** What an owner does who keeps at it: they answer what they are asked, try again, and sign in when they are told to. */
+/** Plays an owner who answers each question, tries again after a failure, and signs in when told to. */
 const getThrough = async (pc: Pc, road: Road, owner: typeof SIGNUP, failed: () => Promise<void>): Promise<void> => {
   const pharmacy = () => cloud.accounts.pharmacies.find(one => one.owner.email === owner.email)!
   const next = (call: DeviceCall, answer: DeviceAnswer): DeviceCall => {
@@ -141,7 +141,7 @@ test.each(Object.entries(roads))('%s leads to the end, whatever fails on the way
     const pc = newPc()
     let calls = 0
     cloud.trouble = (answer, call) => {
-      if (call.path.endsWith('/sign-out')) return answer() // on its own time: it may be that of the journey before
+      if (call.path.endsWith('/sign-out')) return answer() // sent without waiting: it may be of the journey before
       calls++
       return calls === at || (stays && calls > at) ? trouble(answer, call) : answer()
     }

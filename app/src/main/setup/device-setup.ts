@@ -36,7 +36,7 @@ import { askPairingCode, cancelPairing, checkPairing } from './pairing.ts'
 import { newPendingPairing, registerDevice, resumeRegistration } from './registration.ts'
 
 type Ready = Extract<DeviceStatus, { kind: 'ready' }>
-/** When what was begun is finished. */
+/** A step is finished by the page's next call, or by the next start of the program. */
 type Occasion = DeviceCall['kind'] | 'start'
 type CallOf<Kind extends DeviceCall['kind']> = Extract<DeviceCall, { kind: Kind }>
 
@@ -44,7 +44,7 @@ export interface DeviceSetupDeps {
   /** The file that says what this PC is, or is about to become. */
   file: string
   sealer: TextSealer
-  /** Where a PC that is new registers. */
+  /** The address of the cloud where a new PC registers. */
   cloudUrl: string
   /** Whether this run offers pairing codes. */
   codes: boolean
@@ -97,7 +97,7 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
     return { ok: true, status }
   }
 
-  /** Nobody needs to wait for it. */
+  /** Signs the owner out of the cloud, without waiting for its answer. */
   const forget = (): void => {
     if (session) void cloud.signOut(session.token).catch(() => {})
     session = null
@@ -125,7 +125,7 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
     return open(secrets, ownerVerified)
   }
 
-  /** Null when nothing was begun, or it came to nothing. */
+  /** Finishes what the sealed file says was begun. Null when nothing was begun, or it came to nothing. */
   const finishBegun = async (begun: SealedDevice | null, kind: Occasion): Promise<DeviceAnswer | null> => {
     if (!begun) return null
     if ('device' in begun) return open(begun.device)
@@ -136,7 +136,7 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
 
   const finishPairing = async (pairing: PendingPairing, kind: Occasion) => {
     const itsCloud = new CloudClient({ baseUrl: pairing.cloudUrl })
-    /** Approved, and retired before it was set up: its key is good for nothing more, and another takes its place. */
+    /** The PC was approved, and retired before it was set up. Its key is of no use any more, so it gets a new one. */
     const unlessRetired = (error: unknown): 'gone' => {
       if (!(error instanceof SetupError && error.failure.code === 'retired')) throw error
       keep({ pairing: newPendingPairing(pairing.cloudUrl) })
@@ -152,13 +152,15 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
     return standAt(found === 'gone' && status.kind === 'pairing' ? { kind: 'pairing', code: null } : status)
   }
 
-  /** An earlier code with the same key may have been approved already. */
+  /**
+   * The id and key with which this PC asked for a code. They are used again, since that code may have been approved already.
+   */
   const pairingHere = (): PendingPairing | null => {
     const begun = readSealedDevice(file, sealer)
     return begun && 'pairing' in begun && begun.pairing.cloudUrl === cloudUrl ? begun.pairing : null
   }
 
-  /** Signs the owner out at the end, whatever comes of it. */
+  /** Registers this PC in the pharmacy. The owner is signed out at the end, also after a failure. */
   const register = async (
     { token }: OwnerSession,
     pharmacyId: string,
@@ -258,7 +260,7 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
     }
   }
 
-  /** Asks the cloud at which this PC is registered. */
+  /** Checks the Owner's sign-in with the cloud at which this PC is registered. */
   const verifyOwner = async ({ email, password }: CallOf<'verifyOwner'>): Promise<DeviceAnswer> => {
     if (status.kind !== 'ready' || !status.ownerToSetUp?.signInFirst || !device?.registered) return failed('refused')
     if (!isText(email) || !isText(password)) return failed('wrongPassword')
@@ -269,7 +271,10 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
     return standAt({ ...status, ownerToSetUp: { ...status.ownerToSetUp, signInFirst: false } })
   }
 
-  /** Answers only when it can't: until the program has ended, nothing else may begin here. */
+  /**
+   * Has the program start again as a new PC. It answers only when that is refused: until the program has ended, no other step
+   * may begin.
+   */
   const setUpAfresh = async (): Promise<DeviceAnswer> => {
     const may = await deps.mayLeave()
     if (!device || may === 'no') return failed('refused')
@@ -315,7 +320,7 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
 
 const failed = (code: SetupFailure['code']): DeviceAnswer => ({ ok: false, failure: { code } })
 
-/** What the cloud refused, or could not be asked, is left for later. */
+/** Drops a refusal or silence of the cloud, which can be tried again later. Other errors are thrown. */
 const onlyFailures = (error: unknown): null => {
   if (error instanceof SetupError) return null
   throw error

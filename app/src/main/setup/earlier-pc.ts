@@ -16,7 +16,7 @@ import { FOUND_RECORDS } from '../../shared/found-records.ts'
 import type { MayLeave } from '../../shared/retirements.ts'
 import { bytesOf, writeWhole } from '../sealed-file.ts'
 
-/** Tells whose records are still here, though their PC is gone. */
+/** The note beside the records that a retired PC has left: whose they are. */
 interface LeftRecords {
   /** Null when no PC is to go on with them. */
   pharmacyId: string | null
@@ -51,7 +51,7 @@ const freeName = (deviceFile: string, receiptPrefix: string): string => {
   return name
 }
 
-/** After this the computer belongs to no pharmacy. */
+/** Puts the retired PC's secrets aside. After this the computer belongs to no pharmacy. */
 export const leaveEarlierPc = (
   deviceFile: string,
   { pharmacyId, receiptPrefix }: DeviceSecrets['identity'],
@@ -76,16 +76,16 @@ const leftRecords = (file: string): LeftRecords | null => {
   throw new Error(`${file} doesn't say whose the records are.`)
 }
 
-/** Before this computer becomes a PC of the pharmacy. */
+/** To be called before this computer becomes a PC of the pharmacy: puts records away that the new PC can't go on with. */
 export const makeRoomFor = (pharmacyId: string, deviceFile: string): void => {
   const beside = besides(deviceFile)
   const left = leftRecords(beside(leftFile))
   if (!left) {
-    // Of a PC whose own file was lost: whether they open, shows whose they are.
+    // The records are of a PC whose own file was lost. Whose they are shows when the writer tries to open them.
     if (existsSync(beside(RECORDS))) writeWhole(beside(FOUND_RECORDS), '')
     return
   }
-  // Where the records themselves have gone already, the rest of them must not meet new ones.
+  // If the records have been moved already, the files beside them follow, so that they don't end up beside new records.
   if (left.pharmacyId === pharmacyId && existsSync(beside(RECORDS))) return
   for (const file of OF_ONE_PHARMACY) {
     if (existsSync(beside(file))) renameSync(beside(file), beside(called(file, left.name)))

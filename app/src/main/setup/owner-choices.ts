@@ -9,7 +9,10 @@ import {
 import { isRecord, isText } from '@corvessa/domain-core/signed'
 import type { ListedPc } from '../../shared/device-setup.ts'
 
-/** An answer that lists none at all is no pharmacy without PCs: this one would join it unasked. */
+/**
+ * The PCs in the cloud's answer. An answer without a list fails: taken for a pharmacy without PCs, this one would join it
+ * without asking.
+ */
 export const listedPcs = ({ pcs }: Answer<OwnerPharmacyDetail>): ListedPc[] => {
   if (!Array.isArray(pcs)) throw new SetupError({ code: 'internal' })
   return pcs.flatMap(listedPc).slice(0, MAX_DEVICES_PER_PHARMACY)

@@ -15,7 +15,7 @@ export const newPendingPairing = (cloudUrl: string): PendingPairing => ({
   signingKey: generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }).toString(),
 })
 
-/** Needs the token of the owner's sign-in. */
+/** Registers this PC. `token` comes from the owner's sign-in. */
 export const registerDevice = async (
   cloud: CloudClient,
   token: string,
@@ -28,7 +28,7 @@ export const registerDevice = async (
   return secretsFrom(bundle, pending)
 }
 
-/** None when the cloud holds no registration of this key, or one that it has ended since. */
+/** Fetches the answer of a registration again. Null when the cloud has none for this key, or has ended it since. */
 export const resumeRegistration = async (
   cloud: CloudClient,
   pending: PendingRegistration,

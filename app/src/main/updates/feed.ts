@@ -7,7 +7,7 @@ export interface UpdateFeed {
   /** The cloud to which this PC proves itself at each check. */
   cloudUrl: string
   feedUrl: string
-  /** A test's, on this machine: what it offers is checked, but never run. */
+  /** Whether the feed is a test's, on this machine. What it offers is checked, but never run. */
   fake: boolean
   keys: readonly string[]
 }
@@ -23,7 +23,7 @@ interface Run {
   registeredCloud: string | undefined
 }
 
-/** None for a run without updates: a PC of no cloud, or one run from the sources. */
+/** Null for a run without updates: on a PC that has no cloud, or from the sources. */
 export const updateFeedFrom = (argv: readonly string[], { packaged, registeredCloud }: Run): UpdateFeed | null => {
   if (packaged) return registeredCloud === undefined ? null : feedAt(registeredCloud, false, RELEASE_KEYS)
   const given = URL.parse(switchValue(argv, 'update-cloud') ?? '')

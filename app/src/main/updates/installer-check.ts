@@ -100,7 +100,10 @@ export const installChecked = async (
   return (await install(update.file)) ? 'started' : 'notStarted'
 }
 
-/** The old program and the new one stand side by side for a while, besides what is unpacked. */
+/**
+ * How many times the installer's size must be free. While it installs, the disk holds the old program, the new one and what is
+ * unpacked.
+ */
 const ROOM_ON_INSTALL_DISK = 4
 const ROOM_ON_TEMP_DISK = 1
 

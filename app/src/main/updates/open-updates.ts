@@ -23,9 +23,9 @@ export interface UpdatesOptions {
 
 export interface Updates {
   state(): UpdateState
-  /** Whether one can be installed. */
+  /** Whether an update is ready to install. */
   ready(): boolean
-  /** Whether an earlier run noted that it tries the ready one, which yet doesn't run. */
+  /** Whether an earlier run tried to install the ready update, which failed since the old version still runs. */
   triedBefore(): boolean
   /** To be called when the program closes to install the ready update, and then to open again. */
   noteTry(): void
@@ -36,7 +36,7 @@ export interface Updates {
 
 const FIRST_CHECK_MS = 20_000
 
-/** Null when the installer left no word of where updates go. */
+/** Null when the installer left no update config, which names the folder for downloads. */
 export const openUpdates = ({ desktop, feed, headers, changed }: UpdatesOptions): Updates | null => {
   const { name, version, paths } = desktop
   const folder = feed.fake ? path.join(paths.userData, 'update-cache') : installedFolder(paths)
@@ -61,7 +61,7 @@ export const openUpdates = ({ desktop, feed, headers, changed }: UpdatesOptions)
     if (pid !== null && runAfter) await reopenAfter(pid, name, paths.executable)
     return pid !== null
   }
-  /** An update from a test's feed is never run. */
+  /** Notes an update from a test's feed in a file, instead of running it. */
   const note = async (update: ReadyUpdate, moment: UpdateMoment, runAfter: boolean): Promise<boolean> => {
     const applied = { version: update.version, file: update.file, moment, runAfter }
     await writeFile(path.join(paths.userData, 'update-applied.json'), JSON.stringify(applied))

@@ -7,7 +7,7 @@ import type { FileHandle } from 'node:fs/promises'
 import { parseVersion, type Version } from '@corvessa/cloud'
 import { ed25519Verifier } from '@corvessa/sync'
 
-/** The release machine writes the same. */
+/** Begins the text that is signed. The release machine writes the same. */
 const RELEASE_LABEL = 'corvessa-release-1'
 export const UPDATE_CHANNEL = 'latest'
 
@@ -40,7 +40,7 @@ const compareVersions = (a: Version, b: Version): number =>
   )
 
 const comparePrereleases = (a: readonly string[], b: readonly string[]): number => {
-  if (a.length === 0 || b.length === 0) return b.length - a.length // what is released ranks above what led to it
+  if (a.length === 0 || b.length === 0) return b.length - a.length // a release ranks above its prereleases
   const at = a.findIndex((part, index) => part !== b[index])
   const [own, other] = [a[at], b[at]]
   if (own === undefined || other === undefined) return a.length - b.length
@@ -50,7 +50,7 @@ const comparePrereleases = (a: readonly string[], b: readonly string[]): number 
   return own < other ? -1 : 1
 }
 
-/** Through a handle that stays open, so that what was read is what will be installed. */
+/** Reads the installer through a handle that the caller keeps open, so that nobody can exchange the file meanwhile. */
 export const digestOf = async (handle: FileHandle): Promise<{ sha512: string; size: number }> => {
   const hash = createHash('sha512')
   let size = 0

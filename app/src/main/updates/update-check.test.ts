@@ -151,7 +151,7 @@ test('a feed that unpacks to more than any release is none', async () => {
   await expect(look()).rejects.toMatchObject({ code: 'BAD_FEED' })
 })
 
-// A disk of its own, small enough to fill, can be had as root alone.
+// Only root can mount a disk that is small enough to fill.
 test.runIf(process.getuid?.() === 0)('a download that fills the disk gives the room back', async () => {
   await mkdir(folder)
   execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'tmpfs', folder])

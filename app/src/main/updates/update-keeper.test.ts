@@ -16,7 +16,7 @@ writeFileSync(installer, bytes)
 const sha512 = createHash('sha512').update(bytes).digest('base64')
 const key = openReleaseKey()
 
-/** What the feed answers next; it then goes on answering the last. */
+/** What the feed answers to the next checks. The last answer is repeated. */
 let offers: (Offer | null | Error)[]
 let told: (string | undefined)[]
 let states: UpdateState[]

@@ -1,9 +1,9 @@
 /**
- * The updates of one run: when to look for one, which is ready to install, and which were refused and are still to be told
- * to the cloud, one with each check.
+ * The updates of one run: when to look for one, which is ready to install, and which were refused and are still to be told to
+ * the cloud, one with each check.
  *
  * 1. One check runs at a time, and one timer waits for the next.
- * 2. While the program closes to install an update, no check changes which.
+ * 2. While the program closes to install an update, no check puts another in its place.
  * 3. A check that fails changes nothing and comes again sooner.
  */
 import { parseVersion, UPDATE_REFUSAL_HEADER } from '@corvessa/cloud'
@@ -20,19 +20,19 @@ const MAX_PENDING_REFUSALS = 4
 export interface UpdateKeeperOptions {
   updater: Updater
   trust: UpdateTrust
-  /** Fresh for each check. */
+  /** The headers for the feed, made anew for each check. */
   headers(): Promise<Headers>
   changed(state: UpdateState): void
   note: RefusalNote
   log(line: string): void
-  /** From 0 up to 1. */
+  /** A random number from 0 up to 1. */
   random(): number
 }
 
 export class UpdateKeeper {
   private readonly options: UpdateKeeperOptions
   private ready: ReadyUpdate | null = null
-  /** The oldest first. */
+  /** The refused updates that the cloud hasn't been told of, the oldest first. */
   private refusals: UpdateRefusal[]
   private restarting = false
   private checking: Promise<void> | null = null
@@ -60,7 +60,7 @@ export class UpdateKeeper {
     this.options.changed(this.state())
   }
 
-  /** The ready update did not pass the test before its start. */
+  /** To be called when the ready update did not pass the test before its start. */
   refused(refusal: UpdateRefusal): void {
     const before = this.state()
     this.ready = null
@@ -83,13 +83,13 @@ export class UpdateKeeper {
     return this.stopped
   }
 
-  /** The program stays open after all. */
+  /** To be called when the program stays open after all: the checks go on. */
   resume(): void {
     this.stopped = false
     if (!this.checking) this.schedule(this.around(CHECK_EVERY_MS))
   }
 
-  /** Joins the check that runs, if one does; never fails. */
+  /** Looks for an update, or waits for the check that is running. It never fails. */
   check(): Promise<void> {
     this.checking ??= this.checkOnce().then(next => {
       this.checking = null
@@ -103,12 +103,12 @@ export class UpdateKeeper {
     if (!this.stopped) this.timer = setTimeout(() => void this.check(), ms).unref()
   }
 
-  /** The PCs of all pharmacies don't ask at the same moment. */
+  /** Up to a tenth more or less, so that the PCs of all pharmacies don't ask at the same moment. */
   private around(ms: number): number {
     return Math.round(ms * (0.9 + 0.2 * this.options.random()))
   }
 
-  /** Says when to check next. */
+  /** Checks once, and answers in how many milliseconds to check again. */
   private async checkOnce(): Promise<number> {
     const { updater, trust, headers, log } = this.options
     const [told] = this.refusals
@@ -145,7 +145,10 @@ export class UpdateKeeper {
     this.keep([...others, { version, reason }].slice(-MAX_PENDING_REFUSALS))
   }
 
-  /** A reason found since then stays to be told. */
+  /**
+   * Removes a refusal that the cloud has been told of. If the same version was refused since for another reason, that one
+   * stays.
+   */
   private forget(told: UpdateRefusal): void {
     this.keep(this.refusals.filter(({ version, reason }) => version !== told.version || reason !== told.reason))
   }
@@ -156,7 +159,7 @@ export class UpdateKeeper {
   }
 }
 
-/** A word for the failure, without its text. */
+/** A code for the failure. Its text isn't logged, since it may hold a secret. */
 const codeOf = (error: unknown): string => {
   if (!(error instanceof Error)) return 'unknown'
   const codes = [error, error.cause].map(failed => (failed instanceof Error && 'code' in failed ? failed.code : null))

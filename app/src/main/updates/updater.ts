@@ -87,7 +87,7 @@ export const openUpdater = (options: UpdaterOptions): Updater => {
       const file = path.join(folder, installer.name)
       if ((await sha512Of(file)) === installer.sha512) return file
       await mkdir(folder, { recursive: true })
-      /** A full disk would stop the counter. */
+      /** Fails when the download would leave the counter too little room to go on selling. */
       const keepRoom = async (needed: number) => {
         const left = (await free(folder)) ?? Number.POSITIVE_INFINITY
         if (left < needed + LEFT_FOR_SELLING) throw failure('ENOSPC', 'The disk has no room for the update')
@@ -103,14 +103,17 @@ export const openUpdater = (options: UpdaterOptions): Updater => {
         )
       } finally {
         clearTimeout(stall)
-        stalled.abort() // what was given up goes on coming otherwise
+        stalled.abort() // otherwise a download that was given up would go on
       }
       return file
     },
   }
 }
 
-/** What comes, while there is room for it. How much that will be, the feed may say wrong, or not at all. */
+/**
+ * Passes the download on, and fails when the disk runs out of room. The feed may give a wrong size or none, so the disk is
+ * looked at again on the way.
+ */
 const watched = async function* (
   { headers, body }: Response,
   keepRoom: (needed: number) => Promise<void>,
@@ -135,7 +138,7 @@ const save = async (bytes: AsyncIterable<Uint8Array>, file: string, installing: 
   try {
     await writeFile(partial, bytes)
     if (installing()) throw failure('INSTALLING', 'Another update is being installed')
-    renameSync(partial, file) // with no moment between the question and this
+    renameSync(partial, file) // in the same turn as `installing()`, so that its answer still holds
   } catch (error) {
     await rm(partial, { force: true })
     throw error
@@ -169,7 +172,7 @@ const sha512Of = async (file: string): Promise<string | null> => {
   }
 }
 
-/** No folder, no drive and no stream of another file. */
+/** A file name without a folder, a drive or a stream of another file. */
 const PLAIN_NAME = /^[A-Za-z0-9][\w .()-]{0,99}\.exe$/i
 
 const installerOf = ({ files }: Offer): (UpdateFile & { name: string }) | null => {
@@ -180,7 +183,7 @@ const installerOf = ({ files }: Offer): (UpdateFile & { name: string }) | null =
   return null
 }
 
-/** The last part of a file's address, as it reads; null when it can't be read. */
+/** The file name at the end of an address, decoded; null when the address can't be read. */
 export const nameIn = (url: string): string | null => {
   try {
     return path.posix.basename(decodeURIComponent(new URL(url, 'file:///').pathname))
