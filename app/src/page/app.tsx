@@ -11,8 +11,8 @@ import { WelcomeScreen } from './start/welcome/welcome-screen.tsx'
 const WORKING_OUT_EVERY_MS = 1000
 
 /**
- * Asks what this PC is, again while its records are worked out, and then shows one thing for the whole life of the page. When
- * setting the PC up changes what it is, the main process loads the page again.
+ * Asks the main process how far this PC is set up, each second while its records are worked out, and shows the screen for the
+ * answer. That screen stays: when setting the PC up changes the answer, the main process loads the page again.
  */
 export const App = () => {
   const [status, setStatus] = useState<DeviceStatus | { kind: 'unknown' } | null>(null)

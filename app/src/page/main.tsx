@@ -16,7 +16,7 @@ import './kit/look/forms.css'
 const root = document.getElementById('root')
 if (!root) throw new Error('No #root element')
 openDoor()
-// Drawn at once: until then there is nothing that could hold back a key.
+// Drawn at once: only parts of the page that are drawn can hold a key that is typed too early.
 flushSync(() =>
   createRoot(root).render(
     <StrictMode>

@@ -12,12 +12,12 @@ import { useForm } from '../../kit/inputs/use-form.ts'
 import { OwnerVerify } from './owner-verify.tsx'
 
 interface FirstOwnerSetupProps {
-  /** From signing up, on a registered PC; on a PC without the cloud the first Owner types their name. */
+  /** The Owner who signed up. Null on a PC without the cloud, where the first Owner types their name. */
   owner: OwnerToSetUp | null
   onSignedIn: () => void
 }
 
-/** The pharmacy has nobody yet: its first Owner chooses a PIN, and is signed in with it. */
+/** Shown while the pharmacy has no staff: its first Owner chooses a PIN, and is signed in with it. */
 export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => {
   const helpId = useId()
   const [toVerify, setToVerify] = useState(owner?.signInFirst ?? false)

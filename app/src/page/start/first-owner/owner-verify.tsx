@@ -8,7 +8,7 @@ import { HelpLine } from '../../kit/inputs/help-line.tsx'
 import { KeyCap } from '../../kit/inputs/key-cap.tsx'
 import { ErrorLine } from '../../kit/inputs/notice.tsx'
 
-/** What a failed check of the Owner says; the other failures are faults on the way. */
+/** What the form says when the check of the Owner failed. Every other failure is "Something went wrong". */
 const FAILURE_KEYS: Partial<Record<SetupFailure['code'], PlainMessageKey>> = {
   wrongPassword: 'welcome.wrongPassword',
   tooManyRequests: 'welcome.tooMany',
@@ -20,7 +20,7 @@ const FAILURE_KEYS: Partial<Record<SetupFailure['code'], PlainMessageKey>> = {
 
 const failureText = ({ code }: SetupFailure): string => t(FAILURE_KEYS[code] ?? 'welcome.internal')
 
-/** Before they choose the first PIN of this PC, the Owner proves who they are with their password. */
+/** Asks the Owner for the password of their sign-up, before they choose the first PIN on this PC. */
 export const OwnerVerify = ({ name, onVerified }: { name: string; onVerified: () => void }) => {
   const { busy, notice, form, say, ask } = useDeviceStep(failureText)
   const [email, setEmail] = useState('')

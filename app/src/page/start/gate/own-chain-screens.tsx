@@ -1,4 +1,4 @@
-/** What the page says while this PC lacks records of its own, and so records nothing. */
+/** The screens of a PC that may record nothing: it lacks records that it once made, or has used a place in its chain twice. */
 import { useEffect, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import type { OwnChainView } from '../../../shared/writer-requests.ts'
@@ -13,7 +13,7 @@ import './own-chain-screens.css'
 
 type BehindView = Extract<OwnChainView, { state: 'behind' }>
 
-/** Its data was put back to an older copy. It carries on by itself once its later records are back. */
+/** Shown when this PC's data was replaced by an older copy. Once its later records are back, the PC carries on by itself. */
 export const OlderCopyScreen = ({ view }: { view: BehindView }) => {
   const alone = !useSeveralPcs()
   const left = Math.max(0, view.need - view.have)
@@ -103,7 +103,7 @@ const TryToConnect = () => {
   )
 }
 
-/** It went on recording after its data was put back, at places that its records had already used. */
+/** Shown when this PC went on recording after that, and so used places of its chain twice. */
 export const ChainSplitScreen = () => {
   const alone = !useSeveralPcs()
   return (

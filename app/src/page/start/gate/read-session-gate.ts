@@ -23,8 +23,8 @@ export const readSessionGate = (): Promise<GateState> =>
   readGate(writerClient.query).catch(() => ({ kind: 'signIn', pendingChange: null }))
 
 /**
- * The same, in the middle of somebody's work: what they may do may have changed, here or on another PC. Their screen goes
- * first, and is drawn anew only for news; while it can't be read, they go on.
+ * Reads the state again while somebody works, since what they may do may have changed, here or on another PC. The questions of
+ * their screen go first. Answers `now` itself when nothing has changed or the read failed, so that nothing is drawn anew.
  */
 export const readSessionAgain = async (now: GateState): Promise<GateState> => {
   const next = await readGate(writerClient.queryLast).catch(() => now)

@@ -33,9 +33,9 @@ interface SessionGateProps {
 }
 
 /**
- * The page of a PC that is set up: the screens of the signed-in person, or the sign-in screen. Above both stands this
- * PC's own chain: while it lacks records that it once made, or split from the others', nothing can be recorded, and
- * the page says so in place of everything else, also in the middle of a sale.
+ * The page of a PC that is set up: the screens of the signed-in person, or the sign-in screen. While the PC lacks records that
+ * it once made, or has used a place in its chain twice, it can record nothing. The page then says so in place of everything
+ * else, also in the middle of a sale.
  */
 export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
   const [state, setState] = useState<GateState>({ kind: 'loading' })
@@ -45,7 +45,10 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
   const newest = useNewestRead()
   const keyHold = useKeyHold()
 
-  /** Keys typed meanwhile are for the screen that comes next: a person who has just signed in sells already. */
+  /**
+   * Reads which screen comes next, and gives it the keys typed meanwhile: a person who has just signed in begins to sell at
+   * once.
+   */
   const read = async ({ afterSignIn = false } = {}) => {
     const release = keyHold.hold()
     await newest.take(readSessionGate(), next =>
@@ -62,8 +65,8 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
 
   const signedIn = () => void read({ afterSignIn: true })
 
-  // The writer hears requests in their order: what a screen keeps as it closes is still this person's, and nobody who
-  // signs in next finds them there.
+  // The screens close before `signOut` is sent, and the writer takes requests in their order. So what a screen saves as it
+  // closes is still saved for this person, and the next one signs in after the sign-out.
   const switchStaff = async () => {
     const release = keyHold.hold()
     await allSaved()
@@ -105,7 +108,7 @@ export const SessionGate = ({ registered, ownerToSetUp }: SessionGateProps) => {
           <FirstOwnerSetup owner={registered ? ownerToSetUp : null} onSignedIn={signedIn} />
         ))}
       {state.kind === 'signIn' && (
-        // A fresh screen also when the new session could not be read: the old one still waits for it.
+        // A new screen after each sign-in. When the new session can't be read, the old screen would wait for it for ever.
         <SignInScreen
           key={signIns}
           pendingChange={state.pendingChange}

@@ -8,7 +8,7 @@ import { usePoll } from '../../kit/reads/use-poll.ts'
 const STAFF_WAIT_POLL_MS = 2000
 const PROGRESS_POLL_MS = 1000
 
-/** This PC joined a pharmacy whose people are still on their way from its other PCs. */
+/** Shown on a PC that has just joined a pharmacy, until the staff have come from the pharmacy's other PCs. */
 export const WaitingForStaffScreen = ({ onStaffArrived }: { onStaffArrived: () => void }) => {
   usePoll(
     () => writerClient.query({ type: 'staff' }),

@@ -14,9 +14,9 @@ interface LockoutPanelProps {
   onBack: () => void
 }
 
-/** Too many wrong PINs: when the person can try again, and who can help before. */
+/** Shown after too many wrong PINs: when the person can try again, and who can help before that. */
 export const LockoutPanel = ({ name, until, now, onBack }: LockoutPanelProps) => {
-  // The clock counts whole seconds, and against them a lock of five minutes would begin at 5:01.
+  // `now` is in whole seconds. Unless `until` is too, a lock of five minutes begins at 5:01.
   const untilSecond = until - (until % 1000)
   const back = useRef<HTMLButtonElement>(null)
   useLayoutEffect(() => back.current?.focus(), [])
@@ -36,7 +36,7 @@ export const LockoutPanel = ({ name, until, now, onBack }: LockoutPanelProps) =>
         <h2>{t('signin.lockedTitle')}</h2>
         <p>{t('signin.lockedBody', { name, time: formatTime(until, TIME_ZONE) })}</p>
       </div>
-      {/* Outside the alert: read out at every second, it would drown all else. */}
+      {/* Outside the alert, or a screen reader would read it out every second. */}
       <p className="lockout-countdown figures">
         {t('signin.lockedCountdown', { time: countdownText(untilSecond, now) })}
       </p>

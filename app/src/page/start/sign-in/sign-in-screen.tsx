@@ -166,7 +166,7 @@ export const SignInScreen = ({ pendingChange, onSignedIn, onSignedOut }: SignInS
 
   return (
     <main className="sign-in">
-      {/* While no name can be picked, the list is still there to be looked through by keyboard. */}
+      {/* While the names are disabled, the list itself takes the focus, so that it can be scrolled by keyboard. */}
       <section className="sign-in-people" tabIndex={changing ? 0 : undefined}>
         <h1>{t('signin.title')}</h1>
         <p className="intro">{t('signin.intro')}</p>

@@ -19,7 +19,7 @@ const addPeople = (page: Page) =>
     }
   }, people)
 
-/** As fast as a person can: faster, and it would be a scan. */
+/** Types as fast as a person. Faster keys would be taken for a scan. */
 const type = async (page: Page, text: string, key: string) => {
   await page.keyboard.type(text, { delay: 50 })
   await page.keyboard.press(key)

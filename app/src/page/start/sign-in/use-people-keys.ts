@@ -1,4 +1,4 @@
-/** Finding one's name by keyboard: its first letters, or the arrows, and Enter to pick it. */
+/** The keys of the names on the sign-in screen: the first letters of a name or the arrows find it, and Enter picks it. */
 import { type RefObject, useEffect, useRef } from 'react'
 import { typedAt } from '../../kit/keys/replay.ts'
 import { isWritten } from '../../kit/keys/text-fields.ts'
@@ -44,7 +44,7 @@ export const usePeopleKeys = <Person extends { name: string }>({
   /** Answers whether the key belongs to a name. A name that isn't in the list takes the focus off the tiles. */
   const typeAhead = (key: string, now: number): boolean => {
     const name = nameWith(typed.current, key, now)
-    // Digits begin no name: they are a scan's, or of a PIN that comes too soon. A blank alone presses the tile.
+    // No name begins with a digit: it is from a scan, or from a PIN typed too soon. A space alone presses the tile.
     if (name.text === key && !/\p{L}/u.test(key)) return false
     typed.current = name
     const found = findPersonByTyping(people, name.text.trimEnd())

@@ -7,9 +7,9 @@ const READ_EVERY_MS = 3000
 const NO_NAMES: StaffAndRoles = { people: [], allRoles: [] }
 
 /**
- * The people to choose from, and who of them is picked; null until the first read has answered, none when it failed. They
- * are read again for as long as nobody is picked: somebody who was added on another PC has to find their own name here.
- * A later read that fails leaves the list as it was.
+ * Reads the staff for the sign-in screen, and finds the one who is picked. `staff` is null until the first read has answered,
+ * and empty when that failed. While nobody is picked the list is read again and again: a person who was added on another PC has
+ * to find their name here. A later read that fails leaves the list as it was.
  */
 export const useStaffAndRoles = (picked: string | null) => {
   const [staff, setStaff] = useState<StaffAndRoles | null>(null)

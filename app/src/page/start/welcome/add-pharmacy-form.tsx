@@ -13,7 +13,7 @@ interface AddPharmacyFormProps {
   onBack: () => void
 }
 
-/** One more pharmacy of a business that signed up before. */
+/** Adds another pharmacy to a business that has signed up before. */
 export const AddPharmacyForm = ({ business, onAdded, onBack }: AddPharmacyFormProps) => {
   const form = usePharmacyForm({ pharmacyName: business.pharmacyName || business.name })
   const { step, field, pharmacy } = form

@@ -38,7 +38,7 @@ const ASIDES = {
   },
 } satisfies Record<string, Aside>
 
-/** Whose program this is, and what comes of the panel beside it. */
+/** The part beside the panel of the welcome screen: the logo, and the steps that the panel leads through. */
 export const BrandSide = ({ topic }: { topic: keyof typeof ASIDES }) => {
   const { title, lede, steps }: Aside = ASIDES[topic]
   return (

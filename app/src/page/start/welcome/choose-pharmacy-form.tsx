@@ -17,7 +17,7 @@ interface ChoosePharmacyFormProps {
 
 const ANOTHER_PHARMACY_PREFIX = 'another:'
 
-/** The Owner has several pharmacies: which one does this PC stand in? */
+/** Asks an Owner with several pharmacies which of them this PC is in. */
 export const ChoosePharmacyForm = ({ pharmacies, onReplacing, onAdding, onLeave }: ChoosePharmacyFormProps) => {
   const step = useDeviceStep()
   const [picked, setPicked] = useState(pharmacies[0]?.pharmacyId)

@@ -3,7 +3,10 @@ import { t } from '../../../shared/texts/index.ts'
 import { DateField } from '../../kit/inputs/date-field.tsx'
 import { Icon } from '../../kit/inputs/icon.tsx'
 
-/** What is wrong with an answer, in the place of its help. The help keeps its room, so that nothing moves. */
+/**
+ * The line under a box: its help, or in its place what is wrong with the answer. The help keeps its room, so that nothing
+ * moves.
+ */
 export const FieldNote = ({ id, help, problem }: { id: string; help?: string; problem: string | undefined }) => (
   <div className="field-note">
     {help && (
@@ -26,9 +29,9 @@ export interface FormFieldProps extends Omit<ComponentProps<'input'>, 'value' | 
   onChange: (text: string) => void
   help?: string
   problem: string | undefined
-  /** It has a line of the form to itself. */
+  /** The field takes the whole width of the form. */
   wide?: boolean
-  /** It takes a day, and none after this one. */
+  /** Makes it a field for a date, up to this day. */
   latestDay?: string
 }
 
@@ -66,7 +69,7 @@ interface YesNoQuestionProps {
 
 export const YesNoQuestion = ({ question, answer, onAnswer, problem }: YesNoQuestionProps) => {
   const id = useId()
-  // After "Yes" it is about the box that has come.
+  // After "Yes", the problem is that of the box that appears, which shows it.
   const own = answer === null ? problem : undefined
   const choice = (value: boolean, label: string): ReactNode => (
     <label className="button">

@@ -1,6 +1,6 @@
 import { hasMessage, messages, type PlainMessageKey, t } from '../../../shared/texts/index.ts'
 
-/** By the name of the field; for a question, that of the first box that its "Yes" brings. */
+/** The texts by the names of their fields. A question's text is under the first field that appears after "Yes". */
 export type ProblemTexts = Partial<Record<string, string>>
 
 const TEXTS_OF_ONE_FIELD: Partial<Record<string, PlainMessageKey>> = {
@@ -13,7 +13,10 @@ const problemText = (field: string, problem: string): string => {
   return hasMessage(key) ? messages[key] : t('signup.problem.other')
 }
 
-/** What the form says under its boxes. The country has none: nobody can change it there. */
+/**
+ * The texts that the form shows under its boxes. A problem with the country has none, since nobody can change the country
+ * there.
+ */
 export const problemTexts = (problems: Readonly<Record<string, string>>): ProblemTexts =>
   Object.fromEntries(
     Object.entries(problems).flatMap(([field, problem]) =>

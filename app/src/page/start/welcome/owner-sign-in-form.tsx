@@ -15,7 +15,7 @@ interface OwnerSignInFormProps {
   onPairing: (code: ShownCode | null) => void
 }
 
-/** The Owner signed up before: this PC joins one of their pharmacies. */
+/** Signs in an Owner who has signed up before, so that this PC can join one of their pharmacies. */
 export const OwnerSignInForm = ({ codes, onPharmacies, onReplacing, onPairing }: OwnerSignInFormProps) => {
   const step = useDeviceStep()
   const [email, setEmail] = useState('')

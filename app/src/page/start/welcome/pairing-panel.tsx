@@ -18,12 +18,12 @@ interface Notice {
 }
 
 interface PairingPanelProps {
-  /** Null when the one shown before has run out. */
+  /** Null when the code shown before has run out. */
   code: ShownCode | null
   onLeave: () => void
 }
 
-/** The Owner lets this PC in from their phone, by the code that it shows. */
+/** Shows a code. With it, the Owner lets this PC into their pharmacy from their phone. */
 export const PairingPanel = ({ code: firstCode, onLeave }: PairingPanelProps) => {
   const now = useClock()
   const [code, setCode] = useState(firstCode)
@@ -85,7 +85,7 @@ export const PairingPanel = ({ code: firstCode, onLeave }: PairingPanelProps) =>
             <p>{t('pairing.goneBody', { minutes: PAIRING_CODE_TTL_MS / 60_000 })}</p>
           </div>
           <button
-            key={String(asking)} // anew when no code came, or the focus that it lost would not come back
+            key={String(asking)} // drawn anew after each try: a disabled button loses the focus, and `autoFocus` gives it back
             type="button"
             className="button button-go"
             // biome-ignore lint/a11y/noAutofocus: it is the one thing to do now
@@ -120,7 +120,7 @@ export const PairingPanel = ({ code: firstCode, onLeave }: PairingPanelProps) =>
   )
 }
 
-/** In two halves, as it is read off the screen. */
+/** The code in two halves, which are easier to read off the screen. */
 const pairingCodeText = (code: string): string => `${code.slice(0, 4)}-${code.slice(4)}`
 
 interface CodeCheckProps {

@@ -4,14 +4,14 @@ import { ErrorLine, WarningLine } from '../../kit/inputs/notice.tsx'
 
 interface PanelFootProps {
   step: DeviceStep
-  /** The next step, as its button says it now. */
+  /** The text of the button that sends the form. */
   submit: string
-  /** What went wrong is a warning, not a refusal of what was typed. */
+  /** Shows the notice as a warning, not as a refusal of what was typed. */
   warns?: boolean
   back?: { label: string; go: () => void }
 }
 
-/** It stays in sight, however long the form is. */
+/** The notice and the buttons under a form. They stay in sight, however long the form is. */
 export const PanelFoot = ({ step: { busy, notice }, submit, warns, back }: PanelFootProps) => (
   <footer className="panel-foot">
     {warns ? <WarningLine>{notice}</WarningLine> : <ErrorLine>{notice}</ErrorLine>}

@@ -8,12 +8,12 @@ import { pharmacyLabel } from './pharmacy-label.ts'
 
 interface PharmacyAddedPanelProps {
   pharmacy: AddedPharmacy
-  /** Another PC was quicker. */
+  /** Called when the new pharmacy already has a PC: another one was quicker. */
   onReplacing: (status: ReplaceOrAdd) => void
   onLeave: () => void
 }
 
-/** The new pharmacy has no PC yet, so it takes this one at once. */
+/** Offers to set this PC up in the pharmacy that was just added. It has no PC yet, so there is none to replace. */
 export const PharmacyAddedPanel = ({ pharmacy, onReplacing, onLeave }: PharmacyAddedPanelProps) => {
   const { busy, notice, form, ask, leave } = useDeviceStep()
   const label = pharmacyLabel(pharmacy)

@@ -1,4 +1,4 @@
-/** What the forms ask about every new pharmacy. */
+/** Fields that signing up and adding a pharmacy have in common. */
 import { ghanaCountryPack } from '@corvessa/country-pack-ghana'
 import { useId } from 'react'
 import { t } from '../../../shared/texts/index.ts'
@@ -35,7 +35,7 @@ export const RegionField = ({ value, onChange, problem, disabled }: RegionFieldP
   )
 }
 
-/** Whether it is registered for VAT, and its owner as a pharmacist. */
+/** Asks whether the pharmacy is registered for VAT, and whether the Owner is a pharmacist. */
 export const Registrations = ({ form }: { form: PharmacyForm }) => {
   const { field, vatQuestion, pharmacistQuestion, step } = form
   return (

@@ -30,8 +30,8 @@ export const signupToday = (): string => new Date().toISOString().slice(0, 10)
 export type PharmacyForm = ReturnType<typeof usePharmacyForm>
 
 /**
- * A form about a new pharmacy: what is typed, two questions, and what is wrong. It is sent as it was typed, not as the
- * check cleaned it.
+ * The state of a form about a new pharmacy: the texts typed, the answers to two questions, and what is wrong. The form is sent
+ * as it was typed, not as the check cleaned it.
  */
 export const usePharmacyForm = (filledIn: Partial<typeof SIGNUP_FORM_EMPTY> = {}) => {
   const step = useDeviceStep()
@@ -64,7 +64,7 @@ export const usePharmacyForm = (filledIn: Partial<typeof SIGNUP_FORM_EMPTY> = {}
   return {
     step,
     typed,
-    /** What both forms send. */
+    /** The answers that signing up and adding a pharmacy have in common. */
     pharmacy,
     field: (name: TypedField) => ({
       value: typed[name],
@@ -90,7 +90,7 @@ export const usePharmacyForm = (filledIn: Partial<typeof SIGNUP_FORM_EMPTY> = {}
         changed('registrationNumber')
       },
     },
-    /** Answers null when something has to be changed first, once the form shows what. */
+    /** Sends the form. Answers null when something has to be changed first, or the call failed: the form then says what. */
     send: async <Call extends DeviceCall>(call: Call, checked: CheckedForm<unknown>, own: ProblemTexts = {}) => {
       if (step.busy) return null
       const found: ProblemTexts = {

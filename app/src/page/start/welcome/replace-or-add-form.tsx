@@ -22,7 +22,7 @@ const ADD_PC_CHOICE = ''
 
 const namedPc = ({ deviceId, receiptPrefix, name }: ListedPc) => ({ deviceId, prefix: receiptPrefix, name })
 
-/** The pharmacy has PCs in use: this one takes the place of one of them, or stands beside them. */
+/** Asks whether this PC takes the place of one of the pharmacy's PCs, or is added to them. */
 export const ReplaceOrAddForm = ({ status, onLeave, onAdding }: ReplaceOrAddFormProps) => {
   const { pcs, suggested, checkedAt, businesses } = status
   const step = useDeviceStep()
@@ -106,7 +106,7 @@ export const ReplaceOrAddForm = ({ status, onLeave, onAdding }: ReplaceOrAddForm
   )
 }
 
-/** What tells a PC that is still worked at from one that stands in a cupboard. */
+/** The receipt prefix of a PC and when it was last seen, which tell a PC in use from one that stands in a cupboard. */
 const PcFacts = ({ pc, checkedAt }: { pc: ListedPc; checkedAt: number }) => {
   const { lastSeenAt } = pc
   const prefix = pcPrefixLabel(namedPc(pc))

@@ -8,7 +8,7 @@ import { PanelFoot } from './panel-foot.tsx'
 import { RegionField, Registrations } from './pharmacy-fields.tsx'
 import { signupToday, usePharmacyForm } from './pharmacy-form.ts'
 
-/** A new owner, their business and its first pharmacy, whose first PC this one becomes. */
+/** Signs up a new owner with their business and its first pharmacy. This PC becomes the pharmacy's first. */
 export const SignupForm = () => {
   const form = usePharmacyForm()
   const { step, typed, field } = form

@@ -22,19 +22,19 @@ import './welcome.css'
 interface WelcomeScreenProps {
   /** Whether this PC may be added with a code. */
   codes: boolean
-  /** Its Owner has signed up before. */
+  /** This computer was a pharmacy's PC before, so its Owner has signed up already. */
   wasPc?: boolean | undefined
-  /** The pairing under way, its code null when that has run out. */
+  /** Set while the PC is being added with a code. The code is null when it has run out. */
   pairing?: { code: ShownCode | null }
-  /** The signed-in Owner's pharmacy has PCs. */
+  /** Set when the signed-in Owner's pharmacy has PCs already. */
   replacing?: ReplaceOrAdd
 }
 
 type Mode = 'signUp' | 'signIn'
 
 /**
- * This PC is in no pharmacy yet. Whatever way leads into one, the page only asks: once the PC is set up, the main process
- * loads the page again.
+ * The screen of a PC that is in no pharmacy yet. Its panels only send requests to the main process, which loads the page again
+ * once the PC is set up.
  */
 export const WelcomeScreen = ({ codes, wasPc, ...begun }: WelcomeScreenProps) => {
   const [mode, setMode] = useState<Mode>(wasPc ? 'signIn' : 'signUp')
@@ -111,7 +111,7 @@ export const WelcomeScreen = ({ codes, wasPc, ...begun }: WelcomeScreenProps) =>
   return (
     <main className="welcome" data-never-scanned>
       <BrandSide topic={pairing ? 'pairing' : topic} />
-      {/* Each panel begins at its top, however far down the one before was read. */}
+      {/* With a key for each panel the section is drawn anew, and begins at its top. */}
       <section key={panel.key} className="welcome-panel" aria-label={t('welcome.panelLabel')}>
         {panel}
         <HelpLine />

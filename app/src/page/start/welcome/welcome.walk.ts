@@ -6,7 +6,7 @@ const HOUR_MS = 3_600_000
 
 const cloud = await openCloud()
 
-/** The owner's three pharmacies, and PCs that nobody has to run. */
+/** Makes an owner with three pharmacies, and PCs in the first that exist in the made-up cloud alone. */
 const openPharmacies = async () => {
   const { token, businessId } = await cloud.signUp()
   const { pharmacyName, phone } = SIGNUP
