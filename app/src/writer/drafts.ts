@@ -57,7 +57,7 @@ export const openDrafts = (file: string | null, signedIn: () => Promise<{ staffM
   }
 }
 
-/** What cannot be read is no draft, and leaves the file at the next change. */
+/** Reads the drafts from the file. One that can't be read is left out, and goes from the file with the next change. */
 const load = (file: string | null): HeldDrafts => {
   const held: HeldDrafts = {}
   if (file === null) return held

@@ -16,7 +16,7 @@ export const openEncryptedDatabase = (path: string, hexKey: string): SqliteFile.
     database.pragma('foreign_keys = ON')
     // Else a long change or sort goes into temporary files, which the cipher leaves as plain text.
     database.pragma('temp_store = MEMORY')
-    // The cipher's library has all that is deleted written over with zeros, which nobody without the key can tell apart.
+    // The cipher's library would write zeros over all that is deleted. Without the key nobody can tell the difference.
     database.pragma('secure_delete = OFF')
     // In KiB. A sale touches a hundred pages: after years of trading they don't fit the driver's default, and each page
     // that is read again is deciphered again.
@@ -30,7 +30,7 @@ export const openEncryptedDatabase = (path: string, hexKey: string): SqliteFile.
 
 /** A copy of another PC's records, for reading. Nothing that a stranger may have put into them runs. */
 export const openStrangeDatabase = (path: string, hexKey: string): SqliteFile.Database => {
-  // A change that the power cut short is taken back by the next who opens them, and only if they may write.
+  // If the power cut a change short, SQLite takes it back when the database is next opened, but only for writing.
   if (existsSync(`${path}-journal`)) openWithKey(path, hexKey).close()
   const database = openWithKey(path, hexKey, { readonly: true, fileMustExist: true })
   database.pragma('trusted_schema = OFF')

@@ -13,7 +13,7 @@ export interface FirstSetupDeps {
   core: Core
   registered: Registration | undefined
   ownerVerified: boolean
-  /** The Owner has chosen their PIN here. */
+  /** Called when the Owner has chosen their PIN on this PC. */
   onDone(): void
 }
 
@@ -53,19 +53,19 @@ const applyFirstSetup = async (core: Core, signup: FirstSetup, ownerVerified: bo
   if (pinHash !== null && !isScryptHash(pinHash)) {
     throw new Error("The Owner's PIN hash from signup isn't one this counter reads.")
   }
-  // At an earlier start, or through the pharmacy's other PCs.
+  // The Owner was set up at an earlier start, or came from the pharmacy's other PCs.
   if ((await core.query({ type: 'staff' })).length > 0) return 'done'
-  // The others' records are on their way, and tell of the Owner.
+  // The records of the pharmacy's other PCs are still coming in, and the Owner with them.
   if (await core.holdsKeptEntries()) return 'none'
   if (pinHash === null) return 'ownerPin'
   try {
     await core.execute({ type: 'setUpFirstOwner', staffMemberId, name, pinHash, ...signupDetails(signup) })
-    // It signs them in, and somebody else may stand at this PC.
+    // The command signs the Owner in, and somebody else may stand at this PC.
     if (!ownerVerified) await core.execute({ type: 'signOut' })
     return 'done'
   } catch (error) {
     if (!(error instanceof DomainError && error.code === 'olderCopy')) throw error
-    return 'none' // the records that tell of it are still to come back: the next start tries again
+    return 'none' // the records with the Owner are still to come back: the next start tries again
   }
 }
 

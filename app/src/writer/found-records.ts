@@ -1,6 +1,6 @@
 /**
- * Opens the records that a new PC finds where its own will stand. Those of its pharmacy are its own from now on. Others
- * would keep it from ever starting: they are put aside, since they may hold what reached nobody.
+ * Opens the records of a new PC, which may find others in their place. Those of its own pharmacy are its own from now on. Those
+ * of another pharmacy would keep it from ever starting: they are put aside, since they may hold what no other PC has.
  */
 import { existsSync, renameSync, rmSync } from 'node:fs'
 import path from 'node:path'
@@ -27,7 +27,9 @@ export const openRecordsHere = (file: string, hexKey: string): Database => {
   return database
 }
 
-/** The records last: while they stand, the next start goes on with it. */
+/**
+ * Renames the records and the files beside them. The records come last: as long as they are there, the next start tries again.
+ */
 const putAside = (file: string): void => {
   const { dir, name, ext } = path.parse(file)
   let number = 1

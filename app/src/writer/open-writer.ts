@@ -1,6 +1,6 @@
 /**
- * The pharmacy's records on this PC, opened with their key, and around them what the writer does for the page. A PC that
- * was set up without the cloud needs no more.
+ * Opens the pharmacy's records on this PC, and puts together what the writer does around them: for the page, and on a
+ * registered PC with the other PCs and the cloud.
  */
 
 import { createHash, createPrivateKey, randomUUIDv7, sign } from 'node:crypto'
@@ -41,26 +41,26 @@ import { openPharmacySync, type PharmacySync } from './sync/pharmacy-sync.ts'
 import { watchRequests } from './update/requests-in-progress.ts'
 import { openUpdates } from './update/updates.ts'
 
-/** Somebody has to sign in first anyway. */
+/** Reading ahead can wait, since somebody has to sign in first. */
 const READ_AHEAD_AFTER_MS = 5000
 
 export interface WriterDeps {
-  /** The database. What else the writer keeps stands beside it. */
+  /** The database. The writer's other files lie beside it. */
   file: string
   secrets: DeviceSecrets
-  /** None where nobody stands at a counter. */
+  /** The printer and the drawer. Left out where there is no counter, as in tests. */
   hardware?: HardwarePorts
-  /** The file that the user chooses; null when they choose none. */
+  /** Asks the user for a file; null when they choose none. */
   pickFile?(mode: 'open' | 'save', name: string, file: FileKind): Promise<string | null>
-  /** The Owner has signed in with their cloud password on this PC in this run. */
+  /** Whether the Owner has signed in with their cloud password on this PC in this run. */
   ownerVerified: boolean
   onFirstSetupDone(): void
   noteWorkedOut?: CoreDeps['noteWorkedOut']
   /** Called when somebody wants to install the update that is ready. */
   onUpdateNow?(): void
-  /** Main is to fetch the newest that the cloud has. */
+  /** Called when main should ask the cloud for its newest answer. */
   onCloudWanted?(): void
-  /** Where a registered PC marks how far its own chain came, outside of its data. */
+  /** The file in which a registered PC marks how far its own chain has come. It lies outside the data folder. */
   chainMarkFile: string
   /** The pharmacy's key list, for a registered PC. Without it there is nobody to sync with. */
   lanKeys: HeldKeys | null
@@ -97,14 +97,17 @@ export const openWriter = async (deps: WriterDeps) => {
   let sync: PharmacySync | null = null
   let retirements: Retirements | null = null
   const ownRetirement = openOwnRetirement(beside('own-retirement.json'), identity.id)
-  /** Nothing comes back to a retired PC any more, and its Owner must be able to sign in. */
+  /**
+   * This PC's own chain, which keeps it from recording while it waits for lost entries. Null once it is retired: they don't
+   * come back any more, and its Owner must be able to sign in.
+   */
   const chainToHeed = () => (ownRetirement.now() ? null : ownChain)
   try {
     const signingKey = createPrivateKey(secrets.signingKey)
     const core = await openDomainCore({
       db,
       clock,
-      // They begin with the time: what is recorded together then stands together, where others would write a page each.
+      // These ids begin with the time, so rows that are recorded together lie together. With others, each would write a page.
       ids: { next: randomUUIDv7 },
       signer: { sign: text => sign(null, Buffer.from(text), signingKey).toString('base64') },
       hasher: { hash: text => createHash('sha256').update(text).digest('hex') },
@@ -215,7 +218,7 @@ export const openWriter = async (deps: WriterDeps) => {
       }),
     )
     let syncStopped: Promise<void> | undefined
-    /** The second to ask waits for the same end. */
+    /** Ends sync. A second call waits for the same end. */
     const stopSync = async (): Promise<void> => {
       syncStopped ??= sync?.close()
       await syncStopped
@@ -225,7 +228,7 @@ export const openWriter = async (deps: WriterDeps) => {
       firstSetupState: firstSetup.state,
       ownerVerified: firstSetup.ownerVerified,
       answer: requests.answer,
-      /** None on a PC without others: nobody is there to speak with. */
+      /** Undefined on a PC that doesn't sync. */
       attachLan: sync?.attachLan,
 
       keysChanged: (keys: readonly DeviceKey[], version: number, timeKeys: readonly TimeKey[]): void => {
@@ -242,7 +245,7 @@ export const openWriter = async (deps: WriterDeps) => {
         })
       },
 
-      /** Statements on PCs that were retired, this one too. */
+      /** Takes the cloud's statements on retired PCs; one may be of this PC. */
       retirementsHeard: retirements?.hear,
 
       mayLeave: async (): Promise<MayLeave> => {
@@ -267,7 +270,7 @@ export const openWriter = async (deps: WriterDeps) => {
           }),
         }),
 
-      /** A command that is being recorded is finished. */
+      /** Closes the records. A command that is being recorded is finished first. */
       close: async (): Promise<void> => {
         retirements?.close()
         await ownRetirement.written()
@@ -288,7 +291,7 @@ export const openWriter = async (deps: WriterDeps) => {
   }
 }
 
-/** In the order in which the clock told of them, those from before the records were open first. */
+/** Flags changes of the clock in the order in which they happened, also those from before the records were open. */
 const notingClockChanges = (opened: Promise<Core>) => {
   let last: Promise<unknown> = opened
   return (change: ClockChange): void => {

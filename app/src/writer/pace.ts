@@ -3,7 +3,7 @@ import { setImmediate } from 'node:timers/promises'
 /** A person at the counter can wait for 100 ms, and their own sale takes part of that. */
 const PART_MS = 40
 
-/** For the core: whether a turn at the records has lasted long enough. */
+/** Begins a turn at the records. It answers a function that tells whether the turn has lasted long enough. */
 export const openTurn = (): (() => boolean) => {
   const began = performance.now()
   return () => performance.now() - began >= PART_MS
@@ -12,7 +12,7 @@ export const openTurn = (): (() => boolean) => {
 export interface Pace {
   /** How much to do until somebody else has their turn. */
   readonly amount: number
-  /** Does so much. */
+  /** Runs a part of the work, of the size `done`, and sets the next `amount` by how long it took. */
   timed(done: number, part: () => Promise<void> | void): Promise<void>
 }
 

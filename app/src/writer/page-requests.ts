@@ -1,6 +1,6 @@
 /**
- * What a page asks is answered exactly once, whatever becomes of it: a refusal with its code and sentence, a fault of ours
- * with a word that tells the page nothing of it. No request waits for another.
+ * Answers each request of the page exactly once. A refusal carries its code and a sentence, a fault of the program no details.
+ * No request waits for another.
  */
 
 import { type Core, DomainError } from '@corvessa/domain-core'
@@ -26,10 +26,10 @@ export interface PageRequestsDeps {
   hardware: ReturnType<typeof openHardware>
   firstSetup: Awaited<ReturnType<typeof openFirstSetup>>
   pcList(): Promise<PcList>
-  /** None on a PC that was set up without the cloud: nobody else holds its records, so its own are always all there are. */
+  /** Null on a PC that was set up without the cloud: no other PC has its records, so its own are always all there are. */
   ownChain: OwnChain | null
   ownRetirement: OwnRetirementKeeper
-  /** None on such a PC either: nobody retires it, and it knows no other. */
+  /** Null on such a PC too: nobody retires it, and it knows no other. */
   retirements: Retirements | null
   sync: PharmacySync | null
   backups: Backups
@@ -41,7 +41,7 @@ export interface PageRequestsDeps {
   now(): number
 }
 
-/** A kind that is not built yet is one that the writer does not understand. */
+/** A kind without a function here is refused as one that the writer doesn't understand. */
 export type Operations = { [Kind in RequestKind]?: (request: RequestOf<Kind>) => Promise<WriterResult<Kind>> }
 
 export const openPageRequests = (deps: PageRequestsDeps) => {
@@ -76,7 +76,7 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
   }
 
   const query = async (question: object): Promise<unknown> => {
-    // The whole log answers anyone and holds the hashes of all PINs: it is for the writer alone.
+    // The core answers this query to anybody, with the hashes of all PINs: only the writer itself may ask it.
     if (isOfType(question, 'entries')) throw new DomainError('unknownQuery', 'There is no query "entries".')
     return core.query(question as never)
   }
@@ -138,7 +138,10 @@ export const refusal = (request: unknown, code: string, message: string): Number
   error: { code, message },
 })
 
-/** The log keeps what went wrong; the page is told nothing of it, but that trying again is no use where the disk is at fault. */
+/**
+ * Logs what went wrong, and answers the page without details. Only damaged records have a code of their own, since trying again
+ * is no use then.
+ */
 export const fault = (request: unknown, error: unknown): NumberedAnswer => {
   console.error('writer: request failed', error)
   if (isDamaged(error)) return refusal(request, 'databaseDamaged', "The pharmacy's records on this PC are damaged.")

@@ -67,7 +67,7 @@ const isWholeFrom = (least: number, most: number, value: number) =>
 
 const memoryOf = ({ N, r, p }: StoredHash): number => 128 * r * (N + 2 + p)
 
-/** A hash that comes from outside: nothing weaker than today's, and nothing that this PC cannot check. */
+/** Whether to take a hash that comes from outside: it must be no weaker than today's, and this PC must be able to check it. */
 export const isScryptHash = (pinHash: string): boolean => {
   const stored = parse(pinHash)
   return (

@@ -7,9 +7,8 @@ const LOOK_EVERY_MS = 2000
 const MOST_PAGES_WAITING = 10_000
 
 /**
- * What is recorded is flushed to a log first, and later copied from there into the database. SQLite does that within
- * whatever is recorded next, and every twelfth sale would take several times as long: here it is done once nobody has
- * recorded anything for a moment.
+ * Copies SQLite's write-ahead log into the database once nobody has recorded anything for a moment. By itself, SQLite would do
+ * it as part of whatever is recorded next, and every twelfth sale would take several times as long.
  */
 export const copyWhenQuiet = (database: SqliteFile.Database): void => {
   database.pragma(`wal_autocheckpoint = ${MOST_PAGES_WAITING}`)
@@ -30,7 +29,10 @@ export const copyWhenQuiet = (database: SqliteFile.Database): void => {
 /** In entries that were taken in. */
 const COPIED_AT_ONCE = { least: 50, first: 200, most: 2000 }
 
-/** Years of entries come in without a quiet moment: they are copied between their parts, or a sale would have to in the end. */
+/**
+ * For years of entries that come in without a quiet moment: copies the write-ahead log between their parts, or in the end a
+ * sale would have to. The function that it answers is called after each part, with its number of entries.
+ */
 export const copyBetweenParts = (copy: () => void): ((taken: number) => Promise<void>) => {
   const pace = openPace(COPIED_AT_ONCE)
   let waiting = 0

@@ -12,7 +12,7 @@ const REASONS: Record<string, PlainMessageKey> = {
   SQLITE_READONLY: 'startup.database.disk',
 }
 
-/** A part of it that is no longer what was written, however small: nothing that needs that part works any more. */
+/** Whether a part of the records is no longer what was written. Nothing that needs that part works any more. */
 export const isDamaged = (error: unknown): boolean =>
   error instanceof Error && 'code' in error && /^SQLITE_(CORRUPT|NOTADB)/.test(String(error.code))
 

@@ -19,12 +19,12 @@ import { fault, refusal } from './page-requests.ts'
 import { whyNotOpened } from './why-not-opened.ts'
 
 let writer: Writer | null = null
-/** Main may tell of one before the records are open. */
+/** The state of updates, which main may tell before the records are open. */
 let update: UpdateState = { state: 'none' }
 
-/** So many entries are worked out within a moment, and nobody has to hear of it. */
+/** Up to so many entries are worked out within a moment, and no progress is shown. */
 const WORKED_OUT_AT_ONCE = 5000
-/** So much work at most is lost, and a little more, when the program is ended meanwhile. */
+/** How often the work so far is saved. Little more than this is lost when the program is ended meanwhile. */
 const KEPT_EVERY_MS = 20_000
 
 const openWorkingOut = () => {
@@ -87,7 +87,7 @@ const connect = (port: Port<NumberedAnswer>): void => {
 
 type LanPort = Port<WriterToLan, LanToWriter>
 
-/** The newest one that came before the records were open. */
+/** The newest port to the LAN process that came before the records were open. */
 let waitingLan: LanPort | null = null
 
 const joinLan = (port: LanPort): void => {
@@ -120,7 +120,7 @@ const closeForUpdate = async (moment: UpdateMoment, folder: string): Promise<voi
   await main.exit(0)
 }
 
-/** The page can't answer this in the writer's place. */
+/** Tells main by itself whether this PC may be set up afresh, so that the page can't answer in its place. */
 const answerMayLeave = async (): Promise<void> => {
   const may = (await writer?.mayLeave().catch(() => 'no' as const)) ?? 'no'
   main.post({ type: 'mayLeave', may })

@@ -58,8 +58,8 @@ const backupKey = ({ pharmacyId, pharmacyKey }: Pharmacy): Buffer =>
   Buffer.from(hkdfSync('sha256', Buffer.from(pharmacyKey, 'hex'), pharmacyId, KEY_LABEL, 32))
 
 /**
- * Writes all entries held at this moment, and answers how many. The file takes its name once it is whole, on the disk and
- * checked; whatever fails before leaves one of that name as it was.
+ * Writes all entries that the log has at this moment, and answers how many. The file takes its name once it is whole, on the
+ * disk and checked. If anything fails before, an older file of that name stays as it was.
  */
 export const exportBackup = async (
   store: Log,
@@ -95,7 +95,7 @@ const sealInto = async (
   await write(Buffer.concat([cipher.final(), cipher.getAuthTag()]))
 }
 
-/** PC by PC, each from its first entry on. What is recorded meanwhile is left out. */
+/** Reads the entries PC by PC, each from its first one on. What is recorded meanwhile is left out. */
 async function* entryBatches(store: Log, heads: readonly Head[]): AsyncGenerator<Entry[]> {
   for (const { deviceId, sequence } of heads.toSorted((a, b) => byCodeUnits(a.deviceId, b.deviceId))) {
     for (let after = 0; after < sequence; ) {
@@ -109,13 +109,13 @@ async function* entryBatches(store: Log, heads: readonly Head[]): AsyncGenerator
 
 async function* jsonLines(batches: AsyncIterable<readonly Entry[]>): AsyncGenerator<Buffer> {
   for await (const batch of batches) {
-    await nextTurn() // whoever sells goes first, also between the reading and the writing
+    await nextTurn() // a sale goes first, also between the reading and the writing
     yield Buffer.from(batch.map(entry => `${JSON.stringify(entry)}\n`).join(''))
     await nextTurn()
   }
 }
 
-/** Fails with why, unless the file is a backup of this pharmacy in which nothing has changed. */
+/** Opens a backup of this pharmacy. Fails with the reason when the file is none, or anything in it has changed. */
 export const openBackupFile = async (file: string, pharmacy: Pharmacy): Promise<Reading> => {
   const { header, about, nonce, tag, body } = await readEnds(file, pharmacy.pharmacyId)
   const key = backupKey(pharmacy)
@@ -179,7 +179,10 @@ async function* parsedLines(open: () => AsyncIterable<Buffer>): AsyncGenerator<u
   if (batch.length > 0) yield batch
 }
 
-/** As many lines at once as have come to their end; last what has none. */
+/**
+ * Cuts the text at the ends of lines, and passes on as many whole lines at once as there are. What has no end of line comes
+ * last.
+ */
 async function* wholeLines(pieces: AsyncIterable<Buffer>): AsyncGenerator<string> {
   let begun: Buffer[] = []
   for await (const piece of pieces) {

@@ -39,7 +39,7 @@ const record = async (entries: number) => {
   }
 }
 
-/** What the cloud says when it holds this PC's chain up to there. */
+/** The cloud's statement that it has this PC's entries up to a sequence. */
 const held = async (sequence: number, change: Partial<CloudHeld> = {}): Promise<CloudHeld> => {
   const { id } = pc.core.device
   const [entry] = await pc.core.log.read(id, sequence - 1, 1)
@@ -74,7 +74,7 @@ test("this PC's records count as backed up as far as the cloud's newest word sho
   again.keysChanged()
   expect(await again.status()).toMatchObject({ entries: 2, backedUpAt: three.t })
 
-  // Of another chain than the one that this PC has.
+  // A statement with an entry that isn't in this PC's chain.
   const strange = await held(0, { heads: [[pc.core.device.id, 5, 'f'.repeat(64)]] })
   expect(again.relay.heard(strange, 'cloud')).toBe(true)
   expect(await again.status()).toMatchObject({ entries: 5, backedUpAt: null })

@@ -1,7 +1,7 @@
 /**
- * The cloud's copy of the records is their online backup. The cloud says in signed statements how far it holds each PC's
- * chain; they come from the cloud itself, or through other PCs. From the newest one this PC knows what of its own stands
- * nowhere else yet, and tells the owners, once, when that has been so for too long.
+ * The cloud's copy of the records is their online backup. The cloud says in signed statements how far it holds each PC's chain;
+ * they come from the cloud itself, or through other PCs. From the newest one this PC knows which of its own entries no backup
+ * has yet, and tells the owners, once, when one has waited for too long.
  *
  * A statement counts only where this PC's own entry has the hash that it names.
  */
@@ -29,12 +29,12 @@ const OWN_HEARD_KEPT = 16
 export interface BackupWatchDeps {
   core: Pick<Core, 'unsent' | 'unsentFlaggedAt' | 'noteUnsentOverdue'> & { log: Pick<Core['log'], 'read'> }
   pharmacyId: string
-  /** This PC's. */
+  /** This PC's id. */
   deviceId: string
   timeKeys(): readonly TimeKey[]
   /** The corrected time. */
   now(): number
-  /** Where the newest statement is kept. */
+  /** The file with the newest statement. */
   file: string
 }
 
@@ -45,7 +45,7 @@ export const openBackupWatch = ({ core, pharmacyId, deviceId, timeKeys, now, fil
     console.error("writer: couldn't keep what the cloud holds", failureName(error)),
   )
   let held: CloudHeld | null = null
-  /** Kept by an earlier run, and signed with a key that this PC doesn't know yet. */
+  /** The statement that an earlier run kept, while this PC doesn't know the key yet that signed it. */
   let unproven = readKept(file)
   let fromHub: CloudHeld | null = null
   const straightFromCloud: string[] = []
@@ -61,7 +61,7 @@ export const openBackupWatch = ({ core, pharmacyId, deviceId, timeKeys, now, fil
   }
   keysChanged()
 
-  /** Up to where the statement shows that the cloud holds this PC's chain. */
+  /** How many of this PC's entries the cloud has, going by the statement. */
   const backedUpTo = async (statement: CloudHeld | null): Promise<number> => {
     const place = statement && heldOf(statement, deviceId)
     if (!place) return 0
@@ -69,7 +69,10 @@ export const openBackupWatch = ({ core, pharmacyId, deviceId, timeKeys, now, fil
     return entry?.sequence === place.sequence && entry.hash === place.hash ? place.sequence : 0
   }
 
-  /** Everything before an earlier flag has reached the cloud since, or there was none: it is another backlog. */
+  /**
+   * Flags each backlog once. It is a new one when none was flagged before, or when everything up to the last flag has reached
+   * the cloud.
+   */
   const flagOnce = async (overdue: Parameters<Core['noteUnsentOverdue']>[0]): Promise<void> => {
     if (isFlagging) return
     isFlagging = true
@@ -87,7 +90,7 @@ export const openBackupWatch = ({ core, pharmacyId, deviceId, timeKeys, now, fil
     relay: {
       latest: (): CloudHeld | null => held,
 
-      /** Answers whether it is taken: only then is it passed on. */
+      /** Answers whether the statement is newer than the one that this PC has: only then is it passed on. */
       heard: (statement: CloudHeld, from: string): boolean => {
         if (from === 'cloud') {
           straightFromCloud.push(statement.sig)
@@ -107,7 +110,10 @@ export const openBackupWatch = ({ core, pharmacyId, deviceId, timeKeys, now, fil
 
     keysChanged,
 
-    /** A retired PC is told by its retirement alone what of it reached the cloud last, and nobody waits for the rest. */
+    /**
+     * For a retired PC, `heldUpTo` is the number of its entries that the cloud had when it retired it. The rest of them are
+     * never overdue.
+     */
     status: async (
       retired: { heldUpTo: number } | null = null,
     ): Promise<Omit<BackupStatus, 'lastBackup' | 'staysHere'>> => {

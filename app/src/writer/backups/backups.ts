@@ -70,7 +70,7 @@ export const openBackups = (deps: BackupsDeps) => {
     const staysHere = retired !== null && !(await deps.areWhole())
     return { ...NOT_REGISTERED, ...(await sync?.backupWatch.status(retired)), staysHere, lastBackup: own.last() }
   }
-  // What has waited for too long is told to the owners also when no page asks.
+  // The owners are told of entries that have waited for too long, also when no page asks.
   const waits = openWaits(steadyClock)
   waits.every(STATUS_EVERY_MS, () => void status().catch(() => {}))
 
@@ -88,7 +88,7 @@ export const openBackups = (deps: BackupsDeps) => {
       if (source !== 'backup' && source !== 'disk') throw new Error('Not a source of records.')
       if (!recoveries || isRecovering()) return { started: false }
       const file = await pickFile('open', '', source)
-      ownRetirement.check() // it may have come while they looked for the file
+      ownRetirement.check() // this PC may have been retired while the user looked for the file
       return { started: file !== null && recoveries.start(source, file, by) }
     },
     recovery: async () => recoveries?.status() ?? RECOVERY_IDLE,

@@ -14,8 +14,8 @@ import { keepRoomForSelling } from './room-for-selling.ts'
 const RECOVER_EVERY = 200
 
 /**
- * What it recorded last may stand only in its log. Where the power failed while everything was worked out anew, the journal
- * holds what the database is to be put back to.
+ * The files that SQLite keeps beside a database. The newest entries may be only in the write-ahead log. If the power failed
+ * while all tables were made anew, the journal holds what the database has to be put back to.
  */
 const BESIDE = ['-wal', '-journal']
 
@@ -69,7 +69,7 @@ const readingOf = (database: SqliteFile.Database): Omit<Reading, 'close'> => {
   )
   let isPartly = false
 
-  /** A chain is read as far as the disk gives it: also what stands before the damage in the same page. */
+  /** Reads a PC's entries as far as the disk gives them, also those before the damage in the same page. */
   const pageAfter = (deviceId: unknown, after: number) => {
     const rows: Record<string, unknown>[] = []
     try {
@@ -99,7 +99,7 @@ const readingOf = (database: SqliteFile.Database): Omit<Reading, 'close'> => {
   }
 }
 
-/** The file may come from anybody, with anything under the name of a table. */
+/** Whether there is a plain table of this name with these columns. The file may come from anybody, with anything in it. */
 const plainTable = (database: SqliteFile.Database, name: string, columns: readonly string[]): boolean => {
   const made = database
     .prepare<[string], { sql: string }>("select sql from sqlite_master where type = 'table' and name = ?")
@@ -117,7 +117,7 @@ const deviceIn = (database: SqliteFile.Database): string | null => {
   return typeof value === 'string' && value !== '' ? value : null
 }
 
-/** Takes one step in the index for each PC, however many entries there are. */
+/** The newest entry of each PC. That takes one step in the index for each, however many entries there are. */
 const headsIn = (database: SqliteFile.Database) => {
   const next = database.prepare<[unknown], { deviceId: unknown; sequence: number }>(`
     select device_id as deviceId, sequence from entries

@@ -1,6 +1,4 @@
-/**
- * The backups that this PC makes of all it holds. None is kept that was not read again and proved after it was written.
- */
+/** The backups that this PC makes of all its records. Each is read again and proved after it was written, or else not kept. */
 
 import { readFileSync } from 'node:fs'
 import type { Core } from '@corvessa/domain-core'
@@ -18,9 +16,9 @@ export interface OwnBackupsDeps extends Pharmacy {
   keys: KeyList
   /** The corrected time. */
   now(): number
-  /** Where it stands when the last one was saved. */
+  /** The file that says when the last backup was saved. */
   lastFile: string
-  /** Where the user wants it; null when they chose no place. */
+  /** Asks the user where to save the backup; null when they chose no place. */
   pickFile(name: string): Promise<string | null>
 }
 
@@ -75,8 +73,8 @@ export const openOwnBackups = (deps: OwnBackupsDeps) => {
 
   let writing: Promise<unknown> = Promise.resolve()
   /**
-   * Null when what was written could not be proved. A quick check leaves out the signatures, which the log has checked.
-   * One is written after another: two may be meant for the same file.
+   * Writes a backup; null when it could not be proved. A quick check leaves out the signatures, which the log has checked.
+   * Backups are written one after another, since two may be meant for the same file.
    */
   const backupTo = (file: string, { quick }: { quick: boolean }): Promise<BackupCounts | null> => {
     const written = writing.then(() => write(file, quick))

@@ -1,6 +1,5 @@
 /**
- * A backup is read again and proved on a thread of its own: that takes longer than to write it, and whoever sells meanwhile
- * waits for none of it.
+ * A backup is read again and proved on a thread of its own. That takes longer than writing it, and no sale has to wait for it.
  */
 import path from 'node:path'
 import { Worker } from 'node:worker_threads'
@@ -25,7 +24,7 @@ export interface Proven {
 
 export type Proof = Proven | { refused: RecoveryRefusal }
 
-/** It lies beside this file, also where the program is installed and all of it is JavaScript. */
+/** The thread's file lies beside this one. In the installed program both are JavaScript. */
 const THREAD = path.join(import.meta.dirname, `proving-thread${path.extname(import.meta.filename)}`)
 
 export const proveBackup = async (backup: ToProve, closing: AbortSignal): Promise<Proven> => {

@@ -2,7 +2,7 @@ import type { RecoveryRefusal } from '../../shared/backups.ts'
 
 /** Entries read from a file, before any of them was checked. */
 export interface Reading {
-  /** How many there are said to be. */
+  /** How many entries the file says it has; null when it doesn't say. */
   total: number | null
   /** The PC that they come from. */
   deviceId: string | null

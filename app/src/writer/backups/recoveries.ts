@@ -32,10 +32,10 @@ export interface RecoveriesOptions extends Pharmacy, TakingOptions {
     added: number
     by: string
   }): Promise<void>
-  /** The log has grown. */
+  /** Called when entries were added to the log. */
   changed(): void
   prefixOf(deviceId: string): string | null
-  /** Copies what was recorded from the database's own log into it. */
+  /** Moves what was written from SQLite's write-ahead log into the database itself. */
   copyLog(): void
 }
 
@@ -104,7 +104,7 @@ export const openRecoveries = (options: RecoveriesOptions) => {
   }
 
   return {
-    /** Answers whether it began. */
+    /** Begins a recovery, and answers whether it did: not while another one runs. */
     start: (source: RecoverySource, file: string, by: string): boolean => {
       if (isStopped || running) return false
       status = { state: 'reading', source, read: 0, total: null }
@@ -117,12 +117,12 @@ export const openRecoveries = (options: RecoveriesOptions) => {
 
     status: (): RecoveryStatus => status,
 
-    /** Settles once none runs. */
+    /** Resolves when no recovery runs any more. */
     idle: async (): Promise<void> => {
       await running
     },
 
-    /** None begins any more. */
+    /** Ends the recovery that runs. No other begins after it. */
     stop: async (): Promise<void> => {
       isStopped = true
       await running

@@ -17,7 +17,7 @@ export type TakingStore = Pick<EntryLog, 'heads' | 'read' | 'receive' | 'noteEvi
 export interface TakingOptions {
   pharmacyId: string
   store: TakingStore
-  /** Those of retired PCs too: what they signed stays signed. */
+  /** The keys of the pharmacy's PCs, also of retired ones: what they signed stays signed. */
   keys: KeyList
   /** The corrected time. */
   now(): number
@@ -30,7 +30,7 @@ export interface Taken extends RecoveryTally {
   brokenBy: unknown
 }
 
-/** Whoever sells waits until so many stand in the log. */
+/** How many entries are added to the log at once. A sale has to wait for them. */
 const KEPT_AT_ONCE = { least: 10, first: 50, most: 200 }
 
 const hasher = { hash: (text: string) => createHash('sha256').update(text).digest('hex') }
@@ -60,7 +60,7 @@ export const take = async (
       taken.sales += verified.accepted.filter(({ type }) => type === 'sale').length
       await progress(taken)
       await store.noteEvidence(evidenceOf(verified, 'recovery', now()))
-      await nextTurn() // whoever sells goes first
+      await nextTurn() // a sale goes first
     }
   } catch (error) {
     console.error('writer: a file being brought back broke off', failureName(error))
@@ -70,7 +70,7 @@ export const take = async (
   return taken
 }
 
-/** Proves every entry of a backup file as a PC would that holds nothing yet. */
+/** Proves every entry of a backup file, as a PC that has no records yet would. */
 export const checkBackup = async (file: string, pharmacy: Pharmacy, keys: KeyList) => {
   const reading = await openBackupFile(file, pharmacy)
   const { pharmacyId } = pharmacy

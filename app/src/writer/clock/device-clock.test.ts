@@ -6,7 +6,7 @@ import { FRESH_CLOCK, type KeptClock, keptClockFrom } from './kept-clock.ts'
 const MINUTE = 60_000
 const YEARS = 7 * 365 * 24 * 60
 const START = Date.UTC(2026, 8, 1, 8)
-/** No date holds it. */
+/** Too large for a date. */
 const NEVER = 8_700_000_000_000_000
 
 const proofOf = (time: number) => `cloud.${time}.${ANY_SIGNATURE}`
@@ -53,7 +53,7 @@ const openClockOf = (role: LanRole, kept: KeptClock | null = null) => {
     },
     role: (next: LanRole) => clock.setRole(next),
     cloud: (roundTrip = 0) => clock.fromCloud(cloudAnswer(roundTrip)),
-    /** What has come, and is heard later. */
+    /** An answer of the cloud that has come, and is taken in later. */
     answerOfCloud: () => {
       const answer = cloudAnswer(0)
       return () => clock.fromCloud(answer)

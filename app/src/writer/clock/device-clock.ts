@@ -1,14 +1,17 @@
 /**
- * The time that the pharmacy's records carry. All its PCs agree on it: the hub, or a PC alone, takes it from the cloud, and
- * the others take it from the hub. It stands on the PC's own clock and an offset.
+ * The time that the pharmacy's records carry. All its PCs agree on it: the hub, or a PC alone, takes it from the cloud, and the
+ * others take it from the hub. It is the PC's own clock plus an offset.
  *
- * 1. It never follows the PC's clock back: what somebody sets that back by is carried on top of the offset (`absorbed`)
- *    until the clock comes forward again, or a new offset is taken.
- * 2. Nor does it follow it forward, once a hub or the cloud has told the time (`skipped`): a wrong clock that is put right
- *    would take its offset along, into the future. In a run that wasn't told yet, a clock set past the time is believed.
- * 3. What the cloud last said is kept for when this PC follows it again, until the PC's clock is set.
- * 4. A move of more than 5 minutes is reported, once, by the PC whose clock was wrong. Who only follows a hub whose time
- *    moved says so. Nothing is told of a clock that is set forward without the time (2), nor when it is set back from there.
+ * 1. The time never goes back with the PC's clock. What somebody sets the clock back by is added again (`absorbed`), until the
+ *    clock comes forward or a new offset is taken.
+ * 2. Once a hub or the cloud has told the time in this run, it doesn't go forward with the PC's clock either (`skipped`): when
+ *    a wrong clock is put right, its offset would push the time into the future. Before that, a clock that is set past the time
+ *    is believed.
+ * 3. A PC that follows a hub keeps the cloud's last answer, for when it has to follow the cloud again. The answer is dropped
+ *    when the PC's clock is set.
+ * 4. When the time moves by more than 5 minutes, the PC whose clock was wrong reports it, once. A PC whose time moved because
+ *    its hub's did says so in its report. Setting the clock forward where the time doesn't follow (2) isn't reported, nor is
+ *    setting it back from there.
  */
 import type { Core } from '@corvessa/domain-core'
 import type { CloudTimeSample, SyncNodeOptions, TimeAnswer } from '@corvessa/sync'
@@ -31,7 +34,7 @@ export interface DeviceClockOptions {
   role: LanRole
 }
 
-/** Smaller moves of the PC's clock are its own running. */
+/** A smaller jump of the PC's clock is no sign that somebody has set it. */
 const SET_BACK_MS = 2000
 const MAX_ROUND_TRIP_MS = 10_000
 const KEEP_EVERY_MS = 60_000
@@ -46,23 +49,23 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
   let { role } = start
   /** The hub's time against the steady clock: it shows whether the hub's time moved, or this PC's. */
   let hubLine: number | null = null
-  /** The cloud's time came while it wasn't followed, and was never compared. */
+  /** Whether the cloud's last answer came while this PC didn't follow it, and so was never compared with the time. */
   let isCloudUnseen = false
   /** Whether a hub or the cloud has told the time in this run: from then on the steady clock keeps it. */
   let isTold = false
-  /** An empty battery set the PC's clock back while it was off, and how long that was, only others know. */
+  /** Whether the PC's clock went back while the PC was off, as with an empty battery. Only others know the time then. */
   let isBehind = false
   /** How far the PC's clock was set forward without the time following it. */
   let skipped = 0
   const read = () => ({ raw: raw(), steady: steady() })
-  /** Both clocks when they were last read, or a new offset made good for whatever had happened before. */
+  /** Both clocks when they were last read, or when a new offset was taken, which makes up for all that had happened before. */
   let mark = read()
   let keptAt = steady()
 
   const save = (): void => {
     keptAt = steady()
-    // Of a clock that was ahead and is put right nothing stays absorbed, nor of one that was set since others told the time:
-    // the next run drops what is absorbed once the PC's clock has caught up.
+    // What is absorbed becomes part of the kept offset when others have told the time in this run, or when a clock that was
+    // ahead is put right. The next run drops what is still absorbed, once the PC's clock has caught up.
     const settled = isTold ? clock.absorbed : Math.min(clock.absorbed, Math.max(0, -clock.offset))
     keep({ ...clock, offset: clock.offset + settled - skipped, absorbed: clock.absorbed - settled })
   }
@@ -73,7 +76,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
 
   const takesCloud = (): boolean => role === 'hub' || role === 'alone' || isBehind
 
-  /** It was the offset of a clock that has been set since. */
+  /** Drops the cloud's last answer: it was an offset to a clock that has been set since. */
   const forgetCloud = (): void => {
     clock.cloud = null
     isCloudUnseen = false
@@ -116,12 +119,15 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
 
   const moveTo = (offset: number): number => offset - (clock.offset + clock.absorbed - skipped)
 
-  /** Whose clock was wrong, when the hub's time is another than the one held: each parting of the two is told once. */
+  /**
+   * Answers whose clock was wrong when the hub's time differs from this PC's: "own", or "followed" if the hub's time has moved.
+   * Null when there is nothing to report, or it was reported before.
+   */
   const judge = (hub: string, offset: number, line: number, move: number): 'own' | 'followed' | null => {
     if (Math.abs(move) <= CLOCK_TOLERANCE_MS) return null
     if (clock.hub?.id !== hub) return 'own'
     if (hubLine !== null && Math.abs(move - (line - hubLine)) <= CLOCK_TOLERANCE_MS) return 'followed'
-    // Told when it was first taken: the link was lost, or the program started anew.
+    // The same offset as before was reported when it was first taken. It comes again after a lost link, or a restart.
     return Math.abs(offset - clock.hub.offset) <= CLOCK_TOLERANCE_MS ? null : 'own'
   }
 
@@ -141,7 +147,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
     if (judged) report({ change: 'drift', by: move, source: 'hub', ...(judged === 'followed' && { followed: true }) })
   }
 
-  /** A PC whose time is behind tells none: the PCs that ask may know it better. */
+  /** The time for another PC that asks. Null while this PC's own time is behind, since the other may know it better. */
   const answer = (): TimeAnswer | null => {
     const at = correctedNow()
     return isBehind ? null : { at, proof: clock.proof }
@@ -150,7 +156,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
   /** Works out what happened to the PC's clock while the program didn't run. */
   const resume = (): void => {
     const goesOn = (time: number) => time >= clock.issued - SET_BACK_MS && time <= clock.issued + LONGEST_OFF_MS
-    // Only without its offset does the time go on where it ended: a wrong clock has been put right.
+    // If the time goes on where it ended only without the offset, a wrong clock has been put right.
     if (!goesOn(raw() + clock.offset) && goesOn(raw())) {
       clock.offset = 0
       forgetCloud()
@@ -170,7 +176,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
   return {
     rawNow: raw,
     correctedNow,
-    /** The cloud's word that the time stands on. */
+    /** The cloud's signed time that the offset comes from; null when there is none. */
     timeProof: (): string | null => clock.proof,
 
     setRole: (next: LanRole): void => {
@@ -193,7 +199,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
       if (at === null || !isQuick(receivedAt - sentAt) || !isQuick(raw() - receivedAt) || !isInDates(at)) return
       const offset = midpointOffset(at, sentAt, receivedAt)
       if (!takesCloud()) {
-        correctedNow() // what happened to the PC's clock before is no matter of this offset
+        correctedNow() // takes in what happened to the PC's clock before, which the new offset doesn't cover
         clock.cloud = { offset, proof }
         isCloudUnseen = true
         save()

@@ -142,7 +142,7 @@ const stockItem = async (core: Core, words: string): Promise<string> => {
   return found.stockItemId
 }
 
-/** Answers the receipt number. */
+/** Sells one pack for cash, and answers the receipt's number. */
 const sellCash = async (
   core: Core,
   stockItemId: string,
@@ -158,7 +158,7 @@ const sellCash = async (
   return receiptNumber
 }
 
-/** One strip of Paracetamol, put back on the shelf. */
+/** Takes one strip of Paracetamol back without its sale, and puts it on the shelf. */
 const returnUnseen = async (core: Core, ownerId: string, receiptNumber: string, unitPrice: number): Promise<void> => {
   const stockItemId = await stockItem(core, 'paracetamol')
   const lines = [{ stockItemId, packLevel: 'strip', quantity: 1, unitPrice, restock: true }]
@@ -171,7 +171,7 @@ interface CountedItem {
   parts: { packLevel?: string; quantity: number }[]
 }
 
-/** Finished, and not yet approved. Answers its id. */
+/** Makes a count that is finished, and not yet approved. Answers its id. */
 const count = async (core: Core, items: readonly CountedItem[]): Promise<string> => {
   const { countId } = await core.execute({ type: 'startStockCount' })
   for (const item of items) await core.execute({ type: 'countStockItem', countId, ...item })

@@ -1,6 +1,6 @@
 /**
- * On top of the made-up pharmacy a day of trade there, with so much of everything that every list has several pages. The
- * till is still open at its end.
+ * Adds a day of trade to the made-up pharmacy, with so much of everything that every list has several pages. The till is still
+ * open at its end.
  */
 import type { Core } from '@corvessa/domain-core'
 import { seedMedicines } from './busy-medicines.ts'
@@ -21,13 +21,13 @@ const BUSY_DEMO = {
   expiryChecks: 4,
 }
 
-/** All of the busy demo's people have it, once. */
+/** The one-time PIN of all people whom the busy demo adds. */
 const ONE_TIME_PIN = '7394'
 
 const PAYOUT_REASONS = ['transport', 'suppliesAndCleaning', 'utilities', 'staffAdvance', 'other']
 const RETURN_REASONS = ['notNeeded', 'wrongItemGiven', 'damagedOrExpired', 'sideEffects']
 
-/** Only right after the plain demo. The expiries are counted from `now`. */
+/** To be called right after the plain demo. The expiries are counted from `now`. */
 export const seedBusyDemo = async (core: Core, now = Date.now()): Promise<void> => {
   const owner = (await core.query({ type: 'staff' })).find(person => person.owner)
   if (!owner) return
@@ -131,7 +131,7 @@ const seedSales = async (core: Core, ownerId: string, tonics: string[], accounts
   }
   const numbers = [...sales.entries()]
   const returned = numbers.filter(([at]) => at % 5 === 1 || at % 5 === 4).slice(0, BUSY_DEMO.returns)
-  // Each waits for a PIN to be checked, and none for another's.
+  // All at once, since each waits for a PIN to be checked.
   await Promise.all([
     ...returned.map(async ([at, saleId], made) => {
       const lines = [{ line: 0, quantity: 1, restock: at % 3 !== 0 }]

@@ -56,7 +56,7 @@ export const seedMedicines = async (core: Core, now: number, ownerId: string): P
   }
 }
 
-/** One whose registration soon expires, and one whose registration has. */
+/** Registers two pharmacists: the registration of one expires soon, the other's has expired. */
 const registerPharmacists = async (core: Core, now: number): Promise<void> => {
   const [soon, past] = (await core.query({ type: 'staff' })).filter(person => !person.owner)
   for (const [person, number, days] of [

@@ -4,7 +4,7 @@ const FIRST_NAMES = [
 ]
 const FAMILY_NAMES = ['Boateng', 'Owusu', 'Asante', 'Addo', 'Appiah', 'Osei', 'Tetteh', 'Quaye', 'Ofori', 'Amoah']
 
-/** Another for every number: once all the names have been together, a figure follows. */
+/** A different name for each number. Once all names have been used together, a figure follows. */
 export const personName = (at: number): string => {
   const round = Math.floor(at / FIRST_NAMES.length)
   const name = `${FIRST_NAMES[at % FIRST_NAMES.length]} ${FAMILY_NAMES[round % FAMILY_NAMES.length]}`

@@ -6,7 +6,7 @@ import { dateIn } from './demo-stock.ts'
 const SUPPLIERS = 40
 const PURCHASE_ORDERS = 45
 
-/** `stocked` is sold by the bottle. */
+/** `stocked` holds the ids of stock items that are sold by the bottle. */
 export const seedSupplierHistory = async (core: Core, now: number, stocked: string[]): Promise<void> => {
   const { rows: products } = await core.query({ type: 'products', limit: 20 })
   const suppliers: string[] = []

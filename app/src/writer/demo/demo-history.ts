@@ -25,7 +25,7 @@ const MORE_STOCK = [
   { name: 'Diclofenac sodium', strength: '50mg', packLevel: 'strip', price: 300 },
 ]
 
-/** How often each is asked for, beside the others. */
+/** How often each product is asked for, compared with the others. */
 const DEMAND = {
   'Paracetamol 500mg': 30,
   'Oral rehydration salts 20.5g': 18,
@@ -43,7 +43,7 @@ const DEMAND = {
 
 const PRESCRIBERS = ['Dr. A. Sarpong, Ridge Hospital', 'Dr. E. Lamptey, Korle Bu', 'Dr. K. Antwi']
 
-/** Answers a number from 0 up to 1, each time another. The product is rounded as the machine's numbers are. */
+/** Answers the next of a series of random numbers from 0 up to 1. The series is the same in every run. */
 type Draw = () => number
 
 const generator = (seed: number): Draw => {
@@ -87,7 +87,7 @@ export const seedDemoHistory = async (core: Core, clock: DemoClock, now = Date.n
   }
 }
 
-/** Enough of everything that is asked for, by how often it is. */
+/** Takes in enough of every product in `DEMAND`, and answers these products, each with how often it is asked for. */
 const stockForHistory = async (core: Core, now: number): Promise<SaleItem[]> => {
   for (const { name, strength, packLevel, price } of MORE_STOCK) {
     await core.execute({
@@ -132,7 +132,7 @@ const tradeADay = async (core: Core, clock: DemoClock, opensAt: number, items: S
   await signInOwner(core)
 }
 
-/** Answers what was paid. */
+/** Sells one or two products at random, and answers what was paid. */
 const sellSomething = async (core: Core, items: readonly SaleItem[], draw: Draw): Promise<number> => {
   const first = pickItem(items, draw)
   const second = draw() < 0.3 ? pickItem(items, draw) : first
@@ -159,7 +159,7 @@ const pickItem = (items: readonly SaleItem[], draw: Draw): SaleItem => {
   return items.at(-1)!
 }
 
-/** What goes on record with a sale of these, where one of them needs it. */
+/** The prescription's details for a sale of these products; null when none of them needs any. */
 const dispensingFor = (products: readonly SoldProduct[], draw: Draw) => {
   const medicines = products.map(product => medicineAttributesOf(ghanaCountryPack, product))
   if (!dispensingNeeds(medicines, ghanaCountryPack.medicineRules, false).dispensing) return null

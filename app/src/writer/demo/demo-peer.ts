@@ -10,7 +10,7 @@ import { type DemoTimeKey, openDemoClock } from './demo-clock.ts'
 
 export const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex')
 
-/** A new key pair's, which is forgotten with it. */
+/** Signs with a new key pair, which is kept nowhere else. */
 export const newSigner = () => {
   const { privateKey } = generateKeyPairSync('ed25519')
   return { sign: (text: string): string => sign(null, Buffer.from(text), privateKey).toString('base64') }
@@ -36,7 +36,7 @@ export const openDemoPeer = async (first: Core['device'], timeKey: DemoTimeKey) 
 
 export type DemoPeer = Awaited<ReturnType<typeof openDemoPeer>>
 
-/** Everything that one holds and the other lacks; of one PC's entries perhaps only those up to a sequence. */
+/** Sends all entries that `from` has and `to` lacks. With a limit, one PC's are sent only up to a sequence. */
 export const deliver = async (from: Core, to: Core, limit?: { deviceId: string; upTo: number }): Promise<void> => {
   const held = new Map((await to.log.heads()).map(({ deviceId, sequence }) => [deviceId, sequence]))
   for (const { deviceId, sequence } of await from.log.heads()) {

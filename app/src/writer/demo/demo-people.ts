@@ -7,7 +7,7 @@ export const DEMO_STAFF = {
   counterStaff: { name: 'Esi Owusu', roleIds: ['counterStaff'], pin: '6283' },
 }
 
-/** The Owner approves it with their PIN; answers the approval's id, or null when it was not given. */
+/** Has the Owner approve an action with their PIN. Answers the approval's id, or null when it was refused. */
 export const approvalFor = async (
   core: Core,
   ownerId: string,
@@ -20,7 +20,7 @@ export const approvalFor = async (
   return answer.outcome === 'approved' ? answer.approvalId : null
 }
 
-/** Answers the Owner's id. */
+/** Signs the Owner in, and answers their id. */
 export const signInOwner = async (core: Core): Promise<string> => {
   const owner = (await core.query({ type: 'staff' })).find(({ name }) => name === DEMO_STAFF.owner.name)
   if (!owner) throw new Error('The demo has no Owner.')

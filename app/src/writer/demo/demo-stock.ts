@@ -82,7 +82,7 @@ const demoStock: DemoStock[] = [
   },
 ]
 
-/** The first one's delivery is still to be paid. */
+/** The first supplier's delivery is still to be paid. */
 const DEMO_SUPPLIERS = [
   { name: 'Volta Pharma Wholesale', phone: '030 277 0118', notes: 'Their representative, Yaw, visits on Tuesdays.' },
   { name: 'Makola Medical Supplies', phone: '024 610 0275' },
@@ -109,7 +109,7 @@ export const seedStock = async (core: Core, now: number): Promise<void> => {
   }
 }
 
-/** Answers the first one. */
+/** Adds the suppliers, and answers the id of the first. */
 const seedSuppliers = async (core: Core): Promise<string> => {
   const ids: string[] = []
   for (const supplier of DEMO_SUPPLIERS) ids.push((await core.execute({ type: 'addSupplier', ...supplier })).supplierId)

@@ -14,7 +14,7 @@ import { openDemoPeer } from './demo-peer.ts'
 import { seedDemo } from './plain-demo.ts'
 
 export interface Demo {
-  /** The records are kept by it during the whole run; null where the PC's own clock does. */
+  /** The clock of the records during the whole run; null when they follow the PC's own clock. */
   clock: DemoClock | null
   timeKeys: readonly TimeKey[]
   seed(core: Core): Promise<void>

@@ -13,7 +13,7 @@ interface Made {
   back?: number
 }
 
-/** The chain of a PC that runs a newer build, a minute apart. Nobody holds its key. */
+/** The entries of a PC that runs a newer build, a minute apart. Nobody has the key that signed them. */
 export const newerPcEntries = (pharmacyId: string, at: number, made: readonly Made[]): Entry[] => {
   const { sign } = newSigner()
   const entries: Entry[] = []

@@ -7,7 +7,7 @@ import { isSelfNamed } from '../../shared/device-secrets.ts'
 import { approvalFor, DEMO_STAFF } from './demo-people.ts'
 import { seedStock } from './demo-stock.ts'
 
-/** `owes` comes from the time before the program. */
+/** `owes` is a debt from before the pharmacy used the program. */
 export const DEMO_CREDIT_ACCOUNTS = {
   family: { name: 'Asante family', phone: '024 455 0193', tin: null, creditLimit: 30_000, owes: 12_000 },
   firm: { name: 'Adom Transport Ltd', phone: '030 222 0146', tin: 'C0004417325', creditLimit: 150_000, owes: 145_000 },
@@ -15,7 +15,8 @@ export const DEMO_CREDIT_ACCOUNTS = {
 }
 
 /**
- * Only in a new pharmacy that was made without the cloud; answers whether it was one. The expiries are counted from `now`.
+ * Fills a new pharmacy that was made without the cloud. In any other it does nothing, and answers false. The expiries are
+ * counted from `now`.
  */
 export const seedDemo = async (core: Core, now = Date.now()): Promise<boolean> => {
   if (!isSelfNamed(core.device) || (await core.log.heads()).length > 0) return false
@@ -25,7 +26,7 @@ export const seedDemo = async (core: Core, now = Date.now()): Promise<boolean> =
   await core.execute({ type: 'setPharmacySettings', superintendentPharmacistId: staffMemberId })
   const addPerson = ({ pin: oneTimePin, ...person }: typeof manager) =>
     core.execute({ type: 'addStaffMember', ...person, oneTimePin })
-  // Someone waits for the window, and every PIN takes its time: none waits for another.
+  // All at once: somebody waits for the window, and each PIN takes time to hash.
   await Promise.all([
     addPerson(manager),
     addPerson(counterStaff),

@@ -1,6 +1,6 @@
 /**
- * Lists that are saved as files, to where the user chooses. Whatever is refused is refused before they are asked. A file is
- * written while the counter goes on selling.
+ * Lists that are saved as files, where the user chooses. A request that has to be refused is refused before they choose a
+ * place. A file is written while the counter goes on selling.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import type { Core } from '@corvessa/domain-core'
@@ -21,7 +21,7 @@ export interface FileToSave {
 export interface ExportsDeps {
   core: Pick<Core, 'query' | 'taxDocumentPages' | 'wholeStockList'>
   countryPack: CountryPack
-  /** Where the user wants it; null when they chose no place. */
+  /** Asks the user where to save the file; null when they chose no place. */
   pickFile(name: string): Promise<string | null>
 }
 

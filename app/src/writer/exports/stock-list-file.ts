@@ -1,4 +1,4 @@
-/** A list about stock as the screen shows it, whole, with what the one who saves it may see. */
+/** A list about stock as the screen shows it, but whole, and with what the person who saves it may see. */
 import { type Core, DomainError } from '@corvessa/domain-core'
 import type {
   AbcRow,
@@ -43,7 +43,7 @@ const LISTS = [
 ] satisfies StockListQuestion['type'][]
 const WRITTEN_DAY = /^\d{4}-\d{2}-\d{2}$/
 
-/** All else about the question the records check. */
+/** Checks the name of the list and its day. The records check the rest of the question. */
 const checked = (request: unknown): StockListQuestion => {
   const query = isRecord(request) && isRecord(request.query) ? request.query : {}
   const isList = LISTS.some(list => list === query.type)
@@ -104,7 +104,7 @@ const PRODUCT = column<StockRow>('product', ({ name, strength }) => text(strengt
 const NAMED = [PRODUCT, column<StockRow>('baseUnit', ({ baseUnit }) => text(baseUnit))]
 const ON_HAND = column<{ onHand: number }>('onHand', ({ onHand }) => whole(onHand))
 const IN_DATE = column<{ unexpired: number }>('unexpired', ({ unexpired }) => whole(unexpired))
-/** What sells in how many days; without enough history the days alone. */
+/** The units sold, and in how many days in stock. Without enough history the units are left empty. */
 const SOLD = [
   column<{ demand: Demand }>('unitsSold', ({ demand }) => whole(demand.state === 'enough' ? demand.units : null)),
   column<{ demand: Demand }>('inStockDays', ({ demand }) => whole(demand.inStockDays)),

@@ -7,7 +7,7 @@ import type { TaxExportRequest } from '../../shared/writer-requests.ts'
 import { type Column, headingOf, linesOf, type Money, text, whole } from './csv.ts'
 import type { FileToSave } from './exports.ts'
 
-/** The most that are answered at once. */
+/** The most days that one query answers. */
 const DAYS = 100
 
 type Reads = Pick<Core, 'query' | 'taxDocumentPages'>

@@ -14,7 +14,10 @@ export interface HardwareStore {
 /** For a PC that was never set up. */
 export const DEFAULT_SETUP: HardwareSetup = { printer: null, paper: '80mm', drawerPin: 2 }
 
-/** What can't be read is no setup. A new one counts from the next print on, and outlives a power cut. */
+/**
+ * Keeps the setup in a file. One that can't be read counts as none. A new one counts from the next print on, and outlives a
+ * power cut.
+ */
 export const fileStore = (file: string): HardwareStore => ({
   read: () => {
     try {
@@ -43,7 +46,7 @@ const invalid = (message: string): never => {
   throw new DomainError('invalidSetting', message)
 }
 
-/** Answers the setup's own fields and nothing else that was given. */
+/** Checks a setup that comes from outside, and answers its own fields alone. */
 export const checkSetup = (given: unknown): HardwareSetup => {
   if (!isRecord(given)) return invalid('No setup given.')
   const paper = PAPERS.find(one => one === given.paper) ?? invalid('Receipt paper is 58mm or 80mm.')

@@ -2,7 +2,9 @@
 import type { InstalledPrinter } from '@corvessa/shell/system'
 import { DEFAULT_SETUP, type HardwareStore, memoryStore } from './hardware-file.ts'
 
-/** Nothing was printed, since the printer or its driver doesn't answer. Whatever else a print rejects with is its failure. */
+/**
+ * Nothing was printed, since the printer or its driver doesn't answer. Any other error means that the printing itself failed.
+ */
 export class PrinterUnreachable extends Error {
   override readonly name = 'PrinterUnreachable'
 }

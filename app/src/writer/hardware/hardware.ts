@@ -3,9 +3,9 @@
  *
  * 1. One job is printed at a time, in the order asked. A drawer and the receipt after it are one job.
  * 2. The drawer opens once for each sale, return or movement of cash. Only after a kick that failed is it tried again.
- * 3. A printer that doesn't print is an answer: what was sold is sold.
+ * 3. When the printer fails, the page gets an answer that says so, not an error: the sale stands.
  *
- * What was done is known for as long as the writer runs.
+ * Which drawers and receipts were done is remembered for as long as the writer runs.
  */
 import { ghanaCountryPack } from '@corvessa/country-pack-ghana'
 import { type Core, DomainError, type ReceiptDocument, receiptActions } from '@corvessa/domain-core'
@@ -214,7 +214,7 @@ export const openHardware = (core: Core, { spooler, network, driver, store, shar
       const setup = store.read()
       const bytes = receiptBytes(await readReceipt(ref), setup, copy === true)
       const key = keyOf(ref)
-      // Whatever has become of the drawer since, the receipt that was asked for prints.
+      // The receipt is printed in any case. The drawer opens with it only when its last kick failed.
       const opens = openDrawer === true && failedKicks.has(key) && setup.drawerPin !== null
       return opens && !printsThroughDriver(setup) ? kickWith(key, setup, bytes) : print(setup, bytes)
     },
@@ -229,7 +229,8 @@ export const openHardware = (core: Core, { spooler, network, driver, store, shar
       const key = movementKey(movement)
       const setup = store.read()
       if (setup.drawerPin === null) return null
-      // Who comes back to a count asks again, and is told what is true: the drawer did or didn't open.
+      // The page asks again when somebody comes back to a count. Then a kick that failed is repeated, and a printer that can't
+      // open the drawer says so again.
       if (printsThroughDriver(setup) || failedKicks.has(key)) return kickWith(key, setup)
       markDone(key, "That movement's drawer was done already.", 'drawerOpenedAlready')
       return moved ? kickWith(key, setup) : null

@@ -1,4 +1,4 @@
-/** The system's printers for the owner who picks one, those first that look like receipt printers. */
+/** The list of the system's printers from which an Owner picks one. Those that look like receipt printers come first. */
 import { DomainError, type ListPage } from '@corvessa/domain-core'
 import type { InstalledPrinter } from '@corvessa/shell/system'
 import { type ListedPrinter, PRINTER_FILTERS, PRINTER_SORTS, type PrintersQuestion } from '../../shared/hardware.ts'

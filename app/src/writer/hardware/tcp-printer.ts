@@ -8,7 +8,9 @@ const UNREACHABLE = new Set([
   ...['ETIMEDOUT', 'ENOTFOUND', 'EAI_AGAIN'],
 ])
 
-/** A long receipt is on paper by then, also where the printer first waits for more of it. */
+/**
+ * The connection is cut after this time. By then even a long receipt is on paper, also on a printer that first waits for more.
+ */
 const CUT_AFTER_MS = 120_000
 
 export const tcpPrinter = ({ timeoutMs = 5_000 } = {}): HardwarePorts['network'] => {
@@ -16,9 +18,9 @@ export const tcpPrinter = ({ timeoutMs = 5_000 } = {}): HardwarePorts['network']
 
   return {
     /**
-     * Resolves once everything is on its way. The connection stays until the printer has taken it all and closes; the next
-     * job waits for that, but not for long. What the printer says is read and dropped: whoever hangs up on unread words, or
-     * before the printer has read everything, takes the end of the receipt back.
+     * Resolves once everything is sent. The connection stays until the printer has read it all and closes; the next job waits
+     * for that, but not for long. What the printer answers is read and dropped. To close with unread answers, or before the
+     * printer has read everything, would cut off the end of the receipt.
      */
     send: async (host, port, bytes) => {
       const before = nextMayGo

@@ -3,7 +3,7 @@ import { type JobState, jobState, NoSuchPrinter, printers, printRaw, takeJobBack
 import { type HardwarePorts, PrinterUnreachable } from './hardware-ports.ts'
 
 const JOB_MS = 60_000
-/** A receipt is in its printer by then. */
+/** After this time a receipt is in its printer, unless something is wrong. */
 const IN_PRINTER_MS = 4_000
 const LOOK_EVERY_MS = 200
 
@@ -18,15 +18,15 @@ const SYSTEM = { printers, printRaw, jobState, takeJobBack }
 
 export const windowsSpooler = (system: typeof SYSTEM = SYSTEM) => {
   /**
-   * The printers with a job that the system hasn't come back from. Each of those keeps one of this process's few threads,
-   * on which PINs are checked too: such a printer gets no other job.
+   * The printers for which a call to the system hasn't returned. Each such call keeps one of this process's few threads, on
+   * which PINs are checked too, so such a printer gets no other job.
    */
   const busy = new Set<string>()
 
   /**
-   * The system takes jobs for a printer that is off too, and prints them all once it is on: the paper that was told as
-   * printed comes hours later, and the drawer opens by itself. Such a job is taken back. Where the system knows no reason why
-   * a job still waits, it prints.
+   * Waits until a job is in its printer. The system also takes jobs for a printer that is off, and prints them all once it is
+   * on: hours later the paper would come out, and the drawer open by itself. So such a job is taken back. If the system knows
+   * no reason why a job still waits, it is being printed.
    */
   const seeThrough = async (printer: string, job: number): Promise<void> => {
     for (let waited = 0; ; waited += LOOK_EVERY_MS) {
@@ -40,7 +40,7 @@ export const windowsSpooler = (system: typeof SYSTEM = SYSTEM) => {
     }
   }
 
-  /** Does something with a printer that the system may never come back from. */
+  /** Makes a call for a printer that may never return. After a minute the printer counts as unreachable. */
   const within = async (printer: string, work: () => Promise<void>): Promise<void> => {
     const silent = new PrinterUnreachable(`"${printer}" doesn't answer.`)
     if (busy.has(printer)) throw silent

@@ -17,7 +17,7 @@ const END = { signature: 0x06054b50, size: 22 }
 const COMMENT_MAX = 65_535
 const STORED = 0
 const DEFLATED = 8
-/** Stands where a size needs 64 bits and is told elsewhere. */
+/** Takes the place of a size that needs 64 bits, which is then in the extra field. */
 const TOLD_ELSEWHERE = 0xffffffff
 const ZIP64 = 0x0001
 
@@ -44,7 +44,7 @@ interface Listed {
   localAt: number
 }
 
-/** Throws where the archive isn't what it should be. */
+/** The files that the archive lists. Throws when it isn't a sound ZIP archive. */
 function* listedIn(bytes: Buffer): Generator<Listed> {
   const directory = directoryOf(bytes)
   if (!directory) throw new NotZip()
@@ -71,8 +71,8 @@ function* listedIn(bytes: Buffer): Generator<Listed> {
 }
 
 /**
- * The numbers that need 64 bits, in the order of the file's size, its packed size and its place: of these only those that
- * stand nowhere else. Some programs write every file's so, however small it is.
+ * The numbers in a file's extra field: its size, its packed size and its place, in this order. Each is there only if its usual
+ * place holds `TOLD_ELSEWHERE`. Some programs write all of them so, however small the file is.
  */
 function* toldElsewhere(extra: Buffer): Generator<number, undefined> {
   for (let at = 0; at + 4 <= extra.length; at += 4 + extra.readUInt16LE(at + 2)) {

@@ -12,11 +12,11 @@ import type { WorkbookRead } from './read-workbook.ts'
 
 let pc: StaffedPc
 let imports: ReturnType<typeof openOpeningImport>
-/** What the workbook comes to that the user chooses; null when they close the dialog. */
+/** What is read from the workbook that the user chooses; null when they close the dialog. */
 let workbook: WorkbookRead | null
 /** What happens while the dialog stands open. */
 let whileAsked: () => unknown
-/** Until then the workbook is being read. */
+/** Resolves when the workbook is read. */
 let isRead: Promise<void>
 /** What happens before each command of the import. */
 let beforeRows: () => unknown
@@ -71,7 +71,7 @@ const rowsOf = (cells: Partial<WorkbookRow>[]): WorkbookRead => ({
   rows: cells.map((row, at) => ({ row: at + 2, quantity: 1, price: 5, ...row })),
 })
 
-/** Until it is looked through. */
+/** Chooses a workbook with these rows, and waits until they are matched. */
 const choose = async (cells: Partial<WorkbookRow>[]) => {
   workbook = rowsOf(cells)
   await ask('chooseWorkbook')
@@ -122,7 +122,7 @@ test('what nobody is sure of is settled once for all rows of a name, each in its
   })
   await expect(ask('runImport')).rejects.toThrow('Confirm every match')
 
-  // The cartons' pack stays to be said, and is said for both.
+  // The two rows in cartons don't get their pack from the others. It is chosen once for both.
   const inBoxes = { kind: 'product', productId, packLevel: 'box' } as const
   expect(await ask('chooseForRow', { row: 2, choice: inBoxes })).toMatchObject({ alsoChosen: 1 })
   expect(await listed({ filter: 'toConfirm' })).toEqual([4, 5])
@@ -157,7 +157,7 @@ test('a row without a price isn’t ready to go in, and one with another price t
   expect(state).toMatchObject({ counts: { toConfirm: 1, problems: 1 }, toImport: 4 })
   expect(state.priceFaults).toEqual({ lacking: 1, differing: 1 })
   expect(await listed({ filter: 'problems' })).toEqual([2])
-  // Of the total a product is made only where somebody says so.
+  // The row with the total becomes a product unless somebody skips it.
   await ask('chooseForRow', { row: 7, choice: { kind: 'skip' } })
   expect(await run()).toMatchObject({ counts: { imported: 4, notImported: 2 }, total: 4 })
 })

@@ -1,7 +1,7 @@
 /**
- * A workbook on its way to being opening stock: read, matched, looked through by the user, and imported. There is one at a
- * time, and it belongs to whoever chose it: nobody else sees it, and nothing goes on in another's name. What takes long
- * goes on in the background, cut so that whoever sells meanwhile doesn't wait.
+ * Makes a workbook opening stock: its rows are read, matched with products, checked by the user, and imported. There is one
+ * workbook at a time, and it belongs to the person who chose it: nobody else sees it, and nothing goes on in another's name.
+ * What takes long goes on in the background, in small parts, so that no sale waits for it.
  */
 import path from 'node:path'
 import { type Core, DomainError, type ImportDecision } from '@corvessa/domain-core'
@@ -46,16 +46,16 @@ export interface OpeningImportDeps {
   /** The currency's code, for the template. */
   currency: string
   readWorkbook: ReadWorkbook
-  /** Moves what was recorded from the log in front of the database into it. */
+  /** Moves what was written from SQLite's write-ahead log into the database itself. */
   copyLog(): void
-  /** The file that the user chooses; null when they choose none. */
+  /** Asks the user for a file; null when they choose none. */
   pickFile(mode: 'open' | 'save', name: string): Promise<string | null>
 }
 
-/** In rows. The first take longest, for which the products' names are cut into words. */
+/** In rows. The first rows take longest, since the products' names are then cut into words. */
 const MATCHED_AT_ONCE = { least: 5, first: 10, most: 250 }
 const IMPORTED_AT_ONCE = { least: 10, first: 10, most: 100 }
-/** What a new product comes to: it is stocked, and counted. */
+/** How many entries a new product needs: it is stocked, and counted. */
 const ENTRIES_OF_A_ROW = 2
 
 interface ImportSession {
@@ -107,7 +107,7 @@ export const openOpeningImport = ({
     const ended = work().finally(() => {
       working--
     })
-    // One that was dropped may still be ending.
+    // The work on a workbook that was dropped may still be ending.
     latest = Promise.all([latest, ended]).then(() => {})
   }
 
@@ -295,13 +295,13 @@ export const openOpeningImport = ({
       },
     } satisfies Operations,
 
-    /** While it is, the program isn't replaced by a newer one. */
+    /** Whether it works in the background. Meanwhile no update is installed. */
     busy: (): boolean => working > 0,
 
-    /** Settles once what was begun in the background has ended. */
+    /** Resolves when all work in the background has ended. */
     idle: (): Promise<void> => latest,
 
-    /** The part that is being recorded is finished; the rest is left. */
+    /** Ends the import. The part that is being recorded is finished; the rest is left. */
     close: async (): Promise<void> => {
       isClosing = true
       session?.dropped.abort()
@@ -319,7 +319,7 @@ const isChoice = (choice: unknown): choice is ImportChoice => {
   return choice.kind === 'skip' || (choice.kind === 'new' && ['boolean', 'undefined'].includes(typeof choice.another))
 }
 
-/** A product's rows are counted together, or the second of them would find it counted. */
+/** The rows of each product. They are counted together, or the second row would find the product counted already. */
 const byProduct = (rows: readonly ReviewRow[]): ReviewRow[][] => [...Map.groupBy(rows, productKey).values()]
 
 const decisionOf = (row: ReviewRow): ImportDecision => {

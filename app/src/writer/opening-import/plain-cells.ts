@@ -1,7 +1,7 @@
 /**
- * Makes a workbook's cells say what they show, before the reader sees them: it takes every date for a day, also where only
- * its month is shown, and gives nothing for an error or for a date that no calendar has. An empty expiry or cost means that
- * it isn't known, so such a cell has to stay something.
+ * Turns a workbook's dates and errors into the text that their cells show, before the library reads them. The library takes
+ * every date for a day, also where only its month is shown, and gives nothing for an error or an impossible date. But an empty
+ * expiry or cost means that it isn't known, so such a cell has to keep some text.
  */
 import type { ArchiveEntry } from './capped-archive.ts'
 
@@ -9,7 +9,7 @@ import type { ArchiveEntry } from './capped-archive.ts'
 type Shown = 'day' | 'month' | 'dayWithoutYear' | 'noDate'
 
 const DAY_MS = 86_400_000
-/** In days: the first is day 0 for all dates from March 1900 on. */
+/** Day 0 of a workbook's dates, in days since 1970. The first holds for all dates from March 1900 on. */
 const EPOCH = Date.UTC(1899, 11, 30) / DAY_MS
 const EPOCH_1904 = Date.UTC(1904, 0, 1) / DAY_MS
 
@@ -41,7 +41,7 @@ export const withPlainCells = (entries: readonly ArchiveEntry[]): ArchiveEntry[]
   return entries.map(entry => {
     const { name } = entry
     if (SHEET.test(name)) return { name, data: bytesOf(plainSheet(textOf(entry), shown, epoch)) }
-    // What is left to the reader is no date, whatever it would make of the formats.
+    // All dates are texts by now. Without the formats, the library takes no other number for a date.
     if (name === STYLES)
       return { name, data: bytesOf(styles!.replaceAll(/\snumFmtId\s*=\s*["']\d+["']/g, ' numFmtId="0"')) }
     return entry
@@ -55,7 +55,7 @@ const SHEET = /^xl\/worksheets\/[^/]+\.xml$/
 const textOf = ({ data }: ArchiveEntry): string => data.toString('latin1')
 const bytesOf = (text: string): Buffer => Buffer.from(text, 'latin1')
 
-/** For each of the workbook's cell styles. */
+/** What each of the workbook's cell styles shows of a date; null for a style that shows none. */
 const datesShown = (styles: string): (Shown | null)[] => {
   const formats = new Map<number, Shown | null>()
   for (const [tag] of styles.matchAll(/<(?:\w+:)?numFmt\s[^<>]*>/g))
@@ -76,7 +76,7 @@ const attribute = (tag: string, name: string): string | undefined =>
     ?.slice(1)
     .find(value => value !== undefined)
 
-/** Null for a format that shows no date. */
+/** What a number format shows of a date; null when it shows none. */
 const shownBy = (formatCode: string): Shown | null => {
   const format = formatCode.replaceAll('&quot;', '"')
   if (/\[(h+|m+|s+)\]/i.test(format)) return 'noDate' // hours gone by
@@ -104,7 +104,7 @@ const plainSheet = (xml: string, shown: readonly (Shown | null)[], epoch: number
     const look = shown[Number(STYLE.exec(tag)?.[1] ?? -1)] ?? (type === 'n' ? null : 'day')
     if (!look || type === 's' || type === 'inlineStr' || tag.endsWith('/>')) continue
     const end = xml.indexOf(closing, opening.lastIndex)
-    if (end < 0) return xml // the reader finds it damaged
+    if (end < 0) return xml // the library finds it damaged
     const value = written.exec(xml.slice(opening.lastIndex, end))?.[1]
     const text = value ? textShown(type, value, look, epoch) : '' // a formula that was never worked out has no value yet
     if (text !== null) {
@@ -121,7 +121,7 @@ const ADDRESS = /\sr\s*=\s*["'][^"']*["']/
 const STYLE = /\ss\s*=\s*["'](\d+)["']/
 const TYPE = /\st\s*=\s*["'](\w+)["']/
 
-/** Null for a cell that the reader takes as it is, or finds damaged. */
+/** The text to put into a cell; null for a cell that is left to the library. */
 const textShown = (type: string, value: string, look: Shown, epoch: number): string | null => {
   if (type === 'e') return value
   if (type !== 'n' && type !== 'd') return null
@@ -129,7 +129,7 @@ const textShown = (type: string, value: string, look: Shown, epoch: number): str
   return Number.isNaN(day) ? null : (dateText(day, look) ?? value)
 }
 
-/** Null where there is no such date, or nobody can tell which one was meant. */
+/** A date as its cell shows it; null when there is no such date, or nobody can tell which one was meant. */
 const dateText = (day: number, shown: Shown): string | null => {
   const date = new Date(Math.floor(day) * DAY_MS)
   const year = date.getUTCFullYear()

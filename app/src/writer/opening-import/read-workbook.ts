@@ -1,6 +1,6 @@
 /**
- * A workbook is read in a process of its own: one of a few kilobytes may take gigabytes to read. It is started as all others
- * of the program are, and ends with this one.
+ * Reads a workbook in a process of its own, since one of a few kilobytes may take gigabytes to read. The process is started as
+ * all others of the program are, and ends with this one.
  */
 import { fork } from 'node:child_process'
 import path from 'node:path'
@@ -11,15 +11,15 @@ export type WorkbookRead =
   /** `file` is the workbook's identity: the SHA-256 of its bytes. */
   { ok: true; file: string; rows: WorkbookRow[] } | { ok: false; failure: ImportFailure }
 
-/** The rows come in parts, so that whoever sells meanwhile waits for none of them; then what the whole reading came to. */
+/** What the process sends: the rows in parts, so that no sale waits for them, and then the result. */
 export type FromReading = { rows: WorkbookRow[] } | { ok: true; file: string } | { ok: false; failure: ImportFailure }
 
 export type ReadWorkbook = (file: string, dropped: AbortSignal) => Promise<WorkbookRead>
 
-/** It lies beside this file, also where the program is installed and all of it is JavaScript. */
+/** The process's file lies beside this one. In the installed program both are JavaScript. */
 const PROCESS = path.join(import.meta.dirname, `reading-process${path.extname(import.meta.filename)}`)
 const FAILED = 1
-/** The largest takes seconds, also on an old PC. */
+/** Reading is given up after this time. Even the largest workbook takes only seconds on an old PC. */
 const GIVEN_UP_AFTER_MS = 60_000
 
 export const readWorkbook: ReadWorkbook = (file, dropped) =>
@@ -39,10 +39,10 @@ export const readWorkbook: ReadWorkbook = (file, dropped) =>
       else resolve(said.ok ? { ...said, rows } : said)
     })
     reading.once('error', reject)
-    // What it said last arrives before this.
+    // The process's last message arrives before this event.
     reading.once('close', code => {
       dropped.removeEventListener('abort', stop)
       if (dropped.aborted || code === FAILED) reject(new Error(`The reading of a workbook ended with ${code}.`))
-      else resolve({ ok: false, failure: 'tooBig' }) // it burst its memory, or came to no end
+      else resolve({ ok: false, failure: 'tooBig' }) // it ran out of memory, or of time
     })
   })

@@ -1,6 +1,6 @@
 /**
- * The process that reads a workbook. It reads on a thread, whose memory can be limited also where the program is installed;
- * a thread that bursts may take its whole process with it, and here that is nobody else's.
+ * The process that reads a workbook. It does so on a thread, whose memory can be limited in the installed program too. A thread
+ * that runs out of memory may end its whole process, and this process does nothing else.
  */
 import { createHash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'

@@ -36,14 +36,14 @@ const isWanted = (row: ReviewRow): boolean => isImportable(row) && !isUnconfirme
 
 export const goesIn = (row: ReviewRow): boolean => isWanted(row) && row.priceFault !== 'lacking'
 
-/** The same for all rows of one product. */
+/** A key that all rows of one product share. */
 export const productKey = ({ row, choice }: ReviewRow): string =>
   choice?.kind === 'product' ? `product ${choice.productId}` : `new ${rowNameKey(row.name)}`
 
 const isSoldHere = (row: ReviewRow): boolean =>
   row.choice?.kind === 'product' && candidateOf(row, row.choice.productId)?.stocked === true
 
-/** Says of each row what is wrong with its price: that depends on all rows of its product. */
+/** Sets the `priceFault` of each row. It depends on all rows of the same product. */
 export const findPriceFaults = (rows: readonly ReviewRow[]): void => {
   for (const row of rows) row.priceFault = null
   const unsold = rows.filter(row => isWanted(row) && !isSoldHere(row))
@@ -61,7 +61,7 @@ export const findPriceFaults = (rows: readonly ReviewRow[]): void => {
   }
 }
 
-/** What a row counts as until somebody decides. */
+/** The choice that counts for a row until the user makes one. */
 export const firstChoice = ({ status, candidates, existingLocal }: OpeningImportMatch): ImportChoice | null => {
   const [likeliest] = candidates
   if (status === 'matched' && likeliest) return productChoice(likeliest.productId, likeliest.packLevel)
@@ -120,20 +120,23 @@ const inOrder: Record<ImportSort, (rows: readonly ReviewRow[]) => readonly Revie
   leastSure: rows => rows.toSorted((a, b) => sureness(a) - sureness(b) || a.row.row - b.row.row),
 }
 
-/** Thousands of names take longer to put in order than a sale should wait, and a list is read after each row that is settled. */
+/**
+ * The rows in each order, kept. To sort thousands of names takes longer than a sale should wait, and the list is read again
+ * after each row that is settled.
+ */
 const orders = new WeakMap<readonly ReviewRow[], Partial<Record<ImportSort, readonly ReviewRow[]>>>()
 
 const orderOf = (rows: readonly ReviewRow[], sort: ImportSort): readonly ReviewRow[] => {
   const known = orders.get(rows) ?? {}
   orders.set(rows, known)
-  // While they are being matched there are more each time.
+  // While the workbook is being matched, there are more rows each time.
   if (known[sort]?.length !== rows.length) known[sort] = inOrder[sort](rows)
   return known[sort] ?? rows
 }
 
 const sureness = ({ match }: ReviewRow): number => match.candidates[0]?.confidence ?? -1
 
-/** What comes from the page is of any kind. */
+/** A page of the list. The question comes from the page, and may hold anything. */
 export const pageOf = (rows: readonly ReviewRow[], phase: ImportPhase, question: ImportRowsQuestion) => {
   const filter = IMPORT_FILTERS.find(known => known === question.filter) ?? 'all'
   const sort = IMPORT_SORTS.find(known => known === question.sort) ?? 'row'
@@ -156,8 +159,8 @@ export const pageOf = (rows: readonly ReviewRow[], phase: ImportPhase, question:
 }
 
 /**
- * Makes the row what the user says, and with it the other rows of its name that nobody has settled yet. They take the
- * product, never the pack: 3 boxes and 4 strips stay that. Answers how many of them are settled by it.
+ * Sets the user's choice for a row, and for the other rows of its name that nobody has settled yet. These take the product,
+ * never the pack: 3 boxes and 4 strips stay that. Answers how many other rows are settled by it.
  */
 export const choose = (rows: readonly ReviewRow[], chosen: ReviewRow, choice: ImportChoice): number => {
   requireOffered(chosen, choice)
@@ -187,7 +190,7 @@ const requireOffered = (row: ReviewRow, choice: ImportChoice): void => {
   }
 }
 
-/** Null where the other row isn't offered the same. */
+/** The same choice for another row; null when that row isn't offered it. */
 const sameFor = (row: ReviewRow, chosen: ReviewRow, choice: ImportChoice): ImportChoice | null => {
   if (choice.kind === 'new') return choice.another || row.match.existingLocal === null ? choice : null
   if (choice.kind === 'skip') return choice

@@ -80,7 +80,7 @@ export const templateWorkbook = (currency: string): Promise<Buffer> => {
   ).toBuffer()
 }
 
-/** The library gives a look to cells only: here the rows below the first take that of its cells. */
+/** Formats whole columns, while the library formats only cells: each column takes the format of its cell in row 2. */
 const wholeTextColumns = {
   files: {
     transform: {

@@ -235,7 +235,10 @@ const packed = (data: Buffer, saidSize: number, method = 8): Buffer => {
   archive.writeUInt32LE(saidSize, listed + 24)
   return archive
 }
-/** To look through them takes minutes. Of one that is much longer the reader makes minutes itself, on a busy machine. */
+/**
+ * Titles that a careless pattern takes minutes to look through. Longer ones keep the library itself busy for minutes, on a busy
+ * machine.
+ */
 const BRACKETS = Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', column => text(`${column}1`, '('.repeat(150_000)))
 const zeros = Buffer.alloc(IMPORT_UNZIPPED_BYTES_MAX + 1)
 

@@ -1,4 +1,7 @@
-/** The rows of a filled-in workbook: of the first sheet, the template's own before all others, that has column titles. */
+/**
+ * The rows of a filled-in workbook. They come from the first sheet that has column titles; the template's own sheet is looked
+ * at before all others.
+ */
 import type { WorkbookRow } from '@corvessa/domain-core'
 import type { ImportColumn } from '@corvessa/domain-core/rules'
 import readExcelFile from 'read-excel-file/universal'
@@ -12,7 +15,7 @@ export type WorkbookRows = { ok: true; rows: WorkbookRow[] } | { ok: false; fail
 
 const HEADER_WITHIN = 20
 
-/** In these a spreadsheet's error says nothing. In the others it must not pass for an empty cell. */
+/** The columns in which a spreadsheet's error counts as an empty cell. In the others it must not. */
 const WORDS: readonly ImportColumn[] = ['name', 'pack', 'unit', 'batch']
 const isSheetError = (cell: unknown): boolean => typeof cell === 'string' && /^#[A-Z][A-Z0-9_/]*[!?]?$/.test(cell)
 

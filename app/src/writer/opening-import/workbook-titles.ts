@@ -3,7 +3,7 @@ import { IMPORT_COLUMNS, type ImportColumn } from '@corvessa/domain-core/rules'
 
 const TITLE_LENGTH_MAX = 200
 
-/** As `titleKey` has them. */
+/** The titles by which each column is known, in the form that `titleKey` gives them. */
 const TITLES: Record<ImportColumn, string[]> = {
   name: ['productname', 'product', 'name', 'item', 'itemname', 'description', 'drug', 'medicine'],
   barcode: ['barcode', 'gtin', 'ean', 'upc'],
@@ -17,9 +17,12 @@ const TITLES: Record<ImportColumn, string[]> = {
   price: ['sellingpriceperpack', 'sellingprice', 'price', 'retailprice', 'saleprice'],
 }
 
-/** Beside a surer title "Price" may be what it cost, and "Stock" what a book says there is. */
+/**
+ * Titles that count only when the column has no surer one. Beside one, "Price" may be the cost, and "Stock" what a book says
+ * there is.
+ */
 const VAGUE = ['price', 'stock']
-/** From the wrong one of two columns a wrong price or stock would come. */
+/** Columns that are left out when two of the sheet's could be meant: the wrong one would bring a wrong price or stock. */
 const TELLING: readonly ImportColumn[] = ['price', 'quantity']
 const SELLS_FOR = /^s[a-z]*price$/
 const KNOWN = new Set(Object.values(TITLES).flat())
@@ -35,15 +38,16 @@ const titleKey = (cell: unknown): string =>
 export type Cells = readonly unknown[]
 type Columns = ReadonlyMap<ImportColumn, number>
 
-/** Among them may be blank rows and headings, such as "TABLETS". */
+/** How many rows below the titles are looked at. Some may be blank, or headings such as "TABLETS". */
 const ROWS_LOOKED_AT = 10
 
-/** Null for a row that isn't the one with the titles. */
+/** Finds the columns by a row of titles; null when the row isn't one. */
 const columnsIn = (titles: readonly string[], below: readonly Cells[]): Columns | null => {
   const isName = (title: string) => TITLES.name.includes(title)
   const counts = titles.findIndex(title => TITLES.quantity.includes(title))
   const again = titles.findIndex((title, place) => isName(title) && titles.indexOf(title) < place && place > counts)
-  // From there on another table stands beside the first. "Item (no.)" and "Item (name)" are of one.
+  // When a name's title comes again after the quantity, another table begins there, beside the first. "Item (no.)" and "Item
+  // (name)" before it belong to one table.
   const own = again < 0 ? titles : titles.slice(0, again)
   const countBelow = (place: number, type: 'number' | 'string') =>
     below.filter(cells => typeof cells[place] === type).length

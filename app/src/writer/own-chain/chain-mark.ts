@@ -1,12 +1,13 @@
 /**
- * What the PC keeps of its own chain outside its data folder, sealed with a key of its pharmacy's: an older copy of that
- * folder, put back in its place, is known by it. What can't be opened, was altered or is another PC's is no mark.
+ * The chain mark: a PC's note, outside its data folder, of how far its own chain has come. It shows when an older copy of that
+ * folder was put back in its place. It is sealed with a key made from the pharmacy's. A mark that can't be opened, was altered
+ * or is another PC's counts as none.
  */
 import { createCipheriv, createDecipheriv, createHmac, randomBytes } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { type Entry, fields, isEnvelope, isOne, isRecord, isText, isWhole, orNone } from '@corvessa/domain-core/signed'
 
-/** What has shown this PC an entry of its own. */
+/** Who has shown this PC an entry of its own: the cloud, another PC, or its mark. */
 export type ShownBy = 'cloud' | 'pc' | 'mark'
 
 export interface ShownPlace {

@@ -1,15 +1,15 @@
 /**
- * A PC's own chain only ever grows. Where its data was put back to an older copy, it would sign new entries at places that
- * it has used before, and the other PCs could never take them. So it records nothing while anybody shows more of its chain
- * than it holds ("behind"), or something else at the same place ("split").
+ * Keeps this PC from recording anything after its data was put back to an older copy. It would sign new entries at places of
+ * its chain that it has used before, and the other PCs could never take them. So it records nothing while anybody shows more of
+ * its chain than it has itself ("behind"), or another entry at the same place ("split").
  *
- * 1. Its mark, the cloud and other PCs show how far the chain came. What the mark and the cloud show is owed until the log
- *    has it.
- * 2. What another PC only says is believed for as long as that PC delivers, or the chain grows: who sends nothing for 30
- *    seconds is not waited for again, until it delivers, or, once, comes back. The cloud's fresh word that there is no more
- *    ends it sooner.
- * 3. A hash shown of a place is compared with the log's as soon as the log has that place.
- * 4. A split that this PC found itself never ends. One that the cloud only reports ends when it no longer does.
+ * 1. The PC's mark, the cloud and other PCs show how far the chain had come. An entry that the mark or the cloud has shown is
+ *    waited for until the log has it.
+ * 2. Another PC only says how many entries it has. It is believed for as long as it sends some, or the chain grows. After 30
+ *    seconds without any it isn't waited for again, until it sends some, or, once, comes back after it was gone. The cloud's
+ *    fresh word that there are no more entries ends the waiting sooner.
+ * 3. The hash that was shown for a place is compared with the log's as soon as the log has that place.
+ * 4. A split that this PC found itself never ends. One that only the cloud reports ends when the cloud no longer reports it.
  */
 
 import { createHash } from 'node:crypto'
@@ -36,7 +36,7 @@ export interface OwnChainOptions {
   markFile: string
   /** How long this PC waits at its start for the cloud's word. */
   startCheckMs: number
-  /** Also when it is behind by another number than before. */
+  /** Called when the state has changed. While it is "behind", also when only the number of missing entries may have changed. */
   onChange(state: State): void
   monotonic?: () => number
 }
@@ -45,13 +45,13 @@ export interface OwnChainOptions {
 interface Claim {
   sequence: number
   by: 'cloud' | 'pc'
-  /** When the peer last delivered, or the chain grew, and how far that was then. */
+  /** When the peer last sent some, or the chain grew, and how long the chain was then. */
   aliveAt: number
   headThen: number
 }
 
 type State = OwnChainView['state']
-/** Without whether any other PC can be reached, which this PC's chain doesn't know. */
+/** The view without `contact`: whether another PC can be reached isn't known here. */
 export type ChainView = OwnChainView extends infer View ? (View extends View ? Omit<View, 'contact'> : never) : never
 
 export type OwnChain = Awaited<ReturnType<typeof openOwnChain>>
@@ -116,7 +116,10 @@ export const openOwnChain = async (options: OwnChainOptions) => {
     if (hash !== null) toMatch.set(by, { sequence, hash })
   }
 
-  /** After anything has changed. Failing to read the log, it changes nothing more. */
+  /**
+   * To be called after any change: compares what was shown with the log, and tells of a new state. Failing to read the log, it
+   * changes nothing more.
+   */
   const settle = async (before: State): Promise<void> => {
     if (owed && owed.sequence <= head) owed = null
     for (const [by, place] of [...toMatch]) {
@@ -158,7 +161,7 @@ export const openOwnChain = async (options: OwnChainOptions) => {
       refreshing = null
     }
   }
-  /** The log may have grown. Who asks while it is being read is answered by one more reading. */
+  /** To be called when the log may have grown. A call while the log is being read leads to one more reading. */
   const refresh = (): Promise<void> => {
     isAskedAgain = true
     refreshing ??= refreshAll()
@@ -176,7 +179,7 @@ export const openOwnChain = async (options: OwnChainOptions) => {
   await settle('ok')
 
   return {
-    /** Settles once it is known whether this PC may record. */
+    /** Resolves when it is known whether this PC may record. */
     ready: (): Promise<void> => (state() === 'checking' ? startCheck.promise : Promise.resolve()),
 
     check: (): void => {
@@ -197,7 +200,7 @@ export const openOwnChain = async (options: OwnChainOptions) => {
       return { state: now, have: head, need: furthest?.sequence ?? head, by: furthest?.by ?? 'cloud' }
     },
 
-    /** How much of this chain a peer says that it holds. */
+    /** To be called when another PC, or the cloud, says how many entries of this chain it has. */
     heard: async (peer: string, sequence: number, isCloud: boolean): Promise<void> => {
       const before = state()
       if (sequence > head) head = Math.max(head, await readHead())
@@ -218,7 +221,7 @@ export const openOwnChain = async (options: OwnChainOptions) => {
       await settle(before)
     },
 
-    /** A peer sent so many of this PC's entries that it lacked. */
+    /** To be called when a peer has sent entries of this PC that the log lacked. */
     delivered: (peer: string, entries: number): void => {
       if (entries <= 0) return
       unheeded.delete(peer)
@@ -237,14 +240,17 @@ export const openOwnChain = async (options: OwnChainOptions) => {
 
     refresh,
 
-    /** Where the cloud says that this chain split; false when it says so no longer. */
+    /** Takes the cloud's report of where this chain split; false when it reports no split any more. */
     cloudSplit: (at: number | null | false): void => {
       const before = state()
       advised = at === false ? null : { at }
       if (state() !== before) tell(before)
     },
 
-    /** How much of this chain the cloud holds. Only its live word says that there is no more. */
+    /**
+     * Takes the cloud's word of how many entries of this chain it has. Only a fresh one (`isLive`) shows that there are no
+     * more.
+     */
     cloudSaid: async (holds: { sequence: number; hash: string } | null, isLive: boolean): Promise<void> => {
       const before = state()
       if (isLive) isStartChecked = true
@@ -256,7 +262,7 @@ export const openOwnChain = async (options: OwnChainOptions) => {
       await refresh()
     },
 
-    /** What sync found against PCs: two entries that this one signed at one place. */
+    /** Takes what sync found against PCs, and looks for two entries that this one signed at one place. */
     evidence: (found: readonly Evidence[]): void => {
       const own = found.find(isConflictOf(deviceId))
       if (!own || split) return

@@ -4,7 +4,7 @@ import type { DeviceSecrets } from '../../shared/device-secrets.ts'
 import type { OwnChainView } from '../../shared/writer-requests.ts'
 import { type OwnChain, openOwnChain } from './own-chain.ts'
 
-/** The cloud may be out of reach, and the shop opens all the same. */
+/** How long the cloud is waited for at the start. The shop must open when the cloud is out of reach, too. */
 const START_CHECK_MS = 10_000
 
 export const watchOwnChain = (core: Core, secrets: DeviceSecrets, markFile: string): Promise<OwnChain> => {

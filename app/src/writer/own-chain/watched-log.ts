@@ -11,9 +11,9 @@ import {
 import type { OwnChain } from './own-chain.ts'
 
 export interface LogEvents {
-  /** Entries of other PCs were taken in, or this one's own that it lacked. */
+  /** Called when entries came in: other PCs' ones, or this PC's own that it lacked. */
   received(): void
-  /** A PC that has just joined couldn't keep what it was sent. */
+  /** Called when this PC is joining, and couldn't keep the entries that it was sent. */
   notKept(error: unknown): void
   /** Called when another PC has signed two entries at one place. */
   split(found: Evidence): void
@@ -59,7 +59,7 @@ export interface TellingOptions {
   now(): number
 }
 
-/** An older word of the cloud doesn't say that there is no more by now. */
+/** How long the cloud's word is fresh. An older one doesn't show that the cloud has no more entries by now. */
 export const HELD_STALE_MS = 300_000
 
 /** The relay of the cloud's word, which also tells this PC's own chain how much of it the cloud holds. */

@@ -28,7 +28,10 @@ export const openOwnRetirement = (file: string, deviceId: string) => {
     isOnDisk = false
     console.error("writer: couldn't keep that this PC was retired", failureName(error))
   })
-  /** The disk may be full: it holds for this run all the same, and is written once there is room. */
+  /**
+   * Writes the retirement to its file. If the disk is full, it counts for this run all the same, and is written once there is
+   * room.
+   */
   const keep = (): void => {
     if (!own || isOnDisk) return
     isOnDisk = true
@@ -45,7 +48,7 @@ export const openOwnRetirement = (file: string, deviceId: string) => {
   return {
     now: (): OwnRetirement | null => own && { at: own.at, reason: own.reason, replacedBy: own.replacedBy },
 
-    /** The cloud's word of it has been checked. */
+    /** Takes the cloud's statement that this PC was retired, whose signature was checked. */
     take: ({ retiredAt, reason, replacedBy, held }: DeviceRetirement): void => {
       own ??= { deviceId, at: retiredAt, reason, replacedBy, held }
       keep()
@@ -54,7 +57,10 @@ export const openOwnRetirement = (file: string, deviceId: string) => {
     /** Whether the log lacks what the cloud held of this PC, or has something else in its place. */
     isOlderCopy: async (log: Pick<EntryLog, 'read'>): Promise<boolean> => own?.held != null && !(await hasHeld(log)),
 
-    /** Up to where the cloud held what stands in the log. Of an older copy that is what it has from before that entry. */
+    /**
+     * How many entries of the log the cloud had when it retired this PC. If the log is an older copy, that is what it has from
+     * before the newest entry that the cloud had.
+     */
     heldUpTo: async (log: Pick<EntryLog, 'read'>): Promise<number> => {
       if (!own?.held) return 0
       const [sequence, at] = own.held
@@ -70,7 +76,7 @@ export const openOwnRetirement = (file: string, deviceId: string) => {
     },
     keep,
 
-    /** Before anything that only a PC of the pharmacy begins. */
+    /** Refuses on a retired PC. To be called before anything that only a PC in use may begin. */
     check: (): void => {
       if (own) throw new DomainError('pcRetired', 'This PC was retired: it sells and brings in nothing more.')
     },
@@ -91,7 +97,7 @@ const isKeptRetirement = fields<KeptRetirement>({
   ),
 })
 
-/** That of another PC says nothing: this one was set up afresh in its place. */
+/** The retirement in the file. One of another PC doesn't count: this one was set up afresh in its place. */
 const readKept = (file: string, thisPc: string): KeptRetirement | null => {
   try {
     const value: unknown = JSON.parse(readFileSync(file, 'utf8'))

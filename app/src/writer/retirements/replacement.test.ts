@@ -23,7 +23,7 @@ const secrets: ReplacementDeps['secrets'] = {
 }
 const draining = { state: 'draining', reachable: true, lastSeenAt: 1 }
 
-/** What the cloud says, question by question; then it is out of reach. */
+/** The cloud's answers, one for each question. After the last one it is out of reach. */
 const replacing = (...answers: object[]) => {
   const asked: Omit<AskReplace, 'proof'>[] = []
   const retired = new Set<string>()

@@ -52,7 +52,7 @@ export const openReplacement = ({ secrets, cloud, isRetired, heard, onLan }: Rep
   }
 
   let asking: Promise<void> | null = null
-  /** A question that comes meanwhile gets the same answer. */
+  /** Asks the cloud. A call that comes meanwhile gets the same answer. */
   const askOnce = (): Promise<void> => {
     if (!old || isDone) return Promise.resolve()
     asking ??= ask(old.deviceId)
@@ -69,7 +69,7 @@ export const openReplacement = ({ secrets, cloud, isRetired, heard, onLan }: Rep
     return asking
   }
 
-  /** Null when nobody is replaced, or no more. */
+  /** How far the replacement has come; null when this PC replaces none, or the old one is retired. */
   const view = async (): Promise<ReplaceView | null> => {
     if (old && !isDone) await lookInLog(old.deviceId)
     if (!old || isDone) return null

@@ -11,7 +11,7 @@ export interface ReportsDeps {
   thisPc: string
   pharmacyId: string
   isGenuine(statement: unknown): statement is DeviceRetirement
-  /** Records it. */
+  /** Records the cloud's statement. */
   heard(statement: unknown): Promise<void>
 }
 
@@ -46,7 +46,7 @@ export const openReports =
     // The PC works until the cloud has its records, and is retired then.
     if (answer.state === 'draining') return 'draining'
     const { retirement } = answer
-    // The cloud tells it again, also once this PC has learnt the key that it signs with by now.
+    // The cloud sends the statement again, also after this PC has learnt the key that signed it.
     if (!isGenuine(retirement) || retirement.deviceId !== deviceId) return refuseReport('notRecorded')
     await heard(retirement).catch(error => {
       console.error("writer: couldn't record a PC's retirement", failureName(error))

@@ -1,7 +1,7 @@
 /**
- * PCs that leave the pharmacy: replaced, lost, stolen or put away. The cloud decides it, and nothing here believes it
- * without the cloud's signature. Of the others this PC records it; that it was retired itself it only keeps, and from then
- * on begins nothing new.
+ * PCs that leave the pharmacy: replaced, lost, stolen or put away. The cloud decides that, and nothing here believes it without
+ * the cloud's signature. Other PCs' retirements are recorded in the log. This PC's own is only kept in a file, and from then on
+ * the PC begins nothing new.
  */
 
 import { CloudClient } from '@corvessa/cloud'
@@ -18,7 +18,7 @@ import { openReports } from './reports.ts'
 
 export interface RetirementsDeps {
   core: Pick<Core, 'query' | 'recordRetirements' | 'retirementOf'>
-  /** Of a registered PC. */
+  /** The secrets of a registered PC. */
   secrets: DeviceSecrets
   cloudUrl: string
   own: OwnRetirementKeeper
@@ -35,7 +35,7 @@ export const openRetirements = ({ core, secrets, cloudUrl, own, timeKeys, onLan 
   const isGenuine = (statement: unknown): statement is DeviceRetirement =>
     verifyDeviceRetirement(statement, timeKeys(), ed25519Verifier) && statement.pharmacyId === pharmacyId
 
-  /** Statements that the cloud didn't sign are dropped. */
+  /** Takes statements on retired PCs. Those that the cloud didn't sign are dropped. */
   const heard = async (statements: readonly unknown[]): Promise<void> => {
     const genuine = statements.filter(isGenuine)
     for (const statement of genuine) if (statement.deviceId === thisPc) own.take(statement)
@@ -72,7 +72,7 @@ export const openRetirements = ({ core, secrets, cloudUrl, own, timeKeys, onLan 
   return {
     requests,
     hear,
-    /** Again and again: another PC may have brought the word that this one was retired. */
+    /** To be called again and again: another PC may have sent the entry with which this one was retired. */
     checkOwn: async (): Promise<void> => {
       if (own.now()) return own.keep()
       const statement = await core.retirementOf(thisPc)

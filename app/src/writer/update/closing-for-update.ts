@@ -79,7 +79,7 @@ export const closeForUpdate = async (
   return { apply: true, backup }
 }
 
-/** Null when nothing speaks against it. */
+/** Why the program can't be replaced now; null when it can. */
 export const restartVerdict = (moment: UpdateMoment, state: QuietState): NotNow | null => {
   if (state.tillOpen) return 'tillOpen'
   if (state.writing > 0) return 'writing'
@@ -90,7 +90,7 @@ export const restartVerdict = (moment: UpdateMoment, state: QuietState): NotNow 
   return state.signedIn && moment === 'start' ? 'signedIn' : null
 }
 
-/** The names tell the time. A clock that went back since must not cost the backup that was just made. */
+/** Removes the oldest backups, by the time in their names. The one just made is kept even if the clock has gone back since. */
 const pruneBackups = async (folder: string, newest: string): Promise<void> => {
   const older = (await namesIn(folder, BACKUP_NAME)).filter(name => name !== newest).sort()
   await removeNamed(folder, older.slice(0, 1 - BACKUPS_KEPT))

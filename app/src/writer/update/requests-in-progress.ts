@@ -25,7 +25,7 @@ export const watchRequests = (answer: (request: unknown) => Promise<NumberedAnsw
       isRefusing = on
     },
     answering: (): number => answering,
-    /** Settles once none is in progress, or after so long. */
+    /** Resolves when no request is in progress, or after `ms`. */
     drained: async (ms: number): Promise<void> => {
       if (answering === 0) return
       const late = Promise.withResolvers<void>()

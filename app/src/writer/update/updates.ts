@@ -47,7 +47,7 @@ export const openUpdates = ({ core, onUpdateNow }: UpdatesDeps) => {
       folder: string,
       { busy, ...means }: Omit<ClosingMeans, 'quietState'> & { busy(): Busy },
     ): Promise<UpdateCloseAnswer> => {
-      // First what is going on: a request that ends while the till is asked for may have opened it.
+      // `busy()` first: a request that ends while the till is being asked for may have opened it.
       const quietState = async () => ({
         ...busy(),
         tillOpen: await isTillOpen(),
