@@ -1,6 +1,6 @@
 import type { ACTIVITY_TYPES } from '../vocabulary/lists.ts'
 
-/** What the activity log tells of an entry; what is left out is not known or does not apply. */
+/** An entry's line in the activity log. A field that is left out is not known, or does not apply. */
 export interface ActivityLine {
   activityType: (typeof ACTIVITY_TYPES)[number]
   /** The person who did it. Left out where the line belongs to a sale of the same PC: then it is the seller. */
@@ -21,6 +21,6 @@ export interface ActivityLine {
   roleId?: string | null
   creditAccountId?: string | null
   batchNumber?: string | null
-  /** When an owner marked it outside the desktop program. */
+  /** When an owner marked an exception as seen outside the desktop program. */
   ownerAppMarkedAt?: number | null
 }

@@ -32,13 +32,13 @@ test('the log tells who did what, by the names of today, and finds it by any of 
   await core.execute({ type: 'addMomoReference', paymentId, reference: 'Late 9' })
   await core.noteClockChange({ change: 'drift', by: 60_000, source: 'cloud' })
 
-  // A payment goes by whoever sold, and by the receipt of its sale.
+  // A payment's line shows the seller and the receipt number of its sale.
   const paid = await only({ text: 'REF "7"' })
   const { receiptNumber } = await core.query({ type: 'sale', saleId })
   expect(paid).toMatchObject({ entryType: 'salePayment', staffName: 'Esi Owusu', receiptNumber, note: 'Ref "7"' })
   expect(await lines({ text: receiptNumber })).toEqual(['sale Esi Owusu', 'salePayment Esi Owusu'])
   expect(await lines({ staffMemberId: people.seller.staffMemberId, text: 'mo' })).toHaveLength(2)
-  // Whoever sold is found at what others add to their sale, too.
+  // A search for the seller also finds what others added to the sale.
   expect(await lines({ text: 'esi late' })).toEqual(['momoReferenceAdded Ama Mensah'])
   expect(await only({ text: 'late' })).toMatchObject({ exceptionEntryId: close!.entryId, subject: 'Late 9' })
 
@@ -129,7 +129,7 @@ test('what most of many lines hold is found as what few do', async () => {
     select ${sql.join(others.map(column => sql.ref(column)))},
       substr(position, 1, length(position) - 12) || printf('%012d', substr(position, -12) + 1000 * n)
     from copy cross join activity`.execute(a.db)
-  // At once, and from memory once all lines are read into it.
+  // At first only the newest lines are searched, and all of them once they have been read into memory.
   expect(await ask({ text: 's' })).toMatchObject({ counting: true })
   for (const readAhead of [async () => {}, a.core.readAhead]) {
     await readAhead()

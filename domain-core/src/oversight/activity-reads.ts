@@ -1,6 +1,6 @@
 /**
- * The activity log as owners and managers read and search it. Names that may change are looked up when it is read, so
- * that old lines go by today's.
+ * The activity log as owners and managers read and search it. Names are looked up when it is read, so old lines show the names
+ * of today.
  */
 import { sql } from 'kysely'
 import { readNamesOfGoods } from '../catalogue/stock-item-names.ts'
@@ -62,7 +62,7 @@ export interface ActivityView {
   note: string | null
   amount: number | null
   creditAccountName: string | null
-  /** For a MoMo reference that came only after its till was closed: that close's exception. */
+  /** For a MoMo reference that was added after its till had been closed without it: the exception of that close. */
   exceptionEntryId: string | null
   fromOwnerApp: { markedAt: number } | null
 }
@@ -103,7 +103,7 @@ export const openActivityReads = ({ db, scope, device, countryPack, requireActor
     })
   }
 
-  /** The PCs that the log tells of, this one first. */
+  /** The PCs that have lines in the log, this one first. */
   const activityDevices = () =>
     asOfOneMoment(db, async db => {
       const ids = (await devicesOf(db, {})).map(row => row.device_id)
@@ -212,7 +212,7 @@ const devicesOf = prepared((db, _: object) =>
     .orderBy('device_id'),
 )
 
-/** All receipts of a PC begin alike. */
+/** For the prefix of the PC's receipt numbers, which is the same in all of them. */
 const firstSaleOf = prepared((db, p: { device: string }) =>
   db
     .selectFrom('sales')

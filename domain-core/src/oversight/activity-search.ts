@@ -26,11 +26,11 @@ export interface LinesAsked {
   activityType: string | null
   from: number | null
   before: number | null
-  /** Each stands in a text of the line, or in the name of whom or what it names. */
+  /** Each must be in a text of the line, or in the name of a person or thing that it shows. */
   words: readonly string[]
 }
 
-/** The lines answered are all that were asked for, or of those kept in memory the next of the page. */
+/** Finds the lines asked for. `lines` selects all of them or, when found in memory, at least those of the page. */
 export const findLines = async (
   db: Db,
   business: string,
@@ -42,7 +42,7 @@ export const findLines = async (
   const { staffMemberId, deviceId, activityType, from, before, words } = asked
   const ways = await waysToHold(db, business, ACTIVITY, staffNames, words)
   const search = await kept.search(db)
-  // The newest lines mostly fill the first page.
+  // Until all lines are in memory only the newest are searched. Mostly they fill the first page.
   if (search && (search.newest === null || (page.order === 'newest' && page.after === null))) {
     const tests = await keptTests(db, ways, staffMemberId, search.newest)
     const { places, total } = search.find({ ...asked, tests }, page)
@@ -78,7 +78,7 @@ export const findLines = async (
       lines = lines.where(column<string>('activity_type'), 'in', types)
       // Written as in the index's own condition: it is used only then.
       if (!types.includes('sale')) lines = lines.where(sql<boolean>`activity_type <> 'sale'`)
-      // That index knows the PC by the position.
+      // That index has no column for the PC, but each position holds the PC's id.
       if (deviceId !== null) lines = lines.where(holdsText(db, sql.ref('activity.position'), `|${deviceId}|`))
     } else if (deviceId !== null) lines = lines.where(column<string>('device_id'), '=', deviceId)
     if (span === null) return lines
@@ -88,7 +88,7 @@ export const findLines = async (
   }
 }
 
-/** What the lines kept in memory don't tell is found by index. */
+/** Makes the tests for the search in memory. What isn't kept there, as who approved, is found by the table's indexes. */
 const keptTests = async (
   db: Db,
   ways: readonly WaysToHold[],
@@ -115,7 +115,7 @@ const readPlaces = async (db: Db, conditions: readonly RawBuilder<unknown>[]): P
 const standsIn = (db: Db, places: readonly number[]) =>
   sql<boolean>`${placeOf(db, 'activity')} in ${textsIn(db, JSON.stringify(places))}`
 
-/** Between which positions all lines of these days stand, and few others. */
+/** The positions between which all lines of these days are, and few others. */
 export const spanOf = async (db: Db, from: number | null, before: number | null) => {
   const first = from === null ? '' : positionAt(from - 1)
   const last = before === null ? END : positionAt(before + IN_STEP_MS)
@@ -130,10 +130,10 @@ export const spanOf = async (db: Db, from: number | null, before: number | null)
   return { first: positions[0]!, last: positions.at(-1)! }
 }
 
-/** After whatever has this order, and before all that comes later. */
+/** A position after all entries with this `order`, and before all with a higher one. */
 const positionAt = (order: number) => replayPosition({ order, deviceId: END, sequence: 0 })
 
-/** Sales are most of the log, so they are counted as what these leave of it. */
+/** Sales are most of the log. Counting the others and subtracting them from the whole is faster. */
 const BESIDES_SALES = ACTIVITY_TYPES.filter(type => type !== 'sale')
 
 const ACTIVITY: SearchedList = {

@@ -8,13 +8,13 @@ import { ORDER_SHIFT } from '../log/position.ts'
 import type { Step } from '../projections/engine.ts'
 import type { EntryType } from '../projections/entry-type.ts'
 
-/** So long after its time at most an entry has its place in the order of all, unless a clock was put back. */
+/** How far an entry's `order` is ahead of its corrected time at most, unless a clock was put back. */
 export const IN_STEP_MS = 3_600_000
 
-/** Of the few lines that days can't be found by, since they stand elsewhere in the order. */
+/** Holds for the few lines whose position is too far from their time to find them by day. */
 export const OUT_OF_STEP = `cast(substr(position, 1, 17) as bigint) - ${ORDER_SHIFT} - "at" not between 0 and ${IN_STEP_MS}`
 
-/** Rows never change: the word index keeps no track of it. */
+/** Rows must never change, since the word index would not follow. */
 export const activity = table(
   'activity',
   {
@@ -43,7 +43,7 @@ export const activity = table(
     /** The row's texts as written, in lower case: unlike other search columns not cut into words. */
     search: text,
   },
-  // Like the indexes by type and PC it holds all that days are told by: years of lines are counted without reading one.
+  // The time is in the key, as in the indexes by type and PC, so that the lines of some days are counted without reading a row.
   ['position', 'at'],
   {
     indexes: [
@@ -51,12 +51,13 @@ export const activity = table(
       index('activity_type_position', ['activity_type', 'position', 'at'], "activity_type <> 'sale'"),
       index('activity_device_position', ['device_id', 'position', 'at']),
       index('activity_out_of_step', ['position', 'at'], OUT_OF_STEP),
-      // What many lines hold is looked for in every text, or among whoever did it: here they stand close together.
+      // For a word that many lines hold: it is looked for in every line's text and in who did it, which are close together
+      // here.
       index('activity_search', ['search', 'staff_member_id']),
       ...['staff_member_id', 'approved_by', 'about', 'goods_id', 'role_id', 'credit_account_id'].map(column =>
         index(`activity_${column}`, [column], `${column} is not null`),
       ),
-      // A payment holds what it shows of its sale. Of all else that names one, the sale may come later.
+      // Only for lines that don't hold their sale's receipt number, since the sale may come to this PC after them.
       index('activity_sale_id', ['sale_id'], 'sale_id is not null and receipt_number is null'),
     ],
   },
@@ -64,7 +65,7 @@ export const activity = table(
 
 export const activityWords = { name: 'activity_words', of: activity, column: 'search' } as const satisfies WordIndex
 
-/** Of a sale at the same PC, which told of it before it told how it was paid. */
+/** The seller and receipt number for a payment's line. The PC recorded the sale before its payments, so it is there. */
 const saleOf = prepared((db, p: { sale: string; device: string }) =>
   db
     .selectFrom('sales')
@@ -80,7 +81,7 @@ const insertRow = prepared((db, row: Row<typeof activity>) =>
     .onConflict(conflict => conflict.columns(['position', 'at']).doNothing()),
 )
 
-/** Not every type's payload is looked at whole before it comes here. */
+/** Payloads of some entry types come here without a check of every field. */
 const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null)
 const wholeOrNull = (value: unknown): number | null => (Number.isSafeInteger(value) ? (value as number) : null)
 

@@ -13,9 +13,9 @@ import { flagDerived, flagPosition, unflagDerived } from './exceptions.ts'
 
 export interface ChainSplit {
   deviceId: string
-  /** Where it split, when known. */
+  /** The sequence of the first entry of which there are two; null when not known. */
   sequence: number | null
-  /** A chain that merely fails to follow is no split. */
+  /** Two different entries at one place. Entries that merely don't follow on one another are no split. */
   how: 'conflict'
 }
 
@@ -32,8 +32,8 @@ export const chainSplitEntries = {
   chainSplit: entryType<ChainSplit>({
     version: 1,
     needs: null,
-    // One flag for each split PC, from the earliest report by position.
     activity: ({ deviceId, how }) => ({ activityType: 'settings', subject: deviceId, note: how }),
+    // There is one flag for each split PC, from the earliest report by position.
     apply: async (trx, entry, position) => {
       const { payload } = entry
       if (!isChainSplit(unchecked(payload))) throw new Error('Not a split chain.')
@@ -53,7 +53,7 @@ export const chainSplitEntries = {
   }),
 }
 
-/** Whether the PC has reported that one before. Its own entries are always projected: without a flag it has not. */
+/** Whether `finder` has reported the split before. A PC's own entries are always projected, so without a flag it has not. */
 const notedBy = async (trx: Transaction, finder: string, deviceId: string): Promise<boolean> => {
   const standing = await flagHeld.first(trx, { id: flagIdOf(deviceId) })
   if (!standing) return false
@@ -62,13 +62,13 @@ const notedBy = async (trx: Transaction, finder: string, deviceId: string): Prom
     .selectFrom('entries')
     .select('payload')
     .where('device_id', '=', finder)
-    .where('type', '=', sql.lit('chainSplit')) // as written in the index of just these
+    .where('type', '=', sql.lit('chainSplit')) // as written in the condition of the index for these entries
     .execute()
   return reports.some(({ payload }) => JSON.parse(payload).deviceId === deviceId)
 }
 
 export const openChainSplits = ({ thisPc, writeEntries }: { thisPc: string; writeEntries: WriteEntries }) => ({
-  /** Answers whether it was new. A PC says nothing of itself, and one thing of each other PC. */
+  /** Reports a split, and answers whether it was new. A PC reports none of its own chain, and one of each other PC. */
   noteChainSplit: (found: Omit<ChainSplit, 'sequence'> & { sequence?: number | null }): Promise<boolean> =>
     writeEntries(async (trx, add) => {
       const split = { deviceId: found.deviceId, sequence: found.sequence ?? null, how: found.how }

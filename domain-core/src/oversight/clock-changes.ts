@@ -1,6 +1,6 @@
 /**
- * A PC's clock was put back, or was found to run off the true time. Its records keep the corrected time; the owner is
- * told, since a clock put back is also how a sale is hidden.
+ * Records that a PC's clock was put back, or was found to differ from the true time. The PC's records keep the corrected time.
+ * The owner is told, since putting a clock back is also a way to hide a sale.
  */
 import type { WriteEntries } from '../log/write-entries.ts'
 import { appliesNothing, entryType } from '../projections/entry-type.ts'
@@ -15,7 +15,7 @@ export interface ClockChanged {
   source: (typeof SOURCES)[number]
   /** Milliseconds; negative for a clock set back. */
   by: number
-  /** The PC only followed its hub, which raises the exception itself. */
+  /** The PC only took over a change of its hub's time. The hub raises the exception itself. */
   followed?: true
 }
 
@@ -45,7 +45,7 @@ export const openClockChanges = ({ writeEntries }: { writeEntries: WriteEntries 
     if (!known || (followed !== undefined && (followed !== true || source !== 'hub'))) {
       refuse('invalidSetting', 'Not a clock change.')
     }
-    // A change not followed leaves the field out, as entries written before it existed do: their hashes must hold.
+    // `followed` is left out unless it is true, as in entries written before the field existed: their hashes must hold.
     await writeEntries((_, add) => add('clockChanged', { change, by, source, ...(followed ? { followed } : {}) }))
   },
 })

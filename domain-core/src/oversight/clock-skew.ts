@@ -1,6 +1,6 @@
 /**
- * PCs whose clock ran ahead and was then put back: their later entries carry earlier times than the ones before, whose
- * times prove nothing. The first entry of each such run is flagged.
+ * Finds PCs whose clock ran ahead and was then put back. Entries made after that have earlier times than some before them,
+ * whose times prove nothing. The first entry behind those times is flagged.
  */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
@@ -27,8 +27,8 @@ export const deviceClocks = table(
 )
 
 /**
- * Every entry that came after its PC's clock was put back: timed before the one before it, and well behind the latest. No
- * other shows anew that an entry was timed ahead.
+ * The entries that show that a PC's clock was put back: each has an earlier time than the entry before it, and is well behind
+ * the latest time of its PC. Any other entry would show nothing that these don't.
  */
 export const clockSetbacks = table('clock_setbacks', { device_id: text, sequence: bigint, corrected_time: bigint }, [
   'device_id',
@@ -127,7 +127,7 @@ const clockBefore = async (
   }
 }
 
-/** Of the entries that a query reads: those that no later entry of their PC shows to have been timed ahead. */
+/** For queries of `entries`: leaves out those that a later entry of the same PC shows to have been timed ahead. */
 export const notTimedAhead = sql<boolean>`not exists (
   select 1 from clock_setbacks as back
   where back.device_id = entries.device_id and back.sequence > entries.sequence

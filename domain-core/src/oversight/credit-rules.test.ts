@@ -60,7 +60,7 @@ const repaid = (amount: number): Does => ({
   },
 })
 
-/** An account with a limit of 100 that owes 60, and what two PCs then sell to it apart. */
+/** An account with a limit of 100 that owes 60. Then two PCs that are apart sell to it. */
 const start: Happening[] = [
   { pc: 'a', at: 0, does: added(100) },
   { pc: 'a', at: 1, does: sold('first', 60) },

@@ -17,7 +17,7 @@ import type { Transaction } from '../database/tables.ts'
 import { byCodeUnits, deviceAt, END, entryIdAt } from '../log/position.ts'
 import { flagDerived, unflagDerived } from './exceptions.ts'
 
-/** The limit that held from each position on at which one was set: of all set up to there, the one set last. */
+/** For each position at which a limit was set, the limit that held from there on: the one set last up to there. */
 export const creditLimits = table(
   'credit_limits',
   {
@@ -126,7 +126,7 @@ interface Charge {
 
 const overshootId = (position: string): string => `overshoot:${entryIdAt(position)}`
 
-/** For a sale that stands at the position no more. */
+/** To be called when the sale at the position is taken back. */
 export const forgetOvershoot = (trx: Transaction, position: string): Promise<void> =>
   unflagDerived(trx, overshootId(position))
 
@@ -142,7 +142,7 @@ const flagOvershoot = async (trx: Transaction, { id, position, at, sale_id }: Ch
   })
 }
 
-/** As the account was called then. */
+/** The account's name at the time of the sale. */
 const chargedTo = prepared((db, p: { id: string }) =>
   db.selectFrom('sale_payments').select('buyer_name').where('id', '=', p.id),
 )

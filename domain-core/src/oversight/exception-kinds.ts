@@ -1,6 +1,6 @@
 /**
- * What an owner or manager should look at, in the order it is shown. Each entry type says itself which exception it
- * raises; rules that weigh several entries raise theirs under ids of their own.
+ * The kinds of exceptions, which owners and managers should look at, in the order in which they are shown. Each entry type says
+ * itself which exception it raises; rules that weigh several entries raise theirs under ids of their own.
  */
 export const EXCEPTION_LIST = {
   money: [
@@ -85,7 +85,7 @@ export interface ExceptionFacts {
   reason?: string | null
   note?: string | null
   batchNumber?: string | null
-  /** Under which several entries make one exception. */
+  /** Exceptions with the same key tell of one thing: only the first is kept. */
   spanKey?: string | null
   /** A short code; what it means depends on the kind. */
   detail?: string | null

@@ -1,6 +1,4 @@
-/**
- * The exceptions register as owners and managers read it, page by page, and what of it nobody has seen yet.
- */
+/** The exceptions register as owners and managers read it, page by page, and how many exceptions nobody has seen yet. */
 import { sql } from 'kysely'
 import { readNamesOfGoods } from '../catalogue/stock-item-names.ts'
 import { asOfOneMoment } from '../database/one-moment.ts'
@@ -40,7 +38,7 @@ export interface ExceptionsQuestion {
   category?: ExceptionCategory | null
   kind?: ExceptionKind | null
   exceptKind?: ExceptionKind | null
-  /** Left out, both. */
+  /** Left out, seen or not. */
   seen?: boolean | null
   /** Calendar days. */
   from?: string | null

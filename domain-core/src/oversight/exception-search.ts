@@ -12,7 +12,7 @@ export interface ExceptionsAsked {
   category: ExceptionCategory | null
   kind: ExceptionKind | null
   exceptKind: ExceptionKind | null
-  /** Null for both. */
+  /** Null: seen or not. */
   seen: boolean | null
   from: number | null
   before: number | null
@@ -23,7 +23,7 @@ export interface ExceptionsAsked {
   sort: (typeof EXCEPTION_SORTS)[number]
 }
 
-/** Up to so many are looked up one by one; of more, the first in the list's own order soon fill the page. */
+/** Up to this many rows are looked up one by one. With more, the list is read in its own order: a page is soon full. */
 const FEW = 5000
 
 const EXCEPTIONS: SearchedList = {
@@ -33,7 +33,7 @@ const EXCEPTIONS: SearchedList = {
   things: { goods: ['stock_item_id', 'product_id'] },
   besides: word => [
     saleHolds('exceptions', word),
-    // The word index lacks the new names of what a lost change was about.
+    // The row of a lost change gets the new name when its subject is renamed, and the word index doesn't follow.
     sql`kind = 'lostChange' and search like ${likePattern('%', word)}`,
   ],
 }
@@ -53,7 +53,7 @@ export const findExceptions = async (
   }
   const areFew = found.some(({ isFew }) => isFew)
   const matching = (isMany: boolean) => {
-    // Where few are found, and of many in another order than the index has them, each row is looked at by itself.
+    // No index is used on a column when few rows were found, or when many are read in an order that the index doesn't have.
     const column = <T>(name: string, inOrder = false) =>
       areFew || (isMany && !inOrder) ? unindexed(db, sql.ref<T>(name)) : sql.ref<T>(name)
     const unseenInOrder = seen === false && sort !== 'amount'

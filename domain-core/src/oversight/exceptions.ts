@@ -55,9 +55,9 @@ export const exceptions = table(
       ...['staff_member_id', 'by', 'stock_item_id', 'product_id'].map(column =>
         index(`exceptions_${column}`, [column], `"${column}" is not null`),
       ),
-      // All others hold the receipt number of their sale.
+      // Only for exceptions that don't hold their sale's receipt number.
       index('exceptions_sale_id', ['sale_id'], 'sale_id is not null and receipt_number is null'),
-      // What someone did without the right is looked through whenever their rights turn out to be others.
+      // For judging anew what a person did, when it turns out that their rights were others.
       index('exceptions_after_removal', ['staff_member_id', 'position'], "kind = 'actionAfterRemoval'"),
     ],
   },
@@ -81,7 +81,7 @@ const insertRow = prepared((db, row: Omit<Row<typeof exceptions>, 'seen_by'>) =>
     .onConflict(conflict => conflict.column('entry_id').doNothing()),
 )
 
-/** Writes an exception under its id. The first one stands: to say something else under an id, take it back first. */
+/** Writes an exception under its id. If there is one already, that stays: to replace it, delete it first. */
 export const insertException = async (
   trx: Transaction,
   id: string,
@@ -118,7 +118,7 @@ export const insertException = async (
 export const exceptionSearch = ({ receiptNumber, subject, batchNumber, note }: Partial<ExceptionFacts>): string =>
   [receiptNumber, subject, batchNumber, note].filter(Boolean).join(' ').toLowerCase()
 
-/** The row tells who has seen it: a mark has come. */
+/** Writes into the exception's row who has seen it. To be called when a mark has come. */
 export const noteSeen = prepared((db, p: { id: string }) =>
   db
     .updateTable('exceptions')
@@ -154,7 +154,7 @@ export const unflagDerivedMany = async (trx: Transaction, ids: readonly string[]
   }
 }
 
-/** Looks every projected entry through for what it means to the register. */
+/** Writes the exception that a projected entry raises, if any. */
 export const exceptionsStep =
   (types: ReadonlyMap<string, EntryType<never>>) =>
   async (trx: Transaction, entry: Entry, position: string): Promise<void> => {

@@ -1,7 +1,7 @@
 /**
- * What every line of the activity log is found by, kept in memory. After years of trade a letter stands in many thousands of
- * lines, and to count these in the table takes a quarter of a second at every key, on one PC or in one year a whole second.
- * Lines never change, so each is read once. Should one ever go, all are read anew.
+ * Keeps in memory what the lines of the activity log are searched by. After years of trade a single letter is in many thousands
+ * of lines. Counting them in the table takes a quarter of a second at every key, and a whole second for one PC or one year.
+ * Lines never change, so each is read once. If one is deleted, all are read anew.
  */
 import { sql } from 'kysely'
 import { dialectOf, placeOf } from '../database/dialect.ts'
@@ -13,19 +13,19 @@ import { nextTurn } from '../database/turns.ts'
 import { orderAt } from '../log/position.ts'
 import type { HISTORY_ORDERS } from '../vocabulary/lists.ts'
 
-/** So many lines are read at once, for which a sale waits. */
+/** How many lines are read at once. A sale waits for that. */
 const READ_AT_ONCE = 2000
 
-/** Lines one after the other; each list holds one thing of them all. */
+/** Lines that were read together. Each list has one value for each line, in the same order. */
 interface Part {
   readonly places: Uint32Array
   readonly times: Float64Array
   /** The `order` part of their positions. */
   readonly orders: Float64Array
-  /** The number of who did what, on which PC. */
+  /** For each line its place in the list of `Deed`s. */
   readonly deeds: Uint32Array
   readonly texts: string
-  /** Where in the texts that of each line ends. */
+  /** Where each line's text ends in `texts`, with its line break. */
   readonly ends: Uint32Array
 }
 
@@ -48,26 +48,27 @@ export interface KeptAsked {
   activityType: string | null
   from: number | null
   before: number | null
-  /** Each finds some of the lines, of which those are meant that all of them find. */
+  /** Only lines that pass all of them are found. */
   tests: readonly LineTest[]
 }
 
+/** A line passes when its text holds the word, when one of the `doers` did it, or when it is at one of the `places`. */
 export interface LineTest {
-  /** Null where the lines' own texts don't matter. */
+  /** Null when the lines' own texts don't matter. */
   word: string | null
   doers: readonly string[]
-  /** Where lines stand that are found by something else. */
+  /** The places of lines that the indexes of the table have found. */
   places: readonly number[]
 }
 
 export interface LinesPage {
   order: (typeof HISTORY_ORDERS)[number]
-  /** The position of the last line before it; null for the first page. */
+  /** The position of the last line of the page before; null for the first page. */
   after: string | null
   limit: number
 }
 
-/** Where the lines of a page stand, and maybe some that follow it, of how many in all. */
+/** Answers the places of the page's lines, maybe with some that follow, and how many lines there are in all. */
 type FindKept = (asked: KeptAsked, page: LinesPage) => { places: number[]; total: number }
 
 export type KeptActivity = ReturnType<typeof openKeptActivity>
@@ -75,7 +76,7 @@ export type KeptActivity = ReturnType<typeof openKeptActivity>
 export const openKeptActivity = (db: Db) => {
   let kept: Kept | null = null
 
-  /** Answers once all lines are kept. */
+  /** Reads the next lines. Answers all that are kept or, while there may be more to read, null. */
   const readNext = (db: Db): Promise<Kept | null> =>
     inTransaction(db, async trx => {
       const madeAnew = await timesMadeAnew(trx)
@@ -90,7 +91,7 @@ export const openKeptActivity = (db: Db) => {
   }
 
   let reading: Promise<void> | null = null
-  /** Reads everything before the first search. On PostgreSQL nothing is kept. */
+  /** Reads all lines, so that the first search needn't. On PostgreSQL nothing is kept. */
   const readAhead = async (): Promise<void> => {
     if (dialectOf(db) !== 'sqlite') return
     reading ??= readAll()
@@ -105,8 +106,8 @@ export const openKeptActivity = (db: Db) => {
     readAhead,
 
     /**
-     * Answers what finds lines among all. While many have yet to be read it looks among the newest only, and `newest` says where
-     * these stand.
+     * Answers a function that searches the lines. While many are still to be read it searches only the newest, and `newest`
+     * holds their places.
      */
     search: async (db: Db): Promise<{ find: FindKept; newest: number[] | null } | null> => {
       if (dialectOf(db) !== 'sqlite') return null
@@ -148,7 +149,7 @@ const deedNumber = ({ deeds, deedNumbers }: Kept, { staffMemberId, deviceId, act
 
 const findKept = (kept: Kept, { deviceId, activityType, from, before, tests }: KeptAsked, page: LinesPage) => {
   const { parts, deeds, last } = kept
-  /** How many of the tests each line has passed, the first being where, when and what. */
+  /** How many tests each line has passed, by its place. The first test is the PC, the type and the time. */
   const passed = new Uint8Array(last + 1)
   const isAsked = deeds.map(
     deed =>
@@ -188,12 +189,12 @@ const findKept = (kept: Kept, { deviceId, activityType, from, before, tests }: K
 }
 
 /**
- * Keeps the first lines of a page of those that are offered. Several PCs' lines may have one order: the database, which compares
- * whole positions, is given all of these.
+ * Is offered lines, and keeps those that come first on the page. Lines of several PCs may have the same `order`. Then all of
+ * them are kept, since only the database compares whole positions.
  */
 const openFirst = ({ order, after, limit }: LinesPage) => {
   const sign = order === 'newest' ? -1 : 1
-  // A cursor that no page has given says nothing here.
+  // A cursor that doesn't come from a page is ignored.
   const start = after !== null && IS_POSITION.test(after) ? sign * orderAt(after) : Number.NaN
   const besideStart: number[] = []
   let nearest: { place: number; distance: number }[] = []
@@ -201,7 +202,7 @@ const openFirst = ({ order, after, limit }: LinesPage) => {
   let cutAt = 0
   const cut = () => {
     nearest.sort((a, b) => a.distance - b.distance)
-    // One more says whether another page follows.
+    // One line more than the page has tells whether another page follows.
     farthest = nearest[limit]?.distance ?? farthest
     nearest = nearest.filter(({ distance }) => distance <= farthest)
     cutAt = 2 * Math.max(nearest.length, limit)

@@ -1,8 +1,8 @@
 /**
- * One search for the lists that grow with all that is done: the activity log and the exceptions register. Each tells where
- * its own words are, and by which columns it names people and things; they are found by what they are called today.
+ * Searches the activity log and the exceptions register, which grow with every day of trade. Each of the two says where its own
+ * texts are, and which columns name people and things. These are found by their names of today.
  *
- * Hundreds of thousands of rows are searched by the places of their rows, since every index holds them.
+ * Every index holds the places of its rows. So hundreds of thousands of rows are searched by place, without reading them.
  */
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
 import { placeOf, textsOf, unindexed } from '../database/dialect.ts'
@@ -16,16 +16,21 @@ import { countRows, likePattern } from '../vocabulary/paging.ts'
 export interface SearchedList {
   /** The word index of the rows' own texts. */
   readonly words: WordIndex
-  /** Who did it stands in most rows: in the index of the rows' own texts too, so that one pass over it finds both. */
+  /**
+   * The column of the person who did it, which most rows have. The activity log has it in one index with the rows' own texts,
+   * so that one pass finds both.
+   */
   readonly doer: string
-  /** The columns that name others, each with an index of its own. */
+  /** The columns of other people, each with an index of its own. */
   readonly people: readonly string[]
   readonly things: { readonly [Of in keyof ThingNames]?: readonly string[] }
-  /** Conditions by which a row holds a word in what belongs to it, each answered by an index too. */
+  /** Further conditions under which a row holds the word, as by its sale's receipt number. Each needs an index. */
   readonly besides: (word: string, staff: RawBuilder<string>) => readonly RawBuilder<unknown>[]
 }
 
-/** Rows that show what only their sale holds. Written as in the condition of their index, which is used only then. */
+/**
+ * Rows that show the receipt number of their sale without holding it. Their index is used only if its condition is written so.
+ */
 export const OF_SALE = sql`sale_id is not null and receipt_number is null`
 
 export const saleHolds = (table: string, word: string): RawBuilder<unknown> =>
@@ -37,19 +42,19 @@ type Names = ReadonlyMap<string, string>
 /** Goods are products and stock items alike. */
 type ThingNames = Record<'goods' | 'roles' | 'creditAccounts', Names>
 
-/** Up to so many rows are looked up one by one; of more, the first in the list's own order soon fill a page. */
+/** Up to this many rows are looked up one by one. With more, the list is read in its own order: a page is soon full. */
 export const FEW = 25_000
-/** Words that are too short for the word index are found in rows all over the list. */
+/** The same for words that are too short for the word index, whose rows are all over the list. */
 const FEW_ALL_OVER = 1000
 
-/** The same rows, put in the way that costs least. */
+/** Conditions that select the rows that were found. All select the same rows; which is fastest depends on the use. */
 export interface FoundRows {
   isFew: boolean
   /** For counting them all. */
   areFound: RawBuilder<SqlBool>
-  /** For counting those of them that an index finds by something else: by their places no row is read. */
+  /** For counting only some of them, which another index finds, as those of one PC. By their places no row is read. */
   areAmong: RawBuilder<SqlBool>
-  /** For the first in the list's own order. */
+  /** For reading the first of them in the list's own order. */
   areMet: RawBuilder<SqlBool>
 }
 
@@ -59,7 +64,7 @@ export const rowsWhere = (db: Db, table: string, conditions: readonly RawBuilder
     sql` union all `,
   )
 
-/** The rows for which one of the conditions holds, each of which has an index to find them by. */
+/** Finds the rows for which at least one of the conditions holds. Each condition needs an index. */
 export const findByIndex = async (
   db: Db,
   table: string,
@@ -114,7 +119,7 @@ export const waysToHold = async (
   })
 }
 
-/** For each word, the rows that hold it: few are found by index, and looked at one by one for the words that follow. */
+/** Finds the rows that hold each word. Once a word has few rows, these are looked at one by one for the words after it. */
 export const searchRows = async (db: Db, list: SearchedList, ways: readonly WaysToHold[]): Promise<FoundRows[]> => {
   const { name: table } = list.words.of
   const found: FoundRows[] = []
@@ -143,12 +148,12 @@ const readThingNames = async (db: Db, businessId: string, { words, things }: Sea
 
 const NONE: Names = new Map()
 
-/** Also of an account whose own entry is still on its way. */
+/** The names of credit accounts, also of one whose own entry hasn't come to this PC yet. */
 const accountNames = prepared((db, _: object) =>
   db.selectFrom('credit_account_settings').select(['credit_account_id as id', 'value']).where('field', '=', 'name'),
 )
 
-/** Of all that the list names, be it a stock item or a product. */
+/** The names of all stock items and products that the list's rows name. */
 const readGoods = async (db: Db, businessId: string, table: string, columns: readonly string[]): Promise<Names> => {
   const named = columns.map(
     column =>

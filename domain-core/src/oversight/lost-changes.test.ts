@@ -16,7 +16,7 @@ test('settings changed on two PCs apart are told to the owner on both', async ()
   await b.signIn('seller')
   await b.signIn('owner')
   await exchange(a, b)
-  // Made with both in sight: nothing of it is lost.
+  // Made after the PCs had heard of both changes, so this one overrules nothing unseen.
   await set(b, { pharmacyName: 'Mensah Pharmacy' })
   await exchange(a, b)
 

@@ -1,7 +1,7 @@
 /**
- * In which order changes of one thing were made, as far as their makers knew.
+ * Puts the changes of one thing in the order in which they were made, as far as the PCs knew of each other's.
  *
- * A change carries how far each PC's entries were held when it was made.
+ * Each change says how far the PC that made it held every other PC's entries. A change had "seen" those.
  *
  * 1. A PC's changes were made in the order of its chain.
  * 2. What a change had seen was made before it, whatever the clocks said.
@@ -9,13 +9,13 @@
  * 4. Where changes claim to have seen each other, directly or in a circle, which only a broken PC makes up, the first by
  *    position comes first.
  *
- * What comes next is found among the first of each PC that are left. So one more change of a PC moves nothing that was
- * made before the PC's last one, whatever anybody claims.
+ * The next change is always chosen among the first that is left of each PC. So a new change never moves those that were made
+ * before its PC's last one, whatever any PC claims.
  */
 import type { SeenVector } from '../log/entry.ts'
 import { byCodeUnits } from '../log/position.ts'
 
-/** A change as it is ordered; without `seen` when an old program made it. */
+/** What the order of a change depends on. `seen` is null when an old version of the program made it. */
 export interface Made {
   readonly position: string
   readonly deviceId: string
@@ -41,7 +41,7 @@ export const madeOrder = <T extends Made>(changes: readonly T[]): readonly T[] =
   })
 }
 
-/** What its maker had seen of the others, what their makers had seen, and so on: in a circle the change itself too. */
+/** The others that the change had seen, those that they had seen, and so on. In a circle the change itself is among them. */
 const seenBy = <T extends Made>(change: T, others: readonly T[]): Set<T> => {
   const found = new Set<T>()
   const makers = [change]
@@ -58,7 +58,10 @@ const seenBy = <T extends Made>(change: T, others: readonly T[]): Set<T> => {
 const saw = ({ seen, deviceId }: Made, other: Made): boolean =>
   seen !== null && other.deviceId !== deviceId && hadSeen(seen, other.deviceId, other.sequence)
 
-/** Walks backwards with the first place of each PC among the later changes: one pass for the usual answer, no. */
+/**
+ * Whether a change had seen one that comes after it by position, which is rare. Goes through the changes once, from the last to
+ * the first, with the first sequence of each PC among the later ones.
+ */
 const anySawLater = (changes: readonly Made[]): boolean => {
   const firstOfLater = new Map<string, number>()
   for (const { seen, deviceId, sequence } of changes.toReversed()) {

@@ -5,7 +5,7 @@ export const unsafeInName = (text: string): boolean => /[\p{Cc}\p{Cf}\p{Zl}\p{Zp
 
 export const PC_NAME_MAX = 40
 
-/** The name of a PC as it is kept, or null when the text is none. */
+/** The name of a PC as it is kept, or null when the text can't be one. */
 export const pcNameOf = (value: unknown): string | null => {
   if (typeof value !== 'string') return null
   const normalised = value.normalize('NFC')

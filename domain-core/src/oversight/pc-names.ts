@@ -1,6 +1,6 @@
 /**
- * What the pharmacy calls its PCs. A PC records once the name it was registered under; an owner may choose another at
- * any time. A PC that took another's place goes by that one's name until it is given one of its own.
+ * What the pharmacy calls its PCs. A PC records once the name it was registered under; an owner may choose another at any time.
+ * A PC that replaces another goes by that one's name until an owner chooses a name for it.
  */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
@@ -58,7 +58,7 @@ export const openPcNames = ({ db, pharmacyId, thisPc, writeEntries, writeAs }: P
     },
   },
 
-  /** Records under which name this PC was registered, the first time that it is known. Answers whether it was. */
+  /** Records the name that this PC was registered under, unless it has a name already. Answers whether it did. */
   recordGivenName: async (asked: string): Promise<boolean> => {
     const name = pcNameOf(asked)
     if (name === null) return false

@@ -1,6 +1,6 @@
 /**
- * An owner brought records back, from a backup or from another PC's disk. What came back is checked like any entries;
- * this tells who did it, and how much it was.
+ * Records that an owner brought entries back, from a backup or from a PC's disk: who did it, and how many they were. The
+ * entries themselves are checked like any others.
  */
 import type { Transaction } from '../database/tables.ts'
 import type { WriteEntries } from '../log/write-entries.ts'
@@ -13,7 +13,7 @@ const SOURCES = ['backup', 'disk'] as const
 
 export interface EntriesRecovered {
   source: (typeof SOURCES)[number]
-  /** The PC whose records were brought back, when they were one PC's. */
+  /** The PC whose entries were brought back, when they were all of one PC. */
   deviceId: string | null
   read: number
   added: number

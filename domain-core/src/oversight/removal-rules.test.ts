@@ -38,7 +38,7 @@ const gives = (roleIds: string[], previousRoleIds: string[]) => ({
   payload: { ...person(), roleIds, previousRoleIds, by: 'ama' },
 })
 const removes = () => ({ type: 'staffMemberRemoved', version: 1, payload: { ...person(), by: 'ama' } })
-/** Needs the right to sell, of whoever asks. */
+/** The person who asks for a payout needs the right to sell. */
 const paysOut = (payoutId: string) => ({
   type: 'cashPayout',
   version: 1,

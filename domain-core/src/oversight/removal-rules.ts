@@ -1,9 +1,9 @@
 /**
- * What a removed staff member, or one without the right, still did on a PC that had not heard of it.
+ * Flags what people did without the right, on a PC that had not heard that they were removed or had lost it.
  *
- * PCs check rights when something is done; only the merged records tell what each person could do at each position. So
- * every action is kept with what it needed, and judged again whenever what is known of its doer's rights before it is
- * another. A flag blocks nothing: what was done stands.
+ * A PC checks rights when something is done, by what it knows. Only the entries of all PCs tell what each person could do at
+ * each position. So every action is kept with the right that it needed, and judged anew whenever the person's rights before it
+ * turn out to be others. A flag blocks nothing: what was done stands.
  */
 import { sql } from 'kysely'
 import { holdsText, textsIn } from '../database/dialect.ts'
@@ -49,7 +49,7 @@ export const staffActions = table(
 
 type Action = Row<typeof staffActions>
 
-/** A rule that also depends on what a person was allowed, to be applied anew from a position on. */
+/** Applies another rule that depends on people's rights anew, from a position on. */
 export type JudgedByRights = (trx: Transaction, holder: Holder, from: string) => Promise<void>
 
 export interface RemovalRulesDeps {
@@ -72,12 +72,15 @@ export const openRemovalRules = ({ types, judgedByRights }: RemovalRulesDeps) =>
   }
 
   const roleChanged = async (trx: Transaction, roleId: string, at: string): Promise<void> => {
-    // A broken PC may have put half a letter into it, of which the database makes a whole one.
+    // The id may hold half a character, from a broken PC. The database replaces it, as `toWellFormed` does.
     const role = JSON.stringify(roleId.toWellFormed())
     for (const holder of await holdersOf(trx, { role })) await staffChanged(trx, holder, at)
   }
 
-  /** What someone, or a role, was added with counts from the beginning: of several addings the earliest. */
+  /**
+   * The rights that a person or a role was added with count from the beginning. Of several entries that add the same one, the
+   * earliest counts.
+   */
   const addings: Step = async (trx, { type, payload }, position) => {
     if (type === 'staffMemberAdded') {
       const { staffMemberId: staff, pharmacyId: pharmacy } = payload as StaffMemberAdded
@@ -97,7 +100,7 @@ export const openRemovalRules = ({ types, judgedByRights }: RemovalRulesDeps) =>
     /** The same for everyone who ever had the role. */
     roleChanged,
 
-    /** Judges all that was done since by those whose rights have changed: once for a batch, however often they did. */
+    /** Judges anew what people did since their rights changed: once for a batch of entries, however many changes it holds. */
     judgeAnew: async (trx: Transaction): Promise<void> => {
       const changed = due.get(trx)?.values() ?? []
       due.delete(trx)
@@ -144,7 +147,7 @@ const doerOf = async <P>(
   { payload, deviceId }: Entry<P>,
 ): Promise<string | null> => {
   const { approval, by } = payload as { approval?: { requestedBy?: unknown } | null; by?: unknown }
-  // Not everything called "by" is a person: of a clock it is by how much it was off.
+  // `by` isn't always a person: in a change of a clock it is the milliseconds.
   const person = doer ? await doer(payload, trx, deviceId) : (approval?.requestedBy ?? by)
   return typeof person === 'string' ? person : null
 }
@@ -202,7 +205,7 @@ const firstAdding = prepared((db, p: Holder) =>
     .limit(sql.lit(1)),
 )
 
-/** Definitions stand before every change. */
+/** A role's first definition. Definitions have positions before those of all changes. */
 const firstDefinition = prepared((db, p: { role: string }) =>
   db.selectFrom('role_history').select('position').where('role_id', '=', p.role).orderBy('position').limit(sql.lit(1)),
 )
@@ -220,7 +223,7 @@ const flag = async (trx: Transaction, action: Action, against: string): Promise<
   })
 }
 
-/** Why what someone did at the position was not allowed, as its flag tells it; null when it was. */
+/** Why the action was not allowed, as its flag tells it; null when it was allowed. */
 const againstAction = async (trx: Transaction, rights: Rights, doer: Doer, needs: Needs): Promise<string | null> => {
   const lacked = lackedFor(rights, needs)
   if (lacked === null || lacked === 'removed' || lacked === 'owner') return lacked
@@ -233,7 +236,10 @@ const judgeOne = async (trx: Transaction, action: Action): Promise<void> => {
   if (against !== null) await flag(trx, action, against)
 }
 
-/** From one change of the person's rights to the next, and past those between which they did nothing. */
+/**
+ * Judges what a person did from a position on, one stretch of unchanged rights after another. Stretches in which they did
+ * nothing are skipped.
+ */
 const judgeFrom = async (trx: Transaction, holder: Holder, from: string): Promise<void> => {
   let next = await firstAction.first(trx, { ...holder, from })
   while (next) {
@@ -244,7 +250,7 @@ const judgeFrom = async (trx: Transaction, holder: Holder, from: string): Promis
   }
 }
 
-/** Only what was not allowed is read, however much was done, and only what is another than before is written. */
+/** Reads only the actions that were not allowed, however many there are, and writes only the flags that change. */
 const judgeStretch = async (trx: Transaction, rights: Rights, doer: Doer): Promise<void> => {
   const { staff, pharmacy, at: from } = doer
   const stretch = { staff, pharmacy, from, upTo: rights.upTo }
@@ -253,7 +259,7 @@ const judgeStretch = async (trx: Transaction, rights: Rights, doer: Doer): Promi
   const actions = rights.removed
     ? await actionsIn(trx, stretch)
     : await actionsBeyond(trx, { ...stretch, fine: JSON.stringify(fine) })
-  /** The same for all that needed the same. */
+  /** Why an action was not allowed, by the right that it needed. */
   const reasons = new Map<string | null, string | null>()
   for (const action of actions) {
     const { needs } = action

@@ -1,11 +1,9 @@
-/**
- * What may be missing of the records of a retired PC: it went, and the newest that it made may have gone with it.
- */
+/** What may be missing of a retired PC's records: its newest entries may have been on its own disk only. */
 import type { Row } from '../database/table.ts'
 import type { Db } from '../database/tables.ts'
 import type { retiredDevices } from './retirements.ts'
 
-/** The exceptions that carry these facts, of the PC that is their subject. */
+/** The kinds of exceptions that show these facts. Their `subject` is the PC. */
 export const RETIREMENT_KINDS = ['dataLoss', 'afterRetirement'] as const
 
 export interface RetiredRecords {
@@ -18,9 +16,9 @@ export interface RetiredRecords {
   from: number | null
   /** How many entries are held here that the cloud did not hold. */
   recovered: number
-  /** It went on recording after its retirement, so everything before that is here. */
+  /** True when there are entries here that it made after its retirement, so that everything before is here too. */
   wholeBefore: boolean
-  /** Nothing in the log can prove the gap closed. */
+  /** Always false: nothing in the log can prove that no record is missing any more. */
   filled: false
   to: number
 }

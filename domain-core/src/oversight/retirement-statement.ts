@@ -1,6 +1,6 @@
 /**
- * The cloud's signed word that a PC no longer belongs to the pharmacy. PCs record it and pass it on unchanged; nobody
- * here can make one.
+ * The cloud's signed statement that a PC no longer belongs to the pharmacy. PCs record it and pass it on unchanged. Only the
+ * cloud can make one.
  */
 import { canonicalJson } from '../log/canonical-json.ts'
 import { isPlainId, isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
@@ -39,7 +39,7 @@ export const retirementText = ({
 }: Omit<DeviceRetirement, 'sig'>): string =>
   `corvessa-device-retired/1\n${canonicalJson({ pharmacyId, deviceId, retiredAt, reason, replacedBy, held, dataLoss, by, kid })}`
 
-/** Whether it has the form of such a statement. Its signature is another question. */
+/** Whether the value has the form of such a statement. Its signature isn't checked here. */
 export const isRetirementStatement = (value: unknown): value is DeviceRetirement => {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return false
   const {

@@ -1,9 +1,9 @@
 /**
- * PCs that no longer belong to the pharmacy: replaced, lost, stolen or unused. The cloud decides it and signs it; the
- * PCs record its statement, so that one that never reaches the cloud learns of it too.
+ * PCs that no longer belong to the pharmacy: replaced, lost, stolen or unused. The cloud decides it and signs it. The PCs
+ * record its statement and pass it on, so that PCs which never reach the cloud learn of it too.
  *
- * Only a statement that the cloud signed retires a PC, and of several the earliest by position stands. A statement whose
- * key this PC does not hold yet waits in the log. A retirement never ends.
+ * Only a statement that the cloud signed retires a PC, and of several the earliest by position stands. A statement whose key
+ * this PC does not hold yet waits in the log. A retirement never ends.
  */
 import { prepared } from '../database/prepared.ts'
 import { remembered } from '../database/remembered.ts'
@@ -44,7 +44,7 @@ export const retiredDevices = table(
   { indexes: [index('retired_devices_replaced_by', ['replaced_by'])] },
 )
 
-/** PCs replaced in a circle must not hold up whoever asks for the last of them. */
+/** How many replacements are followed at most, in case PCs were replaced in a circle. */
 export const REPLACEMENTS_FOLLOWED = 64
 
 export interface DeviceRetired {
@@ -97,7 +97,7 @@ export const openRetirements = (deps: { db: Db; pharmacyId: string; writeEntries
       }))
     },
 
-    /** The statement that stands for the PC. */
+    /** The statement that retired the PC. */
     retirementOf: async (deviceId: string): Promise<DeviceRetirement | null> => {
       const entry = await db
         .selectFrom('retired_devices')
@@ -126,13 +126,13 @@ const putCheck = prepared((db, row: Row<typeof retirementChecks>) =>
     .onConflict(conflict => conflict.column('entry_id').doUpdateSet({ signed: row.signed })),
 )
 
-/** Looks at every entry that joins the log, whoever made it. */
+/** Notes for each retirement that joins the log whether the cloud signed it. To be called for every entry, whoever made it. */
 export const checkRetirement = async (trx: Transaction, entry: Entry, timeProofs: TimeProofs | null): Promise<void> => {
   if (entry.type !== 'deviceRetired') return
   await putCheck(trx, { entry_id: entry.id, signed: Number(isSigned(entry.payload, entry.pharmacyId, timeProofs)) })
 }
 
-/** The retirements held unsigned whose key this PC has learnt since. */
+/** The retirements whose signature couldn't be checked when they came, and can be now that this PC has the key. */
 export const newlySignedRetirements = async (db: Db, timeProofs: TimeProofs): Promise<string[]> => {
   const unsigned = await db
     .selectFrom('retirement_checks')
@@ -158,7 +158,7 @@ const retirementHeld = prepared((db, p: { device: string }) =>
     .where('device_id', '=', p.device),
 )
 
-/** Every entry asks. */
+/** Remembered, since it is needed for every entry. */
 const retirementOf = remembered(
   (device: string) => device,
   async (trx, device) => (await retirementHeld.first(trx, { device })) ?? null,
@@ -247,9 +247,9 @@ const flagHeld = prepared((db, p: { id: string }) =>
 )
 
 /**
- * What a PC still records after its retirement is one flag at the first such entry, with their number. The corrected time
- * tells which they are: the order runs ahead of all clocks once any PC's was fast. Each PC's entries come here one by one in
- * the order of their chain, so each is counted as it comes.
+ * Flags what a PC still records after its retirement: one flag at the first such entry, with their number. They are told by
+ * their corrected time, since the order runs ahead of all clocks once any PC's was fast. Each PC's entries come here one by one
+ * in the order of their chain, so each is counted as it comes.
  */
 export const noteRetiredDevice = async (trx: Transaction, entry: Entry): Promise<void> => {
   const retirement = await retirementOf(trx, entry.deviceId)
@@ -259,7 +259,10 @@ export const noteRetiredDevice = async (trx: Transaction, entry: Entry): Promise
   else await flagFirstAfter(trx, entry, 1)
 }
 
-/** Counts anew what came here before the retirement did; of a batch just received, the rest is still to come. */
+/**
+ * Counts the entries that came here before the retirement did. Later ones of a batch just received are counted when they are
+ * looked at.
+ */
 const countAfterRetirement = async (trx: Transaction, deviceId: string, retiredAt: number): Promise<void> => {
   await unflagDerived(trx, afterRetirementId(deviceId))
   const after = trx
@@ -283,7 +286,9 @@ export const holdsRetirement = async (db: Db, deviceId: string): Promise<boolean
 export const retiredDeviceIds = async (db: Db): Promise<Set<string>> =>
   new Set((await db.selectFrom('retired_devices').select('device_id').execute()).map(row => row.device_id))
 
-/** Who has taken the PC's place by now. Null when the last in the row was retired without a replacement. */
+/**
+ * The PC that stands in for the Main PC by now, or that PC itself. Null when the last one was retired without a replacement.
+ */
 export const mainPcOf = async (db: Db, mainPc: string | null): Promise<string | null> => {
   let pc = mainPc
   for (let steps = 0; pc !== null && steps < REPLACEMENTS_FOLLOWED; steps++) {

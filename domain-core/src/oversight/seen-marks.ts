@@ -1,7 +1,7 @@
 /**
- * That someone has looked at an exception: a staff member at a PC, or an owner outside the desktop program, whose mark
- * the cloud signs. A mark belongs to the exception's id, not to its row: it may come before the row, and stays when the
- * row goes and comes again. It is never taken back, and of several the earliest by position stands.
+ * Marks an exception as seen, by a staff member at a PC or by an owner outside the desktop program, whose mark the cloud signs.
+ * A mark belongs to the exception's id, not to its row: it may come before the row, and stays when the row goes and comes
+ * again. It is never taken back, and of several the earliest by position stands.
  */
 import { prepared } from '../database/prepared.ts'
 import { earliestStands } from '../database/standing.ts'

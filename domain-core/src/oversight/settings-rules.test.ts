@@ -13,7 +13,7 @@ import { FIRST_CHANGE } from '../log/position.ts'
 interface Case {
   deeds: Happening[]
   stands: unknown
-  /** Whose change was lost, and to whom. */
+  /** Whose changes were lost, each with the one that overruled it: "a to b". */
   lost?: string[]
   /** What a role allowed from each change on, by position. */
   allowed?: string[][]
@@ -40,7 +40,7 @@ const allowedSince = async () => {
   return (await changes.orderBy('position').execute()).map(({ permissions }) => JSON.parse(permissions))
 }
 
-/** The one value that the case is about, wherever it is read. */
+/** The value that the case is about, from the first of these tables that has a row. */
 const standing = async () => {
   const { db } = listener
   const [setting] = await db.selectFrom('pharmacy_settings').select('value').execute()
@@ -58,7 +58,7 @@ const sets = (expiringSoonDays: number) => ({
   version: 9,
   payload: { pharmacyId: 'here', expiringSoonDays },
 })
-/** What a broken PC says to have seen of each PC. */
+/** Replaces what the change had seen by a broken PC's claim: up to which sequence of each PC. */
 const claims = (does: Happening['does'], seen: Record<string, number>) => ({
   ...does,
   payload: { ...does.payload, seen: Object.entries(seen) },

@@ -1,12 +1,12 @@
 /**
- * Settings that were changed on PCs apart from each other: on every PC the same change ends up standing, in whatever
- * order they heard of them, and each change that was lost unseen is flagged for the owner.
+ * Settings that were changed on PCs apart from each other: on every PC the same change ends up standing, in whatever order they
+ * heard of them, and each change that was lost unseen is flagged for the owner.
  *
- * A PC's changes come in the order of its chain, and one more moves nothing that was made before the PC's last one. So how
- * things stood after each PC's last change is kept, and its next one is settled from there, against the few that were made
- * since, however many came before.
+ * A PC's changes come in the order of its chain, and a new one never moves those that were made before its PC's last one. So
+ * the state after each PC's last change is kept. The PC's next change is settled from there, together with the few that others
+ * made since, however many came before.
  *
- * What an adding says of a thing is no change of it: it holds until a change is held.
+ * The values that a thing was added with are no changes: they hold until there is a change.
  */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
@@ -62,9 +62,9 @@ export const settingFrontier = table(
     sequence: bigint,
     position: text,
     value: text,
-    /** How many changes had been made by then: the most where the last one was. */
+    /** How many changes had been made by then. The highest number is in the row of the change that was made last. */
     made: bigint,
-    /** JSON of how things stood, for the PC's next change. */
+    /** JSON of the `Moment` after the change, from which the PC's next one is settled. */
     moment: text,
   },
   ['subject', 'field', 'device_id'],
@@ -82,7 +82,7 @@ export const openSettingRules = ({ types, kinds, historyChanged }: SettingRulesD
     if (settings && !kinds.has(settings.kind)) throw new Error(`${name} sets what no setting kind tells of.`)
   }
 
-  /** Flags each change that is lost now, and takes back what no longer holds. */
+  /** Flags each change that is lost now, and takes back flags that no longer hold. */
   const flagLost = async (
     trx: Transaction,
     setting: OneSetting,
@@ -109,7 +109,7 @@ export const openSettingRules = ({ types, kinds, historyChanged }: SettingRulesD
     }
   }
 
-  /** Writes what the setting held from the change's position on, and wherever else the change makes a difference. */
+  /** Writes the setting's value from the change's position on, and wherever else the change alters its history. */
   const keepHistory = async (
     trx: Transaction,
     { kindName, kind: { history }, id, field }: OneSetting,
@@ -147,7 +147,7 @@ export const openSettingRules = ({ types, kinds, historyChanged }: SettingRulesD
     await keepHistory(trx, setting, change, before, now)
     const last = now.made.at(-1)!
     const isLatest = frontier.every(({ position }) => position < change.position)
-    // The change's own entry has seen to it where the change stands as it is, and is the latest.
+    // If the change is the latest, and its value counts as it is, the entry's own `apply` has written it.
     if (last.change !== change || last.value !== change.value || !isLatest) await standAgain(trx, setting)
   }
 
@@ -168,7 +168,7 @@ export const openSettingRules = ({ types, kinds, historyChanged }: SettingRulesD
         value: JSON.stringify(values[field]),
         previous: previous[field] === undefined ? null : JSON.stringify(previous[field]),
         by: typeof by === 'string' ? by : null,
-        // Only a broken PC records something else: it counts as if nothing were said.
+        // Only a broken PC records anything else, which then counts as nothing.
         seen: isSeenVector(seen) ? seen : null,
       }
       await settle(trx, { kindName: settings.kind, kind, id, field }, made)
@@ -186,7 +186,7 @@ export const openSettingRules = ({ types, kinds, historyChanged }: SettingRulesD
     }
   }
 
-  /** Changes may be heard of, and lost, before the thing itself is known by its name. */
+  /** Names the thing in the flags of its lost changes, which may have come to this PC before the thing itself. */
   const newSubjects: Step = async (trx, entry) => {
     for (const subject of types.get(entry.type)?.introduces?.(entry as Entry<never>) ?? []) {
       const kind = kinds.get(subject.kind)
@@ -222,7 +222,7 @@ const knownAs = async (trx: Transaction, { known }: SettingKind, id: string) => 
   return known.by === 'nothing' ? {} : { [known.by]: id }
 }
 
-/** Makes the change that was made last stand where the setting is read. */
+/** Writes the value of the change that was made last to where the setting is read. */
 const standAgain = async (trx: Transaction, setting: OneSetting): Promise<void> => {
   const frontier = await frontierOf(trx, keyOf(setting))
   const last = frontier.toSorted((a, b) => a.made - b.made).at(-1)

@@ -1,12 +1,12 @@
 /**
- * What stands of the changes that were made to one setting, on PCs that did not always know of each other:
+ * Decides what a setting is after changes by PCs that did not always know of each other's:
  *
  * 1. The change made last stands.
  * 2. A change that another one overruled without having seen it is lost, and the owner is told; not when both say the same.
- * 3. Of a list, what somebody took away stays away, until somebody who knows of that gives it back.
+ * 3. An item that somebody took off a list stays off, until somebody who knows of that puts it back.
  *
- * The outcome follows from the changes alone, in whatever order they were heard of. How things stood after a change says
- * all that later ones need to know of it and of those before it, however many these were.
+ * The result follows from the changes alone, in whatever order a PC hears of them. The `Moment` after a change holds all that
+ * later changes need to know of the earlier ones, however many these are.
  */
 import type { SeenVector } from '../log/entry.ts'
 import type { Standing } from '../projections/setting-kind.ts'
@@ -27,18 +27,18 @@ export interface SettingChange extends Made {
 export interface Moment {
   /** How many changes had been made. */
   readonly count: number
-  /** How far each PC's changes had come. */
+  /** For each PC the sequence of its last change. */
   readonly last: SeenVector
   /** The PCs whose last change could still be lost. */
   readonly open: readonly string[]
   readonly taken: readonly Taken[]
 }
 
-/** An item that a PC took off the list, and that nobody who knew of it has given back. */
+/** An item that a PC took off the list, and that nobody who knew of it has put back. */
 interface Taken {
   readonly item: string
   readonly deviceId: string
-  /** For each PC the first of its changes that was made knowing this. */
+  /** For each PC that knows of it, the first of its changes that was made knowing it. */
   readonly known: SeenVector
 }
 
@@ -46,7 +46,10 @@ export const BEFORE_ALL: Moment = { count: 0, last: [], open: [], taken: [] }
 
 export interface SettledChange {
   readonly change: SettingChange
-  /** What stood then, as JSON: of a list, without what others had taken away and its maker did not know of. */
+  /**
+   * The setting's value after the change, as JSON. A list is without the items that others had taken off and its maker did not
+   * know of.
+   */
   readonly value: string
   readonly after: Moment
 }
@@ -58,7 +61,7 @@ export interface SettledChanges {
   readonly lost: ReadonlyMap<SettingChange, SettingChange>
 }
 
-/** Settles changes, given by position, that were made after a moment; with those that could still be lost then. */
+/** Settles the changes made after a moment, given by position. `open` holds those before it that could still be lost. */
 export const settleChanges = (
   moment: Moment,
   open: readonly SettingChange[],
@@ -75,18 +78,24 @@ export const settleChanges = (
     const list = settleList(change, taken)
     taken = list.taken
     count++
-    // Those from before the moment came in any order.
+    // Sorted, since the changes from before the moment come in any order.
     const openPcs = open.map(one => one.deviceId).sort()
     return { change, value: list.value, after: { count, last: [...last], open: openPcs, taken } }
   })
   return { made, lost }
 }
 
-/** A change by an old program, which did not tell what it had seen, counts as made with everything in sight. */
+/**
+ * Whether the change was made without having seen the other. One by an old version of the program, which did not tell what it
+ * had seen, counts as having seen all.
+ */
 const madeApart = ({ seen, deviceId }: Made, other: Made): boolean =>
   seen !== null && other.deviceId !== deviceId && !hadSeen(seen, other.deviceId, other.sequence)
 
-/** More than there are permissions, or roles in any business, and few enough to be looked through for every change. */
+/**
+ * How many items are remembered that one PC has taken off. It is more than there are permissions, or roles in any business, and
+ * few enough to be looked through for every change.
+ */
 const MOST_TAKEN = 100
 
 const settleList = (change: SettingChange, taken: readonly Taken[]): { value: string; taken: readonly Taken[] } => {
@@ -111,13 +120,13 @@ const settleList = (change: SettingChange, taken: readonly Taken[]): { value: st
 const knewOf = ({ seen, deviceId }: Made, { known }: Taken): boolean =>
   seen === null || known.some(([pc, from]) => pc === deviceId || hadSeen(seen, pc, from))
 
-/** Who sees the change knows of it too. */
+/** Notes that the change's PC knows of the item, so that whoever has seen the change knows of it too. */
 const passedOn = (taken: Taken, { deviceId, sequence }: Made): Taken =>
   taken.known.some(([pc]) => pc === deviceId) ? taken : { ...taken, known: [...taken.known, [deviceId, sequence]] }
 
 const listOf = (json: string | null): string[] => (json === null ? [] : JSON.parse(json))
 
-/** What stood from the position of each change on: of those up to there, what the one made last says. */
+/** The setting's value from the position of each change on: that of the change made last among those up to there. */
 export const standingFrom = (made: readonly SettledChange[]): Standing[] => {
   const ranks = new Map(made.map(({ change }, rank) => [change, rank]))
   let latest = -1

@@ -1,10 +1,10 @@
 /**
  * What a staff member was allowed at a pharmacy, as the merged records of all PCs tell it.
  *
- * A person's rights change where their roles change and where what a role allows changes. What they and their roles were
- * added with counts before every change of it, whatever the positions.
+ * A person's rights change where their roles change and where what a role allows changes. The roles that a person was added
+ * with, and the permissions that a role was added with, count before every change of them, whatever the positions.
  *
- * However long that history is, only what stood at the position asked for is looked up, and how long it stayed so.
+ * However long the history is, only two things are looked up: the rights at the position asked for, and how far they reach.
  */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
@@ -14,13 +14,13 @@ import { END, FIRST_CHANGE } from '../log/position.ts'
 import type { Permission } from '../people/permissions.ts'
 import type { Needs } from '../projections/entry-type.ts'
 
-/** Someone's standing at one pharmacy. */
+/** A person at one pharmacy. */
 export interface Holder {
   readonly staff: string
   readonly pharmacy: string
 }
 
-/** Someone who did something there at the position. */
+/** A person who did something there at the position. */
 export interface Doer extends Holder {
   readonly at: string
 }
@@ -29,9 +29,9 @@ export interface Doer extends Holder {
 export interface Rights {
   readonly from: string
   readonly upTo: string
-  /** Nothing is held against anybody before they were added. */
+  /** False before the person was added. Until then nothing is held against them. */
   readonly added: boolean
-  /** Nothing counts against whoever acts. */
+  /** Whether the person is an owner, who may do everything until removed. */
   readonly owner: boolean
   readonly removed: boolean
   readonly held: ReadonlySet<string>
@@ -62,7 +62,7 @@ const readRights = async (trx: Transaction, doer: Doer): Promise<Rights> => {
   if (!staff) return { from, upTo: END, added: false, owner: false, removed: false, held: NOTHING }
   const { position: addedAt, removed_at: removedAt } = staff
   const removed = removedAt !== null && removedAt < from
-  // Adding oneself is nobody's right.
+  // The entry that adds a person gives them no right to add themselves.
   if (from === addedAt) return { from, upTo: rightAfter(from), added: true, owner: false, removed, held: NOTHING }
 
   const held = new Set<string>()
@@ -79,7 +79,7 @@ const readRights = async (trx: Transaction, doer: Doer): Promise<Rights> => {
 
 /** Whether someone ever held a permission that they lacked when they acted at the position. */
 export const hadHeld = async (trx: Transaction, doer: Doer, permission: Permission): Promise<boolean> => {
-  // The flag of the last action that lacked the same tells it up to there.
+  // The flag of the last action that lacked the same permission tells whether it was held before that action.
   const told = await lastLack.first(trx, { ...doer, permission, neverHeld: neverHeld(permission) })
   if (told?.detail === permission) return true
   let at = told?.position ?? (await beginning.first(trx, doer))?.position ?? END

@@ -50,12 +50,15 @@ const salesBetween = prepared((db, p: { device: string; after: number; upTo: num
     .selectFrom('entries')
     .select(({ fn }) => fn.countAll<number>().as('sales'))
     .where('device_id', '=', p.device)
-    .where('type', '=', sql.lit('sale')) // as written in the index of just these
+    .where('type', '=', sql.lit('sale')) // as written in the condition of the index for these entries
     .where('sequence', '>', p.after)
     .where('sequence', '<=', p.upTo),
 )
 
-/** How many sales a PC's chain has up to a sequence. It is asked every few seconds, and only what lies between is counted. */
+/**
+ * Answers how many sales a PC's chain has up to a sequence. That is asked every few seconds, so only the entries since the last
+ * answer are counted.
+ */
 const countSales = (db: Db, device: string) => {
   let counted = { upTo: 0, sales: 0 }
   return async (upTo: number): Promise<number> => {
@@ -89,13 +92,13 @@ export const openUnsent = ({
       return { entries: head - after, sales, oldest: oldest ?? null }
     },
 
-    /** Up to where a backlog was told already. */
+    /** The sequence of the last entry that reported a backlog; null without one. */
     unsentFlaggedAt: async (): Promise<number | null> => {
       const newest = await db
         .selectFrom('entries')
         .select('sequence')
         .where('device_id', '=', deviceId)
-        .where('type', '=', sql.lit('unsentOverdue')) // as written in the index of just these
+        .where('type', '=', sql.lit('unsentOverdue')) // as written in the condition of the index for these entries
         .orderBy('sequence', 'desc')
         .limit(1)
         .executeTakeFirst()

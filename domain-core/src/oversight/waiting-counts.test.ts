@@ -2,7 +2,7 @@ import { allDeeds, type Deed, openForTrade, openStaffedPcs, runRandomPharmacy, s
 import { expect, test } from 'vitest'
 import { itemsWithChanges } from '../catalogue/pack-levels/pack-level-changes.ts'
 
-/** Counted anew, by the lists that people open, or by what these remember too. */
+/** Compares the number on each badge with the list that it stands for, or with a new count. */
 const lookAtBadges: Deed = async ({ core, db }) => {
   const { query } = core
   const listed = {

@@ -100,7 +100,7 @@ export const openWaitingCounts = ({
 
   return {
     queries: {
-      /** How many there are of what the list of that name shows when nothing narrows it. */
+      /** How many rows the list of that name has without filters. */
       waitingCount: async ({ of }: { of: keyof typeof counts }): Promise<number> => {
         if (!Object.hasOwn(counts, of)) return refuse('invalidFilter', 'No such list of what waits.')
         const { mayKnow, read } = counts[of]
