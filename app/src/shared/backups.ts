@@ -10,15 +10,18 @@ export interface LastBackup {
 /** How far this PC's records are held online. */
 export interface BackupStatus {
   registered: boolean
-  /** This PC belongs to the pharmacy no more: what the cloud doesn't hold yet stays here until the PC is set up afresh. */
+  /** Whether this PC was retired. What the cloud doesn't have yet then stays here until the PC is set up afresh. */
   retired: boolean
-  /** Nor does the next PC here take it up: it was put back to an older copy, or its chain split. */
+  /**
+   * Whether it stays here even then: the records are an older copy, or their chain split, so the next PC doesn't go on with
+   * them.
+   */
   staysHere: boolean
-  /** This PC's own that the cloud doesn't hold yet, and how many of them are sales. */
+  /** How many of this PC's entries the cloud doesn't have yet, and how many of them are sales. */
   entries: number
   sales: number
   oldestAt: number | null
-  /** The oldest has waited for too long. */
+  /** Whether the oldest of them has waited for too long. */
   overdue: boolean
   /** When the cloud last said what it holds; null while it holds nothing of this PC and something waits. */
   backedUpAt: number | null
@@ -54,14 +57,14 @@ export type RecoveryRefusal =
   | 'notData'
   | 'ownDisk'
   | 'incomplete'
-  /** This PC's own disk is. What was brought back before stays. */
+  /** This PC's own disk is full. What was brought back before stays. */
   | 'diskFull'
 
 /** What became of the entries that were read. */
 export interface RecoveryTally {
   read: number
   added: number
-  /** This PC held them already. */
+  /** Entries that this PC had already. */
   held: number
   /** Entries of PCs whose key this PC doesn't have. */
   unknown: number
@@ -76,7 +79,7 @@ export type RecoveryStatus =
       source: RecoverySource
       /** The PC whose records they were: its receipt prefix, or how its id begins. */
       pc: string | null
-      /** Some of the source could not be read. */
+      /** Whether some of the source could not be read. */
       partly: boolean
     } & RecoveryTally)
   | { state: 'refused'; source: RecoverySource; reason: RecoveryRefusal }

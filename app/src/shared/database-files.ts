@@ -1,2 +1,2 @@
-/** The endings of files that belong to a database. Whoever moves it must move them too, or it is damaged. */
+/** The endings of the files that belong to a SQLite database. To move the database without them would damage it. */
 export const BESIDE_DATABASE = ['-wal', '-shm', '-journal']

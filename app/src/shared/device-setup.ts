@@ -18,8 +18,8 @@ export type DeviceCall =
   /** Proves that the person who is about to choose the Owner's PIN is the Owner. */
   | { kind: 'verifyOwner'; email: string; password: string }
   /**
-   * Of a PC that was retired, for an Owner who is signed in: the program ends and starts again at the welcome. Its records
-   * stay on the disk. Only a refusal is answered.
+   * Sets a retired PC up as a new one; an Owner must be signed in. The program ends, and starts again at the welcome. The
+   * records stay on the disk. Only a refusal is answered.
    */
   | { kind: 'setUpAfresh' }
   /** A new owner with their business and its first pharmacy, in which this PC is then registered. */
@@ -28,7 +28,7 @@ export type DeviceCall =
   | { kind: 'signIn'; email: string; password: string }
   | { kind: 'choosePharmacy'; pharmacyId: string }
   | { kind: 'addPharmacy'; businessId: string; form: AddPharmacyForm }
-  /** Sets this PC up in the place of a listed one, or with null beside them, called by the name typed. */
+  /** Sets this PC up in the place of a listed one. With null it is added to them, under the name that was typed. */
   | { kind: 'replaceOrAdd'; replaces: string | null; name?: string }
   /** Gives up the sign-in. */
   | { kind: 'leaveReplace' }
@@ -66,7 +66,7 @@ export type DeviceStatus =
   | WorkingOut
   /** `codes`: whether this run offers pairing codes; `wasPc`: this computer was a PC until it was set up afresh. */
   | { kind: 'unregistered'; codes: boolean; wasPc?: boolean }
-  /** `code` is null once the one shown has gone. */
+  /** `code` is null when the code that was shown no longer counts. */
   | { kind: 'pairing'; code: ShownCode | null }
   | ReplaceOrAdd
   | { kind: 'ready'; registered: boolean; ownerToSetUp: OwnerToSetUp | null }
@@ -101,7 +101,7 @@ export interface ListedPc {
   deviceId: string
   receiptPrefix: string
   name: string | null
-  /** Null for never. */
+  /** Null when the cloud has never heard from it. */
   lastSeenAt: number | null
 }
 

@@ -4,22 +4,22 @@ import type { DrawerPin, Paper } from '@corvessa/receipt'
 import type { InstalledPrinter } from '@corvessa/shell/system'
 
 export type Printer =
-  /** Under the name that Windows has for it. One that prints only pages prints `driver`, through its own. */
+  /** `name` is what Windows calls it. With `driver` it takes only whole pages, through the printer's own driver. */
   { kind: 'windows'; name: string; driver: boolean } | { kind: 'network'; host: string; port: number }
 
 /** The printer and drawer of this PC. */
 export interface HardwareSetup {
   printer: Printer | null
   paper: Paper
-  /** Where on the printer the cash drawer hangs; null without one. */
+  /** The printer's pin that opens the cash drawer; null without a drawer. */
   drawerPin: DrawerPin | null
 }
 
-/** Such a printer takes pages and nothing else, so it can't open the drawer. */
+/** Whether the printer takes only whole pages, through its own driver. Then it can't open the drawer. */
 export const printsThroughDriver = ({ printer }: HardwareSetup): boolean =>
   printer?.kind === 'windows' && printer.driver
 
-/** What became of a print or of opening the drawer. A printer that doesn't print is an answer, and no fault of ours. */
+/** What became of a print or of opening the drawer. A printer that doesn't print is a normal answer, not an error. */
 export type PrintResult =
   { ok: true } | { ok: false; problem: 'notSetUp' | 'throughDriver' | 'unreachable' | 'failed'; detail: string }
 

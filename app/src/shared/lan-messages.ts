@@ -14,13 +14,13 @@ export interface LanSecrets {
 /** How PCs find each other: on the network, or in development by a folder on one machine. */
 export type LanDiscovery = { kind: 'mdns' } | { kind: 'folder'; folder: string }
 
-/** Once, right after the LAN process has started, with its port to the writer. */
+/** Sent once, right after the LAN process has started, with its port to the writer. */
 export interface LanOpenMessage {
   type: 'open'
   deviceId: string
   pharmacyId: string
   secrets: LanSecrets
-  /** This PC's, as SPKI DER in base64. */
+  /** This PC's public key, as SPKI DER in base64. */
   publicKey: string
   keys: HeldKeys
   discovery: LanDiscovery
@@ -38,7 +38,7 @@ export type FromLan =
   | { type: 'ready'; port: number }
   | { type: 'failed'; message: string }
   | { type: 'proven'; proven: LanProven }
-  /** A PC was heard that isn't on the key list held here. */
+  /** A PC was heard that isn't on the key list. */
   | { type: 'keysWanted' }
 
 /** How often at most a fresher key list is asked for because of what was heard. */

@@ -1,16 +1,16 @@
 /**
  * What the LAN process and the writer say to each other, over a port of their own. Both are of one build.
  *
- * A session has a number, `conn`, that never comes again. It lives from "open" to "closed", which comes once, however the
- * session ended, and is the last word of it; what the writer says of a session that is no longer open is ignored. Of each
- * session the writer has at most one message that it has not answered with "handled": that is the pace of the other PC.
+ * A session has a number, `conn`, that is never used again. It lasts from "open" to "closed". "closed" comes once, however the
+ * session ended, and nothing comes after it; what the writer still sends for that session is ignored. Each message of a session
+ * is answered with "handled" before the next one comes, so the other PC can't send faster than the writer works.
  */
 export type LanToWriter =
   /** Whether other PCs can reach this one. Until `decided`, that may change at any moment. */
   | { t: 'listening'; on: boolean; decided: boolean }
   /** The first address of a PC is known, or its last one is no longer. */
   | { t: 'found' | 'lost'; node: string }
-  /** The PC has proved who it is. `dial` is the writer's own number for its wish, null when the other PC dialled. */
+  /** The PC has proved who it is. `dial` is the number of the writer's "dial", or null when the other PC dialled. */
   | { t: 'open'; conn: number; node: string; dial: number | null }
   | { t: 'message'; conn: number; text: string }
   | { t: 'closed'; conn: number }

@@ -17,7 +17,7 @@ export type ImportFailure = WorkbookFailure | 'unreadable' | 'refused' | 'stoppe
 
 export type ImportChoice =
   | { kind: 'product'; productId: string; packLevel?: string }
-  /** `another` adds one even where an own product of that name has the pack. */
+  /** `another` adds a product even if the pharmacy has added one of that name and pack before. */
   | { kind: 'new'; another?: boolean }
   | { kind: 'skip' }
 
@@ -29,7 +29,7 @@ export interface ImportState {
   total: number
   counts: Record<ImportFilter, number>
   unconfirmed: number
-  /** Rows that are ready to go in. */
+  /** How many rows are ready to be imported. */
   toImport: number
   /** In how many rows each fault is. */
   priceFaults: Record<PriceFault, number>
@@ -38,8 +38,8 @@ export interface ImportState {
 }
 
 /**
- * Of a product that isn't sold here yet: none of its rows gives a price, so that it can't go in; or this row gives another
- * one than the first row of its pack, whose price stands.
+ * What is wrong with the price of a product that isn't sold here yet. "lacking": none of its rows gives a price, so it can't be
+ * imported. "differing": this row's price isn't that of the first row of its pack, which counts.
  */
 export type PriceFault = 'lacking' | 'differing'
 
@@ -62,7 +62,7 @@ export interface ImportRowsQuestion {
 
 /** For each type of request, what it carries and what it gives. */
 export interface OpeningImportOperations {
-  /** `saved` is where; null when the user chose no place. */
+  /** `saved` is the path of the file; null when the user chose no place. */
   saveTemplate: { asks: object; gives: { saved: string | null } }
   chooseWorkbook: { asks: object; gives: ImportState }
   importState: { asks: object; gives: ImportState }
@@ -80,13 +80,13 @@ export type OpeningImportRequestOf<Type extends OpeningImportType> = {
 export type OpeningImportRequest = { [Type in OpeningImportType]: OpeningImportRequestOf<Type> }[OpeningImportType]
 export type OpeningImportAnswer<Type extends OpeningImportType> = OpeningImportOperations[Type]['gives']
 
-/** What a row may be, and what somebody, or the writer for them, said it is. */
+/** The products that a row may be, and the choice that the user, or the writer for them, has made. */
 type Matched = Pick<ImportRowView, 'match' | 'choice'>
 
 export const isImportable = ({ match: { status } }: Pick<ImportRowView, 'match'>): boolean =>
   status === 'matched' || status === 'unsure' || status === 'new'
 
-/** The pack that the row's quantity is in; null where no product is chosen, or nobody has said it yet. */
+/** The pack in which the row's quantity is counted; null when no product is chosen, or its pack isn't known yet. */
 export const chosenPack = ({ match, choice }: Matched): string | null => {
   if (choice?.kind !== 'product') return null
   const candidate = match.candidates.find(({ productId }) => productId === choice.productId)

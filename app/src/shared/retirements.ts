@@ -10,24 +10,24 @@ export interface OwnRetirement {
 }
 
 /**
- * Whether this PC, since it was retired, may be set up afresh by who is signed in. "withoutRecords": an older copy of them
- * was put back before, and whoever went on with it would never get what it lacks.
+ * Whether the signed-in person may set this retired PC up afresh. "withoutRecords": its records are an older copy, or their
+ * chain split. A new PC that went on with them would never get what they lack.
  */
 export type MayLeave = 'no' | 'withRecords' | 'withoutRecords'
 
-/** How far it is with the PC whose place this one takes. */
+/** How far the replacement has come of the PC whose place this one takes. */
 export interface ReplaceView {
   prefix: string
   name: string | null
   /** "draining": the cloud waits for what that PC still holds. "offline": the cloud couldn't be asked. */
   state: 'draining' | 'offline'
-  /** Whether the cloud hears from it, so that waiting is worth it. */
+  /** Whether the cloud hears from the old PC, so that it is worth waiting for. */
   reachable: boolean
   /** Somebody asked not to wait for the old PC. */
   retireAsked: boolean
 }
 
-/** An owner's word that a PC is gone. The password is passed to the cloud and kept nowhere. */
+/** An owner's report that a PC is lost, stolen or no longer used. The password is passed to the cloud and kept nowhere. */
 export interface PcReport {
   deviceId: string
   reason: ReportReason

@@ -7,16 +7,16 @@ import type { UpdateCloseAnswer, UpdateMoment, UpdateState } from './updates.ts'
 export type DemoMode =
   'none' | 'plain' | 'busy' | 'conflicts' | 'fast-clock' | 'catalogue-change' | 'product-merge' | 'history'
 
-/** Once, right after the writer has started. */
+/** Sent once, right after the writer has started. */
 export interface OpenMessage {
   type: 'open'
-  /** The database. What else the writer keeps stands beside it. */
+  /** The database. The writer's other files lie beside it. */
   file: string
   secrets: DeviceSecrets
   seedDemo: DemoMode
   hardwareFile: string
   chainMarkFile: string
-  /** The Owner has signed in with their cloud password on this PC in this run. */
+  /** Whether the Owner has signed in with their cloud password on this PC in this run. */
   ownerVerified: boolean
   /** The pharmacy's key list, for a registered PC. */
   lanKeys: HeldKeys | null
@@ -26,11 +26,11 @@ export interface OpenMessage {
 
 export type ToWriter =
   | OpenMessage
-  /** Comes with a port, on which a page will ask. */
+  /** Comes with a port for the requests of a page. */
   | { type: 'connect' }
   /** Comes with the port to a LAN process that has just started; the one before it has gone. */
   | { type: 'lanPort' }
-  /** The pharmacy's key list is another, or the cloud has said again that it is the same. */
+  /** The pharmacy's key list has changed, or the cloud has confirmed it again. */
   | { type: 'keys'; keys: DeviceKey[]; version: number; timeKeys: TimeKey[] }
   /** How many entries of each PC the cloud has, unchecked, and which PCs made two different entries at one place. */
   | { type: 'cloudHeld'; held: unknown; splits: SplitReport[] }
@@ -49,7 +49,7 @@ export type ToWriter =
   | { type: 'shared'; id: number; error: string | null }
   | { type: 'filePicked'; id: number; path: string | null }
 
-/** The cloud's word, unchecked but for the id. */
+/** The cloud's report that a PC made two different entries at one place. Only the id has been checked. */
 export interface SplitReport {
   deviceId: string
   sequence: unknown
@@ -74,12 +74,12 @@ export type PickFileRequest = { type: 'pickFile'; id: number; mode: 'open' | 'sa
 export type FromWriter =
   | { type: 'ready'; firstSetup: FirstSetupState }
   | { type: 'failed'; message: string }
-  /** Before either, again and again, where many entries are worked out anew. */
+  /** Comes again and again before "ready" or "failed", while many entries are worked out anew. */
   | { type: 'workingOut'; done: number; of: number }
   | PrintPageRequest
   | ShareRequest
   | PickFileRequest
-  /** The writer wants the newest that the cloud has of keys, time and what it holds. Main paces it. */
+  /** Asks main to fetch the cloud's newest keys, its time, and its word of which entries it has. Main limits how often. */
   | { type: 'cloudWanted' }
   /** The Owner has chosen their PIN on this PC. */
   | { type: 'firstSetupDone' }

@@ -84,7 +84,7 @@ export interface TaxExportRequest {
 }
 
 export interface AnalyticsExportRequest {
-  /** As the list itself is asked for. */
+  /** The question that the screen asks for its list. */
   query: StockListQuestion
 }
 
@@ -110,7 +110,7 @@ export interface RetiredPc extends NamedPc {
   retiredAt: number
   reason: string
   replacedBy: NamedPc | null
-  /** Some of its records never reached anybody. */
+  /** Whether some of its records never reached another PC or the cloud. */
   dataLoss: boolean
 }
 
@@ -123,11 +123,11 @@ export interface PcList {
   checkedAt: number
 }
 
-/** How much of the way is done. */
+/** How far this PC has come in joining the pharmacy: `done` of `of`. */
 export interface JoiningView {
   done: number
   of: number
-  /** There is no room for more. It goes on by itself once there is. */
+  /** Whether the disk is full. The joining goes on by itself once there is room. */
   isDiskFull: boolean
 }
 

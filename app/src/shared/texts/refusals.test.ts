@@ -3,16 +3,16 @@ import path from 'node:path'
 import { expect, test } from 'vitest'
 import { hasMessage } from './index.ts'
 
-/** People read "That couldn't be saved", or what their screen says by itself. */
+/** The refusals without a text of their own. People read "That couldn't be saved", or what their screen says by itself. */
 const WITHOUT_TEXT = [
   // The records came from elsewhere, and nobody waits for an answer.
   ...['brokenChain', 'entryConflict', 'invalidCatalogue', 'malformedEntry', 'wrongEntryId', 'wrongPharmacy'],
-  // No screen sends it: what it needs is asked for first.
+  // No screen causes these, since it asks for what is needed first.
   ...['catalogueProductLocked', 'invalidDelivery', 'invalidFormId', 'invalidPcName', 'invalidProduct'],
   ...['notRetired', 'refused', 'unknownPc', 'unknownQuery', 'unsupportedPaymentMethod'],
   // The till's steps have one sentence for them all.
   ...['invalidMomoReference', 'momoReferenceAlreadyGiven', 'notMomoPayment', 'unknownPayment'],
-  // The start says it, and a strip does.
+  // The program says these at its start, or a strip does.
   ...['databaseTooOld', 'olderCopy'],
 ]
 
