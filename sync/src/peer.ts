@@ -84,7 +84,7 @@ export class Peer {
   owesHeads: 'gap' | 'all' | 'keys' | null = null
   contested: ContestedPlace[] = []
   endsAs: CloseReason | null = null
-  /** It is still to be sent 8. and 6. of deciding.ts. */
+  /** Whether the peer is still to be sent what rules 8 (news) and 6 (reports) of `deciding.ts` say. */
   owesNews = false
   owesReports = false
 

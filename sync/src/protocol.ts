@@ -2,30 +2,35 @@
  * How two nodes of a pharmacy, PCs or the cloud, come to hold the same entries, over anything that carries whole texts in
  * their order. Each message is one JSON object.
  *
- * | message             | carries                                                      | is sent                                        |
- * | ------------------- | ------------------------------------------------------------ | ---------------------------------------------- |
- * | `hello`             | versions and kinds spoken, pharmacy, node, how far it holds  | by both, at once; before it nothing else       |
- * |                     | each PC's chain (`heads`) and by which hash (`tops`)         |                                                |
- * | `heads`             | the same of what it holds now; `keys` when it knows new PCs  | when something is missing or wasn't stored     |
- * | `entries`           | up to 200 entries, each PC's in their order                  | when the other lacks them; 8 frames unanswered |
- * | `ack`               | how far it holds the chains that the entries were of         | when entries were taken, or held already       |
- * | `rejected`          | which entries were refused, and why                          | when any were; that chain then waits           |
- * | `reports`           | signed words of how far each PC has written                  | after the hellos, and when one is newer        |
- * | `timeAsk`, `time`   | a numbered question for the time, and its answer             | whenever it is asked                           |
- * | `cloudHeld`         | the cloud's signed word of what it holds                     | after the hellos, and when it is newer         |
- * | `ownerMarks`        | what owners marked as seen                                   | by the cloud alone                             |
- * | `catalogue`         | the manifest of the Master Catalogue copy held               | after the hellos, and when it is newer         |
- * | `catalogueAsk`,     | a question for one part of a copy, and the part, or none     | one at a time                                  |
- * | `cataloguePart`     |                                                              |                                                |
- * | `contributionsHeld` | how many of the business's contributions it holds            | after the hellos, and when a page didn't fit   |
- * | `contributions`     | one signed page of them                                      | when the other lacks it                        |
+ * | message             | carries                                                  | is sent                                  |
+ * | ------------------- | -------------------------------------------------------- | ---------------------------------------- |
+ * | `hello`             | versions and kinds of message it reads, pharmacy, node,  | by both at once, before anything else    |
+ * |                     | how many entries of each PC it has (`heads`), and the    |                                          |
+ * |                     | hash of each PC's newest one (`tops`)                    |                                          |
+ * | `heads`             | the same as it is now; `keys` when it knows new PCs      | when any are missing or weren't stored   |
+ * | `entries`           | up to 200 entries, each PC's in their order              | when the other lacks them, 8 at a time   |
+ * | `ack`               | how many entries it now has of the PCs that made them    | when entries were taken, or known before |
+ * | `rejected`          | which entries were refused, and why                      | when any were; that chain then waits     |
+ * | `reports`           | signed reports of how many entries each PC has recorded  | after the hellos, and when one is newer  |
+ * | `timeAsk`, `time`   | a numbered question for the time, and its answer         | whenever it is asked                     |
+ * | `cloudHeld`         | the cloud's signed word of which entries it has          | after the hellos, and when it is newer   |
+ * | `ownerMarks`        | the exceptions that owners have marked as seen           | by the cloud alone                       |
+ * | `catalogue`         | the manifest of the Master Catalogue copy that it has    | after the hellos, and when it is newer   |
+ * | `catalogueAsk`,     | a question for one part of a copy, and the part, or none | one at a time                            |
+ * | `cataloguePart`     |                                                          |                                          |
+ * | `contributionsHeld` | how many of the business's contributions it has          | after the hellos; if a page didn't fit   |
+ * | `contributions`     | one signed page of them                                  | when the other lacks it                  |
  *
- * A session ends when either side closes it, and for the reasons in `CloseReason`. A new one begins with new hellos: what
- * was under way is sent again, from what the other says it holds.
+ * A session ends when either side closes it, and for the reasons in `CloseReason`. A new one begins with new hellos. What was
+ * on its way is sent again, going by how much the other says it has.
  *
- * Never believed: who the other says it is (the transport has proved it); an entry or a report that its own PC's key
- * didn't sign; a statement that no key of the cloud signed; that the other holds, or refused, what it was never sent; owner
- * marks from anyone but the cloud.
+ * A node never believes:
+ *
+ * - who the other says it is: the transport has proved that,
+ * - an entry or a report that its own PC's key didn't sign,
+ * - a statement that no key of the cloud signed,
+ * - that the other has, or refused, what it was never sent,
+ * - owner marks from anyone but the cloud.
  */
 import {
   type Entry,

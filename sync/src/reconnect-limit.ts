@@ -3,15 +3,15 @@ export const RECONNECTS_PER_MINUTE = 6
 export interface RateOptions {
   limit?: number
   withinMs?: number
-  /** How many to remember; whoever tried longest ago is forgotten first. */
+  /** How many keys to remember. The one that tried longest ago is forgotten first. */
   keys?: number
 }
 
-/** Limits how often each may do a thing within a minute. Refused tries don't count. */
+/** Limits how often each key, as a PC's id, may do something within a minute. Refused tries don't count. */
 export class ReconnectLimit {
   private readonly now: () => number
   private readonly options: Required<RateOptions>
-  /** When each was allowed to; the one with the latest try is the last. */
+  /** For each key the times of its allowed tries. The key with the latest try comes last. */
   private readonly allowed = new Map<string, number[]>()
 
   constructor(now: () => number, options: RateOptions = {}) {
