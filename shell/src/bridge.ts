@@ -24,7 +24,7 @@ export const bridge = (
     const known = named.get(name)
     if (known) return known
     let resolve: (port: Port) => void = () => {}
-    // `Promise.withResolvers` would keep out browsers that know all the rest.
+    // Without `Promise.withResolvers`, which some browsers lack that have all the rest.
     const promise = new Promise<Port>(found => {
       resolve = found
     })
@@ -57,7 +57,8 @@ export const bridge = (
       reportError(error) // main calls this function, so nobody else would see it
     }
   })
-  // Main hears of the page's console, and so gets hold of this function without a name that page scripts could use.
+  // Main is told what is logged to the page's console. So it gets this function without a global name that page scripts could
+  // use.
   console.debug(receive)
 
   program({

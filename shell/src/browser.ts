@@ -45,7 +45,7 @@ const preferences = {
 const preparePreferences = (profile: string) => {
   const file = path.join(profile, 'Default', 'Preferences')
   mkdirSync(path.dirname(file), { recursive: true })
-  // The "partition" holds how far a page was zoomed: nobody is to find the window so again.
+  // The "partition" keeps the zoom of a page, with which the window must not open again.
   const { partition, ...kept } = readPreferences(file)
   writeFileSync(file, JSON.stringify({ ...kept, ...preferences }))
 }
@@ -78,7 +78,7 @@ export const startBrowser = (profile: string, switches: string[]): Browser => {
       '--disable-features=Translate,OptimizationHints,MediaRouter',
       '--password-store=basic',
       '--proxy-server=http://127.0.0.1:1', // nothing is there: the browser reaches no other machine
-      // Calls between browsers would go past it. Earlier versions know the switch by its first name.
+      // WebRTC would go past the proxy. Earlier versions know the switch by its first name.
       '--webrtc-ip-handling-policy=disable_non_proxied_udp',
       '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []), // test-type: no bar that warns of it

@@ -2,7 +2,7 @@ import type { ChannelEnd } from './desktop.ts'
 
 /** A process that holds ends of channels: a child, or the page as it is loaded now. */
 export interface Holder {
-  /** The other end has posted this text, or closed (null). */
+  /** Called with each text that the other end has posted, and with null when it has closed. */
   deliver(port: number, text: string | null): void
 }
 
@@ -55,9 +55,12 @@ export const openChannels = () => {
         if (text === null) channels.delete(end.channel)
       }
     },
-    /** The holder has posted this text on its port, or closed it (null). On a port of others it is not heard. */
+    /**
+     * Passes on the text that a holder has posted on its port; null closes the port. On a port of another holder it does
+     * nothing.
+     */
     relay,
-    /** The holder has gone: all its ends close. */
+    /** Closes all ends of a holder that has gone. */
     drop: (holder: Holder) => {
       for (const [number, { holders }] of channels)
         for (const side of [0, 1] as const) if (holders[side] === holder) relay(holder, number * 2 + side, null)

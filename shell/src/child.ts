@@ -8,7 +8,7 @@ export type { Port } from './port.ts'
 export interface ChildOfMain<FromMain> {
   /** A message from main, with the port that came with it. */
   onMessage(message: FromMain, port: Port | null): void
-  /** Main has gone without a word. The process ends when this has finished, or after three seconds. */
+  /** Called when main has ended without saying so. The process ends when this has finished, or after three seconds. */
   onMainGone(): void | Promise<void>
 }
 

@@ -3,7 +3,7 @@ import type { PageShell } from './page.ts'
 export interface DesktopOptions {
   /** The application's name, also that of its data folder. */
   name: string
-  /** A reverse-domain identifier, by which Windows groups what stands in the taskbar. */
+  /** A reverse-domain identifier, by which Windows groups the program's windows in the taskbar. */
   id: string
   /** The folder that holds the program's package.json, which says its version. */
   folder: string

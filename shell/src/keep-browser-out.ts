@@ -5,9 +5,9 @@
  */
 export const keepBrowserOut = (): void => {
   /**
-   * All that a key may do besides being heard by the page, by what is held down with it: write, correct and move about
-   * in a text, open a list of choices, and close the window. Whatever else a browser has a key for, now or later, is not
-   * among it.
+   * The keys that the browser may act on, by the keys that are held down with them: those that write, correct and move about in
+   * a text, open a list of choices, and close the window. Any other key only reaches the page, also one for which a later
+   * browser has a new use.
    */
   const allowed: Record<string, RegExp> = {
     '': /^(?!F\d|Browser|Alt$)/,
@@ -15,7 +15,7 @@ export const keepBrowserOut = (): void => {
     'Ctrl+': /^([acvxyz]|Arrow\w+|Home|End|Backspace|Delete|Insert)$/i,
     'Ctrl+Shift+': /^([vz]|Arrow\w+|Home|End)$/i,
     'Alt+': /^(F4|ArrowUp|ArrowDown)$/,
-    // Windows says so when AltGr is held, with which some keyboards write "@".
+    // Windows reports AltGr as Ctrl and Alt. Some keyboards write "@" with it.
     'Ctrl+Alt+': /^.$/u,
     'Ctrl+Alt+Shift+': /^.$/u,
   }
@@ -32,14 +32,14 @@ export const keepBrowserOut = (): void => {
     }
     Object.defineProperties(event, { defaultPrevented: { get: () => taken }, preventDefault: { value: take } })
   }
-  // Before any part of the page, which could keep a key from whoever listens after it.
+  // Listens before any part of the page, which could keep a key from later listeners.
   window.addEventListener('keydown', keepKeyFromBrowser, true)
   window.addEventListener('keyup', keepKeyFromBrowser, true)
 
   const prevent = (event: Event) => event.preventDefault()
   window.addEventListener('contextmenu', prevent, true)
   const noZoom = (event: WheelEvent) => {
-    if (event.ctrlKey) event.preventDefault() // it may have been pressed in another window, so no key told of it
+    if (event.ctrlKey) event.preventDefault() // Ctrl may have been pressed in another window, so no key told of it
   }
   window.addEventListener('wheel', noZoom, { capture: true, passive: false })
   // A file dropped on the window would take the page's place.

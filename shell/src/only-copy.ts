@@ -10,7 +10,7 @@ const windows = process.platform === 'win32' ? await import('./windows/dialogs.t
 export interface OnlyCopy {
   /** Windows only: held open until this process ends. */
   lock: FileHandle | null
-  /** This copy is about to end: one that is started now waits for that, and then runs. */
+  /** To be called when this copy is about to end. One that is started now waits for that, and then runs. */
   leave(): void
 }
 

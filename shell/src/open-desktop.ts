@@ -41,11 +41,13 @@ export const openDesktop = ({ name, id, folder, userData, dialogAnswer }: Deskto
     if (decideQuit() === 'go on') exit(0)
     held = true
   }
-  /** A signal from a terminal ends the browser too: its end is then no second wish to quit. */
+  /**
+   * Quits, unless that has begun already. A signal from a terminal ends the browser too, and its end is no second wish to quit.
+   */
   const quitUnlessHeld = () => {
     if (!held) quit()
   }
-  /** The browser ends by itself when this process has gone. */
+  /** Ends this process and its children. The browser then ends by itself. */
   const exit = (code: number): never => {
     onlyCopy?.leave() // a copy that is started now, as by a relaunch, waits for this one's end
     for (const child of children) child.kill()

@@ -17,7 +17,7 @@ const contentTypes: Record<string, string> = {
   '.wasm': 'application/wasm',
 }
 
-/** The sandbox counts for what it leaves out: new windows, the browser's own dialogs, downloads, leaving the page. */
+/** What the sandbox doesn't allow is what matters: new windows, the browser's own dialogs, downloads, leaving the page. */
 const contentPolicy = [
   'sandbox allow-scripts allow-same-origin allow-forms',
   "default-src 'self'",

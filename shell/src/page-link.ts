@@ -5,8 +5,9 @@
  * 2. Main then answers the page's calls and passes on what is posted on its ports, whole texts cut into parts.
  * 3. The next load, a crash or the window's end closes all ports of the load.
  *
- * Only the top frame of the private address is heard; what a page script writes to its console later is nothing to main.
- * A hostile script there can say whatever it likes, in the bridge's place: it is believed in nothing, and ends nobody.
+ * Only the top frame of the private address is heard, and nothing that a page script writes to its console later. A hostile
+ * script there can pretend to be the bridge. So nothing that the page says is believed, and nothing that it sends may end a
+ * process.
  */
 import { bridge } from './bridge.ts'
 import type { Cdp, Send } from './cdp.ts'
@@ -17,7 +18,7 @@ import { nodeWire, wire } from './wire.ts'
 
 const { encode, read, split, joiner, parse } = nodeWire()
 
-/** Many times what any page of ours says at once, in UTF-16 units. */
+/** The longest text that is taken from the page, in UTF-16 units. It is many times what our own page sends. */
 const longestMessage = 2 ** 26
 
 /** What the page runs first in every load. */
@@ -38,7 +39,7 @@ export interface PageLinkOptions {
   frame: string
   channels: Channels
   calls: WindowOptions['calls']
-  /** A load has begun and takes its ports. */
+  /** Called when a load of the page has begun, and takes its ports. */
   onLoad(): void
 }
 

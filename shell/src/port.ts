@@ -1,9 +1,9 @@
 /**
- * One end of a message channel, the same in the page and in a child process. Messages arrive in the order of their
- * posting and none is lost. They carry plain records, lists, texts, numbers, booleans, null and `Uint8Array`.
+ * One end of a message channel, the same in the page and in a child process. Messages arrive in the order of their posting and
+ * none is lost. They carry plain records, lists, texts, numbers, booleans, null and `Uint8Array`.
  *
- * Whoever listens says which messages he expects: `port.listen((message: Answer) => …)`. That is the program's own word,
- * both ends being of one build. Where it is not, as with what a page sends, he takes `unknown` and checks.
+ * The listener names the type of the messages: `port.listen((message: Answer) => …)`. Nothing checks it, since both ends are of
+ * one build. For messages that can't be trusted, such as a page's, take `unknown` and check them.
  */
 export interface Port<Sent = unknown, Received = never> {
   post(message: Sent): void

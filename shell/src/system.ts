@@ -28,12 +28,15 @@ export { NoSuchPrinter } from './no-such-printer.ts'
 export const printRaw = (printer: string, documentName: string, bytes: Uint8Array): Promise<number | null> =>
   spooler.printRaw(printer, documentName, bytes)
 
-/** "gone" once the printer has it all. What waits, waits for no reason that the system knows, or for one of these. */
+/**
+ * "gone": the printer has all of the job. "waiting": the job waits, and the system knows no reason. The others are reasons why
+ * it waits.
+ */
 export type JobState = 'gone' | 'waiting' | 'offline' | 'paperOut' | 'paused' | 'error'
 
 export const jobState = (printer: string, job: number): Promise<JobState> => spooler.jobState(printer, job)
 
-/** Answers whether the job was still there to be taken. */
+/** Takes a job back from the printer's queue. Answers whether it was still there. */
 export const takeJobBack = (printer: string, job: number): Promise<boolean> => spooler.takeJobBack(printer, job)
 
 /** Opens a file for reading so that, on Windows, nobody else can open, change or delete it until it is closed. */
@@ -41,7 +44,7 @@ export const holdFile = (file: string): Promise<FileHandle> => open(file, consta
 /** libuv's flag for opening without sharing; Node.js has it on Windows only. */
 const holdFlag = process.platform === 'win32' ? 0x10000000 : 0
 
-/** What the user may still write on the disk of this folder, or null when the system doesn't say. */
+/** How many bytes the user may still write on the disk of this folder; null when the system doesn't say. */
 export const freeBytes = async (folder: string): Promise<number | null> => {
   try {
     const { bavail, bsize } = await statfs(folder)

@@ -25,7 +25,7 @@ export interface WindowPlace {
   /** The browser's own folder, which no other program uses. */
   profile: string
   log(line: string): void
-  /** The user has closed the window; the browser is about to end. */
+  /** Called when the user has closed the window, and the browser is about to end. */
   closing(): void
 }
 
@@ -52,9 +52,9 @@ class NoAnswer extends Error {
 }
 
 /**
- * A browser that still runs on the profile, as for a moment after main was killed, takes the new one's place, and that
- * one ends at once with code 0. The old one ends by itself soon. A profile on which no browser starts is made anew, once:
- * nothing in it is the program's.
+ * Starts browsers until one answers. If one still runs on the profile, as for a moment after main was killed, the new one
+ * leaves the window to it and ends at once with code 0. The old one ends by itself soon, so another is started. A profile on
+ * which no browser starts is made anew, once: nothing in it is the program's.
  */
 const firstThatAnswers = async (options: WindowOptions, place: WindowPlace, late: AbortSignal): Promise<OpenWindow> => {
   for (let fresh = false; ; ) {
@@ -72,8 +72,8 @@ const firstThatAnswers = async (options: WindowOptions, place: WindowPlace, late
 }
 
 /**
- * One try, from the first file to the page. What it began ends with it, unless the page is there: a browser that is left
- * running would take the place of each later one.
+ * Tries once to open the window. If that fails, its browser is ended: one that is left running would take the place of each
+ * later one.
  */
 const openOnce = async (options: WindowOptions, place: WindowPlace, late: AbortSignal): Promise<OpenWindow> => {
   const browser = begin(options, place)
@@ -108,12 +108,12 @@ const begin = (options: WindowOptions, { profile }: WindowPlace): Browser => {
   }
 }
 
-/** What whoever looks after the PC has to change, by the name that Edge and Chrome share. */
+/** Names the policy that has to be changed on this PC, as both Edge and Chrome call it. */
 const forbidden = (policy: string): string => `A policy of this PC may forbid what the window needs: ${policy}`
 
 /**
- * Before main can answer for the page, the page's own address would show an error. It runs no script: that would hold up
- * the page.
+ * What the window shows first: until main can answer for the page's files, the page's own address would show an error. It has
+ * no script, which would hold up the page.
  */
 const firstPage = ({ title, opening, background }: WindowOptions): string => {
   const style = `display:grid;place-content:center;height:100vh;margin:0;color:#555;background:${background}`
@@ -191,7 +191,7 @@ const drive = async (browser: Browser, options: WindowOptions, place: WindowPlac
     const { errorText } = await goHome(page)
     if (errorText === 'net::ERR_BLOCKED_BY_ADMINISTRATOR') throw new Error(forbidden('URLBlocklist'))
     await loaded.promise
-    // The bridge runs all the same, and the page stays empty.
+    // Where a policy forbids scripts, the bridge runs all the same, but the page stays empty.
     const { result } = await page('Runtime.evaluate', { expression: "matchMedia('(scripting: none)').matches" })
     if (result.value === true) throw new Error(forbidden('DefaultJavaScriptSetting'))
   }
@@ -207,8 +207,8 @@ const drive = async (browser: Browser, options: WindowOptions, place: WindowPlac
 }
 
 /**
- * The window's own page, whose end is that of the browser. Any other is closed as soon as it appears, and so are the
- * browser's tools, which show what is typed into the page.
+ * Finds the window's own page. When it is closed, the browser ends. Any other page is closed as soon as it appears, and so are
+ * the browser's tools, which show what is typed into the page.
  */
 const findTarget = async (cdp: Cdp, { closing, log }: WindowPlace) => {
   const found = Promise.withResolvers<string>()
@@ -226,7 +226,7 @@ const findTarget = async (cdp: Cdp, { closing, log }: WindowPlace) => {
     void cdp.send('Target.closeTarget', { targetId }).catch(() => {})
   }
   cdp.on('Target.targetCreated', look)
-  cdp.on('Target.targetInfoChanged', look) // what opens may say only then what it is
+  cdp.on('Target.targetInfoChanged', look) // a new page may only now say what it is
   cdp.on('Target.targetDestroyed', ({ targetId }) => {
     if (targetId !== own) return
     closed = true
@@ -276,7 +276,7 @@ const reloadAfterCrash = ({ cdp, page, log, crashed }: CrashingPage): void => {
   let last = Number.NEGATIVE_INFINITY
   let deaf = false
   cdp.on('Page.loadEventFired', () => {
-    // The window has kept the focus, but what has taken the page's place hears no key until it is given it anew.
+    // The window has kept the focus, but the page that was loaded after a crash hears no key until it is brought to the front.
     if (deaf) void page('Page.bringToFront').catch(() => {})
     deaf = false
   })

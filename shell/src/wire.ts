@@ -9,7 +9,7 @@ export interface WireEnd {
   receive(text: string | null): void
 }
 
-/** Node.js and the browser each have their own way. */
+/** Bytes as text and back, for which Node.js and the browser each have their own way. */
 export interface BytesAsText {
   toBase64(bytes: Uint8Array): string
   fromBase64(text: string): Uint8Array
@@ -22,7 +22,7 @@ export interface BytesAsText {
 export const wire = ({ toBase64, fromBase64 }: BytesAsText) => {
   const bytesKey = '$bytes'
 
-  /** Whether there are bytes in it. Refuses what JSON would change without a word. */
+  /** Whether a value has bytes in it. Throws for a value that JSON would change without a word. */
   const hasBytes = (value: unknown): boolean => {
     if (typeof value !== 'object' || value === null) return false
     if (value instanceof Uint8Array) return true
@@ -52,10 +52,10 @@ export const wire = ({ toBase64, fromBase64 }: BytesAsText) => {
       ? JSON.parse(text, (_, item) => (typeof item?.[bytesKey] === 'string' ? fromBase64(item[bytesKey]) : item))
       : JSON.parse(text)
 
-  /** The log says nothing of what was in it, nor of why it can't be read: both may tell a PIN. */
+  /** Logs neither what was in the message nor why it can't be read: both may tell a PIN. */
   const drop = () => console.error("A message that can't be read was dropped")
 
-  /** Hands on what a text says, unless it is a hostile page script's that says nothing. */
+  /** Passes on the message in a text. A text that has none, as a hostile page script may send, is dropped. */
   const read = (text: string, take: (message: unknown) => void) => {
     let message: unknown
     try {
@@ -117,7 +117,7 @@ export const wire = ({ toBase64, fromBase64 }: BytesAsText) => {
           if (open) send(encode(message))
         },
         listen: (take, closed) => {
-          // `Port` says whose word it is
+          // see `Port`: nothing checks the type
           taker = text => (text === null ? closed?.() : read(text, message => take(message as never)))
           deliver()
         },

@@ -32,6 +32,6 @@ export const printRaw = async (printer: string, documentName: string, bytes: Uin
   return null
 }
 
-/** No job here has a number to ask by. */
+/** Here a job has no number by which to ask for it, or to take it back. */
 export const jobState = async (): Promise<JobState> => 'gone'
 export const takeJobBack = async (): Promise<boolean> => false

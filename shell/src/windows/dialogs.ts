@@ -45,7 +45,7 @@ const mustExist = 0x1800
 
 export const askForFile = async (question: FileQuestion & { folder: string }): Promise<string | null> => {
   const save = question.mode === 'save'
-  // Both texts lie in one buffer, which is read at the end: so neither goes while the dialog is open.
+  // Both texts lie in one buffer. It is read after the dialog, so neither text is freed while the dialog is open.
   const filter = Buffer.from(`${question.kind}\0*.${question.extension}\0\0`, 'utf16le')
   const texts = Buffer.concat([Buffer.alloc(65_536), filter])
   const chosen = texts.subarray(0, 65_536)

@@ -92,8 +92,8 @@ const draw = (printer: string, { title, pictures }: PicturePrint): number => {
 type Answer<Value> = { value: Value } | { reason: string }
 
 /**
- * Each question holds its process up for as long as the spooler and the driver take, be it only for the size of the paper:
- * a printer gets a process of its own, which is asked one thing at a time.
+ * Starts a process that draws on one printer, and is asked one thing at a time. Each question holds the process up for as long
+ * as the spooler and the driver take, be it only for the size of the paper.
  */
 export const openDrawing = (printer: string) => {
   const child = fork(fileURLToPath(import.meta.url), ['draw', printer])
@@ -110,7 +110,7 @@ export const openDrawing = (printer: string) => {
     paper: () => ask<Paper>('paper'),
     /** Gives the number of the job. */
     print: (pictures: PicturePrint) => ask<number>(pictures),
-    /** Also in the middle of a question that is never answered. */
+    /** Ends the process, also in the middle of a question that is never answered. */
     close: () => void child.kill(),
   }
 }
