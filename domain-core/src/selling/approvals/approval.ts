@@ -22,7 +22,7 @@ export const isApproval = fields<Approval>({
   note: orNone(isText),
 })
 
-/** As lists show it: with the names that the two have now, or had when they left. */
+/** An approval as lists show it, with the names of the person who asked and the one who approved, even if they have left. */
 export interface ApprovalView extends Approval {
   requestedByName: string | null
   approvedByName: string | null
@@ -56,7 +56,7 @@ export const approvalLine = ({
 })
 
 export interface ReturnedQuantity {
-  /** The line of the sale. */
+  /** The number of the sale's line, from 0. */
   line: number
   quantity: number
   restock: boolean
@@ -85,16 +85,16 @@ export type ProtectedAction =
   | { kind: 'stockAdjustment'; stockItemId: string; batchId: string; quantity: number }
   | { kind: 'batchCorrection'; batchId: string; batchNumber: string | null; expiry: string | null }
 
-/** The approval held for exactly this action, which then serves no other command; a refusal when there is none. */
+/** Answers the approval that is held for exactly this action. It then serves no other command. Refuses when there is none. */
 export type TakeApproval = (approvalId: unknown, action: ProtectedAction) => Approval
 
 /**
- * Around the whole of a command that uses approvals, outside its transaction:
+ * Keeps approvals until a command uses them. `spending` wraps the whole of that command, outside its transaction:
  *
  *   approvals.spending(takeApproval => writeAs('sell', async (trx, add) => { … takeApproval(approvalId, action) … }))
  */
 export interface HeldApprovals {
-  /** `session` is the sign-in that was read together with whoever asked for it. */
+  /** `session` is the number of the sign-in under which the approval was asked for. */
   hold(approval: Approval, session: number, action: ProtectedAction): void
   spending<R>(command: (takeApproval: TakeApproval) => Promise<R>): Promise<R>
 }

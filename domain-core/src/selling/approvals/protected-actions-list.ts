@@ -10,7 +10,7 @@ export const MAX_REASON_NOTE_LENGTH = 200
 export const needsNote = (reason: string | null): boolean => reason === OTHER
 
 interface KindRules {
-  /** The permission of the person who asks. Their entries are judged by it too. */
+  /** The permission that the person who asks needs. */
   readonly requester: Permission
   readonly approver: Permission
   /** The reasons, in the order of their buttons. */
@@ -22,7 +22,7 @@ const ON_STOCK = { requester: 'receiveStock', approver: 'approveStockChanges' } 
 
 const RETURN_REASONS = ['wrongItemGiven', 'damagedOrExpired', 'notNeeded', 'sideEffects', 'prescriptionChanged', OTHER]
 
-/** What the counter only does once somebody who may approve it has said so with their PIN, and why. */
+/** The actions that somebody must approve with their PIN: who may ask, who may approve, and the reasons to pick from. */
 export const PROTECTED_ACTIONS: { readonly [K in ProtectedActionKind]: KindRules } = {
   void: {
     ...AT_THE_TILL,

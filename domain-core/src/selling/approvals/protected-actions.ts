@@ -1,6 +1,7 @@
 /**
- * A protected action is asked for by whoever is signed in, and approved at the same counter with a PIN and a reason; by
- * the same person, if they may. The approval is on record from then on, and held for the command that carries it out.
+ * The person who is signed in asks for a protected action. Somebody who may approve it does so at the same counter, with
+ * their PIN and a reason; that may be the same person. The approval is recorded at once, and held for the command that
+ * carries the action out.
  */
 import type { Db, Transaction } from '../../database/tables.ts'
 import type { ActivityLine } from '../../oversight/activity-line.ts'
@@ -23,12 +24,12 @@ import {
   type ProtectedActionKind,
 } from './protected-actions-list.ts'
 
-/** An action as it was asked for: of its fields nothing is known yet. */
+/** A protected action as the page sent it, with its fields still unchecked. */
 export type AskedAction = Readonly<Record<string, unknown>>
 
 /**
- * Whether the action can be done at all, for whoever asks. Answers it in exactly the form in which its command will take
- * the approval.
+ * Checks whether the person who asks can do the action at all, and refuses otherwise. Answers the action in exactly the form
+ * in which its command will take the approval.
  */
 export type CheckAction<K extends ProtectedActionKind> = (
   trx: Transaction,
@@ -104,7 +105,7 @@ export const openProtectedActions = (deps: ProtectedActionsDeps) => {
     },
 
     queries: {
-      /** The people who may approve actions of a kind, also the one who asks. */
+      /** The people who may approve actions of a kind. The person who asks is among them if they may. */
       approvers: async ({ action }: { action: ProtectedActionKind }) => {
         const { approver: permission } = PROTECTED_ACTIONS[readKind(action)]
         await requireActor(db)
@@ -142,7 +143,7 @@ const checkReason = (
   return { reason, note }
 }
 
-/** Its own time is the moment of the approval. It stays on record also when the action is never carried out. */
+/** The entry's time is when the approval was given. It stays on record even if the action is never carried out. */
 export interface ProtectedActionApproved extends Omit<Approval, 'approvedAt'> {
   action: ProtectedAction
 }
@@ -150,7 +151,7 @@ export interface ProtectedActionApproved extends Omit<Approval, 'approvedAt'> {
 const isAction: Is<ProtectedAction> = (value): value is ProtectedAction =>
   isRecord(value) && isProtectedActionKind(value.kind)
 
-/** What it names, whatever its kind. */
+/** What the activity log shows of the action, whatever its kind. */
 const namedBy = (action: ProtectedAction): Partial<ActivityLine> => {
   interface Names {
     kind: string

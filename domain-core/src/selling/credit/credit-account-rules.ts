@@ -1,3 +1,3 @@
-/** How much may be written about a customer who buys on credit, counted without the blanks around it. */
+/** The longest name and phone number of a customer who buys on credit, without the blanks around them. */
 export const CREDIT_ACCOUNT_NAME_MAX = 80
 export const CREDIT_ACCOUNT_PHONE_MAX = 20

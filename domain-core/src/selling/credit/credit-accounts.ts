@@ -40,7 +40,7 @@ export const creditAccounts = table(
   { indexes: [index('credit_accounts_home', ['home_pharmacy_id', 'sort_name'])] },
 )
 
-/** The standing value of each detail, kept also while the account's own entry is still on its way. */
+/** The value that counts for each detail. A change may come from another PC before the entry that adds the account. */
 export const creditAccountSettings = table(
   'credit_account_settings',
   { credit_account_id: text, field: text, value: text, set_at: text },
@@ -51,7 +51,7 @@ interface Details {
   name: string
   phone: string | null
   tin: string | null
-  /** Null is no limit; with nothing, all credit needs an approval. */
+  /** Null is no limit. At zero, the customer can't owe anything without an approval. */
   creditLimit: number | null
 }
 
@@ -153,13 +153,15 @@ const requireLimitSetter = ({ permissions }: Actor): void => {
   if (!permissions.has(CREDIT_LIMIT_PERMISSION)) refuse('notPermitted', 'Only a manager can set a credit limit.')
 }
 
-/** As everyone reads an account. */
+/** An account as it stands now, with what it owes. */
 export interface CreditAccountView extends Details {
   creditAccountId: string
   /** What the customer owes; below zero the pharmacy owes them. */
   balance: number
   overLimit: boolean
-  /** Sales on PCs apart took it over its limit: it gets no credit until it is back within it. */
+  /**
+   * Sales on PCs that were apart took the account over its limit. It gets no more credit until it is within the limit again.
+   */
   blocked: boolean
   lastUsedAt: number | null
 }
@@ -194,7 +196,7 @@ const accountOf = prepared((db, p: { pharmacy: string; id: string }) =>
   creditAccountsOf(db, p.pharmacy).where('credit_accounts.id', '=', p.id),
 )
 
-/** An account of this pharmacy as it stands now; null when there is none, or none has been heard of. */
+/** An account of this pharmacy as it stands now; null when this PC knows of none. */
 export const readCreditAccount = async (db: Db, pharmacyId: string, id: unknown): Promise<CreditAccountView | null> => {
   const found = typeof id === 'string' && (await accountOf.first(db, { pharmacy: pharmacyId, id }))
   return found ? creditAccountView(found) : null

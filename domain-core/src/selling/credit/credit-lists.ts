@@ -1,7 +1,4 @@
-/**
- * Credit accounts as the payment step and their own screen look them up, what moved each of them, and what customers have
- * paid back into the open till.
- */
+/** The lists of credit accounts, of everything that moved an account's balance, and of the repayments into the open till. */
 import { sql } from 'kysely'
 import { nullsAsOnSqlite, textsOf } from '../../database/dialect.ts'
 import type { Db } from '../../database/tables.ts'
@@ -66,7 +63,7 @@ export interface CreditMovementView {
   at: number
   /** How much it added to what is owed; below zero for a repayment. */
   amount: number
-  /** Of a return, its own number. */
+  /** The sale's; for a return, the return's own number. */
   receiptNumber: string | null
   method: string | null
   staffName: string | null
@@ -214,7 +211,7 @@ export const openCreditLists = ({ db, scope, device, requireActor }: CreditLists
   },
 })
 
-/** It lowers what is owed, and so stands below zero. */
+/** The amount of a repayment. Its movement is below zero, since it lowers what the customer owes. */
 const paid = sql<number>`-amount`
 
 const byPosition = textKey(sql.ref('position'))

@@ -1,5 +1,6 @@
 /**
- * What a customer who buys on credit owes: the sum of all that ever moved it, kept with each movement.
+ * What a customer who buys on credit owes: the sum of the account's movements, as sales, repayments and returns. Each new
+ * movement is added to the balance.
  */
 import { sql } from 'kysely'
 import { greatest } from '../../database/dialect.ts'
@@ -17,7 +18,7 @@ import type { Approval } from '../approvals/approval.ts'
 export const creditMovements = table(
   'credit_movements',
   {
-    /** The id of what moved the balance; for a void its own id, ":" and the payment's. */
+    /** The id of the payment, return, repayment or adjustment. For a void: the void's id, ":" and the payment's. */
     id: text,
     credit_account_id: text,
     /** One of `CREDIT_MOVEMENT_KINDS`. */
@@ -27,12 +28,12 @@ export const creditMovements = table(
     at: bigint,
     position: text,
     sale_id: orNull(text),
-    /** The sale's; for a return, the return's own number. */
+    /** For a void the sale's, for a return the return's own. A sale's stands in `sales`. */
     receipt_number: orNull(text),
     method: orNull(text),
     reference: orNull(text),
     till_session_id: orNull(text),
-    /** The person who did it, or asked for it. For a sale it is the seller, who stands with the sale. */
+    /** The person who took the repayment, or asked for the return, void or adjustment. A sale's seller stands in `sales`. */
     staff_member_id: orNull(text),
     approval: orNull(text),
   },
@@ -41,7 +42,7 @@ export const creditMovements = table(
     indexes: [
       index('credit_movements_account', ['credit_account_id', 'position', 'id']),
       index('credit_movements_till_session', ['till_session_id']),
-      // What an account has paid back is few of all that moved it.
+      // Only a few of an account's movements are repayments or adjustments.
       index('credit_movements_repaid', ['credit_account_id'], "kind in ('repayment', 'adjustment')"),
     ],
   },
@@ -68,7 +69,7 @@ export interface CreditMovement {
   approval?: Approval | null
 }
 
-/** Part of the projection of every entry that moves what an account owes. */
+/** Writes a movement and adds it to the balance, for the projection of an entry that changes what an account owes. */
 export const addMovement = async (
   trx: Transaction,
   { correctedTime: at }: Entry,
@@ -95,7 +96,9 @@ export const addMovement = async (
   creditChanged(trx, credit_account_id, position)
 }
 
-/** Takes back what a void moved, because an earlier one of the same sale takes its place: at `position`. */
+/**
+ * Deletes the movements of a void, because an earlier void of the same sale takes its place. `position` is the earlier one's.
+ */
 export const takeBackVoid = async (
   trx: Transaction,
   standing: { saleId: string; voidId: string },
@@ -106,7 +109,7 @@ export const takeBackVoid = async (
   for (const account of new Set(taken.map(movement => movement.credit_account_id))) await sumUp(trx, account, position)
 }
 
-/** The same for anything else that moved it. */
+/** Deletes any other movement, because an earlier entry under the same id takes its place. */
 export const takeBackMovement = async (
   trx: Transaction,
   { id, creditAccountId }: Pick<CreditMovement, 'id' | 'creditAccountId'>,
@@ -117,25 +120,25 @@ export const takeBackMovement = async (
   await sumUp(trx, creditAccountId, position)
 }
 
-/** Where an entry stands that has moved something under the id, if any. */
+/** The position of the entry that made the movement with this id; null when there is none. */
 export const movedAt = async (trx: Transaction, id: string): Promise<string | null> =>
   (await movementWithId.first(trx, { id }))?.position ?? null
 
-/** For an entry that writes one movement, and no more. */
+/** The `copies` of an entry type that writes one movement and nothing else. */
 export const copiesOfMovement = <P extends { creditAccountId: string }>(idOf: (payload: P) => string): CopiesOf<P> => ({
   takenAt: (trx, { payload }) => movedAt(trx, idOf(payload)),
   takeBack: (trx, { payload }, position) =>
     takeBackMovement(trx, { id: idOf(payload), creditAccountId: payload.creditAccountId }, position),
 })
 
-/** When an account was last used can only be told from all that is left. */
+/** Works the balance out anew from the movements that are left, since only they tell when the account was last used. */
 const sumUp = async (trx: Transaction, account: string, position: string): Promise<void> => {
   await forgetBalance(trx, { account })
   await sumUpAgain(trx, { account })
   creditChanged(trx, account, position)
 }
 
-/** Their ids begin with the void's. */
+/** The ids of a void's movements begin with the void's own id and ":". */
 const idsOfVoid = (id: string) => sql<boolean>`id > ${id} || ':' and id < ${id} || ';'`
 
 const movementsOfVoid = prepared((db, p: { saleId: string; voidId: string }) =>
@@ -173,7 +176,7 @@ const movementWithId = prepared((db, p: { id: string }) =>
   db.selectFrom('credit_movements').select('position').where('id', '=', p.id),
 )
 
-/** Whether a form has moved it already; refused where it says something else by now. */
+/** Answers whether the form's movement is on record already. Refuses if the form says something else now. */
 export const hasMoved = async (trx: Transaction, id: string, says: object): Promise<boolean> => {
   const movement = await movementWithId.first(trx, { id })
   if (movement) await readSentBefore(trx, entryIdAt(movement.position), says)

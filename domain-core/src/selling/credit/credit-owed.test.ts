@@ -9,7 +9,7 @@ beforeEach(async () => {
 })
 afterEach(() => pc.close())
 
-/** What moved an account so many days before now, in any order. */
+/** Adds an account and its movements, each so many days before now, in any order. */
 const moved = async (
   name: string,
   movements: [daysAgo: number, amount: number][],

@@ -44,7 +44,7 @@ export interface CreditState {
   lastSaleAt: number | null
 }
 
-/** Every account of the pharmacy, by id: as of now, or by what had moved before an instant. */
+/** What each account of the pharmacy owes now, or owed just before the time `before`. Sorted by the accounts' ids. */
 export const readCreditStates = (db: Db, pharmacyId: string, before?: number): Promise<CreditState[]> =>
   asOfOneMoment(db, db => readStates(db, pharmacyId, before))
 
@@ -166,8 +166,8 @@ const inOrder: Record<(typeof CREDIT_OWED_SORTS)[number], (a: CreditState, b: Cr
 
 export const openCreditOwedReads = (db: Db, pharmacyId: string, now: () => number) => ({
   /**
-   * Of every customer and patient, never to be shown: a host finds people's names in free text by them, so that it can take them
-   * out before it passes the text on.
+   * The names of all customers and patients, which are never to be shown. A host finds people's names in free text by them,
+   * and takes them out before it passes the text on.
    */
   peopleNames: async (): Promise<{ kind: 'customer' | 'patient'; id: string; name: string }[]> => {
     const namesIn = (table: 'credit_accounts' | 'patients') =>

@@ -38,7 +38,7 @@ export interface Repayment {
   tillSessionId: string
   amount: number
   method: RepaymentMethod
-  /** Of MoMo. */
+  /** Only for MoMo. */
   reference: string | null
   by: string
 }

@@ -1,6 +1,6 @@
 /**
- * A till may close while MoMo payments still lack their reference. The close lists them once, as one exception, and tells
- * which references came only after it.
+ * A till may close while MoMo payments still lack their reference. The close raises an exception that lists them, and also
+ * shows the references that were added after it.
  */
 import { type SqlBool, sql } from 'kysely'
 import { prepared } from '../../database/prepared.ts'
@@ -27,13 +27,13 @@ export const momoClosePayments = table(
   { indexes: [index('momo_close_payments_payment', ['payment_id'])] },
 )
 
-/** Written by the close of a till, for what was still missing then. */
+/** Recorded by the close of a till, with the payments that still lacked their reference. */
 export interface MomoReferencesMissing {
   tillSessionId: string
   openedBy: string
   by: string
   payments: { paymentId: string; saleId: string; receiptNumber: string; amount: number }[]
-  /** Their sum. */
+  /** The sum of the payments. */
   amount: number
 }
 
@@ -117,7 +117,7 @@ const missingIn = prepared((db, p: { till: string }) =>
     .orderBy('payment.id'),
 )
 
-/** The MoMo payments of a till that still lack their reference. Of a voided sale none is asked for. */
+/** The MoMo payments of a till that still lack their reference, without those of voided sales. */
 export const readMomoPaymentsMissingReference = (db: Db, tillSessionId: string): Promise<MomoPaymentMissing[]> =>
   missingIn(db, { till: tillSessionId })
 
@@ -130,7 +130,7 @@ const closeWithout = prepared((db, p: { payment: string }) =>
     .limit(sql.lit(1)),
 )
 
-/** The exception of a close that listed the payment. */
+/** The exception of the till close that listed the payment as missing its reference; null when there is none. */
 export const readCloseWithout = async (db: Db, paymentId: string): Promise<string | null> =>
   (await closeWithout.first(db, { payment: paymentId }))?.exception_entry_id ?? null
 
@@ -141,7 +141,7 @@ const addedToListed = (db: Db) =>
     .innerJoin('exceptions as close', 'close.entry_id', 'listed.exception_entry_id')
     .innerJoin('momo_reference_additions as added', 'added.payment_id', 'listed.payment_id')
 
-/** Whoever added it knew of the close, or did so after it. */
+/** The reference came after the close: its entry names the close's exception, or has a later position. */
 const CAME_AFTER_CLOSE = sql<SqlBool>`(added.exception_entry_id = close.entry_id or added.position > close.position)`
 
 const lateReferences = preparedForTexts((db, _: object, ids) =>
@@ -152,7 +152,7 @@ const lateReferences = preparedForTexts((db, _: object, ids) =>
     .groupBy('added.entry_id'),
 )
 
-/** Of the references added, by their entries, those that a till was closed without: the exception of one such close. */
+/** For each of the entries that added a reference after a till was closed without it: the exception of one such close. */
 export const readLateReferences = async (db: Db, entryIds: readonly string[]): Promise<Map<string, string>> =>
   new Map((await lateReferences(db, {}, entryIds)).map(row => [row.entry_id, row.exception_id]))
 
@@ -194,7 +194,10 @@ const addedSince = preparedForTexts((db, _: object, ids) =>
     .orderBy('added.position'),
 )
 
-/** What closes of tills listed as missing, by the id of the close's exception, with the references that came since. */
+/**
+ * The payments that till closes listed as missing their reference, with every reference that was added to them. The keys are
+ * the ids of the closes' exceptions.
+ */
 export const readCloseMomoPayments = async (
   db: Db,
   exceptionIds: readonly string[],

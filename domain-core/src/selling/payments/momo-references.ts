@@ -1,6 +1,6 @@
 /**
- * The reference of a MoMo payment is the transaction id from the customer's SMS. Who sells may take the payment without it
- * and add it later.
+ * The reference of a MoMo payment is the transaction id from the customer's SMS. The payment may be taken without it, and the
+ * reference added later.
  *
  * Of references added to one payment on PCs apart, the earliest by position stands, and all of them are kept.
  */
@@ -33,7 +33,7 @@ export const momoReferenceAdditions = table(
     at: bigint,
     device_id: text,
     position: text,
-    /** The till close's exception that it answers. */
+    /** The exception of the till close that listed the payment as missing its reference. */
     exception_entry_id: orNull(text),
   },
   ['entry_id'],
@@ -50,7 +50,7 @@ const requiredReference = (value: unknown): string => {
       )
 }
 
-/** None when it is missing or blank. */
+/** Null when it is missing or blank. */
 export const optionalReference = (value: unknown): string | null =>
   value === undefined || value === null || (typeof value === 'string' && value.trim() === '')
     ? null
@@ -61,7 +61,7 @@ export interface MomoReferenceAdded {
   saleId: string
   reference: string
   by: string
-  /** Of the till close that listed the payment. */
+  /** The exception of the till close that listed the payment as missing its reference. */
   exceptionEntryId?: string | null
 }
 
@@ -72,7 +72,7 @@ export interface MomoReferencesDeps {
 
 export const openMomoReferences = ({ scope, writeAs }: MomoReferencesDeps) => ({
   commands: {
-    /** Also for a sale that was voided since, and for a till that is closed. */
+    /** Works for a sale that was voided since, and for a till that is closed, too. */
     addMomoReference: async ({ paymentId: asked, reference: given }: { paymentId: string; reference: string }) => {
       const reference = requiredReference(given)
       const paymentId = typeof asked === 'string' ? asked : ''
@@ -92,7 +92,7 @@ export const openMomoReferences = ({ scope, writeAs }: MomoReferencesDeps) => ({
   },
 })
 
-/** With the reference given at the sale, or else the one that was added. */
+/** A payment of this pharmacy, with the reference given at the sale, or else the one that was added. */
 const paymentHere = prepared((db, p: { id: string; pharmacy: string }) =>
   db
     .selectFrom('sale_payments as payment')

@@ -16,7 +16,7 @@ export interface RequestedPayment {
   amount?: number
   /** The cash handed over; left out, exactly the amount. */
   tendered?: number
-  /** Of MoMo; it may be added later. */
+  /** Only for MoMo, where it may be added later. */
   reference?: string | null
   creditAccountId?: string
   overLimitApprovalId?: string | null

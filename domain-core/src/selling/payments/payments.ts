@@ -70,7 +70,7 @@ export interface SalePayment {
 
 export const isPaymentMethod: Is<PaymentMethod> = value => isOneOf(PAYMENT_METHODS, value)
 
-/** A PC speaks only for those who sold at it. */
+/** The seller of a sale that was made on the given PC. No PC can record that somebody sold on credit at another one. */
 const sellerOf = prepared((db, p: { sale: string; device: string }) =>
   db.selectFrom('sales').select('staff_member_id').where('id', '=', p.sale).where('device_id', '=', p.device),
 )
@@ -101,7 +101,7 @@ export const paymentEntries = {
         ),
       ),
     }),
-    // Whoever sold on credit must have been allowed to; a sale that was paid needs no more than the sale itself.
+    // To sell on credit, the seller needs a permission of its own. Other payments need no more than the sale itself.
     needs: ({ credit }) => (credit ? 'sellOnCredit' : null),
     doer: async ({ credit, saleId }, trx, device) =>
       credit ? ((await sellerOf.first(trx, { sale: saleId, device }))?.staff_member_id ?? null) : null,
@@ -181,5 +181,5 @@ const paymentsOf = prepared((db, p: { saleId: string }) =>
     .$narrowType<{ method: PaymentMethod }>(),
 )
 
-/** Those of a sale in their order, each with the reference given at the sale or else the one that was added. */
+/** The payments of a sale in their order, each with the reference given at the sale, or else the one that was added. */
 export const readPayments = (db: Db, saleId: string) => paymentsOf(db, { saleId })

@@ -10,5 +10,5 @@ export const receiptActions = (
   print: receiptPrinting === 'always' || credit > 0,
 })
 
-/** As the receipt's head has it, from what was typed at the sign-up. */
+/** The pharmacy's address as receipts show it, made of the town and the area that were typed at the sign-up. */
 export const addressOfTown = (town: string, area?: string | null): string => (area?.trim() ? `${town}, ${area}` : town)

@@ -130,7 +130,7 @@ test('returns made apart take back no more tax than their sale held, whichever w
   const tax = await returnReceiptTax(pc.db, core.device.pharmacyId, second, ghanaCountryPack)
   expect(tax).toMatchObject({ taxable: 1000, tax: 165, tin: 'C1' })
 
-  // Before its sale is heard of, nothing is known of what it held.
+  // The third PC hasn't heard of the sale yet, so none of its tax counts as taken back.
   await listener.core.log.receive(await other.core.log.read(other.core.device.id, 0, 200))
   expect(await counted(listener)).toMatchObject([{ counted_gross: 0, counted_tax: 0 }])
   await bring(pc, listener)

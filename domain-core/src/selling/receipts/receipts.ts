@@ -39,7 +39,7 @@ export interface ReceiptDocument {
   payments: ReceiptPayment[]
   buyerDetails: Buyer | null
   voided: boolean
-  /** None where no tax was charged. */
+  /** Null where no tax was charged. */
   tax: ReceiptTax | null
   notVatInvoice: boolean
 }
@@ -167,7 +167,7 @@ export const openReceipts = ({ db, scope, countryPack, requireActor }: ReceiptsD
         }),
     },
 
-    /** For a host that reads the activity log, whose rows name entries. */
+    /** The receipt of the sale that an entry recorded. For a host that reads the activity log, whose rows name entries. */
     saleReceiptOfEntry: async (entryId: string): Promise<ReceiptDocument> =>
       asOfOneMoment(db, async db => {
         const entry = typeof entryId === 'string' ? await saleEntry.first(db, { pharmacyId, entryId }) : undefined

@@ -1,7 +1,7 @@
 /**
- * Whether what came back of one receipt fits what it sold. Everything that ever happened to the receipt is gone through in
- * the one order of all PCs, from the beginning each time: PCs that hold the same entries find the same, however they heard
- * of them. Money and stock are never touched.
+ * Finds out whether the returns of one receipt fit its sale. All entries of the receipt are gone through by position, from
+ * the first one each time, so PCs that hold the same entries find the same, in whatever order these came. Money and stock are
+ * never touched.
  */
 import { samePackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
 
@@ -10,7 +10,7 @@ export const MISMATCHES = ['saleVoided', 'moreThanSold', 'noMatch', 'notOnSale',
 
 export type Mismatch = (typeof MISMATCHES)[number]
 
-/** Where and when something came out. */
+/** The position, time and PC of an entry: of one of the receipt, or of the one that showed a mismatch. */
 export interface Occasion {
   position: string
   correctedTime: number
@@ -26,27 +26,27 @@ interface Goods {
 
 export interface Returned {
   returnId: string
-  /** Each with the line of the sale, where that was at hand. */
+  /** `line` is the line of the sale; an unseen return has none. */
   lines: readonly (Goods & { line?: number })[]
 }
 
-/** Something that happened to the receipt. */
+/** A sale, void or return of the receipt. */
 export type ReceiptEvent = Occasion &
   (
     | { kind: 'sale'; lines: readonly Goods[] }
     | { kind: 'void' }
     | { kind: 'return'; returned: Returned }
-    /** `overdue` is the first entry that was surely made so late that the sale should have been heard of. */
+    /** `overdue` is the first entry that was surely made so late that the sale should have come by then. */
     | { kind: 'unseenReturn'; returned: Returned; overdue: Occasion | null }
   )
 
 export interface MatchedReturn {
   returnId: string
-  /** For each line the line of the sale that it came from; -1 for none. */
+  /** For each line of the return, the line of the sale that it came from; -1 for none. */
   lines: number[]
   /** The position at which an unseen return met its sale. */
   matchedAt: string | null
-  /** Each with where it was first found, the gravest first. */
+  /** Each with the entry that first showed it, the gravest first. */
   mismatches: [Mismatch, Occasion][]
 }
 
@@ -75,7 +75,11 @@ export const matchReturns = (inOrder: readonly ReceiptEvent[]): MatchedReturn[] 
     flagOver(match.lines, at)
   }
 
-  /** For whatever was counted last, given the lines that this may have taken over. */
+  /**
+   * Flags returns of lines of which more came back than was sold. `lines` are those that may be over because of what was
+   * counted last: if one of them is over for the first time, all its returns are flagged, else only the last return is looked
+   * at.
+   */
   const flagOver = (lines: Iterable<number>, at: Occasion) => {
     if (!sold) return
     const before = over.size
@@ -104,7 +108,7 @@ export const matchReturns = (inOrder: readonly ReceiptEvent[]): MatchedReturn[] 
       if (sold) continue
       sold = event.lines
       for (const returned of waiting) meetSale(returned, sold, event)
-      // Goods sold by a clock that ran ahead may have come back before.
+      // If the clock was fast at the sale, returns may have earlier positions.
       flagOver(quantities.keys(), event)
     } else if (event.kind === 'void') {
       if (isVoided) continue

@@ -1,9 +1,9 @@
 /**
- * Brings returns and their sale together by the receipt number, on whichever PCs they were made and in whatever order they
- * are heard of, and flags those that don't match. See mismatches.ts for what matches.
+ * Brings returns and their sale together by the receipt number, on whichever PCs they were made and in whatever order their
+ * entries come, and flags those that don't match. See mismatches.ts for what matches.
  *
- * A receipt is gone through again whenever something new is heard of it, and, as long as one of its returns waits for the
- * sale, when an entry proves that the time for that is over.
+ * A receipt is gone through again whenever an entry of it comes. While one of its returns waits for the sale, it also is when
+ * an entry proves that the 7 days for that are over.
  */
 import { sql } from 'kysely'
 import { prepared } from '../../database/prepared.ts'
@@ -29,7 +29,7 @@ import { insertReturnedLine } from './return-entries.ts'
 import type { ReturnLine, ReturnMade, SaleReturned } from './returns.ts'
 import { type UnseenSaleReturned, unseenSaleId, WAITING_DETAIL } from './unseen-returns.ts'
 
-/** Every entry that has to do with a receipt number. */
+/** The sale, returns and voids of each receipt number: a row for each entry. */
 export const receiptPoints = table(
   'receipt_points',
   {
@@ -42,8 +42,8 @@ export const receiptPoints = table(
     at: bigint,
     device_id: text,
     /**
-     * Of an unseen return: the position at which it met its sale, or was too late for it, whichever comes first; `END`
-     * while it waits. No entry after that changes anything about it.
+     * For an unseen return: the position at which it met its sale, or was too late for it, whichever comes first; `END` while
+     * it waits. No entry after that changes anything about it.
      */
     settled_at: orNull(text),
   },
@@ -63,7 +63,7 @@ const POINT_KINDS: ReadonlyMap<string, PointKind> = new Map([
   ['saleVoided', 'void'],
 ])
 
-/** Answers the receipt, where something came back of it. */
+/** Notes an entry under its receipt number. Answers the receipt if it has returns, which must then be matched anew. */
 export const noteReceipt = async (trx: Transaction, entry: Entry, position: string): Promise<Receipt | null> => {
   const kind = POINT_KINDS.get(entry.type)
   if (!kind) return null
@@ -82,7 +82,7 @@ export const noteReceipt = async (trx: Transaction, entry: Entry, position: stri
   return (await someReturnOf.first(trx, receipt)) ? receipt : null
 }
 
-/** For an entry that is taken back. Answers the receipt, where something came back of it. */
+/** Forgets an entry that is taken back. Answers the receipt if it has returns, which must then be matched anew. */
 export const forgetReceipt = async (trx: Transaction, entry: Entry, position: string): Promise<Receipt | null> => {
   if (!POINT_KINDS.has(entry.type)) return null
   const { id: entryId, pharmacyId, payload } = entry as Entry<{ receiptNumber: string }>
@@ -91,7 +91,7 @@ export const forgetReceipt = async (trx: Transaction, entry: Entry, position: st
   return (await someReturnOf.first(trx, receipt)) ? receipt : null
 }
 
-/** Those whose unseen returns a newly logged entry may find too late, or no longer so. */
+/** The receipts whose unseen returns may be too late because of an entry that was just logged, or may no longer be. */
 export const dueReceipts = async (
   trx: Transaction,
   { pharmacyId, attestedTime, position, clockPutBack }: DueReceipts,
@@ -106,7 +106,10 @@ export const dueReceipts = async (
   return [...receiptNumbers].map(receiptNumber => ({ pharmacyId, receiptNumber }))
 }
 
-/** Given where the entries stand that are new, only what they change is written. */
+/**
+ * Matches the returns of a receipt with its sale. `added` holds the positions of the new entries: then only what these change
+ * is written. Null writes everything.
+ */
 export const matchReceipt = async (
   trx: Transaction,
   receipt: Receipt,
@@ -174,7 +177,7 @@ const keepMismatches = async (
   }
 }
 
-/** What is told of an unseen return, now that its sale was found or not. */
+/** Writes whether an unseen return has met its sale, and from which of the sale's lines each of its lines came. */
 const keepMatch = async (
   trx: Transaction,
   { entry_id: entryId, pharmacy_id: pharmacyId, receipt_number: receiptNumber }: Point,
@@ -203,7 +206,10 @@ const keepMatch = async (
   await tellOfMatch(trx, { entryId, saleId, detail: saleId === null ? WAITING_DETAIL : null })
 }
 
-/** Proven by the cloud to be made at that time or later, by a PC whose clock was not put back after it. */
+/**
+ * The first entry that was surely made at that time or later: the cloud proves it, and no later entry of the same PC shows
+ * that the clock ran ahead.
+ */
 const firstHeldAfter = async (trx: Transaction, time: number): Promise<Occasion | null> => {
   const held = await heldAfter.first(trx, { time })
   if (!held) return null
@@ -302,7 +308,7 @@ const setMismatches = prepared((db, p: { returnId: string; mismatch: string | nu
   db.updateTable('sale_returns').set({ mismatch: p.mismatch, mismatches: p.mismatches }).where('id', '=', p.returnId),
 )
 
-/** Of the exception that the return raised itself. */
+/** Changes the exception that the return itself raised. */
 const tellOfMatch = prepared((db, p: { entryId: string; saleId: string | null; detail: string | null }) =>
   db.updateTable('exceptions').set({ sale_id: p.saleId, detail: p.detail }).where('entry_id', '=', p.entryId),
 )

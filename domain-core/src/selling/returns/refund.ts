@@ -6,14 +6,14 @@
  * someone approves that.
  */
 
-/** Of the customer's credit account. */
+/** What the customer's credit account owes, and how much of its credit was paid back. */
 export interface OwedAndRepaid {
   owed: number
-  /** Less what was written off, which nobody paid, and what was already paid out in cash again. */
+  /** Without what was written off, which nobody paid, and without what refunds have paid out in cash again. */
   repaid: number
 }
 
-/** `left` is what of the sale is still on the account. */
+/** `left` is how much of the sale is still on the account. */
 export const refundOf = (total: number, left: number): { cash: number; credit: number } => {
   const credit = Math.min(total, left)
   return { cash: total - credit, credit }

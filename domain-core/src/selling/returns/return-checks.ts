@@ -1,6 +1,4 @@
-/**
- * What a return takes back, and whether it may: the same for whoever approves it and for the return itself.
- */
+/** Checks a return, and works out its lines and its refund. The approval and the return itself go through the same checks. */
 import { preparedForTexts } from '../../database/prepared-for-texts.ts'
 import type { Db, Transaction } from '../../database/tables.ts'
 import type { Actor } from '../../people/actor.ts'
@@ -116,7 +114,7 @@ const checkLines = (
   return [...lines.values()].sort((a, b) => a.line - b.line)
 }
 
-/** How much of a refund is handed over in cash though it was bought on credit. */
+/** Checks how much of a refund is paid in cash though the goods were bought on credit. */
 export const inCashAmount = (amount: unknown, repaidCredit: number): number => {
   if (repaidCredit === 0) {
     refuse(
@@ -136,7 +134,7 @@ const returnedOf = preparedForTexts((db, _: object, ids) =>
   db.selectFrom('sale_return_lines').select(['sale_id', 'line', 'quantity']).where('sale_id', 'in', ids),
 )
 
-/** How many packs of each line of the sales came back so far, on whichever PC. */
+/** Answers how many packs of a sale's line came back so far, on whichever PC. */
 export const readReturnedLines = async (
   db: Db,
   saleIds: readonly string[],

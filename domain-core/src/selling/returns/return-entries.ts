@@ -1,5 +1,6 @@
 /**
- * What follows from a return whose sale was at hand. It stands whatever its position, and whatever other PCs returned.
+ * The entries of returns whose sale this PC knew, and the rows that follow from them. Such a return always counts, whatever
+ * its position, and whatever was returned on other PCs.
  */
 import { recordReturnFacts } from '../../analytics/sale-facts.ts'
 import { prepared } from '../../database/prepared.ts'
@@ -61,7 +62,7 @@ export const returnedFields: Fields<ReturnedGoods> = {
 
 const isPlace: Is<number> = value => isWholeNumber(value, 0)
 
-/** What a return's row holds besides what its entry tells of either kind of return. */
+/** The columns of a return's row that differ between a return whose sale was at hand and an unseen one. */
 type Told = 'sale_id' | 'cash_refund' | 'credit_refund' | 'repaid_in_cash' | 'credit_account_id' | 'waiting'
 
 export const returnRow = (
@@ -119,7 +120,7 @@ const returnWithId = prepared((db, p: { returnId: string }) =>
   db.selectFrom('sale_returns').select(['entry_id', 'position']).where('id', '=', p.returnId),
 )
 
-/** The return that a form has made already, if any; refused where the form says something else by now. */
+/** The return that is on record under the form's id, if any. Refuses if the form says something else now. */
 export const readReturnMade = async <Made extends ReturnMade>(
   trx: Transaction,
   returnId: string,
@@ -130,7 +131,10 @@ export const readReturnMade = async <Made extends ReturnMade>(
   return made ? readSentBefore(trx, made.entry_id, says, inItsWords) : null
 }
 
-/** It is paid out with the return, at the same PC: what another says of it comes from a broken one. */
+/**
+ * Writes the approval only if the same PC made the return, since the cash is paid out with it. Another PC that records this
+ * is broken.
+ */
 const setCashApproval = prepared((db, p: { id: string; device: string; approval: string }) =>
   db
     .updateTable('sale_returns')
@@ -139,7 +143,7 @@ const setCashApproval = prepared((db, p: { id: string; device: string; approval:
     .where('device_id', '=', p.device),
 )
 
-/** What tax holds is looked at by whoever reads it. */
+/** Without `tax`, which is checked where it is read. */
 type CheckedReturn = Omit<SaleReturned, 'currency' | 'countryPackVersion' | 'lines'> & {
   lines: Omit<ReturnLine, 'tax'>[]
 }

@@ -93,7 +93,7 @@ export const openReturnLists = ({ db, scope, countryPack, requireActor }: Return
         const limit = pageSize(question.limit)
         const keyset = KEYSETS[sort]
         readKeyset(question.after, keyset)
-        // Kept for the one moment below, in which nobody else has a turn.
+        // Reads the names ahead, since nothing else gets a turn during `asOfOneMoment` below.
         if (words.length > 0) await readGoodsNames(db)
 
         return asOfOneMoment(db, async db => {
@@ -166,13 +166,19 @@ const FILTERS = {
 
 const RETURN_NUMBER = /^\s*(?:([a-z]+)\s*\p{Pd}\s*)?r(\d{6,})\s*$/iu
 
-/** Where nothing else was typed, with or without the PC's letters. Word by word, the returns of other sales hold it too. */
+/**
+ * The pattern for a return number, if nothing else was typed, with or without the PC's letters. Word by word, its digits
+ * would also find the returns of the sale with the same number.
+ */
 const wholeReturnNumber = (text: unknown): string | null => {
   const typed = typeof text === 'string' ? RETURN_NUMBER.exec(text) : null
   return typed && `${typed[1]?.toUpperCase() ?? '%'}-R${typed[2]}`
 }
 
-/** Its numbers, who asked and who approved, the credit account, and the goods of a return whose sale is known. */
+/**
+ * Looks for the word in the return's numbers, in the names of the people who asked and approved, in the credit account, and
+ * in the goods, once the return's sale is known.
+ */
 const returnHoldsWord = (
   db: Db,
   word: string,

@@ -1,10 +1,10 @@
 /**
- * A customer brings back what was bought, and is refunded out of the till that is open here, or on their credit account.
- * Each line goes back to the batch that it was sold from, or is written off.
+ * A customer brings back what was bought, and is refunded out of the till that is open here, or on their credit account. Each
+ * line goes back to the batch that it was sold from, or is written off.
  *
- * A return is never taken back. Where PCs that were apart return more of a sale than it sold, or what another has voided,
- * money and stock stay as recorded, and someone is told: see receipt-matching.ts. The sale may also have been made on a PC
- * whose entries are not here yet: see unseen-returns.ts.
+ * A return is never taken back. PCs that were apart may return more of a sale than it sold, or return what another PC has
+ * voided. Then money and stock stay as recorded, and an exception is raised: see receipt-matching.ts. The sale may also have
+ * been made on a PC whose entries are not here yet: see unseen-returns.ts.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { bigint, index, integer, orNull, table, text } from '../../database/table.ts'
@@ -103,7 +103,7 @@ export interface ReturnLine {
   unitPrice: number
   lineTotal: number
   batchId: string | null
-  /** Or else it is written off. */
+  /** False when the goods are written off. */
   restock: boolean
   /** Its share of the sale line's tax. */
   tax: LineTax | null
@@ -136,7 +136,7 @@ export interface SaleReturned extends ReturnMade {
   }
 }
 
-/** Follows its return, with the approval of its own. */
+/** Recorded right after the return when credit that was repaid is refunded in cash, which needs an approval of its own. */
 export interface ReturnRefundedInCash {
   returnId: string
   saleId: string
@@ -273,7 +273,7 @@ export const openReturns = (deps: ReturnsDeps) => {
   }
 }
 
-/** A return as its form says it. */
+/** What the form says of a return, for telling whether it is sent again unchanged. */
 const saidOf = (saleId: unknown, lines: unknown, inCash = 0) => ({
   saleId,
   lines: saidOfLines(lines, ['line', 'quantity', 'restock']),

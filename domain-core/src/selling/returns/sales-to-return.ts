@@ -1,6 +1,6 @@
 /**
- * Finds the sale that something came back from, among all that the pharmacy ever made, and shows what of it can still be
- * returned and how that would be refunded.
+ * Finds the sale that goods came back from, among all that the pharmacy ever made, and shows what of it can still be returned
+ * and how that would be refunded.
  */
 import { type Expression, type SqlBool, sql } from 'kysely'
 import { openGoodsNames, readStockItemNames } from '../../catalogue/stock-item-names.ts'
@@ -58,7 +58,7 @@ export interface SaleToReturn extends Omit<SaleSummary, 'creditAccountName'>, Ow
   /** The total of what came back. */
   returned: number
   voided: boolean
-  /** Or else nothing of it can be refunded yet. */
+  /** False while some of the sale's payments haven't come from its PC. Until then nothing of it can be refunded. */
   paymentHere: boolean
 }
 
@@ -95,14 +95,14 @@ export const openReturnSales = ({ db, scope, countryPack, requireActor }: Return
         const { from, before } = dayRange(question, countryPack.timeZone)
         const page = readSalePageAsked(question, { sort, last: 'id' })
 
-        // Kept for the one moment below, in which nobody else has a turn.
+        // Reads the names ahead, since nothing else gets a turn during `asOfOneMoment` below.
         if (words.length > 0) await readGoodsNames(db)
         const readNames = async (db: Db) => ({
           staffNames: await readStaffNames(db, scope.businessId),
           goodsNames: words.length === 0 ? new Map() : await readGoodsNames(db),
         })
         const method = isPaymentMethod(filter) ? filter : null
-        /** Null where it takes the times of all that hold the words. */
+        /** Answers null when it can't do without `times`: the times of all sales that hold the words. */
         const readPage = (times: readonly number[] | null) =>
           asOfOneMoment(db, async db => {
             const { staffNames, goodsNames } = await readNames(db)
@@ -214,7 +214,10 @@ const FILTERS: Record<(typeof PHARMACY_SALE_FILTERS)[number], Expression<SqlBool
   returned: sql`sales.id in (select sale_id from sale_returns)`,
 }
 
-/** Where all sales are this pharmacy's, as on its own PCs, their payments are counted without looking at any; else null. */
+/**
+ * How many sales were paid by this method, counted from the payments alone. That works only where all sales are this
+ * pharmacy's, as on its own PCs; else null.
+ */
 const countPaidBy = async (db: Db, { pharmacyId }: Scope, method: PaymentMethod): Promise<number | null> => {
   const others = (comparison: '<' | '>') =>
     db.selectFrom('sales').select('id').where('pharmacy_id', comparison, pharmacyId).limit(1).executeTakeFirst()

@@ -47,7 +47,7 @@ test('goods of a sale made elsewhere come back by its receipt, and it meets them
   expect(await raised()).toEqual([{ kind: 'return', detail: null, sale_id: saleId }])
   await expect(give()).rejects.toThrow('Sale OT-000001 is on this PC: return it from its receipt.')
 
-  // What came back without the sale counts with what comes back of it.
+  // The unseen return counts together with the returns of the sale.
   const returned = (quantity: number) => ({ saleId, lines: [{ line: 0, quantity, restock: true }] })
   await expect(pc.approve({ kind: 'return', ...returned(2) })).rejects.toMatchObject({ code: 'returnTooLarge' })
   const approved = { ...returned(1), approvalId: await pc.approve({ kind: 'return', ...returned(1) }) }

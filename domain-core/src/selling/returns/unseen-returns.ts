@@ -1,7 +1,7 @@
 /**
- * A customer brings back goods from a sale that this PC has not heard of: it was made on a PC that is off, or cut off. What
- * came back is copied from the customer's receipt and refunded in cash, and the return waits for its sale. How the two
- * meet stands in receipt-matching.ts.
+ * A customer brings back goods from a sale that this PC has not heard of, because it was made on a PC that is off, or cut
+ * off. The lines are copied from the customer's receipt and refunded in cash, and the return waits for its sale. See
+ * receipt-matching.ts for how the two meet.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { recordReturnFacts } from '../../analytics/sale-facts.ts'
@@ -40,7 +40,10 @@ import {
 import { nextReturnNumber } from './return-numbers.ts'
 import type { ReturnLine, ReturnMade } from './returns.ts'
 
-/** The stock items of every unseen return. Which batches it went back to follows from those that there were then. */
+/**
+ * The stock items of every unseen return. To which batches they went back follows from the batches that there were at that
+ * time.
+ */
 export const returnItems = table('return_items', { stock_item_id: text, position: text, entry_id: text }, [
   'stock_item_id',
   'position',
@@ -199,11 +202,11 @@ const answerOf = ({ returnId, returnNumber, receiptNumber, total }: UnseenSaleRe
   cash: total,
 })
 
-/** As it is printed, however it was typed. */
+/** The receipt number as it is printed, however it was typed. */
 const receiptNumberOf = (typed: unknown): string =>
   typeof typed === 'string' ? withReceiptDash(typed.trim().toUpperCase()) : ''
 
-/** A return as its form says it. */
+/** What the form says of a return, for telling whether it is sent again unchanged. */
 const saidOf = ({ receiptNumber, lines }: { receiptNumber: unknown; lines: unknown }) => ({
   receiptNumber: receiptNumberOf(receiptNumber),
   lines: saidOfLines(lines, ['stockItemId', 'packLevel', 'quantity', 'unitPrice', 'restock']),
@@ -225,7 +228,7 @@ const noteItem = prepared((db, row: { stock_item_id: string; position: string; e
   db.insertInto('return_items').values(row),
 )
 
-/** The id that the return has for its sale until that is found. */
+/** Takes the place of the sale's id until the sale is found. */
 export const unseenSaleId = (receiptNumber: string): string => `unseen:${receiptNumber}`
 
 export const WAITING_DETAIL = 'waitingToMatch'
@@ -256,7 +259,7 @@ export const unseenReturnEntries = {
       )
       let part = 0
       for (const { stockItemId, restock, baseUnitQuantity: baseUnits } of lines) {
-        // The batch that it belongs into is found with the stock item's others.
+        // The batch is found when the stock item's batches are worked out.
         const movement = { stockItemId, batchId: null, baseUnits }
         if (restock) await recordMovement(trx, { entryId, part: part++, position }, movement)
       }

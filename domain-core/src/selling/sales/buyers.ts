@@ -9,7 +9,7 @@ import { refuse } from '../../vocabulary/refusal.ts'
 import type { Buyer } from '../tax/tax.ts'
 import { buyerNameOf, optionalTin, tinOf } from './sale-texts.ts'
 
-/** As they are given with a sale. */
+/** Checks the buyer that was typed in at the sale; null when none was. */
 export const checkBuyer = (given: unknown): Buyer | null => {
   if (given === undefined || given === null) return null
   const { name: asked, tin: number } = isRecord(given) ? given : {}
@@ -20,7 +20,7 @@ export const checkBuyer = (given: unknown): Buyer | null => {
   return { name, tin }
 }
 
-/** As an entry carries them. */
+/** The buyer in a sale's entry; null when there is none, or it isn't written as `checkBuyer` writes it. */
 export const buyerOf = (carried: unknown): Buyer | null => {
   if (!isRecord(carried)) return null
   const name = buyerNameOf(carried.name)
@@ -35,7 +35,7 @@ interface BuyerColumns {
   buyer_tin: string | null
 }
 
-/** The one named at the sale, or else the credit account that one of its payments went on. */
+/** The buyer named at the sale, or else the credit account that one of its payments went on. */
 export const saleBuyer = (sale: BuyerColumns, payments: readonly BuyerColumns[]): Buyer | null => {
   const named = [sale, ...payments].find(({ buyer_name }) => buyer_name !== null)
   return named ? { name: named.buyer_name!, tin: named.buyer_tin } : null

@@ -5,7 +5,7 @@ import { readStockItemNames } from '../../catalogue/stock-item-names.ts'
 import type { Db } from '../../database/tables.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
 
-/** Read once for all that a page shows. */
+/** Reads the names once for all rows of a page. Answers the lines of a row by its id. */
 export const readNamedLines = async <Line extends { stockItemId: string }>(
   db: Db,
   scope: Scope,

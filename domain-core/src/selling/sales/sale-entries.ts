@@ -19,7 +19,7 @@ import { type RecordedSaleLine, type Sale, saleLineOf, type sales } from './sale
 
 const isNumber: Is<number> = value => typeof value === 'number'
 
-/** What tax and buyer hold is looked at by whoever reads them. */
+/** Without the fields that are checked where they are read, as `tax` and `buyer`. */
 type CheckedLine = Omit<RecordedSaleLine, 'entered' | 'tax'>
 type CheckedSale = Omit<Sale, 'lines' | 'countryPackVersion' | 'pharmacistOnDuty' | 'stretchId' | 'buyer'> & {
   lines: CheckedLine[]
@@ -41,10 +41,10 @@ const isRecordedLine = fields<CheckedLine>({
   ),
 })
 
-/** A counted stock item that a sale took from something, or nothing, to less than nothing. */
+/** Recorded when a sale takes a counted stock item below zero, from zero or more. */
 export interface MissingStock {
   stockItemId: string
-  /** What the sale left, below zero. */
+  /** The quantity after the sale, below zero. */
   quantity: number
   saleId: string
   receiptNumber: string
@@ -105,11 +105,11 @@ export const saleEntries = {
       await recordSaleFacts(trx, entry, position)
     },
     copies: {
-      // Its receipt's number may be taken too, by an earlier sale of the same PC.
+      // Besides the sale's id, its receipt number may be taken, by another sale of the same PC.
       takenAt: async (trx, { deviceId, payload: { saleId, receiptSequence } }) => {
         const numbered = await saleNumbered.first(trx, { deviceId, receiptSequence })
         const taken = numbered ?? (await saleWithId.first(trx, { saleId }))
-        // A sale of nothing, which only a broken PC makes, doesn't tell.
+        // A sale's position stands with its lines. A sale without lines, which only a broken PC makes, has none.
         return taken ? ((await firstLineOf.first(trx, { saleId: taken.id }))?.position ?? END) : null
       },
       takeBack: async (trx, entry, position) => {
@@ -126,7 +126,7 @@ export const saleEntries = {
         await takeBackSaleTax(trx, entry)
         await forgetSaleFacts(trx, { saleId })
       },
-      // The payments of a sale take its seller and its receipt's number from it.
+      // A payment's entry takes the seller and the receipt number from its sale.
       followers: async (trx, { deviceId, sequence, payload: { saleId } }) =>
         (await paymentsOf(trx, { saleId }))
           .filter(({ position }) => deviceAt(position) === deviceId && sequenceAt(position) > sequence)
@@ -158,13 +158,14 @@ export const saleEntries = {
       receiptNumber,
       stockItemId,
     }),
-    // Another PC may have found the same out for itself before it heard of this.
     activity: ({ by, stockItemId, receiptNumber }) => ({
       activityType: 'stockCount',
       staffMemberId: by,
       goodsId: stockItemId,
       receiptNumber,
     }),
+    // This PC may have flagged the missing stock by itself before the entry came. The entry's exception takes the place of
+    // that one.
     apply: async (trx, { deviceId: device, payload: { stockItemId, receiptNumber } }, position) => {
       await unflagMissing(trx, { stockItemId, receiptNumber, device, position })
     },
@@ -189,7 +190,10 @@ const paymentsOf = prepared((db, p: { saleId: string }) =>
   db.selectFrom('sale_payments').select('position').where('sale_id', '=', p.saleId).orderBy('position'),
 )
 
-/** A PC may have copied thousands: only what may have the number is read. */
+/**
+ * The flagged sales of a PC whose payload may have the receipt number. Only these are read, since a PC may have copied
+ * thousands.
+ */
 const unprojectedSales = prepared((db, p: { from: string; upTo: string; numbered: string }) =>
   db
     .selectFrom('exceptions')

@@ -41,7 +41,7 @@ export interface PricedLine {
   product: ProductRecord
 }
 
-/** Below zero, and what the sale left. */
+/** A stock item that the sale took below zero, with the quantity that is left. */
 export interface WentBelowZero {
   stockItemId: string
   quantity: number
@@ -59,7 +59,7 @@ interface Picking {
 
 export interface SalePicking {
   pick(trx: Transaction, item: StockItem, baseUnits: number, batchId: unknown): Promise<string | null>
-  /** In the order of the sale. */
+  /** The stock items that the sale took below zero, in the order of its lines. */
   belowZero(): WentBelowZero[]
   /** The stock items of which more was sold than there was on record. */
   oversold(): string[]
@@ -141,7 +141,7 @@ export const priceLines = async (
   const approvalOf = (stockItemId: string, packLevel: string, change: { unitPrice: number; approvalId: string }) => {
     const { approvalId } = change
     if (approvalsUsed.has(approvalId)) refuse('invalidApproval', 'Each price change needs its own approval.')
-    // What is no price was never approved.
+    // -1 was never approved, so anything that is no price is refused.
     const unitPrice = isPrice(change.unitPrice) ? change.unitPrice : -1
     const approval = takeApproval(approvalId, { kind: 'priceChange', stockItemId, packLevel, unitPrice })
     approvalsUsed.add(approvalId)
@@ -186,7 +186,7 @@ export const priceLines = async (
 export const refuseTooMuch = (): never =>
   refuse('invalidQuantity', 'That is more than a Sale can hold: look at the quantities again.')
 
-/** The pack as the product spells it now, however it was asked for, and what it costs here. */
+/** The pack as the product spells it now, however it was asked for, and its list price here. */
 export const levelSold = (
   { packLevels, prices }: StockItem,
   asked: unknown,

@@ -53,8 +53,8 @@ export const readSaleMoney = async (db: Db, saleIds: readonly string[]): Promise
 }
 
 /**
- * A sale and its payments are entries of their own, and the last of them may come later. Until then nobody knows what was
- * bought on credit, and would hand it back in cash.
+ * Answers whether all payments of a sale are here. Each is an entry of its own, and may come from the sale's PC later. Until
+ * then nobody knows what was bought on credit, and it would be refunded in cash.
  */
 export const isPaymentHere = ({ cash, momo, credit }: SaleMoney, total: number): boolean =>
   cash + momo + credit >= total

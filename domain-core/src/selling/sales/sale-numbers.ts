@@ -1,6 +1,9 @@
 import { type RawBuilder, sql } from 'kysely'
 
-/** The sale, as `sale`, of a receipt number: found where returns are matched with their sale, since no index has it by itself. */
+/**
+ * A condition for a query on `sales as sale`: the sale with this receipt number. No index has the number by itself, so the
+ * sale's PC is looked up where returns are matched with their sale.
+ */
 export const salesNumbered = (pharmacyId: string, receiptNumber: string): RawBuilder<boolean> =>
   sql`(sale.receipt_number = ${receiptNumber} and sale.receipt_sequence = ${sequenceIn(receiptNumber)}
     and sale.device_id in (

@@ -1,6 +1,6 @@
 /**
- * What all lists of sales have in common, be they a till's or the whole pharmacy's: by which payments they are narrowed,
- * their order, and what they show of each sale.
+ * What the lists of a till's sales and of the whole pharmacy's have in common: their filters, their order, and what they show
+ * of each sale.
  */
 import { type Expression, type SelectQueryBuilder, type SqlBool, sql } from 'kysely'
 import type { Db, Schema } from '../../database/tables.ts'
@@ -34,7 +34,10 @@ export const SALE_FILTERS = {
 
 type Sort = (typeof PHARMACY_SALE_SORTS)[number]
 
-/** The receipt's sequence tells a PC's sales apart, and their id all others. */
+/**
+ * The column that puts sales of the same time or total in order. The receipt's sequence does where all are of one PC, else
+ * the id.
+ */
 type Last = 'receipt_sequence' | 'id'
 
 const keysetOf = (sort: Sort, last: Last): Keyset => ({
@@ -52,7 +55,7 @@ export interface SalePageAsked {
   limit: number
 }
 
-/** Refuses what is no page before anything is read. */
+/** Checks which page is asked for, before anything is read. */
 export const readSalePageAsked = (
   { after, limit }: { after?: unknown; limit?: unknown },
   order: Pick<SalePageAsked, 'sort' | 'last'>,
@@ -90,7 +93,7 @@ export const saleSummary = (
   creditAccountName,
 })
 
-/** Whatever a page shows is read once for all of its sales; what only one list shows, by that list. */
+/** Reads a page of sales, each thing once for all of them. `viewsOf` reads what only one of the lists shows. */
 export const readSalePage = async <View>(
   db: Db,
   scope: Scope,

@@ -9,12 +9,12 @@ import type { Sale } from './sales.ts'
 export interface PriceChange {
   /** How much it takes off the line; below zero when the price was raised. */
   amount: number
-  /** Of the line at its list price, with two decimals at most; null when that was nothing. */
+  /** `amount` in percent of the line at its list price, with two decimals at most; null when the list price was zero. */
   percent: number | null
   approval: Approval
 }
 
-/** All that a sale's changed prices took off it makes one exception, which names whoever had to do with every one. */
+/** The one exception for all changed prices of a sale. It names a person, reason or note only if every change has the same. */
 export const priceChangesOf = ({ receiptNumber, lines }: Sale): ExceptionFacts | null => {
   const changed = lines.flatMap(({ priceChange, listPrice, unitPrice, quantity }) =>
     priceChange ? [{ ...priceChange, listTotal: (listPrice ?? unitPrice) * quantity }] : [],

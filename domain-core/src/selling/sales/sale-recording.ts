@@ -1,8 +1,8 @@
 /**
  * Turns a paid basket into the record of a sale: priced, taxed, dispensed, numbered and signed, in one transaction.
  *
- * 1. Whatever refuses a sale does so before anything of it is written, and takes all back: it uses up no number, and
- *    approvals and authorisations are there for the next try.
+ * 1. A sale that is refused leaves nothing on record: it uses up no number, and its approvals and authorisations are there
+ *    for the next try.
  * 2. A PC's receipts are numbered without gaps or repeats: each goes on from this PC's newest sale in the log.
  * 3. Once the sale is on record, nothing undoes it.
  */
@@ -127,7 +127,8 @@ export const openSaleRecording = (deps: SaleRecordingDeps) => {
       })
       const dispensing = await medicines.write(add, { saleId, receiptNumber })
       const missing = picking.belowZero().filter(({ stockItemId }) => counted.has(stockItemId))
-      // A count that is still being worked in may have found it: what is missing even so is flagged by what follows from it.
+      // While lines of a count are still to be applied, nobody can tell whether the stock is missing. If it is, it is flagged
+      // then.
       const isKnown = missing.length > 0 && (await entriesWithLinesLeft(trx)).length === 0
       for (const { stockItemId, quantity } of isKnown ? missing : []) {
         await add('missingStock', { stockItemId, quantity, saleId, receiptNumber, by })

@@ -44,7 +44,7 @@ test('sales are found by receipt, seller, credit account and product, each word 
   expect(await found('soa')).toEqual([1, 3])
   expect(await found('soa', 'esi')).toEqual([3])
 
-  // So short a word is looked for in what is kept of each day, which follows what happens.
+  // A word of two letters is looked for in the days that are kept in memory, which follow new sales and payments.
   expect(await found('so')).toEqual([1, 3])
   await sell(pc, [{ ...soap, quantity: 1 }])
   expect(await found('so')).toEqual([1, 3, 4])

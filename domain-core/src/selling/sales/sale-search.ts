@@ -45,11 +45,12 @@ export const saleHoldsWord = (db: Db, word: string, search: SaleSearch): Express
 export type SalesSelect = SelectQueryBuilder<Schema, 'sales', object>
 
 /**
- * Searches all sales. `among` narrows what is looked through; `areFew` when that leaves few.
+ * Finds the sales that hold every word. `among` adds the conditions of the list; `areFew` says that these leave only few
+ * sales.
  *
- * It starts from a word that few sales hold, where there is one: the index of each thing that may hold it finds them. Else it
- * goes by `times`, when all those sales were made that hold the words and are among these, and answers null while they are
- * missing. Of very many, the first in the list's own order soon fill a page.
+ * If few sales hold one of the words, the search starts from them: indexes find them. Otherwise it needs `times`, the times
+ * of all sales of the list that hold the words, and answers null when it has none. If there are very many of those, they
+ * aren't looked up by their times, since going through the list in its own order soon fills a page.
  */
 export const findSales = async (
   db: Db,
@@ -101,7 +102,7 @@ export const accountHolds = (word: string) => sql<SqlBool>`credit_accounts.searc
 export const idsNamed = (names: ReadonlyMap<string, string>, word: string): string[] =>
   [...names].flatMap(([id, name]) => (name.toLowerCase().includes(word) ? [id] : []))
 
-/** The ids of sales that hold the word in what else belongs to them. */
+/** The ids of the sales whose credit account or goods hold the word. */
 const salesBesides = (db: Db, word: string, { goodsNames = new Map() }: SaleSearch) =>
   sql`select sale_id from sale_payments
       where credit_account_id in (select id from credit_accounts where ${accountHolds(word)})

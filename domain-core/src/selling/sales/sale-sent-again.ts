@@ -1,6 +1,6 @@
 /**
- * A sale whose form is sent again, since nobody heard the answer, is on record, and answered as it was. What is in stock,
- * what it costs and what was approved for it may be otherwise by now, and is not looked at again.
+ * If the answer to a sale is lost and its form is sent again, the sale is on record, and is answered as it was. Stock, prices
+ * and approvals may have changed since, and are not looked at again.
  */
 import type { FindStockItem } from '../../catalogue/stock-items.ts'
 import { prepared } from '../../database/prepared.ts'
@@ -24,7 +24,7 @@ export interface SaleAnswer {
   change: number
   /** Stock items of which more was sold than was on record. */
   oversold: string[]
-  /** What it went on, with all that is owed there since. */
+  /** The credit account that the sale went on, with what it owes now. */
   creditAccount: { creditAccountId: string; name: string; tin: string | null; balance: number } | null
   dispensing: DispensingSummary | null
 }
@@ -47,7 +47,7 @@ export const readSaleSentBefore = async (
     asked.length === payments.length &&
     payments.every((payment, place) => isSamePayment(payment, Object(asked[place]))) &&
     isSameRecord(record, dispensing ?? null)
-  // Whoever took it back since means to sell once more.
+  // If the sale was voided or returned since, the person means to sell once more.
   if (!isSame || (await takenBack.first(trx, { saleId }))) {
     refuse('saleRecorded', `That is on record already as Sale ${sale.receipt_number}, or was until it was taken back.`)
   }
@@ -81,7 +81,7 @@ const SAID = ['stockItemId', 'packLevel', 'quantity']
 
 type Payment = Awaited<ReturnType<typeof readPayments>>[number]
 
-/** What the form left out was worked out when it was recorded. */
+/** Compares a recorded payment with the form's. Amounts that the form leaves out were worked out when the sale was recorded. */
 const isSamePayment = (made: Payment, asked: Unchecked<RequestedPayment>): boolean => {
   const { method, amount = made.amount, tendered = made.amount, reference, creditAccountId } = asked
   if (method !== made.method || amount !== made.amount) return false
@@ -93,7 +93,7 @@ const isSamePayment = (made: Payment, asked: Unchecked<RequestedPayment>): boole
 
 type DispensingRecord = NonNullable<Awaited<ReturnType<typeof recordOf.first>>>
 
-/** For the same patient, on the same prescription. */
+/** Answers whether both are for the same patient, on the same prescription. */
 const isSameRecord = (made: DispensingRecord | null, asked: DispensingRequest | null): boolean => {
   if (!made || !asked) return made === asked
   const { patientId, newPatient, patientName, prescriber, prescriptionReference } = asked

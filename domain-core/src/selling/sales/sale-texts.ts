@@ -1,4 +1,4 @@
-/** What people may write beside a sale, of its buyer and its payments: the counter and the records take the same. */
+/** The rules for what is typed about a sale's buyer and payments. The counter and the records use the same ones. */
 export const MOMO_REFERENCE_MAX = 64
 
 const BUYER_NAME_MAX = 80
@@ -6,14 +6,14 @@ export const TIN_MAX = 20
 
 const TIN = /^[A-Z0-9][A-Z0-9-]*$/
 
-/** As it is written everywhere; null for what is no taxpayer's number. */
+/** The taxpayer's number in capitals and without blanks, as it is written everywhere; null for a value that is none. */
 export const tinOf = (value: unknown): string | null => {
   if (typeof value !== 'string') return null
   const tin = value.replace(/\s/g, '').toUpperCase()
   return tin.length <= TIN_MAX && TIN.test(tin) ? tin : null
 }
 
-/** Also what no one sees on a receipt, and half of a character. */
+/** Control characters, line breaks, characters that nobody sees on a receipt, and halves of characters. */
 const UNPRINTABLE = /[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\p{Cs}]/u
 
 export const buyerNameOf = (value: unknown): string | null => {
@@ -27,6 +27,6 @@ export const buyerNameOf = (value: unknown): string | null => {
 export const isBlank = (value: unknown): boolean =>
   value === undefined || value === null || (typeof value === 'string' && value.trim() === '')
 
-/** A number that may be left out: null then, and undefined for one that is none. */
+/** A taxpayer's number that may be left out. Null when it is; undefined for a value that is no such number. */
 export const optionalTin = (value: unknown): string | null | undefined =>
   isBlank(value) ? null : (tinOf(value) ?? undefined)

@@ -1,6 +1,7 @@
 /**
- * What every sale is found by, kept in memory. After years of trade a letter stands in most of the sales, and to count these in
- * the tables would take a second at every key. Each day is read once, and again only after something was sold or paid on it.
+ * Keeps in memory what sales are searched by. After years of trade most of the sales hold a letter that is typed, and to
+ * count these in the tables would take a second at every key. Each day is read once, and again only after something was sold
+ * or paid on it.
  */
 import { type SqlBool, sql } from 'kysely'
 import { dialectOf } from '../../database/dialect.ts'
@@ -16,16 +17,19 @@ interface SalesOfDay {
   readonly times: readonly number[]
   /** In small letters. */
   readonly receiptNumbers: readonly string[]
-  /** What the first names, then the second, and so on, each under its number. */
+  /**
+   * The seller, goods, credit accounts and payment methods of the first sale, then those of the second, and so on. Each has a
+   * number.
+   */
   readonly named: Uint32Array
-  /** Where in that list those of each sale end. */
+  /** Where in `named` the numbers of each sale end. */
   readonly ends: Uint32Array
 }
 
 export interface SalesAsked {
   words: readonly string[]
   search: SaleSearch
-  /** Null for whichever. */
+  /** Null for any method. */
   method: PaymentMethod | null
   from: number | null
   before: number | null
@@ -73,7 +77,7 @@ export const openSalesByDay = ({ pharmacyId }: { pharmacyId: string }) => {
     return readDay(db, pharmacyId, { from: at - NEWEST_DAYS * DAY_MS, before: at + 1 })
   }
 
-  /** One after the other: who asks while days are being read needs them too. */
+  /** One read goes after the other, since a search that comes while days are being read needs the same days. */
   let reading: Promise<unknown> = Promise.resolve()
   let areAllRead = false
   const readAll = (db: Db): Promise<SalesOfDay[]> => {
@@ -87,7 +91,7 @@ export const openSalesByDay = ({ pharmacyId }: { pharmacyId: string }) => {
   }
 
   return {
-    /** For whoever may search soon. PostgreSQL notes no changes, so that nothing is kept there. */
+    /** Reads all days before somebody searches. PostgreSQL notes no changes, so nothing is kept there. */
     readAhead: async (db: Db): Promise<void> => {
       if (dialectOf(db) !== 'sqlite') return
       await nextTurn()
@@ -97,14 +101,17 @@ export const openSalesByDay = ({ pharmacyId }: { pharmacyId: string }) => {
     /** Whether `find` would have to wait for years of sales to be read, as after a start. */
     isSlow: (db: Db): boolean => dialectOf(db) === 'sqlite' && !areAllRead,
 
-    /** When the sales were made that hold every one of the words. The `newest` are found without waiting for all. */
+    /**
+     * The times of the sales that hold every word. With `newest` only the last days are searched, without waiting for all to
+     * be read.
+     */
     find: async (
       db: Db,
       { words, search, method, from, before }: SalesAsked,
       among: 'all' | 'newest' = 'all',
     ): Promise<number[]> => {
       const days = among === 'all' ? await readAll(db) : [await readNewest(db)]
-      /** 1 at the number of each that is meant: millions are compared with them. */
+      /** An array with 1 at the numbers of these ids, since the numbers of millions of sales are compared with them. */
       const marksOf = (kinds: { readonly [Of in Kind]?: readonly string[] }): Uint8Array => {
         const marks = new Uint8Array(numbers.size)
         for (const [kind, ids] of Object.entries(kinds)) for (const id of ids) marks[numberOf(kind as Kind, id)] = 1
@@ -134,7 +141,7 @@ export const openSalesByDay = ({ pharmacyId }: { pharmacyId: string }) => {
 }
 
 interface Test {
-  /** Null where its receipt's number doesn't matter. */
+  /** The word to look for in the receipt number too; null when only `marks` count. */
   word: string | null
   marks: Uint8Array
 }
@@ -181,7 +188,7 @@ const lastSale = prepared((db, p: { pharmacyId: string }) =>
     .limit(sql.lit(1)),
 )
 
-/** From the index by time alone. */
+/** The index by time has all these columns, so the table itself isn't read. */
 const salesOn = prepared((db, day: Day) =>
   db
     .selectFrom('sales')

@@ -12,7 +12,7 @@ import { refuse } from '../../vocabulary/refusal.ts'
 import type { Buyer, LineTax } from '../tax/tax.ts'
 import type { PriceChange } from './sale-price-changes.ts'
 
-/** Each PC numbers its receipts without gaps or repeats. Rows never change: the word index keeps no track of it. */
+/** Each PC numbers its receipts without gaps or repeats. Rows must never change, since the word index isn't updated then. */
 export const sales = table(
   'sales',
   {
@@ -37,7 +37,7 @@ export const sales = table(
     indexes: [
       index('sales_till_session_time', ['till_session_id', 'completed_at', 'receipt_sequence']),
       index('sales_staff_member', ['staff_member_id'], 'staff_member_id is not null'),
-      // With the number, since a part of one is looked for in all of them.
+      // Has the receipt number too, since searches look for a part of it in all sales.
       index('sales_pharmacy_time', ['pharmacy_id', 'completed_at', 'id', 'receipt_number', 'staff_member_id']),
       index('sales_pharmacy_total', ['pharmacy_id', 'total', 'id']),
     ],
@@ -72,7 +72,7 @@ export interface SaleLine {
   tax: LineTax | null
 }
 
-/** Lines of early entries lack what later ones tell. */
+/** A line as a sale's entry has it. Early entries lack the other fields. */
 export type RecordedSaleLine = Pick<
   SaleLine,
   'stockItemId' | 'packLevel' | 'quantity' | 'baseUnitsPerPack' | 'baseUnitQuantity' | 'unitPrice' | 'lineTotal'
@@ -90,14 +90,14 @@ export interface Sale {
   lines: RecordedSaleLine[]
   total: number
   pharmacistOnDuty?: (PharmacistStamp & { dutyId: string }) | null
-  /** The time without a pharmacist that it was made in. */
+  /** The stretch of time without a pharmacist on duty in which the sale was made. */
   stretchId?: string | null
   buyer?: Buyer | null
 }
 
 export const lineEnteredOf = (entered: unknown): LineEntered | null => (isOneOf(LINE_ENTERED, entered) ? entered : null)
 
-/** Every reader of a sale's lines goes through here. */
+/** Fills in the fields that lines of early entries lack. */
 export const saleLineOf = (line: RecordedSaleLine): SaleLine => ({
   stockItemId: line.stockItemId,
   packLevel: line.packLevel,

@@ -1,9 +1,9 @@
 /**
- * A void takes a whole sale back while the till that it was made in is still open: its stock goes back to the batches
- * that it came from, and off the customer's account goes what went on it. The sale and its receipt number stay on record.
+ * A void takes a whole sale back while the till that it was made in is still open. Its stock goes back to the batches that it
+ * came from, and what was bought on credit comes off the customer's account. The sale and its receipt number stay on record.
  *
- * A sale is voided once. Of voids made on PCs apart the earliest by position stands, and the others leave no trace in
- * stock and balances. A void tells all that it undoes, since it may be heard of before its sale.
+ * A sale is voided once. Of voids made on PCs apart the earliest by position stands, and the others leave no trace in stock
+ * and balances. A void's entry names all that it undoes, since it may come to a PC before the sale.
  */
 import { markSaleVoided } from '../../analytics/sale-facts.ts'
 import { takeOutVoidedSale } from '../../catalogue/tile-sales.ts'
@@ -48,12 +48,12 @@ export interface SaleVoided {
   total: number
   /** What each line had taken out of stock, in the order of the lines. */
   stock: { stockItemId: string; batchId: string | null; baseUnitQuantity: number }[]
-  /** Early voids tell of no account. */
+  /** Early voids lack the account. */
   payments: { paymentId: string; method: PaymentMethod; amount: number; creditAccountId?: string | null }[]
   approval: Approval
 }
 
-/** As lists show it. */
+/** A void as lists show it. */
 export interface VoidView {
   voidId: string
   at: number

@@ -1,6 +1,7 @@
 /**
- * The lines of sales and returns that a pharmacy's tax reports count. Only what was charged does, as the registrations have
- * it when it is read, and nothing of a voided sale. A return counts with no more than its sale still held.
+ * The lines of sales and returns that count in a pharmacy's tax reports. Only lines that were charged tax do, going by the
+ * registrations that are known when the report is read, and none of a voided sale. A return counts with no more than its sale
+ * still held.
  */
 import { type AliasedRawBuilder, sql } from 'kysely'
 import { joinInOrder } from '../../database/dialect.ts'

@@ -9,7 +9,7 @@ import type { Levy } from './tax.ts'
 import { taxesOfSales } from './tax-records.ts'
 import { chargedAt, readRegistrations } from './tax-registrations.ts'
 
-/** As receipts, days and documents show them. */
+/** The tax amounts of a receipt, or of a day or document in a tax report. */
 export interface TaxAmounts {
   /** The amount that carried levies, with its tax. */
   taxable: number
@@ -30,7 +30,7 @@ export interface ReceiptTax extends TaxAmounts {
 
 type Pack = Pick<CountryPack, 'tax' | 'timeZone'>
 
-/** -1 for what is taken back. */
+/** -1 for returns, whose amounts are shown below zero. */
 export type Sign = 1 | -1
 
 export const amountsOf = (
@@ -39,7 +39,7 @@ export const amountsOf = (
   pack: Pick<CountryPack, 'tax'>,
   sign: Sign,
 ): TaxAmounts => {
-  // Nothing taken back is nothing, and no nothing below zero.
+  // `|| 0` turns -0 into 0.
   const signed = (amount: number) => sign * amount || 0
   const codes = new Set([...pack.tax.levies.map(({ code }) => code), ...levies.keys()])
   return {
@@ -94,7 +94,7 @@ export const saleReceiptTax = async (
   return blockOf(db, pharmacyId, pack, await linesOfSale(db, of), () => leviesOfSale(db, { id: saleId }))
 }
 
-/** What the return itself took back, whatever of it counts. */
+/** The tax on everything that came back, even if tax reports count only a part of it. */
 export const returnReceiptTax = async (
   db: Db,
   pharmacyId: string,

@@ -1,6 +1,6 @@
 /**
- * Prices hold their tax. What of a line's total is tax is worked out once, when it is sold, and frozen with the line: a
- * return takes back its share of the same amounts, whatever the levies are by then.
+ * Prices include their tax. How much of a line's total is tax is worked out once, when it is sold, and frozen with the line:
+ * a return takes back its share of the same amounts, whatever the levies are by then.
  *
  * Everything is reckoned in whole numbers of any size: an amount times its rate is more than a number holds exactly.
  */
@@ -17,7 +17,7 @@ type Rate = Pick<Levy, 'code' | 'rate'>
 
 const isAmount: Is<number> = value => isWholeNumber(value, 0)
 
-/** What of an amount with tax is each levy. The tax in all is rounded once, and shared out by largest remainder. */
+/** Answers how much of an amount with tax each levy is. The tax in all is rounded once, and shared out by largest remainder. */
 export const backOutTax = (gross: number, levies: readonly Rate[]): Levy[] => {
   if (!isAmount(gross)) throw new Error('A line total is a whole number of minor units.')
   if (!levies.every(({ rate }) => isAmount(rate))) throw new Error('A rate is a whole number of basis points.')
@@ -51,7 +51,7 @@ export const lineTaxOf = (
 }
 
 export interface ReturnedPacks {
-  /** Of the line, when it was sold. */
+  /** The packs of the line that were sold. */
   sold: number
   returnedBefore: number
   returnedNow: number
@@ -82,6 +82,5 @@ export const taxMatchesLine = ({ levies }: LineTax, lineTotal: unknown): boolean
   return backOutTax(lineTotal, levies).every(({ amount }, place) => amount === levies[place]!.amount)
 }
 
-/** The tax of a line. */
 export const taxOf = (levies: readonly Pick<Levy, 'amount'>[]): number =>
   levies.reduce((sum, { amount }) => sum + amount, 0)

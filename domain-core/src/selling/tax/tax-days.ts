@@ -1,6 +1,6 @@
 /**
- * What a pharmacy that charges tax reports for each calendar day: its sales less what came back on that day, whenever that
- * was sold.
+ * What a pharmacy that charges tax reports for each calendar day: its sales less the goods that came back on that day,
+ * whenever these were sold.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { sql } from 'kysely'
@@ -29,7 +29,7 @@ import { amountsOf, type TaxAmounts } from './receipt-tax.ts'
 
 export interface TaxDay extends TaxAmounts {
   date: string
-  /** How many there were. */
+  /** The numbers of sales and of returns. */
   sales: number
   returns: number
 }
@@ -70,7 +70,7 @@ export const openTaxDays = ({ db, scope: { pharmacyId }, countryPack, requireAct
   },
 })
 
-/** A sale waits for so many days to be added up. */
+/** How many days are added up in one turn, for which a sale at the counter may have to wait. */
 const DAYS_AT_ONCE = 5
 
 const firstDay = (after: unknown, from: string, to: string): string => {
@@ -80,7 +80,7 @@ const firstDay = (after: unknown, from: string, to: string): string => {
 
 const NOTHING = { taxable: 0, exempt: 0, tax: 0, count: 0 }
 
-/** All of the days in four questions, each day a range of the index. */
+/** Reads all of the days in four queries, each day as a range of the index. */
 const readDays = async (db: Db, pharmacyId: string, dates: readonly string[], timeZone: string) => {
   const charged = await chargedLines(db, pharmacyId, timeZone)
   const starts = [...dates, nextCalendarDate(dates.at(-1)!)].map(date => startOfDay(date, timeZone))

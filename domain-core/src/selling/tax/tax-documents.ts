@@ -123,7 +123,7 @@ export const openTaxDocuments = ({ db, scope: { pharmacyId }, countryPack, requi
       )
     })
 
-  /** Of the list whose first page was asked for last: the pages after it don't count it again. */
+  /** The total of the list that was counted last, so that its later pages don't count it again. */
   let counted = { list: '', total: 0 }
 
   const totalOf = async (asked: Asked, after: unknown): Promise<number> => {
@@ -146,7 +146,10 @@ export const openTaxDocuments = ({ db, scope: { pharmacyId }, countryPack, requi
       },
     },
 
-    /** All of them, for a file: nobody waits until they are counted, and whoever sells goes first between the pages. */
+    /**
+     * All documents, for a file. They aren't counted, which would take time, and sales at the counter go first between the
+     * pages.
+     */
     taxDocumentPages: async function* (question: TaxDocumentsQuestion): AsyncGenerator<TaxDocument[], void> {
       const asked = await askedOf(question)
       for (let after: string | null = ''; after !== null; ) {
@@ -159,7 +162,7 @@ export const openTaxDocuments = ({ db, scope: { pharmacyId }, countryPack, requi
   }
 }
 
-/** The same on each line of a document. */
+/** Columns that are the same on each line of a document. */
 const NAMES = [
   sql<string>`min(number)`.as('number'),
   sql<string>`min(sale_id)`.as('sale_id'),

@@ -1,9 +1,9 @@
 /**
- * The taxes held in what was sold and returned, as they were charged on the day. Whether a sale was charged at all is
- * decided when it is read, by the pharmacy's registrations.
+ * The taxes in the prices of what was sold and returned, as they were worked out at the sale. Whether a sale was charged at
+ * all is decided when it is read, by the pharmacy's registrations.
  *
- * However much is returned of a line, and on however many PCs, no more tax counts back than the sale recorded: its returns
- * are counted anew, in the order of their positions, whenever more of them or the sale itself are heard of.
+ * However much is returned of a line, and on however many PCs, no more tax counts back than the sale recorded. The returns of
+ * a line are counted anew, in the order of their positions, whenever another one or the sale itself comes.
  */
 import { prepared } from '../../database/prepared.ts'
 import { bigint, index, integer, type Row, table, text } from '../../database/table.ts'
@@ -15,8 +15,8 @@ import type { Sale } from '../sales/sales.ts'
 import { isLineTax, taxMatchesLine, taxOf } from './tax-back-out.ts'
 
 /**
- * Only sale lines that came with a tax record, and whose record adds up to the line. By time, as reports read them: those of
- * one sale are found by `taxesOfSales`.
+ * The tax of each sale line whose entry has a tax record that adds up to the line. The rows lie by time, as reports read
+ * them; `taxesOfSales` finds those of one sale.
  */
 export const saleTaxes = table(
   'sale_taxes',
@@ -37,7 +37,7 @@ export const saleTaxes = table(
   ['pharmacy_id', 'completed_at', 'sale_id', 'line'],
 )
 
-/** The sale tells the time under which its taxes stand. */
+/** Joins sales with the tax of their lines. It needs the sale's time, with which the key of `sale_taxes` begins. */
 export const taxesOfSales = (db: Db) =>
   db
     .selectFrom('sales')
@@ -61,7 +61,7 @@ export const saleTaxLevies = table(
   ['sale_id', 'line', 'code'],
 )
 
-/** However much is returned of a line, and on however many PCs, no more tax counts back than the sale charged. */
+/** The tax of each line that was returned. */
 export const returnTaxes = table(
   'return_taxes',
   {
@@ -143,7 +143,7 @@ export const recordSaleTax = async (trx: Transaction, entry: Entry<Sale>, positi
 
 const mismatchId = (saleId: string, line: number): string => `taxMismatch|${saleId}|${line}`
 
-/** For a sale that is taken back. */
+/** Deletes the taxes of a sale that is taken back. */
 export const takeBackSaleTax = async (
   trx: Transaction,
   { pharmacyId, correctedTime: completedAt, payload: { saleId, lines } }: Entry<Sale>,
@@ -156,7 +156,7 @@ export const takeBackSaleTax = async (
   )
 }
 
-/** What the taxes of a return are made from; its entry says more. */
+/** The fields of a return's entry that its taxes are made from. */
 export interface ReturnedTaxes {
   returnId: string
   saleId: string

@@ -6,8 +6,8 @@
  *    counts for every sale after it.
  * 2. A registration reaches only sales positioned after it, whatever day it holds from. One whose day is still to come
  *    leaves the earlier one in force until then.
- * 3. Of several, the one made last counts: whoever sets one anew replaces what they see, also what came from a PC with a
- *    fast clock. Of those made apart it is the later by position.
+ * 3. Of several, the one made last counts: an owner who sets a new one replaces the one that they see, even if that came from
+ *    a PC with a fast clock. Of registrations made apart, the later by position counts.
  */
 import { type RawBuilder, sql } from 'kysely'
 import { unindexed } from '../../database/dialect.ts'
@@ -41,7 +41,7 @@ export const taxRegistrations = table(
     by: orNull(text),
     entry_id: text,
     hash: text,
-    /** JSON list of the hashes of those that its maker replaced. */
+    /** JSON list of the hashes of the entries whose registrations this one replaced. */
     replaces: text,
   },
   ['pharmacy_id', 'position'],
@@ -87,7 +87,7 @@ export const openTaxRegistrations = ({ db, scope, clock, timeZone, writeAs, requ
           const standing = (await readRegistrations(trx, pharmacyId)).at(-1)
           const isSame =
             standing?.tin === set.tin && standing.vatRegistered === set.vatRegistered && standing.from === set.from
-          // From a PC whose clock was ahead, it would not reach a sale of today: said again, it does.
+          // A registration from a PC whose clock was ahead doesn't reach a sale of today. Recorded again, it does.
           const isAhead = standing && orderAt(standing.position) > clock.correctedNow() + CLOCK_TOLERANCE_MS
           if (!isSame || isAhead) await add('taxRegistrationSet', { pharmacyId, ...set, by: staff.staffMemberId })
         })
@@ -124,7 +124,10 @@ const checkRegistration = ({ vatRegistered, from, tin: number }: Unchecked<Regis
   return { tin, vatRegistered, from }
 }
 
-/** Records what a sign-up says of it, unless the pharmacy has a registration. What was got wrong stops no sign-up. */
+/**
+ * Records the tax registration that was given at the sign-up, unless the pharmacy has one. If it has a mistake it is left
+ * out, and doesn't stop the sign-up.
+ */
 export const openSignupTax =
   ({ pharmacyId }: Scope) =>
   async (trx: Transaction, add: Add, given: unknown): Promise<void> => {
@@ -159,7 +162,7 @@ export const taxRegistrationEntries = {
   taxRegistrationSet: entryType<TaxRegistrationSet>({
     version: 1,
     needs: 'owner',
-    // All of them stay, each with what it replaced: which one counts depends on the sale.
+    // All registrations stay, each with those that it replaced, since it depends on the sale which one counts.
     changes: { subject: ({ pharmacyId }) => ({ kind: 'taxRegistration', id: pharmacyId }), stand: appliesNothing },
     activity: ({ by, tin, vatRegistered, from }) => ({
       activityType: 'settings',
@@ -205,8 +208,9 @@ export const readRegistrations = async (db: Db, pharmacyId: string): Promise<Tax
 type Made = Pick<Row<typeof taxRegistrations>, 'position' | 'hash' | 'replaces'>
 
 /**
- * From the last to the first: of those left that none of the others left replaced, the latest by position. Given by
- * position, they nearly always stand in that order.
+ * Puts registrations in the order in which they were made. The last one is found first, then the one before it, and so on:
+ * each time the latest by position that none of the others left has replaced. Nearly always the order by position, in which
+ * they are given, is right already.
  */
 const inOrderMade = <R extends Made>(byPosition: readonly R[]): readonly R[] => {
   const placeOf = new Map(byPosition.map(({ hash }, place) => [hash, place]))
@@ -244,7 +248,7 @@ export const chargedAt = (
   return holding?.vatRegistered ? holding : null
 }
 
-/** The same as a condition on rows, by the columns that hold their position and time. No index is looked for on them. */
+/** The same as a condition on rows, by the columns that hold their position and time. No index on these columns is used. */
 export const chargedWhere = (
   db: Db,
   registrations: readonly TaxRegistration[],

@@ -1,12 +1,10 @@
-/**
- * What is said of taxes in the entries of sales and returns.
- */
+/** The taxes in the entries of sales and returns. */
 
 export interface Levy {
   code: string
   /** In hundredths of a percent. */
   rate: number
-  /** The part of the line total that it is. */
+  /** How much of the line total the levy is. */
   amount: number
 }
 
@@ -15,7 +13,7 @@ export interface LineTax {
   category: string
   /** Nobody had confirmed the product's tax category, so it was taxed by the country's default. */
   unconfirmed: boolean
-  /** None for an exempt line. */
+  /** Empty for an exempt line. */
   levies: Levy[]
 }
 

@@ -196,7 +196,10 @@ const deletePayout = prepared((db, p: { payoutId: string }) =>
   db.deleteFrom('cash_payouts').where('id', '=', p.payoutId),
 )
 
-/** The exceptions of the payouts that its PC made at its time: one, unless the PC is broken. They tell where a payout stands. */
+/**
+ * The exceptions of all payouts that the same PC made at the same time as this one: one, unless the PC is broken. They have
+ * the payout's position, which its row lacks.
+ */
 const toldThen = prepared((db, p: { payoutId: string }) =>
   db
     .selectFrom('cash_payouts as payout')

@@ -1,6 +1,6 @@
 /**
- * Which close of a till counts. The till's opening, its closes and the retirement of its PC may come to a PC in any order, and
- * each of them settles it anew: the first close by position counts. A second one is flagged.
+ * Decides which close of a till counts: the first one by position. A second one is flagged. The till's opening, its closes
+ * and the retirement of its PC may come to a PC in any order, and each of them has it decided anew.
  */
 import { prepared } from '../../database/prepared.ts'
 import type { Row } from '../../database/table.ts'

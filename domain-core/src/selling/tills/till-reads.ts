@@ -16,7 +16,7 @@ export interface TillPeriod {
 }
 
 export interface TillSessionsQuestion extends TillPeriod {
-  /** Left out, all of them; null is those still open. */
+  /** Left out, all tills; null, those that are still open. */
   result?: TillResult | null
   limit?: number
   after?: string | null
@@ -28,7 +28,7 @@ export interface TillSessionView {
   openedBy: string
   openedByName: string | null
   openedAt: number
-  /** Null, as all that follows, while it is open. */
+  /** Null while the till is open, as are the fields below. */
   closedBy: string | null
   closedAt: number | null
   expectedCash: number | null

@@ -22,7 +22,7 @@ export interface TillSalesQuestion {
 export interface TillSaleView extends SaleSummary {
   staffMemberId: string | null
   lines: { name: string; packLevel: string; quantity: number; lineTotal: number; priceChanged: boolean }[]
-  /** The total of what came back: then it can't be voided any more. */
+  /** The total of what came back. A sale with a return can't be voided any more. */
   returned: number
   voided: VoidView | null
 }

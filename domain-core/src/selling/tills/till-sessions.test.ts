@@ -261,7 +261,7 @@ test('a PC in use keeps its till, whatever another PC says of one with the same 
         { device_id: 'b', opened_by: 'esi', closed_by: 'esi' },
         { device_id: 'c', opened_by: 'kofi', closed_by: null },
       ])
-      // Who says that they counted it is on record all the same.
+      // The close that another PC recorded raises its exception all the same.
       expect(await flags(pc), order).toMatchObject([{ by: 'esi' }, { by: 'yaw', amount: -100 }])
     },
   )

@@ -24,7 +24,9 @@ import { type CashCount, checkCount } from './till-count.ts'
 import { countTillSales, readTillTakings, type TillTakings } from './till-takings.ts'
 import { handoverDue, readOpenTillSession, type tillCloses, type tillSessions } from './tills.ts'
 
-/** An entry holds so much: thousands more would keep the till from ever being closed. */
+/**
+ * How many payments one entry lists. With thousands more it would be too large to record, and the till could never be closed.
+ */
 const PAYMENTS_LISTED_MAX = 5000
 
 const amountOf = (payments: readonly { amount: number }[]): number =>
@@ -36,7 +38,7 @@ export interface TillSessionOpened {
   openingFloat: number
 }
 
-/** Early ones lack some of the takings. */
+/** Early entries lack some of the takings. */
 export interface TillSessionClosed extends Pick<TillTakings, 'cashSales'>, Partial<Omit<TillTakings, 'cashSales'>> {
   tillSessionId: string
   openingFloat: number
@@ -178,7 +180,10 @@ const nameOf = prepared((db, p: { id: string }) => db.selectFrom('staff_members'
 const readName = async (db: Db, staffMemberId: string): Promise<string> =>
   (await nameOf.first(db, { id: staffMemberId }))?.name ?? ''
 
-/** A PC's tills follow one another in its chain, also where its clock was off when one was closed. */
+/**
+ * The PC's till that was closed last. Tills are ordered by their opening's position, since the clock may have been off at a
+ * close.
+ */
 const lastCloseOf = prepared((db, p: { deviceId: string }) =>
   db
     .selectFrom('till_sessions')

@@ -12,7 +12,7 @@ export interface TillTakings {
   cashRefunds: number
 }
 
-/** What another PC says that it moved in a till with the same id is in no drawer here. */
+/** A till, with its PC. An entry of another PC may name the same till, but moved no money in this drawer. */
 interface Till {
   tillSessionId: string
   deviceId: string
@@ -28,7 +28,7 @@ export const readTillTakings = async (db: Db, till: Till): Promise<TillTakings> 
   }
 }
 
-/** Voided ones too: it tells how busy the till was. */
+/** Counts voided sales too, since it tells how busy the till was. */
 export const countTillSales = async (db: Db, till: Till): Promise<number> =>
   Number((await salesIn.first(db, till))?.count ?? 0)
 
@@ -52,7 +52,7 @@ const sales = prepared((db, p: Till) =>
     .where('void_id', 'is', null),
 )
 
-/** They lower what is owed, and so stand below zero. */
+/** The sum is below zero, since repayments lower what customers owe. */
 const repayments = prepared((db, p: Till) =>
   db
     .selectFrom('credit_movements')

@@ -20,7 +20,7 @@ export const tillSessions = table(
     opened_at: bigint,
     opening_float: bigint,
     opened_position: text,
-    /** Null, as all that follows, while it is open. */
+    /** Null while the till is open, as are the columns below. */
     closed_by: orNull(text),
     closed_at: orNull(bigint),
     expected_cash: orNull(bigint),
@@ -32,7 +32,7 @@ export const tillSessions = table(
   {
     indexes: [
       index('till_sessions_device', ['device_id', 'opened_position']),
-      // Every sale asks for the one that is open.
+      // Every sale looks for its PC's open till.
       index('till_sessions_open', ['device_id', 'opened_at'], 'closed_at is null'),
       index('till_sessions_opened', ['opened_at', 'id']),
     ],
@@ -73,7 +73,10 @@ export const readOpenTillSession = async (db: Db, deviceId: string): Promise<Ope
   return { tillSessionId, openedBy, openedAt, openingFloat }
 }
 
-/** Where a pharmacy splits tills at handovers, only who opened one works in it. */
+/**
+ * Answers whether the open till must be closed before this person works. Where a pharmacy splits tills at handovers, only the
+ * person who opened a till works in it.
+ */
 export const handoverDue = async (
   db: Db,
   pharmacyId: string,
@@ -82,7 +85,7 @@ export const handoverDue = async (
 ): Promise<boolean> =>
   openedBy !== staff.staffMemberId && (await readPharmacySettings(db, pharmacyId)).splitTillAtHandover
 
-/** The till that money goes into or comes out of, whoever moves it. Asked inside the transaction that moves it. */
+/** The open till that money goes into or comes out of. To be called inside the transaction that moves the money. */
 export const tillSessionForSale = async (
   db: Db,
   { pharmacyId, deviceId }: { pharmacyId: string; deviceId: string },
