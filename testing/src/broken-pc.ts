@@ -5,8 +5,8 @@ import { makePcKey, PHARMACY, type PharmacyPc } from './pharmacy-pc.ts'
 import { sealEntry } from './signed-chain.ts'
 
 /**
- * A PC of the pharmacy that is broken, or in a stranger's hands: its entries are chained and signed as they should
- * be, and say anything. Each is like one that was truly recorded, with odd values here and there, or what other entries say.
+ * A PC of the pharmacy that is broken, or in a stranger's hands. Its entries are chained and signed as they should be, and may
+ * say anything: each is like one that was truly recorded, with odd values here and there, or values of other entries.
  */
 export const openBrokenPc = (chance: Chance) => {
   const deviceId = chance.id()
@@ -17,7 +17,7 @@ export const openBrokenPc = (chance: Chance) => {
     let payload = like.payload
     for (let changes = chance.below(4); changes > 0; changes--) {
       const odd = changed(payload, chance, others)
-      // Nobody takes an entry that carries anything else.
+      // Every PC refuses an entry whose payload is anything else.
       if (isObject(odd) && !Array.isArray(odd)) payload = odd
     }
     const type = chance.below(15) === 0 ? chance.pick(ODD_TYPES) : like.type
@@ -25,7 +25,7 @@ export const openBrokenPc = (chance: Chance) => {
     copy({ type, version, payload }, now)
   }
 
-  /** As if it had recorded that itself. */
+  /** Records the same under this PC's name. */
   const copy = ({ type, version, payload }: Pick<Entry, 'type' | 'version' | 'payload'>, now: number): void => {
     const last = chain.at(-1)
     const sequence = chain.length + 1
@@ -48,7 +48,7 @@ export const openBrokenPc = (chance: Chance) => {
     chain.push(sealEntry(entry, key))
   }
 
-  /** Lets the PC hear of what was recorded since there were so many, or of all. */
+  /** Sends a PC the entries after the first `before`, or all. */
   const tell = (pc: PharmacyPc, before: number): Promise<void> =>
     chance.below(3) > 0 ? tellAll(pc) : pc.core.log.receive(chain.slice(before))
 
@@ -58,7 +58,7 @@ export const openBrokenPc = (chance: Chance) => {
     deviceId,
     key,
     tellAll,
-    /** Records a few entries, and lets a PC hear of these or of all. */
+    /** Records a few entries, and sends a PC these or all. */
     meet: async (pc: PharmacyPc): Promise<void> => {
       const held = await pc.core.query({ type: 'entries' })
       if (held.length === 0) return
@@ -68,7 +68,7 @@ export const openBrokenPc = (chance: Chance) => {
       }
       await tell(pc, before)
     },
-    /** Records a few things once more that one PC holds, word for word, and lets another hear of these or of all. */
+    /** Records a few of one PC's entries once more, word for word, and sends another PC these or all. */
     copySome: async (from: PharmacyPc, to: PharmacyPc): Promise<void> => {
       const held = (await from.core.query({ type: 'entries' })).filter(
         ({ type }) => projectionRules.types.get(type)?.copies?.takeBack,
@@ -91,7 +91,7 @@ const ODD_TYPES = [
 const ODD_VALUES: readonly unknown[] = [
   ...[null, true, false, -1, 0, 1.5, 1e300, Number.MAX_SAFE_INTEGER, '', 'null', '%_:"\'\\', '__proto__', '\ud800'],
   ...['x'.repeat(5000), {}, [], [[]], [null], [1], JSON.parse('{"__proto__": {"a": 1}}')],
-  // As what a change's maker had seen.
+  // In the form of what the maker of a change had seen.
   ...[[[chanceOf(1).id(), Number.MAX_SAFE_INTEGER]], [['a']]],
 ]
 

@@ -42,7 +42,7 @@ export const publishCatalogue = (cloud: CloudKey, serial: number) => {
   return { manifest, texts }
 }
 
-/** The PC has the copy before any other does. */
+/** Gives one PC the copy, before any other has it. */
 export const takeCatalogue = async (
   { core: { catalogueCopies } }: { core: Pick<Core, 'catalogueCopies'> },
   { manifest, texts }: ReturnType<typeof publishCatalogue>,

@@ -26,7 +26,7 @@ export const openCloudKey = (kid = 'cloud-1') => {
   }
 }
 
-/** Takes every proof of a time at its word. */
+/** Believes every time proof without a check. */
 export const SAID_TIMES = { provenTime: (proof: string) => Number(proof.split('.')[1]) }
 
 export type CloudKey = ReturnType<typeof openCloudKey>

@@ -7,6 +7,6 @@ import type { PharmacyPc } from './pharmacy-pc.ts'
  */
 export type Deed = (pc: PharmacyPc, chance: Chance) => Promise<unknown>
 
-/** One of those there are. Now and then, and where there are none, one that nobody has heard of. */
+/** Picks one of a list. Now and then, and when the list is empty, it answers `unheardOf`, which no PC knows. */
 export const someOf = <T, U>(chance: Chance, those: readonly T[], unheardOf: U): T | U =>
   those.length === 0 || chance.below(20) === 0 ? unheardOf : chance.pick(those)

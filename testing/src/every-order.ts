@@ -3,14 +3,14 @@ import { projectionTables } from '@corvessa/domain-core/testing'
 import { ANY_SIGNATURE, type PharmacyPc } from './pharmacy-pc.ts'
 import { compareRows, projectedRows } from './random-pharmacy.ts'
 
-/** Something done at one of three PCs, by that PC's clock and with no more in sight than it says. */
+/** Something done at one of three PCs, by that PC's clock. Of the other PCs it knew only those in `saw`. */
 export interface Happening {
   pc: 'a' | 'b' | 'c'
   /** Minutes past eight by that PC's clock. */
   at: number
   /** The PCs of which it held everything so far. It always knows itself. */
   saw?: readonly Happening['pc'][]
-  /** Its time is proven, to a listener that goes by `SAID_TIMES`. */
+  /** Whether its time is proven, for a listener that goes by `SAID_TIMES`. */
   proven?: boolean
   /** Unless the payload says otherwise, the doer goes by the PC's name. */
   does: { type: string; version: number; payload: Record<string, unknown> }

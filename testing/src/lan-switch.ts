@@ -31,12 +31,12 @@ export interface PcOnSwitch {
   address: string
   /** What to put before a command for it to run on this PC. */
   on: readonly [command: string, ...args: string[]]
-  /** A port here that leads to one which answers only on the PC itself. */
+  /** Opens a port on this machine that leads to one which answers only on the PC itself. */
   reach(port: number): Promise<number>
-  /** The cable lies on the floor. */
+  /** Pulls the PC's network cable. */
   unplug(): void
   plug(): void
-  /** The adapter goes, and comes back with its old address. */
+  /** Removes the network adapter, and brings it back with its old address. */
   resetAdapter(): void
 }
 

@@ -8,14 +8,14 @@ export interface MetricAsk {
 
 const ALL = new Set(['exportData', 'viewStockAnalytics', 'viewCostsAndMargins', 'sellOnCredit'])
 
-/** Who asks an owner's figures from afar. */
+/** The people who ask for figures from afar, by what they may see. */
 const ASKERS = [
   { permissions: ALL, noNames: false },
   { permissions: new Set(['viewStockAnalytics']), noNames: false },
   { permissions: ALL, noNames: true },
 ]
 
-/** What nothing is called, with a character that no record may hold. */
+/** A name that nothing has, with a character that no record may hold. */
 const UNKNOWN = 'no\0thing'
 
 /** Every metric over the period, broken down in every way, and narrowed to some of what there is, by each asker. */

@@ -16,12 +16,12 @@ export const openPaperPictures = async () => {
     await page.screenshot({ path: file, fullPage: true })
   }
   return {
-    /** As the printer's own letters make it. */
+    /** Draws a document as a printer prints it with its own letters. */
     draw: (bytes: Uint8Array, paper: Paper, file: string) => {
       const { dots } = PAPER_LAYOUT[paper]
       return picture(paperHtml(readEscPos(bytes), dots), dots + 2 * MARGIN, file)
     },
-    /** As it comes through a printer's driver. */
+    /** Draws a document as it is printed through a printer's driver. */
     drawPage: (bytes: Uint8Array, paper: Paper, file: string) =>
       picture(receiptHtml(readEscPos(bytes), paper), (PAPER_LAYOUT[paper].dots / 8) * (96 / 25.4), file),
     close: () => browser.close(),

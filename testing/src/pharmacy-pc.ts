@@ -9,9 +9,12 @@ import { openSqlite } from './sqlite.ts'
 export interface PharmacyPc {
   core: Core
   db: Db
-  /** Its clock stands still until a test moves it. What it records from then on carries the proof, if there is one. */
+  /**
+   * The PC's clock, which stands still until a test moves it. `proof` is the time proof of what the PC records, if there is
+   * one.
+   */
   clock: { now: number; proof: string | null }
-  /** What it signs with. */
+  /** The key that it signs its entries with. */
   key: PcKey
   /** Records entries straight into the log, for what no command does yet. */
   write: ReturnType<typeof writeEntriesOf>
@@ -20,7 +23,7 @@ export interface PharmacyPc {
 
 export const PHARMACY = { pharmacyId: chanceOf(1).id(), businessId: chanceOf(2).id() }
 
-/** Of the form of a signature, for entries made up by hand: the log leaves it to others to check what it signs. */
+/** A text in the form of a signature, for entries made up by hand: the log doesn't check what a signature signs. */
 export const ANY_SIGNATURE = `${'A'.repeat(86)}==`
 
 /** A Tuesday morning in Accra. */

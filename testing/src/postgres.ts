@@ -3,7 +3,7 @@ import { Kysely } from 'kysely'
 import pg from 'pg'
 import { startPostgres } from './postgres-server.ts'
 
-/** One for all databases of a test file. */
+/** The server, one for all databases of a test file. */
 let server: Promise<string> | undefined
 let made = 0
 

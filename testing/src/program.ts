@@ -114,7 +114,7 @@ const debugPort = async (userData: string, over: () => boolean): Promise<string>
   }
 }
 
-/** The process of the program that has this name. Every process has its children's ids there. */
+/** The id of the program's child process with this name, which is found in Linux's list of children. */
 export const childPid = async ({ process: { pid } }: RunningProgram, name: string): Promise<number> => {
   const children = (await readFile(`/proc/${pid}/task/${pid}/children`, 'utf8')).trim().split(' ')
   for (const child of children) {

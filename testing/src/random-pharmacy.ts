@@ -8,10 +8,10 @@ import { stockListsOf } from './stock-lists.ts'
 import { keysOf, openSync, type SyncingPc, syncThroughPipe } from './sync-pipe.ts'
 
 /**
- * Several PCs of one pharmacy do random things while apart, and meet now and then: mostly they sync, and sometimes one
- * hears of others in any order, in parts, with gaps, and some of it twice. Some are cut off for long, start again, are retired or learn late which PCs
- * were. In the end every PC must hold the same rows in every projection table, and the same rows again when it works them
- * out anew from the log.
+ * Several PCs of one pharmacy do random things while apart, and meet now and then: mostly they sync, and sometimes one gets
+ * others' entries in any order, in parts, with gaps, and some of them twice. Some PCs are cut off for long, start again, are
+ * retired or learn late which PCs were. In the end every PC must hold the same rows in every projection table, and the same
+ * rows again when it works them out anew from the log.
  */
 export interface RandomPharmacy {
   seed: number
@@ -19,11 +19,11 @@ export interface RandomPharmacy {
   pcs?: number
   /** How many times something happens: a deed, a meeting, a clock that moves. */
   steps?: number
-  /** What stands before the PCs part. */
+  /** Records what all PCs have before they are apart. */
   start?: (pcs: readonly PharmacyPc[]) => Promise<void>
   /** One more PC records well-signed nonsense, which all others hear of. */
   withBrokenPc?: boolean
-  /** One more PC records what others did once more. It is often heard of first, and has nobody work everything out anew. */
+  /** One more PC records again what others did. Its entries often come first, and must make no PC work everything out anew. */
   withCopyingPc?: boolean
 }
 
@@ -59,7 +59,7 @@ export const runRandomPharmacy = async (run: RandomPharmacy): Promise<void> => {
     await start?.(pcs)
     for (let step = 0; step < steps; step++) {
       const pc = chance.pick(pcs)
-      // What waits for a week to pass is over before it has come, or later.
+      // Now and then days pass at once, so that what waits for a week comes to its end.
       if (chance.below(60) === 0) for (const { clock } of pcs) clock.now += chance.below(5 * DAY)
       if (chance.below(3) === 0) pc.clock.proof = `cloud-1.${pc.clock.now}.${ANY_SIGNATURE}`
       // Mostly forward; sometimes put back or far off, as clocks at counters are.
@@ -147,8 +147,8 @@ const retire = async (by: PharmacyPc, { core, clock }: PharmacyPc, cloud: CloudK
 }
 
 /**
- * A few chains, each a part of the way, some entries heard again, and some before those that they follow. People go on before
- * all that follows from them is worked out.
+ * Sends a PC parts of a few chains, some entries twice, and some before those that they follow. People go on before everything
+ * that follows from them is worked out.
  */
 const hearPart = async (from: RandomPc, to: RandomPc, chance: Chance): Promise<void> => {
   if (from === to || from.isCutOff() !== to.isCutOff()) return

@@ -4,13 +4,13 @@ import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 
 export interface PrinterHabits {
-  /** It says how it is: when it is reached, and again after each piece that it printed. */
+  /** Whether it reports its state: when it is reached, and again after each piece that it printed. */
   talks?: boolean
-  /** How long it leaves what has come where it is, before it takes it up. */
+  /** How long it waits before it reads what has come. */
   slowMs?: number
-  /** It takes the connection, and then nothing. */
+  /** Whether it takes the connection, but reads nothing. */
   jammed?: boolean
-  /** It goes off in the middle of a job. */
+  /** Whether it goes off in the middle of a job. */
   breaksOff?: boolean
 }
 
@@ -41,7 +41,7 @@ export const openReceiptPrinter = async (habits: PrinterHabits = {}): Promise<Re
     }
   }
 
-  // Until it is taken up, what has come waits in the system's own memory, and is lost when the counter hangs up on it.
+  // Until the printer reads it, what has come waits in the system's memory, and is lost when the counter closes the connection.
   const server = createServer({ pauseOnConnect: true }, socket => {
     connected.add(socket)
     socket.once('close', () => connected.delete(socket))

@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { openPc } from './pharmacy-pc.ts'
 import { openSqlite } from './sqlite.ts'
 
-/** Records into the file given until it is killed, and says the id of each entry once it is confirmed. */
+/** Records into the given file until it is killed, and writes the id of each entry once it is confirmed. */
 const pc = await openPc('a', { db: openSqlite(process.argv[2]) })
 for (;;) {
   const id = await pc.write(async (_, add) => {

@@ -5,8 +5,8 @@ import { openSqlite } from './sqlite.ts'
 import { sell } from './trading.ts'
 
 /**
- * Sells what the pharmacy in the file given stocks until it is killed, and says each receipt number once it is answered.
- * The sales have numbers for ids, from the one given on.
+ * Sells from the stock in the given file until it is killed, and writes each receipt number once the sale is answered. The ids
+ * of the sales are numbers, beginning with the given one.
  */
 const [file, staffMemberId, pin, first] = process.argv.slice(2) as [string, string, string, string]
 const pc = await openPc('a', { db: openSqlite(file), ids: { next: randomUUID } })

@@ -10,7 +10,7 @@ import { exchange, openPc, type PharmacyPc } from './pharmacy-pc.ts'
 export interface StaffedPc extends PharmacyPc {
   people: Record<Who, Person>
   signIn(who: Who): Promise<void>
-  /** The owner approves what whoever is signed in asks for. Answers the approval's id. */
+  /** Has the owner approve an action for the person who is signed in. Answers the approval's id. */
   approve(action: ProtectedAction, said?: { reason: string; note?: string | null }): Promise<string>
 }
 
@@ -19,7 +19,7 @@ export interface Person {
   pin: string
 }
 
-/** What each of them may do besides what their starter role allows is nothing; the storekeeper's role is the owner's own. */
+/** The people of the pharmacy. Each has only what their starter role allows; the storekeeper's role was made by the owner. */
 export type Who = 'owner' | 'manager' | 'seller' | 'storekeeper'
 
 const ONE_TIME_PIN = '8305'

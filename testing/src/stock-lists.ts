@@ -14,13 +14,15 @@ const listsOn = (day: string): StockListQuestion[] => [
   { type: 'deadStock', day },
 ]
 
-/** The rows of every list about stock, as somebody sees them who may see all: on the first day, and once there is a history. */
+/**
+ * The rows of every list about stock, with everything that may be seen there: on the first day, and once there is a history.
+ */
 export const stockListsOf = async ({ core, db }: PharmacyPc): Promise<Map<string, string[]>> => {
   const requireActor = async () => ({ permissions: new Set(PERMISSIONS) }) as never
   const { wholeStockList } = openStockAnalytics({ db, scope: core.device, requireActor })
   const lists = new Map<string, string[]>()
   for (const list of [...listsOn('2026-09-01'), ...listsOn('2026-11-10')]) {
-    // Of the Master Catalogue each PC has the copy that it heard of.
+    // Without listed products, since PCs may have different copies of the Master Catalogue.
     const rows = (await wholeStockList(list)).rows.filter(({ productId }) => !productId.startsWith('listed-'))
     lists.set(
       JSON.stringify(list),

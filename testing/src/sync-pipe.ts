@@ -64,8 +64,8 @@ export const openSync = (
 }
 
 /**
- * Joins two PCs by a pipe that delays what it carries, and so many times loses what is under way and is joined anew. Ends
- * once neither has anything more to say.
+ * Joins two PCs by a pipe that delays what it carries. `breaks` times it loses what is on its way, and is joined anew. Resolves
+ * when neither PC has anything more to send.
  */
 export const syncThroughPipe = async (
   pcs: readonly [SyncingPc, SyncingPc],

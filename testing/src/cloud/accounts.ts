@@ -29,7 +29,7 @@ export interface Pharmacy extends OwnerPharmacy {
   owner: Owner
   phone: string
   taxRegistration: { tin: string; registeredOn: string } | null
-  /** The Owner's, when they said that they are a pharmacist. */
+  /** The Owner's registration number, when they said that they are a pharmacist. */
   pharmacistRegistration: string | null
   pharmacyKey: string
   /** Whether one of its PCs has set the Owner up. */

@@ -5,7 +5,7 @@ import type { Pharmacy } from './accounts.ts'
 import type { RegisteredPcs } from './registered-pcs.ts'
 import type { CloudWord } from './word.ts'
 
-/** It says anew what it holds, but not after each of many frames. */
+/** The cloud says anew which entries it has, but only after this time, and not after each of many frames. */
 const HELD_AFTER_MS = 100
 
 /** The cloud among the nodes of a pharmacy: it keeps what the PCs send, and brings it to the others. */

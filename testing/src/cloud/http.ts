@@ -5,10 +5,10 @@ import { Refused } from './refusal.ts'
 
 export interface Call {
   method: string
-  /** Without what follows a "?". */
+  /** The path without its query. */
   path: string
   headers: IncomingMessage['headers']
-  /** The owner's, who is signed in. */
+  /** The token of the owner who is signed in. */
   token: string | null
   body: Record<string, unknown>
 }
@@ -26,7 +26,7 @@ export interface Answer {
 export type Trouble = (answer: () => Promise<Answer>, call: Call) => Answer | null | Promise<Answer | null>
 
 export const cutOff: Trouble = () => null
-/** The work is done, and nobody hears of it. */
+/** The call is carried out, but its answer is lost. */
 export const answerLost: Trouble = async answer => {
   await answer()
   return null
@@ -37,7 +37,7 @@ export const late =
     await wait(ms)
     return answer()
   }
-/** The sender's body goes along when it follows. */
+/** With this status, the caller sends its body along to the other address. */
 export const redirectedTo =
   (location: string): Trouble =>
   () => ({ status: 307, headers: { location } })
@@ -54,7 +54,7 @@ export const openHttp = async (port: number, work: (call: Call) => Promise<Answe
   const awaited: { path: string; trouble: Trouble; happened: () => void }[] = []
   const sockets = new Set<Socket>()
   const http = {
-    /** For every call, until it is taken away. */
+    /** Trouble for every call, until it is null again. */
     trouble: null as Trouble | null,
     calls: [] as Call[],
     isAway: false,
@@ -112,7 +112,7 @@ export const openHttp = async (port: number, work: (call: Call) => Promise<Answe
     next: (path: string, trouble: Trouble): Promise<void> =>
       new Promise(happened => awaited.push({ path, trouble, happened })),
 
-    /** Nobody reaches it until it comes back. */
+    /** Cuts all connections, and takes no new one until `comeBack`. */
     goAway: () => {
       http.isAway = true
       cutAll()

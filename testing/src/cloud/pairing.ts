@@ -54,7 +54,7 @@ export const openPairing = ({ word, proofs, pcs }: PairingOptions) => {
   }
 
   return {
-    /** An earlier approval holds also when the PC asks for another code. */
+    /** Gives a PC a new code. If an earlier one was approved, that still counts. */
     askCode: ({ publicKey, proof }: Record<string, unknown>): PairingCode => {
       const deviceId = proofs.checkNew(proof, 'pairing', String(publicKey), PAIRING_PHARMACY)
       const known = asking.get(deviceId)
@@ -79,7 +79,7 @@ export const openPairing = ({ word, proofs, pcs }: PairingOptions) => {
       return {}
     },
 
-    /** Again and again, as often as the answer is lost. */
+    /** Gives an approved PC what sets it up. It may ask again, since the answer may get lost. */
     pickUp: (proof: unknown): DeviceBundle => {
       const [, { approved }] = proven(proof, 'pairingPickup')
       if (!approved) return refuse(409, 'notApproved')

@@ -26,11 +26,11 @@ export interface RegisteredPc {
   lastSeenAt: number | null
   /** Approved through its pairing code, and never given its pharmacy's key. */
   awaitingPickup: boolean
-  /** What the Owner called it then. */
+  /** The name that the Owner gave it when it was registered. */
   name: string | null
   /** The PC whose place it takes. */
   replaces: string | null
-  /** It is retired once the cloud holds all that it recorded. */
+  /** Set when the PC is to be retired, once the cloud has all its entries. */
   leaving: (Leaving & { since: number }) | null
   retirement: DeviceRetirement | null
 }
@@ -48,7 +48,7 @@ export interface RegisteredPcsOptions {
   isConnected(deviceId: string): boolean
   /** How many entries the PC itself says to have, while it is connected. */
   writtenBy(pharmacy: Pharmacy, deviceId: string): number | null
-  /** The keys of the pharmacy's PCs are others than before. */
+  /** Called when the keys of the pharmacy's PCs have changed. */
   changed(pharmacy: Pharmacy): void
 }
 
@@ -75,7 +75,7 @@ export const openRegisteredPcs = (options: RegisteredPcsOptions) => {
     },
   })
 
-  /** The PCs ask again by what is newer than what they hold. */
+  /** Gives the key list a higher version, so that the PCs take it for newer than theirs. */
   const noteChange = (pharmacy: Pharmacy): void => {
     pharmacy.version = Math.max(word.now(), pharmacy.version + 1)
     changed(pharmacy)
@@ -110,7 +110,10 @@ export const openRegisteredPcs = (options: RegisteredPcsOptions) => {
     noteChange(pharmacy)
   }
 
-  /** Other PCs bring the word of one that isn't connected: it counts when it was given after the PC was to leave. */
+  /**
+   * Whether the cloud has all entries of the PC. For one that isn't connected, its signed report counts, which other PCs pass
+   * on, if it was made after the PC was to leave.
+   */
   const hasSentAll = (pharmacy: Pharmacy, { deviceId, awaitingPickup }: RegisteredPc, since: number): boolean => {
     const report = pharmacy.log.reportOf(deviceId)
     const reported = report && report.at >= since ? report.sequence : null
@@ -193,7 +196,7 @@ export const openRegisteredPcs = (options: RegisteredPcsOptions) => {
     heldOf,
     ownerPcOf,
 
-    /** What a PC asks again with the same key, since the answer was lost, it is answered again. */
+    /** Registers a PC. If it asks again with the same key, since the answer was lost, it gets the same answer. */
     registerWithOwner: (token: string | null, body: Record<string, unknown>): DeviceBundle => {
       const pharmacy = accounts.pharmacyOf(token, body.pharmacyId)
       const publicKey = String(body.publicKey)

@@ -60,7 +60,7 @@ export const openCloud = async ({ port = 0 }: { port?: number } = {}) => {
   const pairing = openPairing({ word, proofs, pcs })
   const updates = openUpdateFeed(pcs)
 
-  /** By method and path. What stands for a "*" in the path comes after the call. */
+  /** The answers, by method and path. The parts of the path in place of "*" are passed on after the call. */
   const operations: Record<string, (call: Call, ...named: string[]) => unknown> = {
     'POST /api/signup': ({ body }) => accounts.signUp(body),
     'POST /api/auth/sign-in/email': ({ body }) => accounts.signIn(body),
@@ -90,7 +90,7 @@ export const openCloud = async ({ port = 0 }: { port?: number } = {}) => {
   const work = (call: Call): Promise<Answer> =>
     answerOf(() => {
       const { method, path, headers } = call
-      // A web page of somebody else's can't name this origin.
+      // Another site's page can't send this origin.
       if (method === 'POST' && headers.origin !== `http://${headers.host}`) refuse(403, 'origin')
       for (const [operation, answer] of Object.entries(operations)) {
         const named = namedIn(operation, `${method} ${path}`)
@@ -109,7 +109,7 @@ export const openCloud = async ({ port = 0 }: { port?: number } = {}) => {
 
     signUp: (form: Partial<SignupForm> = {}): Promise<SignedIn> => accounts.signUp({ ...SIGNUP, ...form }),
 
-    /** As the owner does it on their phone, who picks the pharmacy if they have several. */
+    /** Approves a code, as the owner does it on their phone. */
     approve: (code: string, name: string | null = null, pharmacy: Pharmacy = accounts.pharmacies[0]!): OwnerPc =>
       pairing.approve(code, pharmacy, name),
   })

@@ -33,11 +33,11 @@ export interface SyncServiceOptions {
 export const openSyncService = ({ word, proofs, pcs, http }: SyncServiceOptions) => {
   const webSockets = new WebSocketServer({ noServer: true, maxPayload: MAX_WIRE_FRAME_BYTES })
   const nodes = new Map<Pharmacy, SyncNode>()
-  /** What ends a PC's connection, for a reason that it is told; by the PC's id. */
+  /** By each connected PC's id, the function that ends its connection and tells it the reason. */
   const connected = new Map<string, (reason: string) => void>()
   const service = {
     connected,
-    /** What a PC is sent in place of a message. Null keeps it back. */
+    /** Answers what a PC is sent in place of a message. Null keeps the message back. */
     says: (message: MessageFromCloud): MessageFromCloud | null => message,
   }
 
@@ -123,7 +123,7 @@ export const openSyncService = ({ word, proofs, pcs, http }: SyncServiceOptions)
       return said ? (said.get(deviceId) ?? 0) : null
     },
 
-    /** The pharmacy's PCs are others than before. With a retired one it speaks no more. */
+    /** To be called when the pharmacy's PCs have changed. Ends the connections of retired ones. */
     keysChanged: (pharmacy: Pharmacy): void => {
       for (const { deviceId, retirement } of pharmacy.pcs) if (retirement) connected.get(deviceId)?.('retired')
       void nodes.get(pharmacy)?.keysChanged()

@@ -9,14 +9,14 @@ export const openUpdateFeed = (pcs: RegisteredPcs) => {
   const feed = {
     /** The feed's document. At first it offers nothing that is newer than any program. */
     offer: { version: '0.0.0', files: [] as object[] },
-    /** By name. */
+    /** The installers, by file name. */
     installers: new Map<string, Buffer>(),
     /** What PCs said when they asked: the version that they run, and the update that they refused. */
     heard: [] as { deviceId: string; version: unknown; refused: unknown }[],
   }
 
   return Object.assign(feed, {
-    /** Offers a release with one installer. What else the feed is to say of the file, its signature above all, is given. */
+    /** Offers a release with one installer. `more` is what else the feed says of the file, above all its signature. */
     publish: (version: string, installer: Buffer, more: object = {}): void => {
       const name = `Corvessa Setup ${version}.exe`
       feed.installers.set(name, installer)

@@ -6,9 +6,9 @@ export interface CloudWord {
   now(): number
   /** Signs every statement. */
   key: CloudKey
-  /** Those that it tells the PCs. A statement that is signed with another one proves nothing. */
+  /** The keys that the cloud tells the PCs. A statement that is signed with another one proves nothing. */
   timeKeys: TimeKey[]
-  /** What it says to hold of a pharmacy's PCs, going by what it does hold. */
+  /** Answers how many entries of each PC the cloud says it has, given how many it really has. */
   heldHeads(heads: CloudHeld['heads']): CloudHeld['heads']
 }
 

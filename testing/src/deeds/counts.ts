@@ -83,7 +83,7 @@ async function countSome({ core, ...pc }: PharmacyPc, chance: Chance) {
 const finishedCounts = async ({ core }: PharmacyPc) =>
   (await core.query({ type: 'stockCounts', filter: 'finished' })).rows
 
-/** Mostly without waiting for the other PCs, which are apart for long. */
+/** Approves a count, mostly without waiting for the other PCs, which are apart for long. */
 async function approveCount(pc: PharmacyPc, chance: Chance) {
   if ((await finishedCounts(pc)).length === 0) await countSome(pc, chance)
   const finished = await finishedCounts(pc)

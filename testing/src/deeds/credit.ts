@@ -46,7 +46,7 @@ async function changeAccount(pc: PharmacyPc, chance: Chance) {
   await pc.core.execute({ type: 'changeCreditAccount', creditAccountId, ...to })
 }
 
-/** Somebody is asked to approve it where it takes the account over its limit. */
+/** Sells something on credit. A sale that takes the account over its limit is approved first. */
 async function sellOnCredit(pc: PharmacyPc, chance: Chance) {
   const { stockItem } = await someProduct(pc, chance)
   const { creditAccountId, creditLimit, balance } = await someAccount(pc, chance)

@@ -35,7 +35,7 @@ const deeds: Deed[] = [
 
 export const paymentDeeds: Deed[] = deeds.map(byWhoeverIsThere)
 
-/** Any MoMo payment heard of: what another PC has added since is not known here. */
+/** Adds the reference to any MoMo payment that has none here. Another PC may have added one since. */
 async function addReference({ core, db }: PharmacyPc, chance: Chance) {
   const payments = await db
     .selectFrom('sale_payments')

@@ -90,7 +90,7 @@ export const byWhoeverIsThere =
 
 export const peopleDeeds: Deed[] = deeds.map(byWhoeverIsThere)
 
-/** Mostly an owner, and mostly with the right PIN; whoever must choose their own does. */
+/** Signs somebody in: mostly an owner, and mostly with the right PIN. A person who must choose their own PIN does so. */
 async function signInAsSomeone(pc: PharmacyPc, chance: Chance): Promise<void> {
   const staff = await pc.core.query({ type: 'staff' })
   if (staff.length === 0) return signUp(pc.core)
@@ -124,7 +124,7 @@ const somePermissions = (chance: Chance) => {
   return chance.pick(sets)
 }
 
-/** A broken PC may have removed everybody. */
+/** The id of some staff member. A broken PC may have removed everybody. */
 export const someone = async ({ core }: PharmacyPc, chance: Chance): Promise<string> =>
   someOf(chance, await core.query({ type: 'staff' }), { staffMemberId: 'nobody' }).staffMemberId
 

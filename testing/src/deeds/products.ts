@@ -101,7 +101,7 @@ const somePacks = (chance: Chance) => [
   ...(chance.below(2) ? [{ name: 'box', baseUnits: chance.pick([100, 120]) }] : []),
 ]
 
-/** The same on every PC that takes the copy of that serial. */
+/** The Master Catalogue copy with this serial, the same on every PC. */
 const copyOf = (serial: number): MasterCatalogueCopy => {
   const chance = chanceOf(serial)
   const listed = NAMES.flatMap(name => STRENGTHS.map(strength => ({ name, strength })))

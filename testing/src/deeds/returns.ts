@@ -26,7 +26,7 @@ async function returnSome(pc: PharmacyPc, chance: Chance) {
   await pc.core.execute({ type: 'returnSale', ...action, approvalId, repaidInCash })
 }
 
-/** By a receipt of another PC, whose sales are numbered from 1. */
+/** Takes goods back by another PC's receipt, whose sales are numbered from 1. */
 async function returnUnseen(pc: PharmacyPc, chance: Chance) {
   const goods = await someGoods(pc, chance)
   if (goods.length === 0) return

@@ -27,7 +27,7 @@ const deeds: Deed[] = [
 
 export const tillDeeds: Deed[] = deeds.map(byWhoeverIsThere)
 
-/** Where none is open. */
+/** Opens the till, unless it is open. */
 export async function openTill({ core }: PharmacyPc, chance: Chance) {
   if (await core.query({ type: 'tillSession' })) return
   await core.execute({ type: 'openTillSession', openingFloat: 100 * chance.below(50) })
@@ -49,7 +49,9 @@ async function voidSale(pc: PharmacyPc, chance: Chance) {
   await pc.core.execute({ type: 'voidSale', saleId, approvalId })
 }
 
-/** Any sale heard of, voided before or not: so a PC does that came back from an older copy of its records. */
+/**
+ * Voids any sale that this PC knows, even one that was voided before. A PC does so whose data was put back to an older copy.
+ */
 async function voidApart(pc: PharmacyPc, chance: Chance) {
   const sales = await pc.db.selectFrom('sales').selectAll().orderBy('id').execute()
   if (sales.length === 0) return
@@ -71,7 +73,7 @@ async function voidApart(pc: PharmacyPc, chance: Chance) {
   )
 }
 
-/** Mostly an owner is asked. Anybody else may have no right to approve it, or still a one-time PIN. */
+/** Has somebody approve an action, mostly an owner. Anybody else may have no right to approve it, or still a one-time PIN. */
 export const approvedBySomeone = async (
   pc: PharmacyPc,
   chance: Chance,

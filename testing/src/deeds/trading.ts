@@ -31,7 +31,10 @@ async function sellSome(pc: PharmacyPc, chance: Chance) {
   if (goods.length > 0) await sellAtTill(pc, chance, goods)
 }
 
-/** The till is opened where it is closed, and the counter says whom a medicine is for once it is asked. */
+/**
+ * Sells at the till, which is opened first if it is closed. When the sale is refused since a medicine needs its patient, it is
+ * sent again with one.
+ */
 export const sellAtTill = async (
   pc: PharmacyPc,
   chance: Chance,
