@@ -47,7 +47,7 @@ const retire = async (deviceId: string) => {
   await client.retirePc(token, cloud.accounts.pharmacies[0]!.pharmacyId, deviceId, 'lost')
 }
 
-/** Once the cloud was asked for the newest, which tells it. */
+/** Has the PC ask the cloud until it knows that it was retired. */
 const hearsOfIt = async (page: Page) => {
   const told = async () => {
     void ask(page, { kind: 'backupConnect' }).catch(() => {})
@@ -56,7 +56,7 @@ const hearsOfIt = async (page: Page) => {
   await expect.poll(told, { interval: 500 }).toMatchObject({ result: { reason: 'lost' } })
 }
 
-/** The program ends, and starts by itself at the welcome. That one is ended too. */
+/** Sets the PC up afresh: the program ends, and starts by itself at the welcome. That second program is ended too. */
 const setUpAfresh = async (page: Page) => {
   const portFile = path.join(userData, 'window/DevToolsActivePort')
   await rm(portFile)

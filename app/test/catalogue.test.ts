@@ -1,4 +1,4 @@
-/** Products, groups, prices and what the catalogue changed, worked by who never waits while each answer takes its time. */
+/** Products, groups, prices and changes of the catalogue, by somebody who never waits while each answer takes its time. */
 import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
 import { chanceOf, makeCatalogue } from '@corvessa/testing'
 import type { Browser, Locator } from 'playwright-core'
@@ -107,7 +107,7 @@ test('an own product is added, unless the catalogue has one that looks like it',
   // A word is chosen before the next Enter adds, and what follows waits for both.
   await press(page, 'sachets', 'Enter', 'Tab', 'box', 'Enter', 'Enter')
   await refused('Type how many are in one box.')
-  // Nobody hears that it is added, and it is sent again.
+  // The answer is lost, and the form is sent again.
   counter.loses = 'addLocalProduct'
   await press(page, '12', 'Enter')
   await refused('That couldn’t be recorded. Please try again.')
@@ -145,7 +145,7 @@ test('a group is moved to the top, filled and named by keyboard', async () => {
   await page.getByRole('textbox', { name: 'New group’s name' }).focus()
   await press(page, 'pain & FEVER', 'Enter')
   await refused('There is already a group with that name.')
-  // Nobody hears that it is added, and it is sent again.
+  // The answer is lost, and the form is sent again.
   counter.loses = 'addProductGroup'
   await press(page, 'Control+a', 'Baby care', 'Enter')
   await refused('The change couldn’t be saved. Please try again.')
@@ -167,7 +167,7 @@ test('a group is moved to the top, filled and named by keyboard', async () => {
   expect(await up.evaluate(button => button.matches(':focus'))).toBe(true)
   await expectUsableInEveryWindow(page)
 
-  // Another PC has taken one away meanwhile.
+  // Another PC has deleted a group meanwhile.
   await pc.core.execute({ type: 'deleteProductGroup', groupId: 'starter:malaria' })
   await page.getByRole('button', { name: 'Move Baby care down' }).focus()
   await press(page, 'Enter')
@@ -231,7 +231,7 @@ test('a large group hides nothing once a product was taken out of it', async () 
   const second = await takeOut('Soap 11').boundingBox()
   await takeOut('Soap 10').click()
   await takeOut('Soap 10').waitFor({ state: 'detached' })
-  // It was aimed at the one that has moved up: what stands there now stays in.
+  // The click was aimed at the row that has moved up. The row that is there now stays in the group.
   await page.mouse.click(second!.x + 5, second!.y + 5)
   await page.getByRole('button', { name: /Baby care.*44 Products$/ }).waitFor()
   await page.getByRole('button', { name: /^Show . more$/ }).click()

@@ -121,7 +121,7 @@ test('a till is closed by keyboard: it is counted blind, and then says what is m
   await press(page, ...Array(10).fill('Enter'))
   await says('The count can’t be changed once the till is closed.')
   await page.waitForTimeout(500)
-  // What is pressed too often doesn't take the result away.
+  // An Enter too many doesn't close the result.
   await press(page, 'Enter', 'Enter')
 
   await heading('Short by GHS 0.50')

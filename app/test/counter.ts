@@ -76,7 +76,7 @@ export const WINDOWS = [
   { width: 1366, height: 696 },
 ]
 
-/** Everyone can use what the page shows now. */
+/** Expects that everybody can use what the page shows now, also with a screen reader. */
 export const expectUsable = async (page: Page): Promise<void> => {
   await page.evaluate(axe.source)
   const faults: unknown = await page.evaluate(

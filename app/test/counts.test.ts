@@ -239,7 +239,7 @@ test('what is scanned while the list is still being read is what is counted', as
   await expect.poll(() => page.getByLabel('How many bottle of Lint').inputValue()).toBe('12')
   takes = 0
   await page.getByRole('button', { name: 'Another batch' }).click()
-  // Once a batch too many is taken out, the keyboard goes on in the one that is left.
+  // When a batch too many is taken out, the keyboard goes on in the one that is left.
   await page.getByRole('button', { name: 'Remove batch 2' }).focus()
   await press(page, 'Enter', '12')
   await page.getByRole('button', { name: 'Another batch' }).click()
@@ -272,7 +272,7 @@ test.each([
   }
   await page.getByText('Counted already. Its stock is on record now: correct it with a Stock Count.').waitFor()
   await row.getByText('Counted', { exact: true }).waitFor()
-  // Whoever counts on is where the next one begins.
+  // The keyboard is back in the search, for the next product.
   await press(page, 'soap 9')
   expect(await page.getByRole('searchbox').inputValue()).toBe('soap 9')
 })

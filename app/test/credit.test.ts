@@ -74,7 +74,7 @@ test('a repayment is what somebody paid: some of what is owed, and then the rest
   await page.getByText(/Credit Sale .*000001/).waitFor()
   await expectUsableInEveryWindow(page)
 
-  // Not for a moment does what one customer bought stand under another's name.
+  // Notes if one customer's history is shown under another's name, be it for a moment.
   await page.evaluate(() => {
     const look = () => {
       const shown = document.querySelector('aside')?.textContent ?? ''
@@ -99,7 +99,7 @@ test('a repayment is what somebody paid: some of what is owed, and then the rest
   await expectUsableInEveryWindow(page)
   expect(await accountNamed('Asante family')).toMatchObject({ balance: 12_000 })
 
-  // Whoever keeps pressing Enter has paid once.
+  // Enter pressed again and again pays once.
   await press(page, ...Array(6).fill('Backspace'), '50', 'Enter', 'Enter', 'Enter', 'Enter')
   await page.getByText('Asante family paid GHS 50.00 in cash: put it in the drawer. They now owe GHS 70.00.').waitFor()
   await press(page, 'Enter', 'Enter')

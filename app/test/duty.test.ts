@@ -43,7 +43,7 @@ test('a pharmacist goes on duty, says that they are still there, hands over, and
   }
 
   await openDuty('No pharmacist on duty')
-  // Whoever types ahead of the list is not lost: the first digit already is the PIN's.
+  // The PIN can be typed before the list is there: already the first digit counts.
   await press(page, '4072', 'Enter', '4071', 'Enter')
   await openDuty('Ama Mensah')
   await heading('Pharmacist on Duty')
@@ -57,7 +57,7 @@ test('a pharmacist goes on duty, says that they are still there, hands over, and
   await press(page, '2')
   await heading('Who is taking over?')
   await expectUsableInEveryWindow(page)
-  // Who isn't among them picks nobody else.
+  // A name that isn't on the list picks nobody else.
   await press(page, 'xavier', 'Enter', '6204', 'Enter')
   await heading('Who is taking over?')
   await press(page, 'k', 'Enter', '6204', 'Enter')

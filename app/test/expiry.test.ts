@@ -85,11 +85,11 @@ test('expired stock is written off, and so is any other batch that is scanned', 
   await page.getByRole('searchbox').waitFor()
   await press(page, gtinOf(7), 'Enter')
   await page.getByRole('button', { name: 'Write off from batch SOON-2' }).click()
-  // Nobody hears that it is off, and it is approved again.
+  // The answer is lost, and the write-off is approved again.
   counter.loses = 'adjustStock'
   await press(page, 'Tab', '4', 'Enter', '1', 'Enter', 'Enter', '4071', 'Enter')
   await page.getByText('The approval couldn’t be saved. Please try again.').waitFor()
-  // Another number would come off besides.
+  // With another number it would be a second write-off: it is refused.
   const howMany = page.getByText('How many to take off?')
   await press(page, 'Escape', 'Escape', 'Escape')
   await howMany.waitFor()

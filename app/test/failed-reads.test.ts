@@ -1,4 +1,6 @@
-/** What can't be read for a moment is there all the same: nobody is turned away for it, or added twice. */
+/**
+ * Lists that can't be read for a moment, of customers, pharmacists or products: nobody is turned away for it, or added twice.
+ */
 import { sell } from '@corvessa/testing'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'

@@ -1,4 +1,4 @@
-/** Goods come in, are ordered and paid for, by who never waits while each answer takes its time. */
+/** Goods come in, are ordered and paid for, by somebody who never waits while each answer takes its time. */
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -124,7 +124,7 @@ test('a supplier is paid partly from the till, and never more than they are owed
   await said(/^Owed now ?GHS 59.00$/)
   await press(page, 'Escape', 'Escape', 'Escape')
   await pressOn('Pay Supplier')
-  // Nobody hears that they are paid, and it is approved again.
+  // The answer is lost, and the payment is approved again.
   counter.loses = 'recordSupplierPayment'
   await press(page, '24', 'Enter', 'Enter', 'Enter', '4071', 'Enter')
   await said('The approval couldn’t be saved. Please try again.')

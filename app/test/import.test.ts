@@ -1,4 +1,4 @@
-/** A shop's own workbook becomes its opening stock, by who works it with the keyboard. */
+/** A shop's own workbook becomes its opening stock, by keyboard. */
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -30,7 +30,7 @@ const pressOn = async (page: Page, name: string) => {
   await press(page, 'Enter')
 }
 
-/** Once the row is there, and somebody can have read it: no press decides it sooner. */
+/** Waits until the row is there, and somebody can have read it: no press decides it sooner. */
 const read = async (page: Page, row: string) => {
   await page.getByRole('heading', { name: row, exact: true }).waitFor()
   await page.getByRole('button', { name: 'Leave this row out', exact: true, disabled: false }).waitFor()
@@ -110,7 +110,7 @@ test('two hundred rows are settled and imported, and the same workbook never cou
   await said('Left out')
 })
 
-/** At the import's first step, with the workbook that will be chosen there. */
+/** Opens a counter with these goods, and with the workbook that its file dialog will give. */
 const openWith = async (goods: [string, ...string[]], rows: StockRow[]) => {
   const counter = await openToldPage(browser, { goods })
   counter.opens = path.join(folder, 'Our stock.xlsx')
@@ -141,7 +141,7 @@ test('everybody can use the import in each of its phases', async () => {
   expect(await strip.getAttribute('aria-pressed')).toBe('false')
   await expectUsableInEveryWindow(page)
   await strip.click()
-  // Clicked once more half a second later, it doesn't put away what came of it.
+  // A second click half a second later doesn't close the result.
   const { x, y } = (await page.getByRole('button', { name: 'Import 1 row', disabled: false }).boundingBox())!
   await page.mouse.click(x + 10, y + 10)
   await page.waitForTimeout(500)

@@ -34,7 +34,7 @@ afterAll(async () => {
 })
 
 const dataOf = (pc: Pc) => path.join(folder, pc)
-/** What is picked in the next file dialog stands there. */
+/** The file that holds the path for the next file dialog. */
 const picked = () => path.join(folder, 'picked')
 
 const start = async (pc: Pc): Promise<Page> => {
@@ -52,7 +52,7 @@ const startAfterPowerCut = async (pc: Pc): Promise<Page> => {
   await programs[pc].ended
   return start(pc)
 }
-/** The next such call of the cloud is in trouble, and this happens before anybody hears of it. */
+/** Makes trouble for the next call of this kind, and has these things happen before its answer is lost. */
 const amid = (call: 'devices/register' | 'devices/pairing/pickup', trouble: Trouble, ...happens: (() => void)[]) =>
   void cloud.next(`/api/${call}`, async (answer, asked) => {
     await trouble(answer, asked)
@@ -97,7 +97,7 @@ const salesOn = async (pc: Pc): Promise<string[]> => {
   const { rows } = await pageCore(pages[pc]).core.query({ type: 'pharmacySales' })
   return rows.map(({ receiptNumber }) => receiptNumber).sort()
 }
-/** These sales and no others. */
+/** Waits until the PC has these sales and no others. */
 const holds = (pc: Pc, sales: string[]) => expect.poll(() => salesOn(pc)).toEqual([...sales].sort())
 
 test('an owner signs up and sells, and a second PC joins by a code', async () => {

@@ -16,7 +16,7 @@ export const deviceKeys: DeviceKey[] = [...signingKeys].map(([deviceId, signingK
   retiredAt: deviceId === 'retired' ? '2026-01-01T00:00:00.000Z' : null,
 }))
 
-/** With a key of its own for a PC that nobody has registered. */
+/** Signs for a PC. One that isn't registered gets a new key. */
 export const signerFor = (deviceId: string) => signerOf(signingKeys.get(deviceId) ?? newKey())
 
 export const identityOf = (deviceId: string): Pick<ChannelOptions, 'identity' | 'check'> => ({

@@ -175,7 +175,7 @@ test('records are brought back while selling goes on, and what could not be is s
   await pressButton('Load a backup…')
   expect(asks()).toBe(2)
 
-  // An answer that doesn't come is no news.
+  // A failed answer changes nothing on the screen.
   counter.refuses = 'internal'
   await counter.later(2000)
   await says('1,200 of 5,000 changes')

@@ -1,4 +1,4 @@
-/** What happened, as its owner looks it through. */
+/** An owner looks through what happened in the pharmacy. */
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { NOT_REGISTERED } from '../src/shared/backups.ts'

@@ -19,7 +19,7 @@ export const pageCore = (page: Page): { core: PageCore } => ({
   },
 })
 
-/** A new pharmacy's first Owner, who is signed in then. */
+/** Sets up a new pharmacy's first Owner, who is signed in then. */
 export const setUpOwner = async (page: Page, name = 'Ama Mensah', pin = '4071'): Promise<void> => {
   await page.getByLabel('Your name').fill(name)
   await page.getByLabel('Choose your PIN').fill(pin)
@@ -28,7 +28,7 @@ export const setUpOwner = async (page: Page, name = 'Ama Mensah', pin = '4071'):
   await page.getByRole('heading', { name: 'Open the till' }).waitFor()
 }
 
-/** The Owner of a demo, who is signed in then. Its till is closed. */
+/** Signs in the Owner of a demo, whose till is closed. */
 export const signInToDemo = async (page: Page): Promise<void> => {
   await page.getByRole('button', { name: 'Ama Mensah' }).click()
   await page.keyboard.type('4071')

@@ -102,7 +102,7 @@ test('a Patient is added and changed by keyboard, and what another PC changed me
     .filter({ hasText: /Adwoa.*No phone/ })
     .waitFor()
 
-  // Who is not among those found is shown all the same, until others are looked for.
+  // A new patient is shown although the search doesn't find them, until the next search.
   await openForm('Add a Patient')
   await press(page, 'Kofi Baah', 'Enter')
   await page.getByText('Kofi Baah was added.').waitFor()

@@ -16,7 +16,7 @@ let printer: ReceiptPrinter
 let page: Page
 let pc: ReturnType<typeof pageCore>
 
-/** Of class C, and of class A: that one needs its patient. */
+/** Paracetamol is of class C, and amoxicillin of class A, which needs a patient. */
 const [paracetamol, amoxicillin] = ['Paracetamol', 'Amoxicillin'].map(
   name => ghanaCatalogueFixture.products.find(product => product.name === name)!,
 ) as [(typeof ghanaCatalogueFixture.products)[0], (typeof ghanaCatalogueFixture.products)[0]]
@@ -24,7 +24,7 @@ const strip = paracetamol.barcodes.find(({ packLevel }) => packLevel === 'strip'
 
 const hears = (text: string | RegExp) => page.getByRole('alert').filter({ hasText: text }).waitFor()
 const done = () => page.getByRole('dialog', { name: 'After the Sale' })
-/** The tiles behind may cut a long word short. */
+/** Checks the payment alone: the tiles behind it may cut a long word short. */
 const expectUsableHere = async () => {
   for (const size of WINDOWS) {
     await page.setViewportSize(size)

@@ -58,7 +58,7 @@ test('somebody is added by keyboard, given another Role and a PIN, and removed',
   await press(page, '12a34', 'Enter')
   await says('That PIN is too easy to guess.')
   await expectUsableInEveryWindow(page)
-  // Nobody hears that they are added, and the form is sent again.
+  // The answer is lost, and the form is sent again.
   counter.loses = 'addStaffMember'
   await press(page, '5839', 'Enter')
   await says('That couldn’t be saved. Please try again.')
@@ -67,7 +67,7 @@ test('somebody is added by keyboard, given another Role and a PIN, and removed',
   await heading('Adwoa Sarpong')
   await expectUsableInEveryWindow(page)
 
-  // What was ticked here comes to what another owner gave meanwhile.
+  // The role that is ticked here is added to those that another owner gave meanwhile.
   const { roleId } = await core.execute({ type: 'defineRole', name: 'Stock keeper', permissions: ['receiveStock'] })
   const { staffMemberId } = (await core.query({ type: 'staff' })).find(({ name }) => name === 'Adwoa Sarpong')!
   const giveBoth = () => core.execute({ type: 'setStaffRoles', staffMemberId, roleIds: ['counterStaff', roleId] })
@@ -86,7 +86,7 @@ test('somebody is added by keyboard, given another Role and a PIN, and removed',
   await box('One-time PIN').focus()
   await press(page, '739', 'Enter')
   await says('A PIN is 4 to 6 digits.')
-  // Ticked by mistake, and taken back: another owner's word stands there.
+  // A box that is ticked by mistake and put back changes nothing: it then shows what another owner has set.
   for (const _ of ['off', 'on']) await tick('Counter Staff')
   await core.execute({ type: 'setStaffRoles', staffMemberId, roleIds: [roleId, 'manager'] })
   await box('One-time PIN').focus()
@@ -138,13 +138,13 @@ test('a Role is added and changed, and a Permission that another owner took away
   expect(await page.getByRole('checkbox', { name: /^View costs/ }).isChecked()).toBe(false)
   await expect.poll(() => button('Save Role').isDisabled()).toBe(true)
 
-  // The last one that is shown is not the last one by now.
+  // The only permission that is shown isn't the only one any more.
   await core.execute({ type: 'changeRole', roleId, permissions: ['sell', 'receiveStock'] })
   await tick(/^Sell \(cash/)
   await press(page, 'Enter')
   await says('Saved.')
   expect((await role('Trainees'))?.permissions).toEqual(['receiveStock'])
-  // And the other way round: what is shown besides was taken away.
+  // And the other way round: the other permission that is shown was taken away meanwhile.
   await core.execute({ type: 'changeRole', roleId, permissions: ['sell', 'receiveStock'] })
   await tick(/^Sell on credit/)
   await press(page, 'Enter')
@@ -249,7 +249,7 @@ test('what two owners changed apart is the same on both PCs, and both read which
     await shown.getByText(/^Pharmacy name: “Osu Chemists” .* replaced “Adom Pharmacy”/).waitFor()
   }
   await there.close()
-  // Whatever an owner sets now, they have read it.
+  // The note goes when an owner sets the name anew, since they have read it then.
   await box('Pharmacy name').focus()
   await press(page, 'Control+a', 'Adom Chemists', 'Enter')
   await page.getByText('Changed on two PCs at once').waitFor({ state: 'detached' })
@@ -289,7 +289,7 @@ test('settings are saved one by one, only what was typed is sent, and the sale f
   await box('Cover Target').fill('91')
   await press(page, 'Enter')
   await says('Type a whole number from 1 to 90.')
-  // Neither waits for the answer to the one before.
+  // Each change is typed before the one before it is answered.
   await press(page, 'Control+a', '21', 'Enter', 'Control+a', '28', 'Enter')
   await tick(/^Split Till Sessions/)
   await expectUsableInEveryWindow(page)

@@ -1,6 +1,6 @@
 /**
- * A pharmacy in which everything has happened that can be recorded, each by the command that records it: for who must be
- * able to tell of all of it.
+ * A pharmacy in which everything has happened that can be recorded, each by the command that records it. With it a test sees
+ * whether there is a sentence for every entry.
  */
 import type { ProtectedAction } from '@corvessa/domain-core'
 import {
@@ -53,7 +53,7 @@ const openPharmacy = async () => {
   const later = (minutes = 1) => {
     for (const { clock } of pcs) clock.now += minutes * MINUTE
   }
-  /** Approved by the owner, and done. */
+  /** Has the owner approve an action, and does it. */
   const approved = async ({ core, ...pc }: StaffedPc, action: ProtectedAction, type: string, more: object = {}) => {
     const { kind: _, ...asked } = action
     const approvalId = await pc.approve(action)

@@ -47,7 +47,7 @@ const QUIET: { [Kind in RequestKind]?: WriterResult<Kind> } = {
 
 export interface StandIns {
   status: DeviceStatus | Promise<DeviceStatus>
-  /** What the writer answers; whoever is asked takes their time. Undefined is left to `QUIET`. */
+  /** What the writer answers, at once or later. Undefined is left to `QUIET`. */
   answer: (request: WriterRequest) => unknown
   /** What the main process answers to a step of setting this PC up. */
   setUp?: (call: DeviceCall) => DeviceAnswer | Promise<DeviceAnswer>

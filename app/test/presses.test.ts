@@ -1,4 +1,7 @@
-/** People press twice what opens something, with the mouse and with Enter. Nobody has read by then what it asks. */
+/**
+ * People double-click a button that opens something, or press Enter on it twice. The second press must not answer what was
+ * opened, which nobody has read by then.
+ */
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'

@@ -77,7 +77,7 @@ test('the page is answered, refused, and told nothing of a fault', async () => {
   const page = await pageOf(program)
   const { staffMemberId } = await setUpOwner(page)
 
-  // A PIN takes its time to check: who asks meanwhile does not wait for it.
+  // A PIN takes its time to check. Other requests don't wait for it.
   const order = await page.evaluate(
     async command => {
       const answered: string[] = []
@@ -255,7 +255,7 @@ test('a start that finds its files spoiled says which, and changes nothing of th
   await endsSaying("The database couldn't be opened: It is damaged: database disk image is malformed")
 })
 
-// A disk of its own, small enough to fill, can be had as root alone.
+// Only root can mount a disk that is small enough to fill.
 test.runIf(process.getuid?.() === 0)('on a full disk nothing is recorded, and nothing is lost', async () => {
   const disk = path.join(folder, 'disk')
   await mkdir(disk)

@@ -83,7 +83,7 @@ test('who never waits gets the one right sale, however slow the records are', as
   expect(searchesAtOnce).toBe(1) // a sale would wait behind the others
 })
 
-/** By heart, behind the last line. The banknote is more than any of these sales comes to. */
+/** The keys with which people pay by heart, after the last line. The banknote is more than any of these sales comes to. */
 const WAYS_TO_PAY = [
   { by: 'cash', keys: ['Enter', 'Enter'] },
   { by: 'cash', keys: ['F1', '200', 'Enter'] },
@@ -418,7 +418,7 @@ test('what one customer bought on credit never stands under another’s name, ho
   waits.resolve()
   await page.getByText('Nothing on this account yet.').waitFor()
 
-  // Who was picked stays, though the list no longer has them, and is read again with it.
+  // The account that was picked stays shown though the list no longer has it, and is read again with the list.
   await page.getByRole('searchbox').first().fill('adom')
   await page.getByText('1 of 1').first().waitFor()
   await pc.core.execute({ type: 'changeCreditAccount', creditAccountId: osu, name: 'Osu Clinic' })

@@ -75,7 +75,7 @@ export const openShop = async () => {
     sold.add(receiptNumber)
     return receiptNumber
   }
-  /** People buy at these counters while this happens. */
+  /** Sells at these counters for as long as `happens` takes. */
   const whileSelling = async (ids: readonly Id[], happens: () => Promise<unknown>): Promise<void> => {
     let over = false
     const selling = ids.map(async id => {
@@ -115,7 +115,7 @@ export const openShop = async () => {
   const connectedTo = async (id: Id) =>
     (await ask<PcList>(id, 'pcs')).pcs.filter(pc => pc.on && !pc.thisPc).map(pc => pc.deviceId)
 
-  /** Something to sell, on the shelves of all, once they have found each other. */
+  /** Puts something to sell on the shelves, once the PCs have found each other. */
   const openForTrade = async () => {
     await open('a')
     const [soap] = await stockShelves(counters.get('a')!, ['Soap'], { quantity: 100_000 })

@@ -31,7 +31,7 @@ test('a sale is voided by keyboard alone, by somebody who never waits', async ()
   await press(page, 'Control+2')
   await row(/000003/).waitFor()
   await expectUsableInEveryWindow(page)
-  // Who thinks better of it is back where they were.
+  // After an Escape the focus is back on the button.
   await press(page, 'ArrowDown', 'ArrowDown', 'Tab', 'Tab', 'Enter', 'Escape')
   await page.getByRole('button', { name: 'Void this Sale' }).and(page.locator(':focus')).waitFor()
   await press(page, 'Enter', '2', 'Enter', 'Enter', '4071', 'Enter')
@@ -45,7 +45,7 @@ test('a sale is voided by keyboard alone, by somebody who never waits', async ()
   await page.getByRole('heading', { name: /000001/ }).waitFor()
 })
 
-/** Nothing listens there. */
+/** A printer's address at which nothing listens. */
 const PRINTER_OFF = { printer: { kind: 'network', host: '127.0.0.1', port: 9 }, paper: '80mm', drawerPin: 2 } as const
 
 test('cash is paid out once somebody has said why, and their PIN is right', async () => {

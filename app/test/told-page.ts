@@ -1,4 +1,4 @@
-/** The counter's page on real records, which hears of the background work what the test says. */
+/** The counter's page on real records. What it is told of background work comes from the test. */
 import { ghanaCountryPack } from '@corvessa/country-pack-ghana'
 import { DomainError } from '@corvessa/domain-core'
 import { openStaffedPcs, openTill, type StaffedPc, stockShelves } from '@corvessa/testing'
@@ -33,7 +33,7 @@ export const openToldPage = async (
   const told = {
     pc,
     goods: first,
-    /** What is not said here is answered by the records, or is quiet. */
+    /** The writer's answers that the test gives. Other requests are answered by the records, or have nothing to tell. */
     says: {} as Said,
     /** The writer refuses everything with this code. */
     refuses: null as string | null,
@@ -103,7 +103,7 @@ export const openToldPage = async (
       return { ...says, firewall: told.firewall, asked: told.allows }
     },
   })
-  /** Time passes, so that everything is asked for again. */
+  /** With this clock `later` lets time pass, so that everything is asked for again. */
   await page.clock.install()
   await page.reload()
   return Object.assign(told, {

@@ -90,7 +90,10 @@ test('a form over the screen stays when somebody presses beside it', async () =>
   expect(await said()).toBe('paid out')
 })
 
-/** Where a finger falls, from the left edge of the button, and how long it takes to the next press. */
+/**
+ * Each press is a button with the pixels from its left (+) or right (-) edge, or a key, and then the milliseconds to the next
+ * press.
+ */
 const PRESSES: [presses: string, heard: string][] = [
   ['1+20 100, 1+20 100, 1+20 100', '1 1 1'],
   // Close to each other, they are a double tap for the browser.
@@ -370,7 +373,7 @@ test('what a list was narrowed to holds while what there is to choose from is st
   await page.getByRole('button', { name: 'Clear filters' }).dblclick()
   await arrive()
   await shows('1–30 of 65')
-  // The button is gone, and who types on means the search.
+  // The button is gone, and typing goes on in the search.
   await page.getByRole('searchbox').and(page.locator(':focus')).waitFor()
 })
 
@@ -426,7 +429,7 @@ const showChanges = async () => {
   await arrive()
   await page.getByText('Aspirin', { exact: true }).waitFor()
 }
-/** The records can't be reached, or can again. */
+/** Sets whether the records can't be reached. */
 const shut = (now: boolean) =>
   page.evaluate(is => {
     globalThis.shut = is

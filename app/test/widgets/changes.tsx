@@ -15,7 +15,7 @@ import { useRead, useReadRows } from '../../src/page/kit/reads/use-read.ts'
 import { later } from './later.ts'
 
 declare global {
-  /** The records can't be reached. */
+  /** Whether the records can't be reached. */
   var shut: boolean
 }
 globalThis.shut = false

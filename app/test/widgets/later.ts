@@ -1,7 +1,7 @@
 declare global {
-  /** Lets what a control waits for come, in the order in which it was asked for. */
+  /** Lets the oldest answer come that a control waits for. */
   var arrive: () => void
-  /** Lets come first what was asked for last. */
+  /** Lets the answer come that was asked for last. */
   var arriveLast: () => void
 }
 

@@ -28,7 +28,7 @@ import '../../src/page/kit/look/lists.css'
 import '../../src/page/kit/look/tables.css'
 import '../../src/page/kit/look/forms.css'
 
-/** Asks who approves, then for their PIN, as a person types who waits for neither. */
+/** Asks who approves, and then for their PIN. Both can be typed before the list of people is there. */
 const Approval = ({ onApproved }: { onApproved: (by: string) => void }) => {
   const [people, setPeople] = useState<string[]>([])
   const keyHold = useKeyHold({ escapeGoesThrough: true, ready: people.length > 0 })
