@@ -1,6 +1,6 @@
 /**
- * A pharmacist authorises one sale with their PIN, at whichever counter it is made. What they said is held for the
- * sign-in it was said to, and serves a single sale.
+ * A pharmacist authorises one sale with their PIN, at the counter where it is made. The authorisation is held for the person
+ * who is signed in there, and serves a single sale.
  */
 import type { Transaction } from '../database/tables.ts'
 import type { WriteAs } from '../people/actor.ts'
@@ -20,7 +20,10 @@ export interface DispensingAuthorised {
   by: string
 }
 
-/** The pharmacist who gave the authorisation, as they stand now. It then serves no other sale. */
+/**
+ * Answers the pharmacist who gave the authorisation, with the registration number that they have now. The authorisation then
+ * serves no other sale. Refuses when there is none.
+ */
 export type TakeAuthorisation = (trx: Transaction, authorisationId: string) => Promise<PharmacistStamp>
 
 export interface AuthorisationsDeps extends PinChecks {
@@ -56,7 +59,7 @@ export const openAuthorisations = (deps: AuthorisationsDeps) => {
       },
     },
 
-    /** Around the whole of a sale, outside its transaction: one that fails leaves the authorisation for the next try. */
+    /** Wraps the whole of a sale, outside its transaction. A sale that fails leaves the authorisation for the next try. */
     spending: <R>(sale: (takeAuthorisation: TakeAuthorisation) => Promise<R>): Promise<R> =>
       held.spending(take =>
         sale(async (trx, authorisationId) => {

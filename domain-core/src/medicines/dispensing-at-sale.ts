@@ -1,8 +1,8 @@
 /**
- * What a sale's medicines must meet before any of it is written, and what is then put on record.
+ * The rules that a sale's medicines must meet, and what is recorded of them.
  *
- * 1. A sale with a line that needs a dispensing record says for whom and on whose prescription it is, or that there is
- *    none; any other says nothing of the kind.
+ * 1. A sale with a line that needs a dispensing record says for whom and on whose prescription it is, or that there is no
+ *    prescription. Any other sale says nothing of this.
  * 2. Where the rules want a pharmacist, one authorises the sale with their PIN, on a prescription.
  * 3. A line that a pharmacist merely signs off takes the pharmacist on duty, and never the PIN.
  * 4. With nobody on duty the counter sells on, and the owner is told once for that stretch of time.
@@ -30,7 +30,7 @@ import {
 import { findPatient, PATIENT_PERMISSION, patientName, patientPhone } from './patients.ts'
 import { readRegistration } from './registrations.ts'
 
-/** A priced line of a sale, with what its product is. */
+/** A priced line of a sale, with the attributes of its product. */
 export interface SoldLine extends Omit<DispensedLine, 'line'> {
   source: 'catalogue' | 'local'
   precursor: boolean
@@ -46,17 +46,20 @@ export interface DispensingRequest {
   prescriber?: string | null
   prescriptionReference?: string | null
   noPrescription?: boolean
-  /** Of the pharmacist who gave their PIN for this sale. */
+  /** The authorisation of a pharmacist who gave their PIN for this sale. */
   authorisationId?: string | null
 }
 
-/** A sale's medicines that have passed. */
+/** The medicines of a sale that meets the rules. */
 export interface SaleMedicines {
   /** For each line of the sale, in its order. */
   lines: LineMedicine[]
   pharmacistOnDuty: PharmacistOnDuty | null
   stretchId: string | null
-  /** Records the rest, right after the sale's own entry. Null when the sale needs no dispensing record. */
+  /**
+   * Records the dispensing and what else the medicines need, right after the sale's own entry. Null when the sale needs no
+   * dispensing record.
+   */
   write(add: AddAny, sale: { saleId: string; receiptNumber: string }): Promise<DispensingSummary | null>
 }
 
@@ -67,10 +70,10 @@ export interface DispensingSummary {
   pharmacistName: string | null
 }
 
-/** Whoever records also gets the ids of what they recorded, or doesn't. */
+/** Records an entry. It may answer the entry's id or nothing. */
 type AddAny = <T extends EntryTypeName>(type: T, payload: PayloadOf<T>) => Promise<unknown>
 
-/** Refuses the sale, or says what it records. Nothing is written by it. */
+/** Checks the medicines of a sale. Refuses the sale, or answers what is to be recorded; writes nothing. */
 export type ForSale = (
   trx: Transaction,
   seller: Actor,
@@ -100,7 +103,7 @@ export const openDispensing = (deps: DispensingDeps) => {
     return { name: patientName(name), phone: patientPhone(phone), patientId: ids.next(), isNew: true }
   }
 
-  /** What was asked of the counter, for a sale that needs a dispensing record. */
+  /** Checks what the counter sent for a sale that needs a dispensing record. */
   const checkRequest = async (
     trx: Transaction,
     seller: Actor,
@@ -187,7 +190,7 @@ export const openDispensing = (deps: DispensingDeps) => {
     const dispensed = (isMeant: (medicine: LineMedicine) => boolean): DispensedLine[] =>
       lines.flatMap((medicine, at) => (isMeant(medicine) ? [dispensedLine(sold[at]!, medicine, at)] : []))
 
-    /** Told once: at the first such sale that this PC knows of. */
+    /** Whether this is the first such sale of the stretch or day that this PC knows of. Only that one raises a warning. */
     const isNews = async (kind: 'noPharmacistOnDuty' | 'noPrescriptionDay', of: string) =>
       !(await isFlagged(trx, kind, spanKey(pharmacyId, of)))
     const isUnsupervised = lines.some(line => line.record !== null && line.pharmacist === null)
@@ -234,8 +237,8 @@ export const openDispensing = (deps: DispensingDeps) => {
     commands: authorisations.commands,
 
     /**
-     * Around the whole of the command that sells, outside its transaction. When it fails, what a pharmacist authorised
-     * with their PIN is there for the next try.
+     * Wraps the whole of the command that sells, outside its transaction. When it fails, what a pharmacist authorised with
+     * their PIN is there for the next try.
      *
      *   dispensing.duringSale(forSale => writeEntriesWithIds(async (trx, add) => {
      *     const medicines = await forSale(trx, seller, lines, request)

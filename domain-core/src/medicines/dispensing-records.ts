@@ -100,7 +100,7 @@ export const openDispensingRecords = (deps: DispensingRecordsDeps) => {
             or([
               eb('search', 'like', startsWord),
               eb('pharmacist_id', 'in', textsOf(db, idsWithWordFrom(names, word))),
-              // Their names of today, whatever they were called at the sale.
+              // Patients are found by the names that they have now, too.
               eb(
                 'patient_id',
                 'in',

@@ -75,7 +75,7 @@ type Counter = Awaited<ReturnType<typeof openCounters>>[number]
 
 const ownerOnDuty = ({ core, people }: Counter) => core.execute({ type: 'goOnDuty', ...people.owner })
 
-/** What the newest sale of the log says of its lines, and the entries after it but for its payments. */
+/** The lines of the newest sale, and the entries after it, without its payments. */
 const newestSale = async ({ core }: Counter) => {
   const entries = await core.query({ type: 'entries' })
   const at = entries.findLastIndex(({ type }) => type === 'sale')

@@ -60,7 +60,7 @@ export const dispensings = table(
       index('dispensings_listed', ['pharmacy_id', 'position', 'patient_id', 'pharmacist_id', 'search']),
       index('dispensings_sale', ['sale_id']),
       index('dispensings_patient', ['patient_id', 'position']),
-      // What lists of patients tell of their records.
+      // For lists of patients: when each got medicine last, and whether any of it was controlled.
       index('dispensings_of_patients', ['pharmacy_id', 'patient_id', 'at', 'controlled']),
       index('dispensings_no_prescription', ['pharmacy_id', 'no_prescription', 'at']),
     ],
@@ -106,7 +106,7 @@ export interface PharmacistStamp {
   registrationNumber: string
 }
 
-/** What a sale line keeps of its medicine, as it was ruled that day. */
+/** What a sale line keeps of its medicine, by the rules of that day. */
 export interface LineMedicine {
   medicineClass: string | null
   controlled: boolean
@@ -150,7 +150,7 @@ export interface Dispensing {
   by: string
 }
 
-/** Precursors are reported, whatever else their sale needed. */
+/** Recorded for every sale of precursors, whatever else the sale needed, since they are reported. */
 export interface PrecursorSold {
   saleId: string
   receiptNumber: string
@@ -162,7 +162,7 @@ export const isVouching = isOne('pin', 'onDuty')
 
 const isStamp = fields<PharmacistStamp>({ staffMemberId: isText, registrationNumber: isText })
 
-/** For the entry of the sale. */
+/** Checks the medicine of a line in a sale's entry. */
 export const isLineMedicine = fields<LineMedicine>({
   medicineClass: orNone(isText),
   controlled: isFlag,
@@ -204,7 +204,7 @@ export const dispensingEntries = {
       by: isText,
     }),
     needs: 'sell',
-    // Without a prescription it counts in the one warning of its day.
+    // A record without a prescription raises none: there is one warning a day for all of them.
     exception: ({ payload: { noPrescription, lines, pharmacist, receiptNumber, by } }) =>
       noPrescription
         ? null
@@ -337,7 +337,7 @@ const namesOf = (lines: readonly DispensedLine[]): string => lines.map(nameOf).j
 
 const nameOf = ({ name, strength }: DispensedLine): string => (strength ? `${name} ${strength}` : name)
 
-/** Each word once, with a blank before it. */
+/** The words by which a record is found, each once, with a blank before it. */
 const searchOf = (record: Dispensing): string => {
   const { receiptNumber, patientName, prescriber, prescriptionReference, pharmacist, lines } = record
   const texts = [receiptNumber, patientName, prescriber, prescriptionReference, pharmacist?.registrationNumber]
@@ -346,14 +346,14 @@ const searchOf = (record: Dispensing): string => {
 
 const insertLine = prepared((db, row: Row<typeof medicineLines>) => db.insertInto('medicine_lines').values(row))
 
-/** Of a sale's entry. Those of early sales say nothing of medicines. */
+/** The part of a sale's entry that is read here. Lines of early sales have no `medicine`. */
 type SoldMedicines = Pick<Sale, 'saleId' | 'stretchId'> & { lines: readonly Pick<Sale['lines'][number], 'medicine'>[] }
 
 const forgetLines = prepared((db, p: { saleId: string }) =>
   db.deleteFrom('medicine_lines').where('sale_id', '=', p.saleId),
 )
 
-/** For a sale that is taken back. */
+/** Deletes what `applySaleMedicine` wrote, for a sale that is taken back. */
 export const takeBackSaleMedicine = async (
   trx: Transaction,
   { pharmacyId, payload: { saleId, stretchId } }: Pick<Entry<SoldMedicines>, 'pharmacyId' | 'payload'>,
@@ -362,7 +362,7 @@ export const takeBackSaleMedicine = async (
   if (typeof stretchId === 'string') await measureStretch(trx, spanKey(pharmacyId, stretchId))
 }
 
-/** Part of the projection of a sale. */
+/** Writes the rows about a sale's medicines, for the projection of the sale. */
 export const applySaleMedicine = async (
   trx: Transaction,
   { pharmacyId, correctedTime: at, payload }: Pick<Entry<SoldMedicines>, 'pharmacyId' | 'correctedTime' | 'payload'>,

@@ -42,7 +42,7 @@ test('a pharmacist goes on duty, confirms it ten hours later, hands over, and th
   await exchange(a, b)
   b.clock.now = a.clock.now
   await goOnDuty(b, 'seller')
-  // Not having heard of it, and a minute later: of two ends the first stands.
+  // The first PC hasn't heard of the handover, and ends the duty a minute later: of two ends the first stands.
   a.clock.now += 60_000
   await a.core.execute({ type: 'closeTillSession', countedCash: 0 })
   await exchange(a, b)

@@ -1,8 +1,8 @@
 /**
- * When a pharmacist was on duty to supervise the sale of medicines. A duty belongs to the till session in which it
- * started, and ends with it at the latest; nothing ends it by time.
+ * When a pharmacist was on duty to supervise the sale of medicines. A duty belongs to the till session in which it started,
+ * and ends with it at the latest; nothing ends it by time.
  *
- * Its start, confirmations and end may be heard in any order. Of several starts or ends the earliest by position stands,
+ * Its start, confirmations and end may come to a PC in any order. Of several starts or ends the earliest by position stands,
  * of confirmations the latest. PCs that were apart may each have started a duty: the latest by position is in force.
  */
 import { sql } from 'kysely'
@@ -44,7 +44,7 @@ export const dutyPeriods = table(
   {
     indexes: [
       index('duty_periods_start', ['pharmacy_id', 'start_position']),
-      // Every sale asks who is on duty, or who was last.
+      // Every sale looks for the duty that is open, or else for the one that ended last.
       index('duty_periods_open', ['pharmacy_id', 'start_position'], 'ended_at is null'),
       index('duty_periods_end', ['pharmacy_id', 'end_position']),
     ],
@@ -77,7 +77,8 @@ export interface PharmacistOnDuty extends PharmacistStamp {
 }
 
 /**
- * Without a pharmacist validly on duty, the stretch of time without one: all its sales, on every PC, name the same.
+ * The pharmacist on duty, if their registration is valid. Otherwise the stretch of time without a pharmacist: all its sales,
+ * on every PC, name the same one.
  */
 export type DutyAtSale = { onDuty: PharmacistOnDuty; stretchId: null } | { onDuty: null; stretchId: string }
 
@@ -111,7 +112,7 @@ export const openDuty = (deps: DutyDeps) => {
           if (!till) {
             return refuse('noOpenTillSession', 'Open the till first: a Duty Period ends when its till closes.')
           }
-          // The others were started on PCs that were apart. Left open, one of them could still be the latest.
+          // There are several if PCs that were apart each started one. Left open, one of them could still be the latest.
           const open = await openDuties(trx, { pharmacy: pharmacyId })
           if (open[0]?.staff_member_id === staff.staffMemberId) {
             refuse('alreadyOnDuty', `${staff.name} is already on duty.`)
@@ -137,7 +138,10 @@ export const openDuty = (deps: DutyDeps) => {
         })
       },
 
-      /** Also where they went on duty once more, on a PC that had not heard of the first time. */
+      /**
+       * Ends every open duty of the pharmacist who is on duty. There are two if they went on duty again on a PC that had not
+       * heard of the first time.
+       */
       goOffDuty: async () => {
         await writeAs(null, async (trx, add, { staff }) => {
           const { staff_member_id: pharmacist } = await requireCurrent(trx)
@@ -150,7 +154,7 @@ export const openDuty = (deps: DutyDeps) => {
       },
     },
 
-    /** Whoever went on duty in a till session goes off with it: called inside the transaction that closes the till. */
+    /** Ends the duties that were started in a till session. To be called inside the transaction that closes the till. */
     endDutyForTill: async (trx: Transaction, add: Add, tillSessionId: string, by: string): Promise<void> => {
       const open = await openDuties(trx, { pharmacy: pharmacyId })
       for (const duty of open.filter(({ till_session_id }) => till_session_id === tillSessionId)) {
@@ -192,7 +196,10 @@ const currentDuty = prepared((db, p: { pharmacy: string }) => openDutiesOf(db, p
 
 export const readCurrentDuty = (db: Db, pharmacyId: string) => currentDuty.first(db, { pharmacy: pharmacyId })
 
-/** An end that a PC far ahead of the time told of would else be the last for as long, and all stretches until then one. */
+/**
+ * The duty that ended last. Ends that lie in the future, since a PC's clock was fast, don't count. Until their time came, one
+ * of them would be the last, and all stretches without a pharmacist would be one.
+ */
 const lastEnded = prepared((db, p: { pharmacy: string; now: number }) =>
   db
     .selectFrom('duty_periods')
@@ -280,7 +287,9 @@ const unheardOf = (id: string): Row<typeof dutyPeriods> => ({
 
 type Column = keyof (typeof dutyPeriods)['columns']
 
-/** Fills the columns given where nothing stands in their place yet, or what the comparison says gives way. */
+/**
+ * Fills the columns if `by` is empty in the row, or if the row's value there is lower (`<`) or higher (`>`) than the new one.
+ */
 const note = (by: Column, givesWay: '<' | '>', ...columns: Column[]) =>
   prepared((db, row: Row<typeof dutyPeriods>) =>
     db

@@ -33,7 +33,10 @@ export const medicineFlags = table(
   { indexes: [index('medicine_flags_key', ['kind', 'key', 'position'])] },
 )
 
-/** What was sold in each stretch without a pharmacist: where nobody ever goes on duty, one lasts for years. */
+/**
+ * The sums of what was sold in each stretch without a pharmacist. They are kept, since a stretch lasts for years where nobody
+ * ever goes on duty.
+ */
 export const unsupervisedStretches = table(
   'unsupervised_stretches',
   { key: text, first_at: bigint, last_at: bigint, lines: integer, sales: integer },
@@ -108,7 +111,10 @@ export const medicineFlagEntries = {
   }),
 }
 
-/** Of all warnings of one stretch or day the first keeps its exception: either this one, or the one that was first so far. */
+/**
+ * Of all warnings of one stretch or day only the first by position keeps its exception. Removes that of the new warning, or
+ * of the one that was the first until now.
+ */
 export const keepFirstOfSpan: Step = async (trx, { id, type, pharmacyId, payload }) => {
   if (type !== 'noPharmacistOnDuty' && type !== 'noPrescriptionDay') return
   const { stretchId, day } = payload as Partial<NoPharmacistOnDuty & NoPrescriptionDay>
@@ -132,7 +138,7 @@ const growStretch = prepared((db, row: Row<typeof unsupervisedStretches>) =>
     ),
 )
 
-/** One more sale of the stretch, with so many lines that lacked a pharmacist. */
+/** Adds a sale to a stretch, with the number of its lines that lacked a pharmacist. */
 export const addToStretch = async (trx: Transaction, key: string, at: number, lines: number): Promise<void> => {
   await growStretch(trx, { key, first_at: at, last_at: at, lines, sales: 1 })
 }
@@ -159,13 +165,13 @@ const sumUpStretch = prepared((db, p: { key: string }) =>
     ),
 )
 
-/** From all that is left of it, after a sale was taken back. */
+/** Sums a stretch up anew from the sales that are left, after one was taken back. */
 export const measureStretch = async (trx: Transaction, key: string): Promise<void> => {
   await forgetStretch(trx, { key })
   await sumUpStretch(trx, { key })
 }
 
-/** How far a stretch or a day reached, on all PCs. */
+/** The sales of a stretch or a day, on all PCs. */
 export interface Span {
   /** The times of the first and the last sale. */
   from: number
@@ -207,7 +213,9 @@ const spanOfDay = async (db: Db, timeZone: string, key: string): Promise<Span | 
   return { from: first.at, to: last.at, lines, sales: records.length }
 }
 
-/** By the id of the exception. One whose sales are still on their way has none. */
+/**
+ * The sales of each exception's stretch or day, by the exception's id. An exception whose sales haven't come yet is left out.
+ */
 export const readSpans = async (
   db: Db,
   timeZone: string,

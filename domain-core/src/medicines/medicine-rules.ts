@@ -1,9 +1,10 @@
 /**
- * What the country's rules ask of selling a medicine: whether the sale is put on record with its patient and
- * prescriber, whether the pharmacist on duty signs the line off, and whether a pharmacist must say so with their PIN.
- * The sale screen asks by the same rules as the records check it by.
+ * What the country's rules ask for when a medicine is sold: whether the sale is put on record with its patient and
+ * prescriber, whether the pharmacist on duty signs the line off, and whether a pharmacist must authorise the sale with their
+ * PIN. The sale screen goes by the same rules as the records.
  *
- * The product's kind decides first: what takes no class needs nothing, whatever else is marked on it.
+ * The product's kind decides first: a kind that takes no medicine class needs nothing, whatever else is marked on the
+ * product.
  */
 import type { CountryPack, MedicineRules } from '@corvessa/country-pack-ghana'
 import { productKindOf } from '../catalogue/product-kind.ts'
@@ -42,8 +43,8 @@ export const medicineAttributesOf = (
 })
 
 /**
- * A gap in the catalogue never records less than a prescription medicine needs; what the pharmacy added itself and left
- * without a class sells as an ordinary product.
+ * The class by whose rules a product sells. A catalogue product without a class sells as a prescription medicine, so that a
+ * gap in the catalogue never records too little. A product that the pharmacy added itself sells as an ordinary one.
  */
 const sellsAs = (
   { takesClass, medicineClass, source }: MedicineAttributes,

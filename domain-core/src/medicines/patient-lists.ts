@@ -109,7 +109,7 @@ const patientsShown = prepared((db, p: { ids: string }) =>
     .where(sql<boolean>`id in ${textsIn(db, p.ids)}`),
 )
 
-/** In the order given. */
+/** The patients in the order of `shown`. */
 const patientViews = async (
   db: Db,
   shown: readonly { id: string }[],

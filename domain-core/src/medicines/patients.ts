@@ -34,13 +34,13 @@ export const patients = table(
   {
     indexes: [
       index('patients_home_name', ['home_pharmacy_id', 'sort_name']),
-      // All that a list is narrowed and ordered by, so that looking for someone reads no more than this.
+      // Has every column that lists are searched and sorted by, so that a search reads nothing but this index.
       index('patients_listed', ['home_pharmacy_id', 'sort_name', 'id', 'search', 'phone_digits', 'position']),
     ],
   },
 )
 
-/** The standing value of each detail, kept also while the patient's own entry is still on its way. */
+/** The value that counts for each detail. A change may come from another PC before the entry that adds the patient. */
 export const patientSettings = table('patient_settings', { patient_id: text, field: text, value: text, set_at: text }, [
   'patient_id',
   'field',

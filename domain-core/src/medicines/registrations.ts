@@ -38,10 +38,10 @@ export interface Registration {
   expiry: string | null
 }
 
-/** As it is shown to people. */
+/** A registration as people see it, with its state on that day. */
 export interface RegistrationView extends Registration {
   state: 'valid' | 'expiring' | 'expired'
-  /** To its last day, on which none are left; null when it never ends. */
+  /** Zero on its last day, and below zero after it; null when it never ends. */
   daysLeft: number | null
 }
 
@@ -81,8 +81,8 @@ export const openRegistrations = ({ scope, writeAs }: RegistrationsDeps) => ({
 })
 
 /**
- * A pharmacist who may vouch for a sale or for being here: someone who works here, with a registration that holds today
- * and a PIN of their own.
+ * Finds a pharmacist who may authorise a sale or go on duty: someone who works here, with a registration that holds today and
+ * a PIN of their own. Refuses anybody else.
  */
 export const findPharmacist = async (
   trx: Transaction,
@@ -112,7 +112,10 @@ export const refuseLongNumber = (number: string | null): void => {
   }
 }
 
-/** Who was removed everywhere no longer stands in the way of adding them again as someone new. */
+/**
+ * Refuses a number that somebody else has. People who were removed everywhere don't count, so that they can be added again as
+ * someone new.
+ */
 const refuseTakenNumber = async (
   trx: Transaction,
   businessId: string,
@@ -206,5 +209,5 @@ export const registrationView = ({ number, expiry }: Registration, today: string
   return { number, expiry, daysLeft, state }
 }
 
-/** Through its last day. */
+/** Answers whether the registration holds on the day. It does on its last day. */
 export const isValidOn = ({ expiry }: Registration, day: string): boolean => expiry === null || expiry >= day
