@@ -1,6 +1,6 @@
 /**
- * Every figure about days is counted in calendar days of one time zone. It is kept beside the records, so that a
- * program with another one works them all out anew.
+ * Every figure about days is counted in calendar days of one time zone. The zone is kept with the records: if the program comes
+ * with another one, all projections are worked out anew.
  */
 import { remembered } from '../database/remembered.ts'
 import type { Db, Transaction } from '../database/tables.ts'
@@ -12,7 +12,7 @@ export const ANALYTICS_TIME_ZONE_META = 'analyticsTimeZone'
 export const analyticsTimeZone = async (db: Db): Promise<string> =>
   (await readMeta(db, ANALYTICS_TIME_ZONE_META)) ?? 'UTC'
 
-/** A broken clock may say anything; a year of four digits sorts as a text. */
+/** A broken clock may show any time. Days are kept within years of four digits, since they are sorted as texts. */
 const FIRST_INSTANT = Date.UTC(1000, 0, 2)
 const LAST_INSTANT = Date.UTC(9999, 11, 30)
 
@@ -26,7 +26,7 @@ export const analyticsDayOf = async (trx: Transaction, instant: number): Promise
   return cutter(instant)
 }
 
-/** The day of each of many instants. */
+/** Answers a function that tells the day of an instant. */
 export const analyticsDaysIn = (zone: string): ((instant: number) => string) => {
   const dayOf = calendarDateIn(zone)
   return instant => dayOf(Math.min(Math.max(instant, FIRST_INSTANT), LAST_INSTANT))

@@ -12,7 +12,7 @@ import { foldStockItem } from './cost-fold.ts'
 import { markSaleVoided, type ReturnedGoods, recordReturnFacts, recordSaleFacts } from './sale-facts.ts'
 import { daysJudgedFrom, judgeDays } from './stock-days.ts'
 
-/** What happens to the one stock item, each at its place in the order of all PCs. */
+/** What happens to the stock item. Batches and sales are named by the place of their delivery or sale in the history. */
 type Happening =
   | { type: 'delivery'; packs: number; costPerPack: number | null; expiry: string | null }
   | { type: 'sale'; units: number; batch: number }
@@ -71,7 +71,7 @@ const openHistory = async (history: readonly Placed[]) => {
   }
   const heard = new Set<number>()
 
-  /** The rows that others write for it; answers where the stock item changed. */
+  /** Writes the rows that other projections write. Answers the position from which the stock item changed. */
   const apply = async (trx: Transaction, n: number): Promise<string> => {
     heard.add(n)
     const { does } = history[n]!
@@ -125,7 +125,7 @@ const openHistory = async (history: readonly Placed[]) => {
     return position
   }
 
-  /** Hears of some of them at once, as of a received batch. */
+  /** Takes in some of the entries at once, as from a received batch. */
   const hear = (...happened: number[]) =>
     db.transaction().execute(async trx => {
       const positions: string[] = []
@@ -147,7 +147,7 @@ test('costs and days are the same in whatever order and in however many batches 
     const chance = chanceOf(seed)
     const voided = new Set<number>()
     const history = Array.from({ length: 30 }, (_, n): Placed => {
-      // Now and then a clock is days off, and an entry speaks of what comes after it.
+      // Now and then a clock is days off, and an entry names a batch or a sale that comes after it.
       const at = START + n * DAY * 0.3 + (chance.below(8) === 0 ? (chance.below(9) - 4) * DAY : 0)
       const other = chance.below(chance.below(10) === 0 ? 30 : n + 1)
       const expiry = chance.pick([null, '2026-09-04', '2026-09-07', '2026-10-31'])
@@ -213,7 +213,7 @@ test('stock is valued at the average of what it cost, and what was sold comes ba
     ['delivery', 73_500, 245_000_000],
     ['return', 2450, 245_000_000],
     ['adjustment', -149_450, 245_000_000],
-    // Nothing was left: the average begins anew.
+    // Nothing was left, so the average begins anew.
     ['delivery', 2000, AT_20],
   ])
   expect(sold).toMatchObject([

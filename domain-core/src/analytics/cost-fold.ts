@@ -1,9 +1,9 @@
 /**
- * What each movement of a stock item was worth, at the moving average of what it had cost.
+ * Works out what each movement of a stock item was worth, at the moving average of what the item had cost.
  *
- * Costs are worked out from a position on: what comes last reads nothing before it but the rate so far, and what comes
- * late costs as much as what has moved since. What a sale took comes back at the rate of that sale, by a void or a return,
- * whatever the stock costs by then.
+ * This starts at a position. For a new movement at the end only the last rate is read. For one that comes late, all later
+ * movements of the item are worked out again. Voids and returns put goods back at the rate of their sale, whatever the stock
+ * costs by then.
  */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
@@ -80,7 +80,7 @@ const costMovements = async (
 
 type Source = Pick<Fact, 'pharmacy_id' | 'at' | 'day' | 'reason' | 'staff_member_id'>
 
-/** Whose movement it is, when, and why. What sales and returns noted of themselves spares reading their entries. */
+/** Who moved the stock, when and why. For sales and returns their lines tell it, so that their entries needn't be read. */
 const sourceOf = async (
   trx: Transaction,
   entryId: string,
@@ -122,7 +122,7 @@ const eventOf = async (
     }
   }
   if (units > 0 && (reason === 'void' || reason === 'return')) {
-    // A void puts back the sale's lines as its parts.
+    // The movements of a void have the numbers of the sale's lines as their parts.
     const sold =
       reason === 'void'
         ? { saleId: (await movedBy(trx, entry_id)).saleId, line: part }
@@ -133,7 +133,7 @@ const eventOf = async (
   return { kind: 'adjust', units }
 }
 
-/** A line that this stock item was sold on before the position: its cost is worked out by then. */
+/** The sale's line, if it sold this stock item before the position: then its cost is worked out already. */
 const soldBefore = async (
   trx: Transaction,
   stockItemId: string,
@@ -160,7 +160,7 @@ const costWrittenOff = async (trx: Transaction, line: ReturnLine) => {
   await costReturnLine(trx, line, rate, rate === null ? null : 0)
 }
 
-/** Of those with one key. */
+/** For two movements with the same key. */
 const isSameMovement = (a: Moved, b: Moved): boolean => a.batch_id === b.batch_id && a.base_units === b.base_units
 
 const keyOf = (entryId: string, part: number | null): string => `${part} ${entryId}`
@@ -186,7 +186,9 @@ interface MovedBy {
   saleId: string | null
 }
 
-/** What a movement's fact takes from its entry. A delivery moves many stock items, each worked out by itself. */
+/**
+ * What a movement's row takes from its entry. Remembered, since a delivery moves many stock items, each worked out by itself.
+ */
 const movedBy = remembered<string, MovedBy>(
   id => id,
   async (trx, id) => {
@@ -217,7 +219,7 @@ const movedSince = prepared((db, p: Since) =>
     .where('position', '>=', p.from),
 )
 
-/** One taken back and recorded anew comes twice. */
+/** A movement that was taken back and recorded anew is there twice. */
 const factsSince = prepared((db, p: Since) =>
   factsOfMoved(db)
     .selectAll('fact')
@@ -241,7 +243,7 @@ const returnedSince = prepared((db, p: Since) =>
     .where('position', '>=', p.from),
 )
 
-/** Found by what they moved: an index of their own by stock item and position would be written with every sale. */
+/** Found by their stock movements. An index of the lines by stock item would have to be written with every sale. */
 const soldSince = prepared((db, p: Since) =>
   db
     .selectFrom('stock_movements as moved')
@@ -256,7 +258,10 @@ const soldSince = prepared((db, p: Since) =>
 
 type SaleLine = Awaited<ReturnType<typeof soldSince>>[number]
 
-/** At one position the greatest part is the last that can have changed the rate, or one worked out after it. */
+/**
+ * Several movements may have one position. The one with the greatest part is the entry's own last one, or a derived one, which
+ * doesn't change the rate.
+ */
 const rateBefore = prepared((db, p: Since) =>
   factsOfMoved(db)
     .select('rate_after')
@@ -277,7 +282,10 @@ const lineSoldBefore = prepared((db, p: { stockItemId: string; saleId: string; l
     .where('position', '<', p.position),
 )
 
-/** Where a clock was off, a count may stand before the delivery of its batch, and must not depend on having heard of it. */
+/**
+ * If a clock was off, a count may have an earlier position than the delivery of its batch. It then does without the batch's
+ * cost, as it must on a PC that hasn't heard of the delivery.
+ */
 const costOfBatch = prepared((db, p: { batchId: string; stockItemId: string; position: string }) =>
   db
     .selectFrom('batch_origins as origin')

@@ -1,6 +1,6 @@
 /**
- * What stock cost, as a moving average: a rate per base unit, a million times as large so that it stays a whole number.
- * All of it is exact, and halves are rounded up. What no number can hold counts as not known.
+ * What stock cost, as a moving average: a rate per base unit, a million times as large so that it stays a whole number. All
+ * sums are exact, and halves are rounded up. A cost that is too large for a number counts as not known.
  */
 const RATE_SCALE = 1_000_000
 
@@ -13,16 +13,16 @@ export interface CostState {
 /** What a movement does to the average. Quantities that come in are positive, those that go out negative. */
 export type CostEvent =
   | { kind: 'receipt'; units: number; costPerPack: number; baseUnitsPerPack: number }
-  /** Comes back at the rate at which it was sold; null when it was sold without one. */
+  /** Goods that come back, at the rate at which they were sold; null when they were sold without one. */
   | { kind: 'restock'; units: number; rate: number | null }
-  /** Out, or in without a cost of its own: at the rate there is. */
+  /** Goods that go out, or come in without a cost of their own: they count at the rate there is. */
   | { kind: 'adjust'; units: number }
 
 export interface CostStep {
   state: CostState
-  /** With the sign of the units. */
+  /** The cost of the units, with their sign. */
   value: number | null
-  /** At which it moved. */
+  /** The rate at which the units counted. */
   rate: number | null
 }
 
@@ -43,7 +43,7 @@ export const receiptCostOf = (units: number, costPerPack: number | null, baseUni
 export const stockValueOf = (units: number, rate: number | null): number | null =>
   units <= 0 ? 0 : costOf(units, rate)
 
-/** The rate once more has come in, each base unit of it at `numerator / denominator`. */
+/** The average rate once `incoming` more base units have come in, at `numerator / denominator` each. */
 const blended = ({ units, rate }: CostState, incoming: number, numerator: bigint, denominator: bigint) => {
   if (rate === null || units <= 0) return held(roundedDivide(numerator, denominator))
   const before = BigInt(units) * BigInt(rate) * denominator
@@ -58,7 +58,7 @@ export const stepCost = (state: CostState, event: CostEvent): CostStep => {
     return { state: { units, rate }, value: receiptCostOf(event.units, costPerPack, baseUnitsPerPack), rate }
   }
   if (event.kind === 'restock') {
-    // Unlike a delivery, what comes back sets no rate where there is none, or nothing on the shelf.
+    // Unlike a delivery, goods that come back don't set the rate when there is none, or when the shelf was empty.
     const blends = event.rate !== null && state.rate !== null && state.units > 0
     const rate = blends ? blended(state, event.units, BigInt(event.rate ?? 0), 1n) : state.rate
     return { state: { units, rate }, value: costOf(event.units, event.rate), rate: event.rate }

@@ -13,7 +13,7 @@ export const sourceEntryId = (entryId: string): string => {
   return kind === null ? entryId : entryId.slice(DERIVED[kind].length)
 }
 
-/** In which order stock moved: what was worked out for an entry comes after what the entry itself moved. */
+/** The order in which stock moved: a movement that was worked out for an entry comes after those of the entry itself. */
 export const compareMovements = (a: Moved, b: Moved): number =>
   byCodeUnits(a.position, b.position) ||
   Number(derivedKind(a.entry_id) !== null) - Number(derivedKind(b.entry_id) !== null) ||

@@ -1,6 +1,6 @@
 /**
- * What each sold and returned line brought in and what it had cost: the ground of every figure about sales.
- * A cost rate is per base unit, a million times as large, so that it stays a whole number; null is a cost not known.
+ * What each sold and returned line brought in, and what it had cost. Every figure about sales rests on this. A cost rate is per
+ * base unit, a million times as large, so that it stays a whole number; null is a cost not known.
  */
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, integer, orNull, type Row, table, text } from '../database/table.ts'
@@ -45,7 +45,7 @@ export const factSaleLines = table(
   },
   ['sale_id', 'line'],
   {
-    // None by stock item: its stock movements name what it was sold on, and stand together.
+    // No index by stock item: its stock movements lie together, and lead to the lines.
     indexes: [
       index('fact_sale_lines_pharmacy_time', ['pharmacy_id', 'completed_at']),
       index('fact_sale_lines_voided', ['pharmacy_id', 'voided_at'], 'voided_at is not null'),
@@ -93,8 +93,8 @@ export const factReturnLines = table(
 )
 
 /**
- * For the projection of a sale, once its own rows and its stock movements are written. What its lines had cost follows
- * with the stock items' costs. The movement of a line has the line's index as its part.
+ * Writes the lines of a sale, once its own rows and its stock movements are written. Their costs follow when the stock items'
+ * costs are worked out. The movement of a line has the line's index as its part.
  */
 export const recordSaleFacts = async (trx: Transaction, entry: Entry<Sale>, position: string): Promise<void> => {
   const { saleId, tillSessionId, staffMemberId, lines } = entry.payload
@@ -133,7 +133,7 @@ export const recordSaleFacts = async (trx: Transaction, entry: Entry<Sale>, posi
   }
 }
 
-/** For the projection of a void, whenever another one comes to stand. A sale not heard of yet is marked once it is. */
+/** Marks a sale's lines with the void that stands. If the sale comes to this PC only later, its lines are marked then. */
 export const markSaleVoided = async (
   trx: Transaction,
   saleId: string,
@@ -163,8 +163,8 @@ export interface ReturnedGoods {
 }
 
 /**
- * For the projection of either kind of return. Only what went back into stock moved it: those lines are its parts, from 0.
- * Answers all of its stock items, for the projection to answer too: what was thrown away has its cost all the same.
+ * Writes the lines of a return. Only goods that went back into stock have stock movements: their lines are the parts, from 0.
+ * Answers all stock items of the return, whose costs must be worked out anew: goods that were thrown away have a cost too.
  */
 export const recordReturnFacts = async (
   trx: Transaction,

@@ -1,8 +1,8 @@
 /**
- * How each day closed for a stock item: what it held, what of it was in date, whether it ran out, at which cost.
+ * How each day closed for a stock item: what it held, how much of that was in date, whether it ran out, and at which cost.
  *
- * A day goes on from the one before, so a sale today reads one row, however long the history. What comes late works out
- * its own day and those after it.
+ * Each day is worked out from the one before it, so a sale today reads one row, however long the history. For a movement that
+ * comes late, its own day and those after it are worked out again.
  */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
@@ -19,7 +19,7 @@ import { factStockItemDays, type factStockMovements, factsOfMoved, heldAtClose }
 type Day = Row<typeof factStockItemDays>
 type Moved = Row<typeof factStockMovements>
 
-/** Works the days out again from the first on which one of these movements falls, changed, new or gone. */
+/** Works the days out again, from the first one that has a new, changed or deleted movement. */
 export const refreshDays = async (
   trx: Transaction,
   stockItemId: string,
@@ -34,7 +34,7 @@ export const refreshDays = async (
   await writeDays(trx, stored, await judged(trx, stockItemId, daysAfter(before, movements)))
 }
 
-/** The same when nothing but these movements was added, in their order, all after every other of the stock item. */
+/** The same when all these movements are new, are given in their order, and come after all others of the stock item. */
 export const extendDays = async (trx: Transaction, stockItemId: string, added: readonly Moved[]): Promise<void> => {
   const last = await lastDayBefore.first(trx, { stockItemId, day: '~' })
   let latest = last?.day ?? ''
@@ -47,10 +47,13 @@ export const extendDays = async (trx: Transaction, stockItemId: string, added: r
   await writeDays(trx, goesOn ? [last] : [], await judged(trx, stockItemId, daysAfter(last, added)))
 }
 
-/** These may be heard of after what moved their batches, also on days before their own where a clock was off. */
+/**
+ * The entry types that make batches. Such an entry may come to this PC after others that moved its batches, and where a clock
+ * was off these may even be of earlier days.
+ */
 const MAKE_BATCHES = ['delivery', 'openingCount', 'stockCountApproved']
 
-/** From where on the entry tells the expiry of a batch that the stock item had by then. */
+/** When the entry tells the expiry of a batch: the position from which the days must be judged anew. Else null. */
 export const daysJudgedFrom = async (
   trx: Transaction,
   { type, payload }: Entry,
@@ -64,7 +67,7 @@ export const daysJudgedFrom = async (
   return MAKE_BATCHES.includes(type) && (await movedSince.first(trx, { stockItemId, position })) ? position : null
 }
 
-/** Judges anew what was in date on the days from there on, by what they are known to have held. */
+/** Works out again what was in date on the days from the position on. What they held stays as it is. */
 export const judgeDays = async (trx: Transaction, stockItemId: string, from: string): Promise<void> => {
   const stored = await daysSince(trx, { stockItemId, position: from })
   if (stored.length > 0) await writeDays(trx, stored, await judged(trx, stockItemId, stored))
@@ -72,7 +75,7 @@ export const judgeDays = async (trx: Transaction, stockItemId: string, from: str
 
 const least = (texts: readonly string[]): string => texts.toSorted(byCodeUnits)[0] ?? ''
 
-/** The days on which the movements fall, given by day and then in their order. The first may be `last`, going on. */
+/** The days of the movements, which are given by day and then in their order. The first day may be `last`, continued. */
 const daysAfter = (last: Day | undefined, movements: readonly Moved[]): Day[] => {
   const days: Day[] = []
   for (const [day, ofDay] of Map.groupBy(movements, moved => moved.day))
@@ -121,7 +124,7 @@ const NOTHING_YET: Day = {
 
 const heldOn = (day: Day | undefined) => heldAtClose(day?.batches ?? '[]')
 
-/** The days with all that follows from what they held and from the batches' expiries as they stand. */
+/** Adds to the days what follows from what they held, and from the batches' expiries as they are now. */
 const judged = async (trx: Transaction, stockItemId: string, days: readonly Day[]): Promise<Day[]> => {
   const held = new Map(days.map(day => [day, heldOn(day).filter(([, units]) => units > 0)]))
   const expiries = await readExpiries(trx, stockItemId, held.values())
@@ -130,7 +133,8 @@ const judged = async (trx: Transaction, stockItemId: string, days: readonly Day[
     let nextExpiry: string | null = null
     for (const [batchId, units] of held.get(day) ?? []) {
       const batch = expiries.get(batchId ?? '')
-      // Where a clock was off, a batch may move before it came in. Whoever heard of that first knew of no expiry.
+      // Where a clock was off, a batch may have moved before it came in. Then its expiry isn't used, as it can't be on a PC
+      // that hasn't heard of the batch yet.
       const expiry = batch && batch.position <= day.last_position ? batch.expiry : null
       if (isExpired(expiry, day.day)) continue
       unexpired += units
@@ -146,7 +150,7 @@ const judged = async (trx: Transaction, stockItemId: string, days: readonly Day[
   })
 }
 
-/** For SQLite a list to look through takes longer than so many one by one. */
+/** Up to this many batches are read one by one, which SQLite does faster than to read a list of them. */
 const FEW_BATCHES = 20
 
 const readExpiries = async (trx: Transaction, stockItemId: string, held: Iterable<ReturnType<typeof heldOn>>) => {
@@ -159,7 +163,7 @@ const readExpiries = async (trx: Transaction, stockItemId: string, held: Iterabl
   return expiries
 }
 
-/** Leaves alone what is already there. */
+/** Writes the days that are new or have changed, and deletes stored ones that are gone. */
 const writeDays = async (trx: Transaction, stored: readonly Day[], days: readonly Day[]): Promise<void> => {
   const gone = new Map(stored.map(day => [day.day, day]))
   for (const day of days) {
@@ -177,7 +181,7 @@ const sameDay = (a: Day, b: Day): boolean => COLUMNS.every(column => a[column] =
 
 const insertDay = prepared((db, day: Day) => db.insertInto('fact_stock_item_days').values(day))
 
-/** Leaves alone what its indexes hold: most sales change a day that is there. */
+/** Sets no column of the key, so that its index isn't written: most sales change a day that is there already. */
 const updateDay = prepared((db, { pharmacy_id, stock_item_id, day, ...changed }: Day) =>
   db.updateTable('fact_stock_item_days').set(changed).where('stock_item_id', '=', stock_item_id).where('day', '=', day),
 )
@@ -209,7 +213,7 @@ const originOf = prepared((db, p: { batchId: string }) =>
   db.selectFrom('batch_origins').select('position').where('batch_id', '=', p.batchId),
 )
 
-/** Nothing, for what has just happened: then no days are gone through. */
+/** Finds nothing for an entry that was just made: then no days are read. */
 const movedSince = prepared((db, p: { stockItemId: string; position: string }) =>
   factsOfMoved(db)
     .select('moved.position')

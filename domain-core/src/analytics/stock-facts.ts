@@ -6,7 +6,7 @@ import { bigint, index, integer, orNull, table, text } from '../database/table.t
 import type { Db } from '../database/tables.ts'
 
 /**
- * One row for each stock movement. They stand in the order of all: those of a stock item are found through its movements,
+ * One row for each stock movement, in the order of positions. The rows of one stock item are found through its stock movements,
  * which lie together.
  */
 export const factStockMovements = table(
@@ -32,13 +32,13 @@ export const factStockMovements = table(
   {
     indexes: [
       index('fact_stock_movements_taken_back', ['stock_item_id'], 'taken_back = 1'),
-      // Of what is not sold: a sale has no page of it to write.
+      // Without sales, so that a sale doesn't have to write it.
       index('fact_stock_movements_item_reason', ['stock_item_id', 'reason', 'day', 'position'], "reason <> 'sale'"),
     ],
   },
 )
 
-/** With their facts, from the stock item's movements on. */
+/** Stock movements with their facts. To find those of a stock item, ask for `moved.stock_item_id`. */
 export const factsOfMoved = (db: Db) =>
   db
     .selectFrom('stock_movements as moved')
@@ -68,8 +68,10 @@ export const factStockItemDays = table(
     first_position: text,
     /** The greatest position up to that day: the rate is the one after it. Never less than on the day before. */
     last_position: text,
-    /** JSON list of `[batchId, baseUnits]` at the day's end, what holds nothing left out, so that the next day needs no
-     * earlier one; null for stock outside any batch. */
+    /**
+     * JSON list of `[batchId, baseUnits]` at the day's end, without batches that hold nothing. The id is null for stock outside
+     * any batch. With it the next day needs no earlier one.
+     */
     batches: text,
   },
   ['stock_item_id', 'day'],

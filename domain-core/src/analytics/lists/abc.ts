@@ -53,11 +53,11 @@ export const readAbc = async (reading: Reading, question: AbcQuestion, options: 
 
 type Basis = (typeof ABC_BASES)[number]
 
-/** In hundredths of what all brought in: what is ranked before an item, where its class is still A, or B. */
+/** An item is in class A while those ranked before it make less than 80 % of the whole, and in B up to 95 %. */
 const A_BEFORE = 80
 const B_BEFORE = 95
 
-/** Without what sold at no known cost, where the margin counts. */
+/** By margin, items of which no sale has a known cost are left out, and of the others the sales without one. */
 const rankBy = (basis: Basis, takings: readonly Takings[]) => {
   const valued = takings.flatMap(item => {
     const { stockItemId, cost } = item

@@ -1,13 +1,15 @@
 /**
- * On which days a stock item was out of stock: those that began without any, also when more came in later that day. The
- * first day of all is one of them.
+ * Counts the days on which a stock item was out of stock: those that began without any, also if more came in later that day.
+ * The day on which it first came in is one of them.
  */
 import { sql } from 'kysely'
 import { preparedForTexts } from '../../database/prepared-for-texts.ts'
 import { addCalendarDays, daysBetween } from '../../vocabulary/calendar.ts'
 import type { Days } from './days.ts'
 
-/** A day that ended without any, and the next one on which something moved; null when none did up to the last. */
+/**
+ * A day that ended without stock, and the next day on which something moved; null when nothing did by the last day asked for.
+ */
 export interface LowDay {
   day: string
   next: string | null
@@ -15,15 +17,15 @@ export interface LowDay {
 
 export interface DaysOut {
   daysOut: number
-  /** Days before the first of all count neither way. */
+  /** Days before the stock item first moved count neither as in stock nor as out. */
   inStockDays: number
-  /** The days out on which something moved: then it came back. */
+  /** The days out on which something moved, as when stock came back. */
   cameBack: ReadonlySet<string>
 }
 
 /**
- * Counts for many stock items over the same days. `firstMoved` is the first day of all on which one moved, or null when
- * there is none up to the last.
+ * Answers a function that counts the days out of one stock item after another. `firstMoved` is the day on which the item first
+ * moved; null when it has not by the last of these days.
  */
 export const daysOutOver = ({ first, last }: Days) => {
   const length = daysBetween(first, last) + 1
@@ -37,7 +39,7 @@ export const daysOutOver = ({ first, last }: Days) => {
     const cameBack = new Set<string>(isNew ? [firstMoved] : [])
     let quiet = 0
     for (const { day, next } of lowDays) {
-      // It was back before the first of these days.
+      // Stock came back before the first of these days.
       if (next !== null && next < first) continue
       quiet += (next === null ? length : numberOf(next)) - numberOf(day) - 1
       if (next !== null) cameBack.add(next)
@@ -49,7 +51,7 @@ export const daysOutOver = ({ first, last }: Days) => {
 
 const NEVER_MOVED: DaysOut = { daysOut: 0, inStockDays: 0, cameBack: new Set() }
 
-/** The days without stock within the time asked for, and for each stock item the last one before it. */
+/** The days that ended without stock within the days asked for, and for each stock item the last one before them. */
 export const readLowDays = preparedForTexts((db, { first, last }: Days, stockItemIds) => {
   const lows = db
     .selectFrom('fact_stock_item_days')

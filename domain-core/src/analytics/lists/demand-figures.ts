@@ -30,7 +30,7 @@ export interface Figures extends Item {
   rate: number | null
 }
 
-/** The figures, in the order of the ids. */
+/** Answers the figures in the order of the items. */
 export const readFigures = async (
   { db, scope: { pharmacyId } }: Reading,
   day: string,
@@ -62,7 +62,7 @@ export const hasHistory = ({ inStockDays }: Figures): boolean => inStockDays >= 
 /** `a * b / c` rounded down, also where the product is more than a number can hold. */
 export const wholeTimes = (a: number, b: number, c: number): number => Number((BigInt(a) * BigInt(b)) / BigInt(c))
 
-/** How many days the stock in date lasts; null where nobody can tell, and for what doesn't sell. */
+/** How many days the stock in date lasts; null without enough history, and for an item that doesn't sell. */
 export const daysOfCover = (item: Figures): number | null =>
   hasHistory(item) && item.units > 0 ? wholeTimes(item.unexpired, item.inStockDays, item.units) : null
 

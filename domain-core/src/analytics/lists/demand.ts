@@ -29,7 +29,7 @@ export const readDemand = async (
       const { onHand, unexpired } = item
       return { onHand, unexpired, demand: demandOf(item) }
     })
-  // What the screen opens with needs the figures of its own page alone.
+  // As the screen first shows it, the list needs only the figures of its own page.
   if (filter === 'all' && sort === 'name' && !options.whole) {
     return pageOf(items, asked, async page => show(await figuresOf(page)))
   }

@@ -88,7 +88,7 @@ const BATCHES = 1000
 
 const idsOf = (items: readonly Item[]): string[] => items.map(({ stockItemId }) => stockItemId)
 
-/** What of this stock lies in batches that expire within the range: each stock item's by expiry. */
+/** The batches of these stock items that expire within the range, each item's by expiry. */
 const readBatches = async (
   db: Db,
   held: ReadonlyMap<string, HeldStock>,
@@ -105,7 +105,7 @@ const readBatches = async (
   const details = new Map((await inTurns(ids, BATCHES, part => expiringOf(db, range, part))).map(row => [row.id, row]))
   const expiring = holding.flatMap(batch => {
     const { stock_item_id, batchNumber = null, expiry = null } = details.get(batch.batchId) ?? {}
-    // What a broken PC moves of another stock item's batch is none of it.
+    // A broken PC may have moved another stock item's batch. That isn't stock of this item.
     return expiry !== null && stock_item_id === batch.stockItemId ? [{ ...batch, batchNumber, expiry }] : []
   })
   return [...Map.groupBy(expiring, ({ stockItemId }) => stockItemId).values()].flatMap(batches =>
@@ -123,8 +123,8 @@ const expiringOf = preparedForTexts((db, p: { from: string; to: string }, batchI
 )
 
 /**
- * What will be left of each batch when it expires, of stock items with enough history to tell. The batch that expires first
- * sells first, and each adds only what those before it have not counted.
+ * How much will be left of each batch when it expires, for stock items with enough history to tell. The batch that expires
+ * first sells first. What is left of earlier batches isn't counted again.
  */
 const unsold = async (reading: Reading, day: string, batches: readonly HeldBatch[]): Promise<AtRisk[]> => {
   const ofItem = Map.groupBy(batches, ({ stockItemId }) => stockItemId)

@@ -6,28 +6,28 @@ import { isExpired } from '../../vocabulary/calendar.ts'
 import { heldAtClose } from '../stock-facts.ts'
 
 export interface HeldStock {
-  /** The first day of all on which it moved. */
+  /** The day on which it first moved. */
   firstMoved: string
   /** Below zero after selling more than there was. */
   onHand: number
   /** Never more than is on hand: what was sold before its delivery was recorded is taken off no batch. */
   unexpired: number
   rate: number | null
-  /** For `heldAtClose`. */
+  /** What each batch held, to be read by `heldAtClose`. */
   batches: string
 }
 
 /** How many stock items are read in one question, for which a sale waits. */
 const ITEMS = 100
 
-/** Without those that had not moved by then. */
+/** Leaves out stock items that had not moved by that day. */
 export const readHeldStock = async (
   db: Db,
   day: string,
   stockItemIds: readonly string[],
 ): Promise<Map<string, HeldStock>> => {
   const closes = await inTurns(stockItemIds, ITEMS, part => closesOf(db, { day }, part))
-  // For stock items with a batch that has expired since.
+  // The stock items with a batch that has expired since they last moved.
   const lapsed = closes.filter(({ next_expiry }) => isExpired(next_expiry, day))
   const batchIds = lapsed.flatMap(({ batches }) => heldAtClose(batches).flatMap(([batchId]) => batchId ?? []))
   const expired = new Set((await inTurns(batchIds, ITEMS, part => expiredOf(db, { day }, part))).map(({ id }) => id))
@@ -44,7 +44,7 @@ export const readHeldStock = async (
 const unitsWithout = (expired: ReadonlySet<string | null>, batches: string): number =>
   heldAtClose(batches).reduce((sum, [batchId, units]) => (expired.has(batchId) ? sum : sum + Math.max(units, 0)), 0)
 
-/** The last day on which each moved, up to the one given. */
+/** How each stock item closed the last day on which it moved, up to the day given. */
 const closesOf = preparedForTexts((db, p: { day: string }, stockItemIds) =>
   db
     .selectFrom('stock_items as item')

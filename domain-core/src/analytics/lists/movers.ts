@@ -17,7 +17,7 @@ type MoverKind = (typeof MOVER_KINDS)[number]
 
 type Ranked = Figures & Pick<MoverRow, 'rank'>
 
-/** Of all that holds stock, the fifth that sells fastest and the fifth that sells slowest. */
+/** Of all items in stock, the fifth that sells fastest and the fifth that sells slowest. */
 export const readMovers = async (
   reading: Reading,
   question: MoversQuestion,
@@ -34,7 +34,10 @@ export const readMovers = async (
   )
 }
 
-/** Of each kind those asked for, from one look at the stock: whatever is searched for, each has its place among all. */
+/**
+ * Ranks all items in stock once. Answers a function that gives the movers of one kind, of the stock items asked for. Their
+ * places are among all, whatever is searched for.
+ */
 export const readEveryMover = async (reading: Reading, asked: Pick<Asked, 'day' | 'words' | 'only'>) => {
   const all = await readFigures(reading, asked.day, await itemsAsked(reading, { words: [], only: {} }))
   const movers = rankMovers(all.filter(({ onHand }) => onHand > 0))
@@ -47,7 +50,7 @@ const rankMovers = (holding: readonly Figures[]): Record<MoverKind, () => Ranked
   const ranked = mostFirst(byId, rateOfSale).map((item, at) => ({ ...item, rank: { place: at + 1, of: byId.length } }))
   const fifth = Math.floor(ranked.length / 5)
   return {
-    // Where little sells, the first fifth holds what nobody bought.
+    // When only few items sell, the first fifth also holds some that nobody bought.
     fast: () => ranked.slice(0, fifth).filter(item => rateOfSale(item) > 0),
     slow: () => ranked.slice(ranked.length - fifth).reverse(),
     notEnoughHistory: () => holding.filter(item => !hasHistory(item)).map(item => ({ ...item, rank: null })),

@@ -16,7 +16,9 @@ interface Packed {
   packLevels: readonly PackLevel[]
 }
 
-/** Priced packs that the product still has. Prices may spell them in their own way. */
+/**
+ * The largest pack that has a price and that the product still has; else the base unit. Prices may spell the packs differently.
+ */
 export const largestSoldPack = ({ baseUnit, packLevels }: Packed, prices: readonly LevelPrice[]): Pack => {
   const packs = prices.flatMap(({ packLevel, price }) => {
     const level = packLevelNamed(packLevels, packLevel)
@@ -34,8 +36,8 @@ const pricesOf = preparedForTexts((db, _: object, ids) =>
 )
 
 /**
- * The pack in which each came in last, what it cost and from whom it came; all null for what no delivery brought. After years
- * there are many deliveries of each: the newest is told by the index alone, and only that one is read.
+ * The pack of each stock item's last delivery, its cost and the supplier; all null when nothing was delivered. After years
+ * there are many deliveries of each: the newest is found by the index alone, and only that one is read.
  */
 export const lastDelivered = preparedForTexts((db, p: { day: string }, stockItemIds) =>
   db

@@ -57,7 +57,7 @@ export interface StockOutsQuestion extends StockQuestion {
 export interface StockOutRow extends StockRow {
   daysOut: number
   inStockDays: number
-  /** Null without enough history, and without a price to tell the pack by that is sold. */
+  /** Null without enough history, and when the pack has no price. */
   salesLost: {
     pack: { packLevel: string; baseUnits: number }
     packs: number

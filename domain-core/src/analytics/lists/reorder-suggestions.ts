@@ -63,7 +63,10 @@ export const readReorderSuggestions = async (
   })
 }
 
-/** Its own reorder level goes before what its demand would need. Nothing is short of what nobody can tell. */
+/**
+ * How much is missing up to the item's own reorder level or, without one, up to the pharmacy's cover target. Without a level
+ * and enough history nothing is missing.
+ */
 const shortOf = (item: Figures, level: number | null, coverTargetDays: number): number => {
   if (level !== null) return level - item.unexpired
   return hasHistory(item) ? Math.ceil((coverTargetDays * item.units) / item.inStockDays) - item.unexpired : 0

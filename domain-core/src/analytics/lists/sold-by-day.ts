@@ -10,19 +10,22 @@ import { analyticsTimeZone } from '../analytics-day.ts'
 import { type Days, eachDay } from './days.ts'
 
 export interface SoldOnDay {
-  /** The stock item's, of `itemNumber`. */
+  /** The stock item's number, as `itemNumber` gives it. */
   item: number
   units: number
   lines: number
   sales: number
   /** The cost of what was sold, as far as it is known. */
   cost: number
-  /** How many lines and sales have no known cost. */
+  /** How many lines have no known cost, and what they were sold for. */
   unknownLines: number
   unknownSales: number
 }
 
-/** Sums over a hundred thousand rows find their stock item by a number in a tenth of the time that its id takes. */
+/**
+ * The numbers of the stock items, while the program runs. Summing a hundred thousand rows by number takes a tenth of the time
+ * that it takes by id.
+ */
 const numbers = new Map<string, number>()
 const ids: string[] = []
 

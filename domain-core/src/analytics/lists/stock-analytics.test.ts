@@ -25,7 +25,7 @@ const takeBack = async (pc: StaffedPc, saleId: string, quantity: number, restock
   await pc.core.execute({ type: 'returnSale', saleId, lines, approvalId })
 }
 
-/** Four months of a few things that run out again and again. */
+/** Four months of random trade with a few stock items, which run out again and again. */
 const tradeAtRandom = async (pc: StaffedPc, goods: readonly Goods[]) => {
   const chance = chanceOf(34)
   const sold: string[] = []
@@ -36,7 +36,7 @@ const tradeAtRandom = async (pc: StaffedPc, goods: readonly Goods[]) => {
     const quantity = 1 + chance.below(3)
     const happens = chance.below(20)
     const earlier = happens === 3 || happens === 4 ? sold.splice(chance.below(sold.length), 1)[0] : undefined
-    // What a list has read is remembered: later sales, voids and returns must show all the same.
+    // The lists remember what was sold on each day. Later sales, voids and returns must show all the same.
     if (step % 50 === 0) await pc.core.query({ type: 'stockOuts', day: dateOfUtc(pc.clock.now) })
     if (happens < 3) {
       const lines = [{ ...item, quantity: 4 * quantity, batchNumber: 'B', expiry: '2028-01-31', costPerPack: 300 }]
@@ -106,7 +106,7 @@ test('days out, units sold and cover are what a plain loop over the days finds, 
   const [pc] = await openStaffedPcs('a')
   const { core } = pc
   const goods = await stockShelves(pc, ['Amoxicillin', 'Bandage', 'Gauze', 'Paracetamol', 'Soap'], { quantity: 0 })
-  // So many that what they sold is found by time.
+  // So many stock items that their sales are read day by day.
   await stockShelves(
     pc,
     Array.from({ length: 200 }, (_, at) => `Thing ${at}`),
@@ -164,11 +164,11 @@ test('what is short of its level or its cover is ordered in whole packs, what a 
   await openTill(pc)
   const { supplierId } = await core.execute({ type: 'addSupplier', name: 'Adom' })
   await deliver(pc, soap, 33)
-  // Sold before its delivery was recorded: of the ten, two are there.
+  // Sold before the delivery was recorded, so only two of its ten strips are left.
   await sell(pc, [{ ...gauze, quantity: 8 }])
   await deliver(pc, gauze, 10, { supplierId })
   await core.execute({ type: 'setReorderLevel', stockItemId: gauze.stockItemId, reorderLevel: 25 })
-  // What has expired by then is still there, and can't be sold.
+  // It will have expired by then: it is still there, but can't be sold.
   await deliver(pc, zinc, 3, { expiry: '2026-09-15' })
   await core.execute({ type: 'setReorderLevel', stockItemId: zinc.stockItemId, reorderLevel: 20 })
   await sellDaily(pc, soap, 28)
@@ -199,7 +199,7 @@ test('what is short of its level or its cover is ordered in whole packs, what a 
     { ...ofSoap, fromSupplier: false },
     ofZinc,
   ])
-  // Gauze did sell, on the day on which it came.
+  // Gauze is no dead stock: it sold on the day on which it came.
   expect((await core.query({ type: 'deadStock', day })).rows).toMatchObject([{ name: 'Zinc', onHand: 30 }])
   // A day out cost what a day in stock brings: 28 packs in 28 days.
   expect((await core.query({ type: 'stockOuts', day, text: 'soap' })).rows).toMatchObject([
@@ -289,7 +289,7 @@ test('the ranking takes tax off only where it was charged, and keeps its places 
     ['Gauze', 1, 'A', 6000],
   ])
 
-  // From now on a fifth goes on top of it. The second line comes back, and its own tax with it.
+  // From now on a fifth is charged as tax. The second line comes back, and its own tax with it.
   await core.execute({ type: 'setTaxRegistration', vatRegistered: true, from: OPENING_DAY, tin: 'C1' })
   const { saleId } = await sell(pc, [
     { ...soap, quantity: 1 },

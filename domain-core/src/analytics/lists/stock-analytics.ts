@@ -54,7 +54,7 @@ export const openStockAnalytics = ({ db, scope, requireActor }: StockAnalyticsDe
   }
 
   return {
-    /** For whoever may soon look at one of them: what was sold on each day is then kept. */
+    /** Reads one list before anybody opens one. What was sold on each day is then remembered for all of them. */
     readAhead: async (day: string): Promise<void> => {
       await readReorderSuggestions(reading, { day }).catch(() => {})
     },

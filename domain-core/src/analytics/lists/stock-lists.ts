@@ -27,17 +27,17 @@ export interface Reading {
 }
 
 export interface ReadOptions {
-  /** Whether the one who asks may see what stock cost, and what sales brought in. */
+  /** Whether the person who asks may see what stock cost, and what sales brought in. */
   costs?: boolean
   money?: boolean
   /** All rows at once, whatever page is asked for. */
   whole?: boolean
   only?: Only
-  /** What all of them held on the day, where that was read already. */
+  /** What all stock items held on the day, if it has been read already. */
   held?: ReadonlyMap<string, HeldStock>
 }
 
-/** This stock item alone, or that of this product. */
+/** Only this stock item, or only that of this product. */
 interface Only {
   stockItem?: string
   product?: string
@@ -66,7 +66,7 @@ export interface Item {
   productId: string
 }
 
-/** By name. Whatever else a list is ordered by, what is equal there stays in this order. */
+/** The stock items asked for, by name. Lists in another order keep this one among equal items. */
 export const itemsAsked = async (
   { db, scope }: Reading,
   { words, only: { stockItem, product } }: Pick<Asked, 'words' | 'only'>,
@@ -80,7 +80,7 @@ export const itemsAsked = async (
 
 const keptItems = new WeakMap<DialectAdapter, ReturnType<typeof keptAnswer<readonly Item[]>>>()
 
-/** They stand in their order until one comes, or a name changes. */
+/** All stock items, by name. The list is kept until one is added or a name changes. */
 const everyItem = async (db: Db, scope: Scope): Promise<readonly Item[]> => {
   const { adapter } = db.getExecutor()
   const kept = keptItems.get(adapter) ?? keptAnswer<readonly Item[]>()
@@ -130,7 +130,7 @@ export const pageOf = async <Found, Row>(
   return { ...page, rows: await inTurns(rows, ROWS, show) }
 }
 
-/** With their products as this pharmacy sees them. One whose product cannot be read is left out. */
+/** Makes the rows, with each product as this pharmacy sees it. A stock item whose product can't be read is left out. */
 export const rowsOf = async <Found extends Item, More>(
   { db, scope }: Reading,
   found: readonly Found[],

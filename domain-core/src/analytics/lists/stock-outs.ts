@@ -28,10 +28,10 @@ export const readStockOuts = async (
   })
 }
 
-/** As it sold on its days in stock. */
+/** What would have sold on the days out, going by the days in stock. */
 const salesLost = (item: Figures, { name, baseUnits, price }: Pack, money: boolean): StockOutRow['salesLost'] => {
   if (!hasHistory(item) || price === null) return null
-  // Their products are more than a number can hold.
+  // Multiplied, these can be more than a number can hold.
   const lost = BigInt(item.daysOut) * BigInt(item.units)
   const perPack = BigInt(item.inStockDays) * BigInt(baseUnits)
   return {

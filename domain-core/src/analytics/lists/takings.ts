@@ -1,6 +1,6 @@
 /**
  * What stock items brought in over some days: without the tax that was charged, less what was paid back for returns. Voided
- * sales count nothing, and a return of one neither.
+ * sales don't count, and neither do their returns.
  */
 import { sql } from 'kysely'
 import { keptDays } from '../../database/noted-changes.ts'
@@ -20,12 +20,12 @@ export interface Takings {
   cost: number
   /** How many lines were sold. */
   lines: number
-  /** How many sales and lines have no known cost. */
+  /** What was sold without a known cost, in money and in lines. */
   unknownSales: number
   unknownLines: number
 }
 
-/** Of everything that sold. What only came back in these days is left out. */
+/** For every stock item that was sold in these days. One that only came back is left out. */
 export const readTakings = async (db: Db, pharmacyId: string, days: Days): Promise<Takings[]> => {
   const takings: (Takings | undefined)[] = []
   const add = (sign: 1 | -1, sums: readonly Sum[]) => {
@@ -100,7 +100,7 @@ const returned = prepared((db, p: TimeSpan & { pharmacyId: string }) =>
     .groupBy('back.stock_item_id'),
 )
 
-/** The tax stands under the line of the sale that came back. */
+/** The tax of a return is found by the line of the sale that came back. */
 const taxesReturned = async (db: Db, pharmacyId: string, { from, before }: TimeSpan): Promise<Sum[]> => {
   const taxes = await db
     .selectFrom((await chargedLines(db, pharmacyId, await analyticsTimeZone(db)))('return'))

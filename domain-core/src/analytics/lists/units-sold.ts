@@ -1,6 +1,6 @@
 /**
- * How many base units stock items sold over some days. Voided sales count nothing, and what came back into stock within the
- * same days takes its part off.
+ * How many base units stock items sold over some days. Voided sales don't count. Goods that were sold and came back into stock
+ * within these days are taken off.
  */
 import { preparedForTexts } from '../../database/prepared-for-texts.ts'
 import type { Db } from '../../database/tables.ts'
@@ -16,13 +16,13 @@ export interface UnitsSold {
   units: number
 }
 
-/** Up to so many stock items are looked up each by its movements. What more of them sold is found by day. */
+/** Up to this many stock items are looked up by their movements. For more, all sales are read day by day. */
 const FEW = 200
 /** How many stock items are asked about at once, for which a sale waits: those that are looked up cost many times as much. */
 const ITEMS = 100
 const LOOKED_UP = 10
 
-/** Of stock items, given with the days on which they came back: in the order given. */
+/** Answers what each stock item sold, in the order given. */
 export const readUnitsSold = async (
   db: Db,
   pharmacyId: string,
@@ -58,7 +58,7 @@ export const readUnitsSold = async (
   return sold
 }
 
-/** From the first movement of these days on. The lines are found in the order written. */
+/** Starts at each stock item's first movement in these days. Cross joins, since SQLite runs them in the order written. */
 const soldByFew = preparedForTexts((db, p: Days & TimeSpan, ids) =>
   db
     .selectFrom('stock_items as item')
