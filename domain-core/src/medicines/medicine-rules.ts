@@ -44,7 +44,8 @@ export const medicineAttributesOf = (
 
 /**
  * The class by whose rules a product sells. A catalogue product without a class sells as a prescription medicine, so that a
- * gap in the catalogue never records too little. A product that the pharmacy added itself sells as an ordinary one.
+ * gap in the catalogue never records too little. One that the pharmacy added itself sells without a class as an ordinary
+ * product.
  */
 const sellsAs = (
   { takesClass, medicineClass, source }: MedicineAttributes,

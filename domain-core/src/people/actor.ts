@@ -29,19 +29,25 @@ export interface Actor {
   permissions: ReadonlySet<Permission>
 }
 
-/** The one gate of every command: the signed-in person, or a refusal. Asked inside the command's transaction. */
+/**
+ * Answers the person who is signed in. Refuses when nobody is, or when they lack the permission. Commands call it inside
+ * their transaction.
+ */
 export type RequireActor = (
   db: Db,
   permission?: Permission | null,
   options?: { duringPinChange: boolean },
 ) => Promise<Actor>
 
-/** Anyone who works here, signed in or not; null for whoever does not. */
+/** Answers a person who works here with their permissions, signed in or not; null for anybody else. */
 export type ActorFor = (db: Db, staffMemberId: string, roles?: readonly Role[]) => Promise<Actor | null>
 
 export type RequireOwner = (actor: Actor) => void
 
-/** How a person's command records: nothing is written before it is said whose right it takes. */
+/**
+ * Records entries for the person who is signed in. Refuses before anything is written if they lack the right that `needs`
+ * names.
+ */
 export type WriteAs = <T>(needs: Needs, work: (trx: Transaction, add: Add, actor: Actor) => Promise<T>) => Promise<T>
 
 export const worksHere = ({ owner, isHere }: StaffMember): boolean => owner || isHere

@@ -28,7 +28,7 @@ test('a command that fails leaves it for the next try, and no other sign-in gets
   expect(await spend('a')).toBeNull()
   signIn.number = 1
   expect(await spend('a')).toBe('payout')
-  // Whoever asked signed out before it was held.
+  // The person who asked signed out before the allowance was held.
   signIn.number = 2
   allowances.hold('b', 1, 'payout')
   expect(await spend('b')).toBeNull()

@@ -1,12 +1,12 @@
 /**
- * What somebody allowed the person signed in, with their own PIN, for one thing to be done next: an approval of a
- * protected action, or a pharmacist's authorisation of a sale. Kept in memory, for this sign-in alone.
+ * Holds what somebody has allowed with their own PIN: an approval of a protected action, or a pharmacist's authorisation of a
+ * sale. It is kept in memory, for the one sign-in under which it was asked for.
  *
- * Each serves one command. It is taken inside the command's transaction, so that no other finds it, and comes back when
- * the command fails, for the next try.
+ * Each allowance serves one command. It is taken inside the command's transaction, so that no other command finds it, and
+ * comes back when the command fails, for the next try.
  */
 export interface Allowances<T> {
-  /** `session` is the sign-in that was read together with whoever asked. What was held for other sign-ins goes. */
+  /** `session` is the number of the sign-in under which it was asked for. What is held for other sign-ins is forgotten. */
   hold(id: string, session: number, allowed: T): void
   spending: <R>(command: (take: Take<T>) => Promise<R>) => Promise<R>
 }

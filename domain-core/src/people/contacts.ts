@@ -1,9 +1,9 @@
 /**
- * What is kept of whom a pharmacy buys from, of who buys from it on credit, and of whom it dispenses to: a name, and further
- * details.
+ * The people and firms that a pharmacy deals with, as suppliers, patients, and customers who buy on credit. Each has a name,
+ * and further details as a phone number.
  *
- * What their adding says holds until it is changed; changes made on PCs apart are settled as settings, each detail by
- * itself.
+ * The details that somebody was added with hold until they are changed. Changes made on PCs apart are settled as settings,
+ * each detail by itself.
  */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
@@ -19,12 +19,15 @@ import { refuse } from '../vocabulary/refusal.ts'
 import { foldedName } from './names.ts'
 
 interface Kind<Details> {
-  /** For a kind of which no two in a pharmacy have one name: what one is called, and the refusal's code. */
+  /**
+   * Given when no two of a kind may have the same name in a pharmacy: what one of them is called, and the code of the
+   * refusal.
+   */
   unique?: { called: string; taken: string }
   rows: Table
-  /** The standing value of each detail, kept also while the entry of who was added is still on its way. */
+  /** The value that counts for each detail. A change may come from another PC before the entry that adds its person or firm. */
   settings: Table
-  /** How each detail is kept, or why it isn't; in the order in which they are told. */
+  /** Answers how each detail is kept, or refuses it. People are told of changed details in this order. */
   checks: { readonly [Detail in keyof Details]: (typed: unknown) => Details[Detail] }
   columns: (details: Details) => object
 }
@@ -32,7 +35,7 @@ interface Kind<Details> {
 export const contactsOf = <Details extends { name: string }>(kind: Kind<Details>) => {
   const { unique, checks, columns } = kind
   const fields = Object.keys(checks) as (keyof Details & string)[]
-  // All kinds have tables of one shape, but for the name of the column that says whose a detail is.
+  // The tables of all kinds have the same columns, except for the one with the id of the person or firm.
   const rows = kind.rows.name as 'suppliers'
   const settings = kind.settings as unknown as typeof supplierSettings
   const [whose] = settings.key as ['supplier_id']
@@ -55,7 +58,7 @@ export const contactsOf = <Details extends { name: string }>(kind: Kind<Details>
   const setDetail = latestStands(settings, 'set_at')
   const standDetail = put(settings)
 
-  /** Puts what stands onto the row, once there is one: its adding brings all details. */
+  /** Copies the details to the row once all are known, which is when the entry that adds it has come. */
   const copyDetails = async (trx: Transaction, id: string): Promise<void> => {
     const standing = (await detailsOf(trx, { id })).map(({ field, value }) => [field, JSON.parse(value)])
     if (standing.length === fields.length) await putOnRow(trx, { id, ...columns(Object.fromEntries(standing)) })
@@ -78,7 +81,7 @@ export const contactsOf = <Details extends { name: string }>(kind: Kind<Details>
         Object.entries(given).filter(([field, value]) => value !== held[field as keyof Details]),
       ) as Partial<Details>,
 
-    /** Whether the form that they were typed into has been sent before. */
+    /** Answers whether the form has been sent before. Refuses if it says something else now. */
     isAddedAlready: async (trx: Transaction, id: string, typed: Details): Promise<boolean> => {
       const standing = (await detailsOf(trx, { id })).map(({ field, value }) => [field, JSON.parse(value)])
       if (standing.length === 0) return false

@@ -1,6 +1,6 @@
 /**
- * Who manages staff adds people, gives them roles, removes them and resets their PINs: each only for a person who may
- * do no more than they, and with roles that hold no more than theirs.
+ * Adding people, giving them roles, removing them and resetting their PINs. A person who manages staff can do so only for
+ * people who may do no more than they, and with roles that allow no more than theirs.
  */
 
 import type { Db, Transaction } from '../database/tables.ts'
@@ -50,7 +50,10 @@ export const openManagingStaff = (deps: ManagingStaffDeps) => {
     }
   }
 
-  /** Whether the form has been sent before. Its PIN must be theirs: the form tells it to them. */
+  /**
+   * Answers whether the form has been sent before. Its PIN must be the one on record, since the new person is told the
+   * form's.
+   */
   const isAddedAlready = async (
     trx: Transaction,
     staffMemberId: string,

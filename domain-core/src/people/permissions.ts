@@ -22,6 +22,6 @@ export const CREDIT_LIMIT_PERMISSION: Permission = 'voidReturnDiscountPayout'
 
 export const isPermission = (value: unknown): value is Permission => isOneOf(PERMISSIONS, value)
 
-/** A name that a newer program wrote is none here. */
+/** The permissions among the names, in the order of `PERMISSIONS`. Names that only a newer program knows are left out. */
 export const inTableOrder = (names: readonly string[]): Permission[] =>
   PERMISSIONS.filter(permission => names.includes(permission))

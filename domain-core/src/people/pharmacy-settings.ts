@@ -1,7 +1,7 @@
 /**
  * How a pharmacy wants to work: its details on receipts, its limits and its habits. All its PCs share them.
  *
- * Owners change every setting; who approves stock changes may change the three that stock is managed by.
+ * Owners change every setting. People who approve stock changes may change three, by which stock is managed.
  */
 
 import { prepared } from '../database/prepared.ts'
@@ -26,14 +26,14 @@ import {
 } from './setting-values.ts'
 import { findStaffHere } from './staff-members.ts'
 
-/** Only fields that were ever set have a row, with the latest value by position; all others take their defaults. */
+/** Only fields that were ever set have a row, with the value that counts. All others take their defaults. */
 export const pharmacySettings = table(
   'pharmacy_settings',
   { pharmacy_id: text, field: text, value: text, set_at: text },
   ['pharmacy_id', 'field'],
 )
 
-/** Holds only what changes. */
+/** Has only the settings that change. */
 export interface PharmacySettingsSet extends Partial<PharmacySettings> {
   pharmacyId: string
   by: string
@@ -85,7 +85,10 @@ export const openPharmacySettings = (deps: PharmacySettingsDeps) => {
   }
 }
 
-/** PCs apart may have set the two against each other: that is no reason to refuse what concerns neither. */
+/**
+ * Refuses a lead time of the expiry check that is longer than the Expiring soon window. PCs that were apart may have set the
+ * two like that; this is no reason to refuse a change of other settings.
+ */
 const refuseLongLead = (
   given: Partial<PharmacySettings>,
   settings: PharmacySettings,
@@ -121,7 +124,10 @@ const storedSettings = prepared((db, p: { pharmacy: string }) =>
   db.selectFrom('pharmacy_settings').select(['field', 'value']).where('pharmacy_id', '=', p.pharmacy),
 )
 
-/** With the lead time as it was stored, which the shown one never exceeds; null when nobody ever set it. */
+/**
+ * The settings, and the lead time as it was stored; null when nobody ever set it. In the settings it is never longer than the
+ * Expiring soon window.
+ */
 const readStored = async (
   db: Db,
   pharmacyId: string,
@@ -159,7 +165,7 @@ export const pharmacySettingKind: SettingKind = {
 export const pharmacySettingsEntries = {
   pharmacySettingsSet: entryType<PharmacySettingsSet>({
     version: 9,
-    // The settings themselves are looked at when they are read: one that will not do takes none of the others with it.
+    // The settings themselves are checked when they are read. So an invalid one doesn't spoil the others.
     carries: fields<Pick<PharmacySettingsSet, 'pharmacyId' | 'by'>>({
       pharmacyId: isText,
       by: isText,

@@ -1,9 +1,9 @@
 /**
- * Which removals of staff count, in whatever order they are heard of.
+ * Decides which removals of staff count, in whatever order they come to a PC.
  *
- * Two owners may remove each other on PCs that are apart. If both removals counted the pharmacy would be left without an owner
- * for ever, since only an owner adds one. So whoever was removed before, by position, removes no owner any more: of those who
- * removed each other one always stays.
+ * Two owners may remove each other on PCs that are apart. If both removals counted the pharmacy would be left without an
+ * owner for ever, since only an owner adds one. So a person who was removed before, by position, can't remove an owner any
+ * more: of owners who removed each other one always stays.
  */
 import { orNull, type Row, table, text } from '../database/table.ts'
 import type { Transaction } from '../database/tables.ts'
@@ -26,7 +26,7 @@ export const noteRemoval = (trx: Transaction, row: Row<typeof staffRemovals>) =>
     .onConflict(conflict => conflict.doNothing())
     .execute()
 
-/** With the removal that stands for the person now. */
+/** All removals by position. `before` is the position of the removal that has counted for the person until now. */
 const removalsInOrder = (trx: Transaction) =>
   trx
     .selectFrom('staff_removals as removal')
@@ -40,7 +40,7 @@ const removalsInOrder = (trx: Transaction) =>
     .orderBy('removal.position')
     .execute()
 
-/** Of several addings of one person the earliest says whether it was as an owner. */
+/** The people with a removal who were added as owners. If a person was added several times, the earliest adding says so. */
 const ownersRemoved = async (trx: Transaction): Promise<string[]> => {
   const addings = await trx
     .selectFrom('staff_history')
@@ -58,7 +58,10 @@ interface Standing extends Holder {
   at: string | null
 }
 
-/** Once somebody was added or removed. Answers for whom another removal counts by now, and from which position on. */
+/**
+ * To be called once somebody was added or removed. Answers the people for whom another removal counts now, and from which
+ * position on.
+ */
 export const settleRemovals = async (trx: Transaction): Promise<(Holder & { from: string })[]> => {
   const removals = await removalsInOrder(trx)
   if (removals.length === 0) return []

@@ -18,7 +18,10 @@ import { type Actor, mayGive, type RequireActor, type RequireOwner, type Role } 
 import { byName, cleanName, isSameName } from './names.ts'
 import { inTableOrder, isPermission, type Permission } from './permissions.ts'
 
-/** Name and permissions stand each on its own, with the position that set them, or the definition's marked as added. */
+/**
+ * The name and the permissions each have the position of the entry that set them. For the role's definition it is marked as
+ * added.
+ */
 export const roles = table(
   'roles',
   {
@@ -34,8 +37,8 @@ export const roles = table(
 )
 
 /**
- * What a role allowed from each position on, so that an entry is judged by the role as it stood when it was made. What it
- * was defined with stands at the definition's position marked as added.
+ * What a role allowed from each position on, so that an entry is judged by the role as it stood when it was made. The
+ * permissions from the role's definition have its position, marked as added.
  */
 export const roleHistory = table('role_history', { role_id: text, position: text, permissions: text }, [
   'role_id',

@@ -1,8 +1,8 @@
 /**
  * Who is signed in at this PC, and what they may do at this moment. Every command obtains the person it acts for here.
  *
- * It is never stored: each start begins with nobody signed in. Rights are read afresh each time, so a role that was
- * changed on another PC counts from the next command on, and whoever was removed there is signed out by it.
+ * It is never stored: each start begins with nobody signed in. Rights are read afresh each time. So a role that was changed
+ * on another PC counts from the next command on, and a person who was removed there is signed out by it.
  */
 
 import type { Db } from '../database/tables.ts'
@@ -53,7 +53,7 @@ export const openSession = ({ db, scope, today, writeEntries }: SessionDeps) => 
     person = next
   }
 
-  /** A PIN that is being checked or chosen at this moment counts no more; who is signed in stays. */
+  /** Drops a sign-in, or the choice of a new PIN, that is still under way. A person who is signed in stays so. */
   const giveUpSignIn = (): void => {
     if (!person || person.mustChangePin) number++
   }
@@ -103,7 +103,10 @@ export const openSession = ({ db, scope, today, writeEntries }: SessionDeps) => 
       return work(trx, add, actor)
     })
 
-  /** For what merely depends on who looks: null also while a one-time PIN is still to be changed. */
+  /**
+   * The person who is signed in, for answers that differ from person to person. Null too while they must change a one-time
+   * PIN.
+   */
   const signedIn = async (trx: Db, roles?: readonly Role[]): Promise<Actor | null> => {
     const here = await present(trx, roles)
     return here && !here.mustChangePin ? here.actor : null
@@ -128,7 +131,7 @@ export const openSession = ({ db, scope, today, writeEntries }: SessionDeps) => 
     signIn,
     signOut,
     giveUpSignIn,
-    /** Moves with every other person and every sign-out: what was allowed under one number lapses with it. */
+    /** Changes when another person signs in, and at every sign-out. What was allowed under one number lapses with it. */
     sessionNumber: () => number,
     actorFor,
     requireActor,

@@ -34,7 +34,7 @@ export interface PharmacySettings {
   pharmacyName: string | null
   pharmacyAddress: string | null
   pharmacyPhone: string | null
-  /** The PC that the others gather around when it is there. */
+  /** The PC that is the others' hub whenever it is on. */
   mainPc: string | null
 }
 
@@ -70,7 +70,7 @@ const PC_ID = /^[A-Za-z0-9_-]{1,64}$/
 
 const invalid = (sentence: string): never => refuse('invalidSetting', sentence)
 
-/** One of the pharmacy's details as it was typed; `notText` is said of what is neither text nor nothing. */
+/** One of the pharmacy's details as it was typed. `notText` is the refusal of a value that is neither text nor null. */
 export const receiptText = (value: unknown, what: string, most: number, notText: string): string | null => {
   if (value !== null && typeof value !== 'string') return invalid(notText)
   const text = trimmedOrNull(value)
@@ -86,7 +86,7 @@ const wholeDays = (most: number, sentence: string) => (value: unknown) =>
 
 const onOrOff = (sentence: string) => (value: unknown) => (typeof value === 'boolean' ? value : invalid(sentence))
 
-/** In the order in which they are checked: a person is told of the first that will not do. */
+/** The checks in their order: a refusal names the first setting that is invalid. */
 const CHECKS: { readonly [Name in SettingName]: (value: unknown) => PharmacySettings[Name] } = {
   mainPc: value =>
     value === null || (typeof value === 'string' && PC_ID.test(value))
@@ -113,14 +113,17 @@ const CHECKS: { readonly [Name in SettingName]: (value: unknown) => PharmacySett
   coverTargetDays: wholeDays(COVER_TARGET_MAX_DAYS, 'The Cover Target is 1 to 90 days, in whole days.'),
 }
 
-/** The settings that a command holds, as they are kept. */
+/** Checks the settings in a command, and answers them as they are kept. */
 export const checkSettings = (command: Partial<PharmacySettings>): Partial<PharmacySettings> => {
   const given: Unchecked<PharmacySettings> = unchecked(command)
   const present = Object.entries(CHECKS).filter(([name]) => given[name as SettingName] !== undefined)
   return Object.fromEntries(present.map(([name, check]) => [name, check(given[name as SettingName])]))
 }
 
-/** A setting as it was stored; nothing when it is none of these, or holds what another PC should never have set. */
+/**
+ * A setting as it was stored; empty when there is no such setting, or when its value is invalid, as another PC may have set
+ * it.
+ */
 export const storedSetting = (name: string, value: unknown): Partial<PharmacySettings> => {
   try {
     return checkSettings({ [name]: value })

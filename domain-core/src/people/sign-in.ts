@@ -1,9 +1,9 @@
 /**
  * Staff sign in with a PIN. Five wrong ones in a row lock a person out of this PC for five minutes.
  *
- * A wrong PIN is an answer, not a refusal: its entry stands, so the count outlives a restart. Each PC counts for itself.
- * Checking a PIN takes long on purpose: it is done before the transaction, and what it found counts inside only while
- * the person's PIN is still the one it was checked against.
+ * A wrong PIN is an answer, not a refusal: its entry is kept, so the count outlives a restart. Each PC counts for itself.
+ * Checking a PIN takes long on purpose. So it is done before the transaction, and inside it the result counts only if the
+ * person still has the PIN that was checked against.
  */
 import { sql } from 'kysely'
 import { unindexed } from '../database/dialect.ts'
@@ -32,7 +32,7 @@ export const signInAttempts = table(
     staff_member_id: text,
     failures_in_a_row: integer,
     locked_until: orNull(bigint),
-    /** Of the entry that set the row: only a later one of the same PC replaces it. */
+    /** The sequence of the entry that set the row. Only a later entry of the same PC replaces it. */
     sequence: bigint,
     set_at: text,
   },
@@ -56,7 +56,7 @@ export interface PinRefused {
 export interface StaffLockedOut {
   staffMemberId: string
   lockedUntil: number
-  /** On this PC, with this one. */
+  /** The lockouts on this PC, including this one. */
   lockoutsInLastDay: number
   repeated: boolean
 }
@@ -97,7 +97,10 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
   const isRight = async ({ staffMemberId, pinHash }: StaffMember, { pin, checked }: PinAttempt): Promise<boolean> =>
     checked?.staffMemberId === staffMemberId && checked.pinHash === pinHash ? checked.right : pins.verify(pin, pinHash)
 
-  /** Null when the PIN is right. What it adds otherwise is to be kept: the caller answers the refusal, and throws nothing. */
+  /**
+   * Null when the PIN is right. Otherwise it records the wrong try, so the caller must answer the refusal: if it throws, the
+   * entry is lost.
+   */
   const checkPin = async (
     trx: Transaction,
     add: Add,
@@ -123,7 +126,10 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
     return { outcome: 'lockedOut', lockedUntil }
   }
 
-  /** After a sign-out, another sign-in or a page that has just loaded nobody waits for what began before. */
+  /**
+   * Answers a function that refuses if there was a sign-out, another sign-in or a newly loaded page since: then nobody waits
+   * any more for what began before.
+   */
   const watchSession = () => {
     const begun = session.sessionNumber()
     return (): void => {
@@ -136,7 +142,7 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
     checkPin,
     commands: {
       signIn: async (command: { staffMemberId: string; pin: string }) => {
-        // Before the first wait: while someone signs in, nothing is done in the name of whoever was here before.
+        // Before the first wait: while someone signs in, nothing is done in the name of the person who was signed in before.
         session.signOut()
         const refuseIfOvertaken = watchSession()
         const { staffMemberId } = command
@@ -170,7 +176,7 @@ export const openSignIn = ({ db, scope, device, clock, pins, writeEntries, sessi
         return {}
       },
 
-      /** For whoever signed in with a one-time PIN. */
+      /** For a person who signed in with a one-time PIN. */
       changePin: async (command: { newPin: string }) => {
         const person = session.person()
         if (!person?.mustChangePin) {
@@ -236,7 +242,7 @@ export const signInEntries = {
   }),
 }
 
-/** A right PIN, given to sign in or to vouch for something, starts the person's wrong ones afresh on that PC. */
+/** A right PIN, given to sign in, to approve or to authorise, ends the person's count of wrong ones on that PC. */
 export const startAfresh = (
   trx: Transaction,
   entry: Pick<Entry, 'deviceId' | 'sequence'>,
@@ -296,9 +302,11 @@ const triesHere = (db: Db, deviceId: string) =>
 type Tried = Awaited<ReturnType<ReturnType<typeof triesHere>['executeTakeFirstOrThrow']>>
 
 /**
- * A PIN that was set after the last try clears the wrong ones before it. But a try that was carried as far ahead as
- * entries may be was made in sight of something further ahead still: if that is the PIN, set on a PC whose clock is fast,
- * the try came after it, or no wrong one would ever count.
+ * Answers whether a person's wrong tries still count. A PIN that was set after the last try clears them.
+ *
+ * But a PIN that was set on another PC, with a fast clock, may have a later position than tries that came after it. An entry
+ * is put up to 5 minutes ahead of its own time, in order to follow what its PC has heard of. So if the last try was put that
+ * far ahead, it counts as one that followed the PIN: or no wrong try ever would count.
  */
 const stillCounts = ({ device_id: thisPc, set_at: triedAt, pin_set_at: pinSetAt, ...entry }: Tried): boolean =>
   pinSetAt <= triedAt || (entry.order_key - entry.corrected_time >= CLOCK_TOLERANCE_MS && deviceAt(pinSetAt) !== thisPc)
@@ -323,7 +331,7 @@ export const readLockouts = async (db: Db, deviceId: string, now: number): Promi
   return new Map(lockouts.filter(stillCounts).map(row => [row.staff_member_id, row.locked_until]))
 }
 
-/** An entry's place is never before its own time: the log's last day is looked through, not the PC's whole chain. */
+/** An entry's order is never before its own time. So only the log's last day is looked through, not the PC's whole chain. */
 const lockoutsOf = prepared((db, p: { device: string; since: number }) =>
   db
     .selectFrom('entries')

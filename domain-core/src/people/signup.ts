@@ -1,6 +1,6 @@
 /**
- * The first owner sets the pharmacy up: on its first PC, or from what was typed when it signed up. Nobody's right is
- * asked for, since there is nobody yet; a set-up that was cut short may run again and completes what is missing.
+ * The first owner sets the pharmacy up: on its first PC, or from what was typed when it signed up. This needs no permission,
+ * since nobody could have one yet. A set-up that was cut short may run again and completes what is missing.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { sql } from 'kysely'
@@ -62,7 +62,7 @@ export const openSignup = (deps: SignupDeps) => {
           const [first, second] = await anyTwoOfStaff(trx, { business: businessId })
           const isAgain =
             signedUp && !second && first?.owner === 1 && first.pin_hash === pinHash && (given ?? first.id) === first.id
-          // What is only kept yet tells of the first Owner, and of all that was set since.
+          // Entries that are here but not worked out yet hold the first Owner, and all that was set since.
           if (first ? !isAgain : await holdsKeptEntries(trx)) {
             refuse('alreadySetUp', 'This Business already has its first Owner.')
           }
@@ -91,7 +91,7 @@ export const openSignup = (deps: SignupDeps) => {
           if (!first) await add('staffSignedIn', { staffMemberId })
           return { owner: staffMemberId, isNew: !first }
         })
-        // A page that has loaded meanwhile asks for their PIN.
+        // If the page was loaded anew meanwhile, it asks for their PIN.
         if (isNew && session.sessionNumber() === begun) session.signIn({ staffMemberId: owner, mustChangePin: false })
         return { staffMemberId: owner }
       },

@@ -32,7 +32,7 @@ export interface StaffView {
   /** When their lockout on this PC ends. */
   lockedUntil: number | null
   pharmacistRegistration: RegistrationView | null
-  /** Whether whoever is signed in here may manage them. */
+  /** Whether the person who is signed in here may manage them. */
   manageable: boolean
 }
 

@@ -1,9 +1,9 @@
 /**
  * The people who work in the pharmacies of the business, and what they may do in each.
  *
- * The earliest adding by position stands, and what it says of roles only until they are set. A removal is final: roles
- * set later do not undo it, and an owner who was removed is never an owner again, even when the removal is heard first. But
- * not every removal of an owner counts: see removals.ts.
+ * If a person was added several times, the earliest adding by position counts, and its roles only until others are set. A
+ * removal is final: roles set later do not undo it, and an owner who was removed is never an owner again, even when the
+ * removal comes to a PC first. But not every removal of an owner counts: see removals.ts.
  */
 
 import { prepared } from '../database/prepared.ts'
@@ -44,10 +44,13 @@ export const staffRoles = table(
     pharmacy_id: text,
     /** JSON list of role ids. */
     role_ids: text,
-    /** The position that set the roles, the adding's marked as added; the removal's own while nothing else is known. */
+    /**
+     * The position of the entry that set the roles. That of the adding is marked as added. While only a removal is known, it
+     * is that one's.
+     */
     set_at: text,
     removed: integer,
-    /** The first removal by position is the one told. */
+    /** The position of the removal that counts. */
     removed_at: orNull(text),
   },
   ['staff_member_id', 'pharmacy_id'],
@@ -84,7 +87,7 @@ export interface StaffRolesSet {
   staffMemberId: string
   pharmacyId: string
   roleIds: string[]
-  /** Entries written before PCs settled such changes lack it. */
+  /** Early entries lack it. */
   previousRoleIds?: string[]
   by: string
 }
@@ -199,7 +202,7 @@ const removedAnywhere = prepared((db, p: { id: string }) =>
   db.selectFrom('staff_roles').select('pharmacy_id').where('staff_member_id', '=', p.id).where('removed', '=', 1),
 )
 
-/** Another adding of the same person changes all but the PIN, which has an order of its own. */
+/** An earlier adding of the same person changes everything except the PIN: see standing-pin.ts. */
 const addStaffMember = prepared((db, row: Row<typeof staffMembers>) =>
   db
     .insertInto('staff_members')
@@ -237,7 +240,7 @@ const setRoles = prepared((db, row: Row<typeof staffRoles>) =>
     ),
 )
 
-/** The first removal by position counts. What a row holds of roles besides stays as it is. */
+/** The first removal by position counts. The roles in the row stay as they are. */
 const removeHere = prepared((db, row: Row<typeof staffRoles>) =>
   db
     .insertInto('staff_roles')
@@ -279,7 +282,7 @@ const noteHistory = prepared((db, row: Row<typeof staffHistory>) =>
     ),
 )
 
-/** Whose roles, and at which pharmacy. */
+/** The person and the pharmacy that the id names. */
 export const rolesOfSubject = (id: string): { staff: string; pharmacy: string } => {
   const colon = id.lastIndexOf(':')
   return { staff: id.slice(0, colon), pharmacy: id.slice(colon + 1) }
@@ -326,7 +329,7 @@ export const staffRolesSettingKind: SettingKind = {
   },
 }
 
-/** The staff of the business, each with what they are at this pharmacy. */
+/** The staff of the business, each with their roles at this pharmacy. */
 const staffWithRolesHere = (db: Db, { businessId, pharmacyId }: Scope) =>
   db
     .selectFrom('staff_members')

@@ -1,6 +1,6 @@
 /**
- * The staff module: who works here, who is signed in, and what each may do. It is opened before all others, which are
- * handed its members.
+ * The staff module: who works here, who is signed in, and what each may do. It is opened before all other modules, since they
+ * use its functions.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import type { Db } from '../database/tables.ts'

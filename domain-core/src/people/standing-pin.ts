@@ -1,7 +1,8 @@
 /**
- * Which PIN of a person stands, in whatever order their PINs are heard of.
+ * Decides which PIN of a person counts, in whatever order their PINs come to a PC.
  *
- * 1. What they were added with counts until a PIN is set for them, or by them. Of several addings the earliest counts.
+ * 1. The PIN that a person was added with counts until a PIN is set for them, or by them. Of several addings the earliest
+ *    counts.
  * 2. Of the PINs set since, the one that nobody has replaced stands: see standing-changes.ts.
  * 3. A PIN that was hashed anew is the same PIN in another form. It clears no wrong tries, and says nothing of a PIN set
  *    since. Of several such forms of one hash the earliest by position counts.
@@ -23,7 +24,7 @@ export const pinHistory = table(
     kind: text,
     pin_hash: text,
     one_time: orNull(integer),
-    /** The hash that one made anew took the place of. */
+    /** For a PIN that was hashed anew: the hash that it replaces. */
     replaces: orNull(text),
   },
   ['staff_member_id', 'position'],
@@ -32,7 +33,7 @@ export const pinHistory = table(
 
 export interface PinReset {
   staffMemberId: string
-  /** Of the one-time PIN. */
+  /** The hash of the one-time PIN. */
   pinHash: string
   by: string
 }
@@ -110,7 +111,7 @@ const addPin = prepared((db, row: PinRow) =>
     .onConflict(conflict => conflict.doNothing()),
 )
 
-/** Changes nobody who is not added yet: their adding tells the standing PIN again. */
+/** Writes the PIN that counts to the person's row. If the person hasn't been added here yet, that is done when they are. */
 const settlePin = async (trx: Transaction, id: string): Promise<void> => {
   const position = await standingPosition(trx, pinOf(id))
   const pin = position === null ? await firstPin.first(trx, { id }) : await pinAt.first(trx, { id, position })
@@ -119,7 +120,7 @@ const settlePin = async (trx: Transaction, id: string): Promise<void> => {
   await standPin(trx, { id, hash, oneTime: pin.one_time === 1 ? 1 : 0, at: pin.position })
 }
 
-/** More than a PIN ever gets: only forged ones go on, or in a circle. */
+/** No PIN is hashed anew so often. Only forged entries go on longer, or in a circle. */
 const FORMS_MAX = 20
 
 const formNow = async (trx: Transaction, id: string, set: string): Promise<string> => {
