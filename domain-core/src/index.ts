@@ -3,6 +3,7 @@ export { type PostgresClient, type PostgresPool, postgresDialect } from './datab
 export type { SqliteConnection, SqliteStatement } from './database/sqlite.ts'
 export { reusingStatements, sqliteDialect } from './database/sqlite.ts'
 export type { Db, Transaction } from './database/tables.ts'
+export { nextTurn } from './database/turns.ts'
 export { type EntryRow, loggedEntryOf, SIGNED_COLUMNS } from './log/entries.ts'
 export type { Entry } from './log/entry.ts'
 export { isEnvelope } from './log/envelope.ts'

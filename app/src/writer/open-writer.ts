@@ -5,9 +5,15 @@
 
 import { createHash, createPrivateKey, randomUUIDv7, sign } from 'node:crypto'
 import path from 'node:path'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { ghanaCatalogueFixture, ghanaCountryPack } from '@corvessa/country-pack-ghana'
-import { type Core, type CoreDeps, openDomainCore, reusingStatements, sqliteDialect } from '@corvessa/domain-core'
+import {
+  type Core,
+  type CoreDeps,
+  nextTurn,
+  openDomainCore,
+  reusingStatements,
+  sqliteDialect,
+} from '@corvessa/domain-core'
 import type { DeviceKey, HeldKeys, TimeKey } from '@corvessa/sync'
 import { Kysely } from 'kysely'
 import type { DeviceSecrets } from '../shared/device-secrets.ts'

@@ -1,5 +1,3 @@
-import { setImmediate } from 'node:timers/promises'
-
 /** A person at the counter can wait for 100 ms, and their own sale takes part of that. */
 const PART_MS = 40
 
@@ -38,13 +36,4 @@ export const openPace = ({ least, first, most }: PaceLimits): Pace => {
       if (done > 0) amount = Math.ceil(Math.min(Math.max(fits, amount / 2, least), amount * 1.1, most))
     },
   }
-}
-
-/**
- * Lets everything go first that has come meanwhile, as a sale. It waits twice, since the first time may come before timers
- * and messages.
- */
-export const nextTurn = async (): Promise<void> => {
-  await setImmediate()
-  await setImmediate()
 }

@@ -1,6 +1,7 @@
+import { nextTurn } from '@corvessa/domain-core'
 import type SqliteFile from 'better-sqlite3-multiple-ciphers'
 import { failureName } from '../shared/failure-name.ts'
-import { nextTurn, openPace } from './pace.ts'
+import { openPace } from './pace.ts'
 
 const LOOK_EVERY_MS = 2000
 /** The pages of some hundred sales. */

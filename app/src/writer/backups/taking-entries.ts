@@ -4,11 +4,12 @@
  */
 
 import { createHash } from 'node:crypto'
+import { nextTurn } from '@corvessa/domain-core'
 import type { Entry, EntryLog } from '@corvessa/domain-core/signed'
 import { ed25519FrameVerifier, evidenceOf, type KeyList, verifyEntries } from '@corvessa/sync'
 import type { RecoveryTally } from '../../shared/backups.ts'
 import { failureName } from '../../shared/failure-name.ts'
-import { nextTurn, openPace, type Pace } from '../pace.ts'
+import { openPace, type Pace } from '../pace.ts'
 import { openBackupFile, type Pharmacy } from './backup-file.ts'
 import { type Reading, RecoveryRefused } from './reading.ts'
 

@@ -4,7 +4,7 @@
  * What takes long goes on in the background, in small parts, so that no sale waits for it.
  */
 import path from 'node:path'
-import { type Core, DomainError, type ImportDecision } from '@corvessa/domain-core'
+import { type Core, DomainError, type ImportDecision, nextTurn } from '@corvessa/domain-core'
 import { isRecord } from '@corvessa/domain-core/signed'
 import {
   chosenPack,
@@ -19,7 +19,7 @@ import {
   type PriceFault,
 } from '../../shared/opening-import.ts'
 import { t } from '../../shared/texts/index.ts'
-import { nextTurn, openPace } from '../pace.ts'
+import { openPace } from '../pace.ts'
 import type { Operations } from '../page-requests.ts'
 import { copyBetweenParts } from '../quiet-copying.ts'
 import type { OwnRetirementKeeper } from '../retirements/own-retirement.ts'

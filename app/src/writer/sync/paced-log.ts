@@ -1,5 +1,6 @@
+import { nextTurn } from '@corvessa/domain-core'
 import type { EntryLog, PartedLog } from '@corvessa/domain-core/signed'
-import { nextTurn, openPace } from '../pace.ts'
+import { openPace } from '../pace.ts'
 
 /** Entries that are weeks old take many times as long as new ones, since what came after them is worked out again. */
 const TAKEN_IN_AT_ONCE = { least: 5, first: 5, most: 200 }
