@@ -25,7 +25,7 @@ import type { Scope } from '../vocabulary/scope.ts'
 import { type DispensedLine, type Dispensing, isVouching, type PharmacistStamp } from './dispensing.ts'
 
 interface NamedPharmacist extends PharmacistStamp {
-  /** As they are called now. */
+  /** The name that they have now. */
   name: string
 }
 

@@ -86,7 +86,9 @@ const newestSale = async ({ core }: Counter) => {
 const prescription: DispensingRequest = { newPatient: { name: 'Adwoa Sarpong' }, prescriber: 'Dr Ofori' }
 const none: DispensingRequest = { noPrescription: true }
 
-/** Who answers for each line, how the record was vouched for, and what else the sale wrote. */
+/**
+ * Expected are the pharmacist of each line that needs a record, how the record was authorised, and the sale's other entries.
+ */
 test.each<[Medicine[], DispensingRequest | null, { onDuty?: boolean; pin?: boolean }, string]>([
   [['C', 'cosmetic'], null, {}, '- -'],
   [['precursor'], null, {}, '- precursorSold'],

@@ -112,7 +112,10 @@ const STAFF_ID = /^[A-Za-z0-9_-]{1,64}$/
 const checkStaffMemberId = (id: unknown): string =>
   typeof id === 'string' && STAFF_ID.test(id) ? id : refuse('invalidStaffMember', "That isn't a staff id.")
 
-/** What was typed when the pharmacy signed up: it only fills what is still empty, so a set-up that runs again overwrites nothing. */
+/**
+ * What was typed when the pharmacy signed up. It only fills what is still empty, so a set-up that runs again overwrites
+ * nothing.
+ */
 interface SignupDetails {
   pharmacy?: { name?: string | null; address?: string | null; phone?: string | null }
   /** The owner's registration number. */

@@ -39,7 +39,7 @@ type Kind = 'goods' | 'seller' | 'account' | 'method'
 
 const DAY_MS = 86_400_000
 
-/** Sales of so many days up to the last one are soon read. */
+/** How many days up to the last sale are searched for the newest sales, since these are soon read. */
 const NEWEST_DAYS = 7
 
 export const openSalesByDay = ({ pharmacyId }: { pharmacyId: string }) => {

@@ -49,7 +49,10 @@ test.each([
   await expect(a.core.execute({ type: 'setTaxRegistration', ...registration })).rejects.toThrow(sentence)
 })
 
-/** Whether a sale completed on each day, at the end of all that is recorded, was charged; as a list filters and as one is read. */
+/**
+ * Answers the TIN under which a sale made on each of the days is charged tax; null for none. The condition for lists must
+ * agree.
+ */
 const chargedOn = async ({ db, core }: StaffedPc, days: readonly string[]) => {
   const registrations = await readRegistrations(db, core.device.pharmacyId)
   const rows = days.map(day => ({ position: '~', time: Date.parse(day) }))
