@@ -35,7 +35,7 @@ export const ReasonStep = ({
   // biome-ignore lint/correctness/useExhaustiveDependencies: the focus goes to the reason that is chosen now
   useLayoutEffect(() => {
     if (!noteField.current?.matches(':focus')) current.current?.focus()
-    // On a small screen it may stand below what is shown.
+    // On a small screen the chosen reason may be out of sight.
     current.current?.closest('label')?.scrollIntoView({ block: 'nearest' })
   }, [current, noteField, reason])
   const other = needsNote(reason)

@@ -1,6 +1,6 @@
 import { t } from '../../../shared/texts/index.ts'
 
-/** Is read out when the next step comes. */
+/** The heading of a step. A screen reader reads it out when the step appears. */
 export const StepHead = ({ step, title, intro }: { step: number; title: string; intro?: string }) => (
   <div className="step-head" aria-live="polite">
     <p className="help">{t('approval.step', { step })}</p>

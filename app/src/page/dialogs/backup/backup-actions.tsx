@@ -7,7 +7,7 @@ import { Icon } from '../../kit/inputs/icon.tsx'
 import { offersConnect } from './backup-words.ts'
 import { type Said, tryToConnect } from './try-to-connect.ts'
 
-/** Null when the person chose no place for it. */
+/** Saves a backup as a file, and answers what to say. Null when the person chose no place for it. */
 const exportBackup = async (): Promise<Said | null> => {
   try {
     const answer = await writerClient.backupExport()

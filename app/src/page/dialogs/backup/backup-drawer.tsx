@@ -21,7 +21,7 @@ interface BackupDrawerProps {
   onClose: () => void
 }
 
-/** How far this PC's records are held online, and what can be done about it. */
+/** Shows how far this PC's records are backed up online. An Owner or a manager can try again, or save a backup as a file. */
 export const BackupDrawer = ({ status, mayAct, onSeeSince, onChanged, onClose }: BackupDrawerProps) => {
   const id = useId()
   const close = useRef<HTMLButtonElement>(null)
@@ -30,7 +30,7 @@ export const BackupDrawer = ({ status, mayAct, onSeeSince, onChanged, onClose }:
   const state = backupStateOf(status)
   const [openedDone] = useState(state === 'done')
 
-  // "Try to connect" goes once everything is held, and may have had the focus.
+  // Once everything is backed up the button "Try to connect" disappears. It may have had the focus.
   useLayoutEffect(() => {
     if (document.activeElement === document.body) close.current?.focus()
   })

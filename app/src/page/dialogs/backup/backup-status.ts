@@ -5,7 +5,7 @@ import { usePoll } from '../../kit/reads/use-poll.ts'
 
 const BACKUP_POLL_MS = 5000
 
-/** `again` reads at once, after something was done about it. */
+/** Keeps reading the state of the online backup. `again` reads it at once, after a person has tried to mend it. */
 export const useBackupStatus = (): { status: BackupStatus; again: () => void } => {
   const [status, setStatus] = useState(NOT_REGISTERED)
   const [asked, setAsked] = useState(0)

@@ -1,4 +1,4 @@
-/** How far this PC's records are held online, in words. Days are those of the pharmacy, and today is the status's own. */
+/** The texts about this PC's online backup. Days are those of the pharmacy's time zone, and today is the day of `checkedAt`. */
 import { calendarDateAt, daysBetween } from '@corvessa/domain-core/rules'
 import type { BackupStatus } from '../../../shared/backups.ts'
 import { t } from '../../../shared/texts/index.ts'
@@ -18,7 +18,7 @@ export const backupStateOf = ({ overdue, entries }: BackupStatus): 'overdue' | '
 const overdueDays = ({ oldestAt, checkedAt }: BackupStatus): number =>
   oldestAt === null ? 0 : Math.max(0, Math.floor((checkedAt - oldestAt) / DAY_MS))
 
-/** Up to when everything is held: the cloud's last word is later than a record that it lacks. */
+/** The time up to which everything is backed up. The cloud's last word may be later than a record that it lacks. */
 const backedUpUntil = ({ backedUpAt, entries, oldestAt }: BackupStatus): number | null =>
   backedUpAt !== null && entries > 0 && oldestAt !== null ? Math.min(oldestAt, backedUpAt) : backedUpAt
 
@@ -43,7 +43,7 @@ const backupWhenText = (instant: number, today: string): string => {
   return date === today ? time : t('backup.dayAndTime', { date: formatDay(date), time })
 }
 
-/** The title says it already while that was today. */
+/** The line that says when the last backup was; null when the title says it already. */
 export const lastBackedUpLine = (status: BackupStatus): string | null => {
   const [until, today] = [backedUpUntil(status), dayOf(status.checkedAt)]
   if (until === null || (dayOf(until) === today && !status.overdue)) return null

@@ -9,7 +9,7 @@ const DAY_MS = 86_400_000
 const asksFor = (request: WriterRequest, count: string) =>
   request.kind === 'query' && 'of' in request.query && request.query.of === count
 
-/** The writer's part is made up: nobody waits until a backup is 14 days overdue. */
+/** The writer's answers are made up, since nobody can wait until a backup is 14 days overdue. */
 export const walk: Walk = {
   args: [],
   go: async (_, picture) => {

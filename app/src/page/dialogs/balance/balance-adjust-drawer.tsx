@@ -13,11 +13,11 @@ interface BalanceAdjustDrawerProps {
   account: { name: string; balance: number }
   intro?: string
   initialDirection?: AdjustmentDirection
-  /** Else the pharmacy owes it, to a supplier. */
+  /** Whether a customer owes the balance to the pharmacy. Otherwise the pharmacy owes it to a supplier. */
   owedToPharmacy?: boolean
   /** Reads the balance again, just before somebody is called over to approve. Left out, the account's own is used. */
   readBalance?: () => Promise<number>
-  /** Below zero less is owed. The balance is what it was held against. */
+  /** Gets the change, which is below zero when less is owed, and the balance that it was checked against. */
   onNext: (amount: number, balance: number) => void
   onCancel: () => void
 }

@@ -1,4 +1,4 @@
-/** Amounts that are typed against a balance: what is paid of it, and what puts it right. */
+/** Reads the amounts that are typed for a balance: what is paid of it, or what corrects it. */
 import { typedAmount } from '../../kit/formats/money.ts'
 
 export type OwedAmount = { ok: true; amount: number } | { ok: false; problem: 'unreadable' | 'tooMuch' }
@@ -15,7 +15,7 @@ export const repaymentAmount = (text: string, balance: number): OwedAmount => {
 
 export type AdjustmentDirection = 'down' | 'up'
 
-/** Below zero it takes off the balance, which it never takes below nothing. */
+/** The change that corrects a balance: below zero for "down", which can't take the balance below zero. */
 export const adjustmentAmount = (text: string, direction: AdjustmentDirection, balance: number): OwedAmount => {
   const amount = typedAmount(text)
   if (amount === null) return unreadable

@@ -34,7 +34,7 @@ const NO_WORD_LISTS = { forms: [], baseUnits: [], packLevels: [] }
  * can be stocked instead.
  */
 const AddLocalProduct = ({ onDone, onCancel }: AddLocalProductProps) => {
-  /** Becomes the product's: however often the form is sent, it is added once. */
+  /** The new product's id. It stays the same, so that the product is added once, however often the form is sent. */
   const [productId] = useState(() => crypto.randomUUID())
   const form = useForm(ADD_LOCAL_FORM_EMPTY, { otherProblem: 'stock.failed' })
   const { typed, busy } = form
@@ -178,7 +178,7 @@ const AddLocalProduct = ({ onDone, onCancel }: AddLocalProductProps) => {
 }
 
 interface AddLocalProductDrawerProps extends AddLocalProductProps {
-  /** A listed product that isn't stocked: it opens at its price. */
+  /** A product of the catalogue that isn't stocked yet. The drawer then asks for its price at once. */
   start?: ProductToStock
 }
 

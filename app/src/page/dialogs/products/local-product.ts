@@ -35,7 +35,7 @@ export const lookAlikeQuery = (typed: Typed) => {
   return name && baseUnit ? { name, baseUnit, ...optionalFields(typed) } : null
 }
 
-/** Refuses the form where something is missing. */
+/** Answers the command that adds the product, or refuses the form where something is missing. */
 export const addLocalProductCommand = (typed: Typed) => {
   const name = typed.name.trim()
   const baseUnit = typed.baseUnit.trim()

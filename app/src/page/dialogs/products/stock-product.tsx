@@ -73,7 +73,7 @@ export const StockProduct = ({ product, cancelLabel, onDone, onCancel }: StockPr
   )
 }
 
-/** Alt and a digit pick what stands at that place of the dialog around it. */
+/** Calls `onPlace` for Alt and a digit, which pick the product or the pack at that place of a dialog. */
 export const PlaceKeys = ({ onPlace }: { onPlace: (place: number) => void }) => {
   useWindowKeys(event => {
     const digit = event.altKey ? digitOf(event) : 0

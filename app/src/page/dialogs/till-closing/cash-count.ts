@@ -4,14 +4,14 @@ import { t } from '../../../shared/texts/index.ts'
 import { isBarcode } from '../../kit/formats/barcode.ts'
 import { formatMoney, parseMoney } from '../../kit/formats/money.ts'
 
-/** As it is typed. */
+/** The count by note, as it is typed. */
 export interface CashCountForm {
   /** Highest first. */
   notes: readonly { note: number; text: string }[]
   coinsText: string
 }
 
-/** A note, the coins, or the one total. */
+/** The box of a note, of the coins, or of the one total. */
 export type CountBox = number | 'coins' | 'total'
 
 export const emptyCashCount = ({ notes }: Currency): CashCountForm => ({

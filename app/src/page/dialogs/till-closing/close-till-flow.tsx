@@ -20,7 +20,7 @@ interface CloseTillFlowProps {
 /** Closing a till: first the MoMo References that are still missing, then the cash, counted blind. */
 export const CloseTillFlow = ({ till, retired, onBack, onClosed }: CloseTillFlowProps) => {
   const missing = useRead(async () => (retired ? [] : writerClient.query({ type: 'momoPaymentsMissingReference' })))
-  // The writer lists what is still missing at the close in any case: that it can't be read now keeps no till open.
+  // If they can't be read, the till is closed without this step: the writer lists the missing references at the close anyway.
   const payments = missing.value ?? []
   const landed = missing.state !== 'reading'
   const [saved, setSaved] = useState<ReadonlyMap<string, string>>(new Map())

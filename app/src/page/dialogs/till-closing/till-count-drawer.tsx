@@ -43,7 +43,7 @@ export type TillClose = Awaited<ReturnType<typeof closeTill>>
 interface TillCountDrawerProps {
   till: NonNullable<AnswerOf<'tillSession'>>
   retired: RetiredPc | undefined
-  /** Missing MoMo References came before it. */
+  /** Whether missing MoMo References were the step before this one. */
   steps: boolean
   /** What was counted so far. It is kept when somebody goes back to the references. */
   count: TillCount
@@ -54,7 +54,7 @@ interface TillCountDrawerProps {
   onClosed: (close: TillClose) => void
 }
 
-/** The cash is counted before anybody sees what was expected. */
+/** Counts the cash of a till, before anybody sees how much was expected. */
 export const TillCountDrawer = ({
   till: { tillSessionId, openedByName, openedAt },
   retired,
@@ -68,7 +68,7 @@ export const TillCountDrawer = ({
 }: TillCountDrawerProps) => {
   const { byNote, form, total } = count
   const boxes: readonly CountBox[] = byNote ? [...form.notes.map(({ note }) => note), 'coins'] : ['total']
-  /** A box that this way of counting doesn't have stands for its first. */
+  /** The box chosen last. If this way of counting doesn't have it, the first box is active. */
   const [chosen, setActive] = useState<CountBox>('total')
   const active = boxes.includes(chosen) ? chosen : (boxes[0] ?? 'coins')
   const activeField = useRef<HTMLInputElement>(null)
