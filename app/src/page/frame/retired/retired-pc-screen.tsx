@@ -15,7 +15,7 @@ interface RetiredPcScreenProps {
   retirement: OwnRetirement
   owner: boolean
   backup: BackupStatus
-  /** Then its cash has to be counted first: nobody could do that after the PC is set up afresh. */
+  /** Whether this PC's till is open. Its cash is counted first: nobody could do that after the PC is set up afresh. */
   tillOpen: boolean
 }
 

@@ -17,7 +17,7 @@ interface CounterStripsProps extends Pick<ScreenProps, 'session' | 'onGoTo'> {
   saleInProgress: boolean
   backup: { status: BackupStatus; again: () => void }
   till: 'loading' | 'open' | 'closed'
-  /** Null also where the screen below says it. */
+  /** Null unless this PC was retired, and also where the screen below says so. */
   retirement: OwnRetirement | null
 }
 

@@ -8,10 +8,7 @@ const ready = { state: 'ready', version: '2.4.0', tillOpen: false, notNow: null 
 const goods: [string, ...string[]] = ['Paracetamol 500mg', 'Amoxicillin 500mg', 'Vitamin C effervescent 1000mg']
 const at = Date.UTC(2026, 6, 17, 14, 32)
 
-/**
- * All strips. The page is told of most of this background work by the test, since the running program can't be brought to do
- * it.
- */
+/** Shows all strips. The test makes up most of what the page hears, since the running program can't be brought to do it. */
 export const walk: Walk = {
   args: [],
   go: async (_, picture) => {
