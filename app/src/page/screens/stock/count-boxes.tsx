@@ -22,7 +22,7 @@ interface CountBoxesProps {
   /** The pack level whose box has the focus then; else the first. */
   focusUnit?: string | null
   firstBox?: Ref<HTMLInputElement>
-  /** Beside the sum: the step that it leads to. */
+  /** The button beside the sum. */
   children?: ReactNode
 }
 
@@ -40,7 +40,7 @@ export const CountBoxes = (props: CountBoxesProps) => {
     box?.focus()
     box?.select()
   }, [autoFocus, focused])
-  // Also where the drawer around them gave the first one the focus.
+  // The same where the drawer around the boxes gave the focus to one of them.
   useEffect(() => {
     const box = document.activeElement
     if (box instanceof HTMLInputElement && row.current?.contains(box)) box.select()

@@ -36,7 +36,7 @@ export const packKeyOf = (packLevel: string | null): string => packLevel ?? ''
 
 type Counted = { ok: true; parts: CountPart[]; total: number } | { ok: false; problem: 'notWhole' | 'empty' }
 
-/** A 0 is a count; an empty box is none. */
+/** Reads a count from the texts of its boxes. A 0 is a count, an empty box isn't. */
 export const countParts = (boxes: readonly CountBox[], draft: CountDraft): Counted => {
   const parts: CountPart[] = []
   let total = 0

@@ -19,7 +19,10 @@ interface DecisionsPlaceProps {
   children: ReactNode
 }
 
-/** The table has the whole window. What was just decided is said below it, in sight wherever the table is scrolled to. */
+/**
+ * A screen whose table has the whole window. Below it a line says what was just decided, in sight however far the table is
+ * scrolled.
+ */
 export const DecisionsPlace = ({ deeds, title, intro, back, children }: DecisionsPlaceProps) => (
   <div className="one-side decisions" ref={deeds.placeRef}>
     <section className="side-ground one-side table-place">

@@ -8,7 +8,7 @@ import { Icon } from '../../kit/inputs/icon.tsx'
 import { hasSeveralPcs } from '../../kit/reads/pcs-list.ts'
 import { pcDisplayName, pcLookup, pcPrefixLabel } from '../../words/pcs.ts'
 
-/** Null where there is nothing to know: the list is yet to come, or the PC is alone. */
+/** Null while the list of PCs is being read, and when this PC is the only one. */
 const freshnessOfPcs = (list: PcList | null) => {
   if (!list || !hasSeveralPcs(list)) return null
   const { pcs, checkedAt } = list

@@ -11,12 +11,12 @@ type Found = { product: RowOf<'searchProducts'>; packLevel: string } | ScanRefus
 
 export interface ScanRefused {
   problem: string
-  /** Saying which pack it is would help. */
+  /** Whether linking the barcode to a pack would help. */
   linkable: boolean
   clash?: SizeClash
 }
 
-/** Also for a failure: it is said where the scan was made. */
+/** A failed query is a refusal too, since the screen says both where the scan was made. */
 export const findScanned = async (gtin: string): Promise<Found> => {
   try {
     const scanned = await writerClient.query({ type: 'productByBarcode', gtin })

@@ -12,7 +12,7 @@ export const useScannedOn = <Place extends HTMLElement>(place: RefObject<Place |
     if (place.current?.contains(document.activeElement)) scannedOn.current = 'scanned'
   })
 
-  /** Whether the key is part of that number. */
+  /** Answers whether the key belongs to the number typed after such a scan. */
   const takes = (key: string): boolean => {
     const isDigit = /^\d$/.test(key)
     const goesOn = scannedOn.current === 'counted' && (key === 'Tab' || key === 'Enter')

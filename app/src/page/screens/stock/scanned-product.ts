@@ -2,7 +2,7 @@ import { t } from '../../../shared/texts/index.ts'
 import { writerClient } from '../../kit/clients/writer-client.ts'
 import { refuseForm } from '../../kit/inputs/sending.ts'
 
-/** The product whose barcode was scanned into a form's find box, for a form that sends. */
+/** Finds the product of a barcode that was scanned into a form's find box. Refuses the form when there is none. */
 export const scannedProduct = async (gtin: string) => {
   const scanned = await writerClient.query({ type: 'productByBarcode', gtin })
   if (!scanned) return refuseForm(t('scan.unknown', { gtin }))

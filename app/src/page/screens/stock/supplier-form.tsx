@@ -14,12 +14,12 @@ const { execute } = writerClient
 export interface SavedSupplier {
   supplierId: string
   name: string
-  /** As they stand after it; null when that could not be read. */
+  /** The supplier after saving; null when it couldn't be read. */
   supplier: Supplier | null
 }
 
 interface SupplierFormProps {
-  /** Null adds one. */
+  /** The supplier to change; null adds a new one. */
   supplier: Supplier | null
   /** The name that was typed already, for a new supplier. */
   name?: string

@@ -15,7 +15,7 @@ interface SupplierPickerProps {
   id: string
   label: string
   picked: PickedSupplier | null
-  /** Null when it is cleared. */
+  /** Gets null when the supplier is cleared. */
   onChange: (supplier: PickedSupplier | null) => void
   /** The name of the box that gets the focus after a pick. */
   nextField: string
@@ -24,7 +24,7 @@ interface SupplierPickerProps {
   autoFocus?: boolean
 }
 
-/** Finds a supplier as somebody types, or adds one. It takes no scans. */
+/** Finds a supplier by the name that is typed, or adds one. It takes no scans. */
 export const SupplierPicker = (props: SupplierPickerProps) => {
   const { id, label, picked, onChange, nextField, mayAdd, invalid, autoFocus = false } = props
   /** The typed name of a supplier who is being added. */

@@ -14,11 +14,11 @@ export const pickedSupplier = ({ supplierId, name, balance }: PickedSupplier): P
   balance,
 })
 
-/** Null when it can't be read just now. */
+/** Reads a supplier; null when that fails. */
 export const readSupplier = (supplierId: string): Promise<Supplier | null> =>
   writerClient.query({ type: 'supplier', supplierId }).catch(() => null)
 
-/** A kept form's supplier; undefined for what is none. */
+/** Reads the supplier of a draft: null when it has none, undefined when the draft is unreadable there. */
 export const storedSupplier = (value: unknown): PickedSupplier | null | undefined => {
   if (value === null) return null
   if (!isPlainObject(value)) return undefined
@@ -27,13 +27,13 @@ export const storedSupplier = (value: unknown): PickedSupplier | null | undefine
   return { supplierId, name, balance }
 }
 
-/** As they stand now; null where they are gone. */
+/** Reads the supplier of a draft again; null when it no longer exists. */
 export const refreshStoredSupplier = async (stored: PickedSupplier | null): Promise<PickedSupplier | null> => {
   if (stored === null) return null
   try {
     return pickedSupplier(await writerClient.query({ type: 'supplier', supplierId: stored.supplierId }))
   } catch (error) {
-    // If the supplier can't be read for a moment, the form is read again later, with the supplier in it.
+    // After any other failure the whole draft can be read again, and then still has its supplier.
     if (errorCodeOf(error) !== 'unknownSupplier') throw error
     return null
   }

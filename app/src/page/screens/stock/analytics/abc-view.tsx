@@ -29,7 +29,7 @@ export const AbcView = (view: AnalyticsViewProps) => {
     async asked => {
       const { unknownCost, ...page } = await writerClient.query(asked)
       setLastUnknown(unknownCost)
-      // So that what is said of a ranking is always said of the one that is shown.
+      // Each row knows its ranking, so that the notice and the columns belong to the rows that are shown.
       return { ...page, rows: page.rows.map(row => ({ ...row, unknownCost, basis: asked.basis })) }
     },
     row => row.stockItemId,
@@ -55,7 +55,7 @@ export const AbcView = (view: AnalyticsViewProps) => {
           </p>
         )
       }
-      // Things may have sold, and none of them at a known cost.
+      // The list is also empty when products sold, but none of them at a known cost.
       empty={
         lastUnknown && lastUnknown.lines > 0
           ? { icon: 'alert', text: unknownCostText(lastUnknown) }

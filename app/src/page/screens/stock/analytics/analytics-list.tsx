@@ -19,19 +19,19 @@ export interface AnalyticsViewProps {
   day: string
   /** Leads to the other views. */
   views: ReactNode
-  /** Whether the figures hold what the other PCs sold. */
+  /** A note on how far the figures include the sales of the other PCs. */
   freshness: ReactNode
 }
 
 interface AnalyticsListProps<Row> extends AnalyticsViewProps {
   title: string
   intro: string
-  /** As the list is asked for, to be saved whole; left out where there is no file. */
+  /** The question that the list answers, to save all of it as a file. Left out where there is no such file. */
   question?: StockListQuestion
-  /** Under the freshness note. */
+  /** Shown under the freshness note. */
   above?: ReactNode
   filter: ListFilter
-  /** Whether the filter can be why there is no row; else `empty` says why. Left out where that is so whenever it is set. */
+  /** Whether the filter may be the reason for an empty list; if not, `empty` says why. Left out where any set filter may be. */
   hidesRows?: boolean
   search?: { label: string; placeholder: string }
   order?: ReactNode

@@ -4,7 +4,7 @@ import { press } from '../../../../../test/counter.ts'
 import { pageCore, signInToDemo } from '../../../../../test/page-core.ts'
 import { ANALYTICS_VIEWS } from '../../views.ts'
 
-/** Five weeks have sold. The views of a pharmacy that has just begun are in `young-analytics`. */
+/** The analytics after five weeks of sales. Those of a pharmacy that has just begun are in `young-analytics`. */
 export const walk: Walk = {
   args: ['--seed-demo=history'],
   go: async (page, picture) => {

@@ -17,7 +17,7 @@ type AskedWord = RowOf<'askedNotStocked'>
 export const AskedWordsView = (view: AnalyticsViewProps) => {
   const filter = useListFilter('analytics.asked', { keeps: { sort: ASKED_SORTS }, days: 'any' })
   const list = usePagedList(
-    // A new day is read anew.
+    // With the day in the question, the list is read anew each day.
     { ...filter.asked, day: view.day },
     ({ day: _, ...question }) => writerClient.query({ type: 'askedNotStocked', ...question }),
     row => `${row.word.toLowerCase()} ${row.firstAskedAt}`,

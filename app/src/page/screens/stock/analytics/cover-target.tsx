@@ -17,7 +17,7 @@ export const CoverTarget = ({ mayChange, onChanged }: CoverTargetProps) => {
   const settings = useRead(() => writerClient.query({ type: 'pharmacySettings' }))
   const [changing, change] = useState(false)
   const changeButton = useRef<HTMLButtonElement>(null)
-  /** The keyboard is back where it began. */
+  /** Closes the box, and gives the focus back to the button that opened it. */
   const leave = () => {
     flushSync(() => change(false))
     changeButton.current?.focus()
@@ -80,7 +80,7 @@ export const CoverTarget = ({ mayChange, onChanged }: CoverTargetProps) => {
   )
 }
 
-/** The number that stands there gives way to what is typed. */
+/** Selects the number in the box, so that typing replaces it. */
 const toItsBox = (place: HTMLElement | null): void => {
   const box = place?.querySelector('input')
   box?.focus()

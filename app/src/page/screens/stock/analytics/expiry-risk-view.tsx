@@ -34,9 +34,9 @@ export const ExpiryRiskView = (view: AnalyticsViewProps) => {
       title={t(expired ? 'analytics.title.expiryRisk.expired' : 'analytics.title.expiryRisk')}
       intro={t(expired ? 'analytics.intro.expiryRisk.expired' : 'analytics.intro.expiryRisk')}
       question={question}
-      // All that has expired is at risk: there is nothing to narrow but by words.
+      // Expired stock is all at risk, so only the search can narrow that list.
       filter={expired ? { ...filter, filtered: hasWords } : filter}
-      // With "Every Batch" there are more rows, not fewer.
+      // Only a search hides rows. "Every Batch" shows more of them.
       hidesRows={hasWords}
       order={<FilterSort filter={filter} of="sort" words="analytics.sort.expiryRisk" />}
       list={list}

@@ -26,7 +26,7 @@ export const CountStatusTag = ({ status }: Pick<StockCount, 'status'>) => (
   <span className={`tag ${STATUS_LOOK[status]}`}>{t(`counts.status.${status}`)}</span>
 )
 
-/** `leftOut` are the lines that its approval did not look at. */
+/** How many lines the approval has adjusted. `leftOut` is the number of lines that it left out. */
 export const adjustedCountText = (adjusted: number, leftOut = 0): string => {
   if (adjusted === 0) return t(leftOut > 0 ? 'counts.adjustedNoneLeftOut' : 'counts.adjustedNone')
   return adjusted === 1 ? t('counts.adjustedOne') : t('counts.adjusted', { count: formatCount(adjusted) })

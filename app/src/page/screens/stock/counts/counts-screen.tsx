@@ -22,7 +22,7 @@ export interface CountsViewProps extends ScreenProps {
   views: ReactNode
 }
 
-/** Puts the stock on record right, by what is on the shelves. */
+/** Corrects the stock on record, by counting what is on the shelves. */
 export const CountsScreen = (props: ScreenProps) => {
   const { permissions } = props.session
   const [remembered, remember] = useScreenMemory(COUNTS_VIEW)

@@ -14,7 +14,7 @@ interface StockCountsViewProps extends CountsViewProps {
   onCountClosed: () => void
 }
 
-/** What became of this PC's count since the view was opened. */
+/** What has happened to this PC's count since the view was opened. */
 interface Counted {
   count: StockCount | null
   /** The item whose boxes open at once. */
@@ -28,7 +28,7 @@ export interface ClosedCount {
   text: string
 }
 
-/** The count that is being counted on this PC; else all counts, to be looked over and approved. */
+/** The count that is under way on this PC. When there is none, all counts, to be looked over and approved. */
 export const CountsView = ({ toCount, onCountClosed, ...screen }: StockCountsViewProps) => {
   const inProgress = useRead(() => writerClient.query({ type: 'stockCountInProgress' }))
   const [known, know] = useState<Counted | null>(null)

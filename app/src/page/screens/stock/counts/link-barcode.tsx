@@ -27,12 +27,12 @@ interface Choice {
 
 interface LinkBarcodeProps {
   gtin: string
-  /** Says what a scan of it is from now on. */
+  /** Gets a text that says which pack the barcode now stands for. */
   onLinked: (text: string) => void
   onCancel: () => void
 }
 
-/** Which product's pack a barcode is printed on, for one that nobody knows. */
+/** Links an unknown barcode to the pack of a product that it is printed on. */
 export const LinkBarcode = ({ gtin, onLinked, onCancel }: LinkBarcodeProps) => {
   const id = useId()
   const search = useRef<HTMLInputElement>(null)
@@ -146,7 +146,7 @@ export const LinkBarcode = ({ gtin, onLinked, onCancel }: LinkBarcodeProps) => {
           <KeyCap>{t('link.backKey')}</KeyCap>
         </button>
         <button
-          // The choice has been made: the next Enter is for this.
+          // Drawn anew once a pack is chosen. It then gets the focus, so that the next Enter links the barcode.
           key={choice ? 'chosen' : 'none'}
           type="button"
           className="button button-go"

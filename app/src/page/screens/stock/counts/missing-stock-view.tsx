@@ -17,7 +17,7 @@ import type { CountsViewProps } from './counts-screen.tsx'
 const { query, execute } = writerClient
 
 interface MissingStockViewProps extends CountsViewProps {
-  /** Counts the item, if a count is under way on this PC; null for people who may not count. */
+  /** Opens the item's boxes in the count that is under way on this PC; null for people who may not count. */
   onCount: ((item: ItemToCount) => void) | null
 }
 

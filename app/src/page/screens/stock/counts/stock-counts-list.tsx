@@ -24,7 +24,7 @@ const { query, execute } = writerClient
 
 interface StockCountsListProps extends CountsViewProps {
   closed: ClosedCount | null
-  /** This PC is counting now, and first the item that there is, if any. */
+  /** Called with the count that is under way on this PC, and the item to count first, if there is one. */
   onCounting: (count: StockCount | null, item: ItemToCount | null) => void
 }
 

@@ -31,7 +31,7 @@ export interface DeliveryDraftLine {
 }
 
 export interface DeliveryDraft {
-  /** Becomes the delivery's: however often the form is sent, there is one delivery. */
+  /** The id of the new delivery. It stays the same, so that the delivery is recorded once, however often the form is sent. */
   deliveryId: string
   supplierInvoiceNumber: string
   supplier: PickedSupplier | null
@@ -90,7 +90,7 @@ const DELIVERY_PROBLEM_FIELDS = {
 
 export type LineField = (typeof DELIVERY_PROBLEM_FIELDS)[keyof typeof DELIVERY_PROBLEM_FIELDS]
 
-/** How a form that sends names a line's box. */
+/** The name of a line's box, as `refuseForm` takes it. */
 export const boxOfLine = (field: LineField, { key }: Pick<DeliveryDraftLine, 'key'>): string => `${field} ${key}`
 
 export interface DeliveryProblem {
@@ -176,7 +176,7 @@ export interface KeptDelivery {
   recorded: { supplierInvoiceNumber: string; batchIds: string[] } | null
 }
 
-/** The form as it was left. One whose delivery is on record by now is done with. */
+/** Reads the form as it was left. If its delivery is on record by now, the draft is cleared. */
 export const readDeliveryDraft = async (): Promise<KeptDelivery> => {
   const form = restoreDeliveryDraft(await writerClient.draft({ type: 'read', draft: 'delivery' }))
   if (!form) return { form: null, recorded: null }

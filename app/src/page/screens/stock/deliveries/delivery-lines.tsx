@@ -12,11 +12,11 @@ import { boxOfLine, type DeliveryDraftLine, type LineField } from './delivery-fo
 
 interface DeliveryLinesProps {
   lines: readonly DeliveryDraftLine[]
-  /** The line that was just added opens with the focus in it. */
+  /** The key of the line that was just added, which gets the focus. */
   newest: number | null
   wrongBox: string | null
   onChange: (lines: readonly DeliveryDraftLine[]) => void
-  /** The keys go on with the next line. */
+  /** Called after the last box of a line, and when a line was removed: the focus goes on to the next line. */
   onLeave: () => void
 }
 

@@ -48,7 +48,7 @@ const problemText = ({ problem, line }: DeliveryProblem): string => {
   return t(`delivery.problem.${problem}` as 'delivery.problem.quantity', { line })
 }
 
-/** Goods come in: their invoice is typed in line by line. */
+/** Records a delivery, whose invoice is typed in line by line. */
 export const DeliveryScreen = (props: ScreenProps) => {
   const kept = useRead(readDeliveryDraft)
   useKeyHold({ ready: kept.state !== 'reading' })
@@ -71,7 +71,7 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
   const [done, setDone] = useState(
     kept.recorded && recordedText(kept.recorded.supplierInvoiceNumber, kept.recorded.batchIds.length),
   )
-  /** The line that was just added has the focus. */
+  /** The key of the line that was just added, which has the focus. */
   const [newest, setNewest] = useState<number | null>(null)
   const invoice = useRef<HTMLInputElement>(null)
   const find = useRef<HTMLInputElement>(null)
@@ -90,7 +90,7 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
     looking.say(null)
   }
 
-  /** Also a line that was scanned before another was added has a key of its own. */
+  /** Counted apart from the lines: a scan adds its line late, when another may have been added meanwhile. */
   const nextKey = useRef(nextLineKey(form))
   const addLine = (item: Parameters<typeof newDeliveryLine>[0]) => {
     const key = nextKey.current++
@@ -119,7 +119,7 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
   }
 
   const record = () => {
-    // A second press is no answer to what the first one has done.
+    // A second press, right after the delivery was recorded, must not refuse the empty form.
     if (done !== null && deliveryFormIsEmpty(form)) return invoice.current?.focus()
     setDone(null)
     send(
@@ -144,7 +144,7 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
 
   const refused = (error: unknown): never => {
     const code = errorCodeOf(error)
-    // There is no more to do about this form than to leave it.
+    // This delivery is on record already, so the form offers to start afresh.
     if (code === 'deliveryRecorded') setPickedUp(true)
     if (NOT_ABOUT_LINES.includes(code)) throw error
     return refuseForm(t('delivery.failed'))

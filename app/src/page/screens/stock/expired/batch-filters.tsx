@@ -8,7 +8,7 @@ import { useRead } from '../../../kit/reads/use-read.ts'
 
 const classes: Named[] = MEDICINE_CLASSES.map(value => ({ value, label: labelOf('medicineClass', value) }))
 
-/** For `useListFilter`. */
+/** The values of these filters, as `useListFilter` takes them under `narrows`. */
 export const useBatchNarrows = () => {
   const groups = useRead(() => writerClient.query({ type: 'productGroups' })).value
   return {

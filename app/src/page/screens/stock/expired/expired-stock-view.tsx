@@ -25,7 +25,7 @@ export const ExpiredStockView = ({ session, views, onChanged }: ExpiryViewProps)
   const filter = useListFilter('expired', { keeps: { sort: EXPIRED_SORTS } })
   const today = useToday(TIME_ZONE)
   const list = usePagedList(
-    // A new day is read anew.
+    // With the day in the question, the list is read anew each day.
     { ...filter.asked, today },
     ({ today: _, ...question }) => writerClient.query({ type: 'expiredBatches', ...question }),
     batch => batch.batchId,

@@ -25,7 +25,7 @@ interface WriteOffProps {
 export const WriteOff = ({ item, batch, session, onDone, onCancel }: WriteOffProps) => {
   const { stockItemId, baseUnit } = item
   const { batchId } = batch
-  /** Becomes the write-off's: however often it is approved, it is taken off once. */
+  /** The id of the new write-off. It stays the same, so that stock is taken off once, however often that is approved. */
   const [adjustmentId] = useState(() => crypto.randomUUID())
   const [held, hold] = useState(batch.quantity)
   const units = countBoxesOf(item)
@@ -97,7 +97,7 @@ export const WriteOff = ({ item, batch, session, onDone, onCancel }: WriteOffPro
         draft={draft}
         invalid={form.wrongBox === 'count'}
         onChange={typed => {
-          // All of it comes off, unless somebody says otherwise: then it is just what they say, in whichever box.
+          // The boxes begin with the whole batch. The first change, in whichever box, replaces that.
           const said = Object.entries(typed).filter(([box, packs]) => packs !== all[box])
           type(draft === all ? Object.fromEntries(said) : typed)
           form.say(null)

@@ -38,7 +38,10 @@ interface ImportReviewProps {
   opening: ReturnType<typeof useOpeningImport>
 }
 
-/** The workbook's rows, and what each shall be: one that waits for somebody leads to the next one that does. */
+/**
+ * The rows of the workbook, and the product that is chosen for each. After a row that waited for a choice comes the next that
+ * waits.
+ */
 export const ImportReview = ({ head, state, filter, opening }: ImportReviewProps) => {
   const { counts, failure } = state
   const done = state.phase === 'done'

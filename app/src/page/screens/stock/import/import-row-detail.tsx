@@ -12,7 +12,7 @@ import { type Candidate, chosenCandidate, factsText, faultText, rowName, rowTag,
 
 interface ImportRowDetailProps {
   row: ImportRowView
-  /** The import is over: nothing can be chosen any more. */
+  /** The import is over, and nothing can be chosen any more. */
   done: boolean
   busy: boolean
   problem: string | null
@@ -29,7 +29,7 @@ export const ImportRowDetail = ({ row, done, busy, problem, onChoose }: ImportRo
     <section
       className="side-body"
       aria-label={t('import.rowTitle', { row: formatCount(row.row) })}
-      // Where nothing can be pressed, it scrolls by keyboard all the same.
+      // Without any button in it, it takes the focus itself, so that it can be scrolled by keyboard.
       tabIndex={done || !isImportable(row) ? 0 : undefined}
       data-decides-rows
     >
@@ -67,7 +67,7 @@ const ProductChoice = ({ row, done, busy, onChoose }: ProductChoiceProps) => {
   const localName = local ? nameAndStrength(local) : (read?.name ?? row.cells.name ?? '')
   // A button that is disabled while it works would lose the focus.
   const shared = { type: 'button', className: 'row', 'aria-disabled': busy } as const
-  // A row that was counted already, or is a total, is left out if somebody just presses Enter.
+  // "Leave this row out" gets the focus first for a total, or when the likeliest product was counted already.
   const isNone = candidates[0]?.counted || match.problem === 'isTotal'
 
   return (
@@ -81,7 +81,7 @@ const ProductChoice = ({ row, done, busy, onChoose }: ProductChoiceProps) => {
             {...shared}
             aria-pressed={candidate === chosen}
             disabled={done || candidate.counted}
-            // Again, it would forget the pack that was picked since.
+            // Choosing the same product again would forget the pack that was picked for it.
             onClick={() => candidate !== chosen && onChoose(productChoice(candidate))}
           >
             <span className="two-lines">
@@ -173,7 +173,7 @@ const candidateLine = (
   [
     by === 'barcode' ? t('import.byBarcode') : t('import.sure', { percent: confidence }),
     source === 'local' && t('import.ourProduct'),
-    // The import itself has changed that.
+    // Not after the import, which has changed it.
     !done && t(counted ? 'import.countedAlready' : stocked ? 'import.stocked' : 'import.notStocked'),
   ]
     .filter(Boolean)
@@ -186,7 +186,7 @@ interface PackChoiceProps {
   onPick: (packLevel: string) => void
 }
 
-/** Gets the focus after a product without a pack was chosen. */
+/** Asks which pack was counted. It gets the focus when a product was chosen whose pack isn't known. */
 const PackChoice = ({ candidate: { packLevels, baseUnit }, pack, disabled, onPick }: PackChoiceProps) => {
   const place = useRef<HTMLDivElement>(null)
   const [missing] = useState(pack === null)

@@ -11,7 +11,7 @@ import { ImportStart } from './import-start.tsx'
 import { useOpeningImport } from './use-opening-import.ts'
 import './import.css'
 
-/** Makes a pharmacy's own workbook its opening stock: it is chosen, read, checked and imported. */
+/** Imports the opening stock from a pharmacy's own workbook, which is chosen, read, checked and imported. */
 export const ImportScreen = ({ onChanged }: ScreenProps) => {
   const opening = useOpeningImport()
   const { state, problem } = opening

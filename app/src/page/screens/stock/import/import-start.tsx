@@ -11,7 +11,7 @@ interface ImportStartProps {
   opening: ReturnType<typeof useOpeningImport>
 }
 
-/** The first two steps, and why the last workbook could not be read. */
+/** The first two steps: saving the template, and choosing a workbook. Also says why the last workbook couldn't be read. */
 export const ImportStart = ({ state: { failure, fileName }, opening: { busy, act, run } }: ImportStartProps) => {
   const [savedTo, setSavedTo] = useState<string | null>(null)
   const saveTemplate = () =>

@@ -56,7 +56,7 @@ const choiceText = (row: ImportRowView): string | null => {
   return chosen && nameAndStrength(chosen)
 }
 
-/** Under its name in the list. */
+/** The line under the row's name in the list: what was chosen for it, and its count. */
 export const rowLine = (row: ImportRowView): string => {
   const { quantity, pack } = row.cells
   const counted = quantity === null ? null : [quantity, pack].filter(Boolean).join(' ')
@@ -101,7 +101,7 @@ export const faultText = (row: ImportRowView): string | null => {
   return match.problem && !isImportable(row) ? problemText(match.problem, match.problemValue) : null
 }
 
-/** Why somebody has to look at it, until they have. */
+/** Why the row waits for a person's choice; null once it was made. */
 export const warningText = (row: ImportRowView): string | null => {
   const { match, choice } = row
   if (!isUnconfirmed(row)) return null

@@ -131,7 +131,7 @@ export const PackLevelChangesScreen = ({ onChanged, onGoTo }: ScreenProps) => {
 interface PackLevelLineProps {
   level: PackLevelChange['kept'][number]
   unit: string
-  /** How it differs on the other side. */
+  /** How the pack differs between the pharmacy and the catalogue. */
   note: string | null
 }
 

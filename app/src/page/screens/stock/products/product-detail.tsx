@@ -15,7 +15,7 @@ import type { ProductPartProps } from './product-part.ts'
 import { RegulatoryPart } from './regulatory-part.tsx'
 
 interface ProductDetailProps extends ProductPartProps {
-  /** Null until they are read, or where they could not be. */
+  /** The tiles of the sale screen; null until they are read, or when they couldn't be. */
   tiles: AnswerOf<'tiles'> | null
 }
 
@@ -27,7 +27,7 @@ export const ProductDetail = ({ tiles, ...part }: ProductDetailProps) => {
       <header className="side-head">
         <h1 className="whole-line">{nameAndStrength(product)}</h1>
       </header>
-      {/* Where nothing in it can be changed, it scrolls by keyboard all the same. */}
+      {/* Without any field to change, it takes the focus itself, so that it can be scrolled by keyboard. */}
       <section className="side-body" tabIndex={part.canEdit ? undefined : 0} aria-label={nameAndStrength(product)}>
         <ProductFacts product={product} />
         <TilePart {...part} tiles={tiles} />

@@ -7,8 +7,8 @@ export interface ProductPartProps {
   canEdit: boolean
   /** Something is being saved. */
   busy: boolean
-  /** Answers whether it was done, once the screen shows it. */
+  /** Saves a change. Answers whether that worked, once the screen shows it. */
   onChange: (part: string, work: () => Promise<unknown>, done: string) => Promise<boolean>
-  /** For the notice of a part. */
+  /** The props of a part's `DeedNotice`. */
   saidAt: (part: string) => { deeds: Deeds; at: string }
 }

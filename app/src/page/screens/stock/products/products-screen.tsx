@@ -56,7 +56,7 @@ export const ProductsScreen = ({ session, counts, onGoTo }: ScreenProps) => {
     queueMicrotask(deeds.toSearch)
   }
 
-  /** Answers whether it was done, once the screen shows it. */
+  /** Saves a change. Answers whether that worked, once the screen shows it. */
   const change = (productId: string, part: string, work: () => Promise<unknown>, done: string): Promise<boolean> =>
     deeds.save(async () => {
       await work()

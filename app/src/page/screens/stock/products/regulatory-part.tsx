@@ -15,8 +15,8 @@ const optionsOf = (prefix: string, values: readonly string[], none: string) => [
 ]
 
 /**
- * The medicine class and the other legal attributes. They can be changed for the pharmacy's own products; for others the
- * catalogue says them.
+ * The medicine class and the other legal attributes. They can be changed for the pharmacy's own products. For the others they
+ * come from the catalogue.
  */
 export const RegulatoryPart = ({ product, canEdit, busy, onChange, saidAt }: ProductPartProps) => {
   const { productId, controlled, precursor } = product

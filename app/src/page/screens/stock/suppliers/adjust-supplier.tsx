@@ -10,7 +10,7 @@ import type { Session } from '../../session.ts'
 import { readSupplier, type Supplier } from '../supplier-reads.ts'
 import { type SupplierDone, supplierDone } from './supplier-done.ts'
 
-/** What was owed before this system is no reason to lower a balance. */
+/** The reasons to choose from. An opening balance can't be the reason to lower what is owed. */
 const supplierAdjustmentReasons = (amount: number): readonly string[] =>
   PROTECTED_ACTIONS.supplierAdjustment.reasons.filter(reason => amount > 0 || reason !== 'openingBalance')
 
@@ -21,10 +21,10 @@ interface AdjustSupplierProps {
   onCancel: () => void
 }
 
-/** Corrects what the pharmacy owes: first by how much, then the approval. */
+/** Corrects what the pharmacy owes a supplier: first by how much, then the approval. */
 export const AdjustSupplier = ({ supplier, session, onAdjusted, onCancel }: AdjustSupplierProps) => {
   const { supplierId, name, balance } = supplier
-  /** Becomes the adjustment's: however often it is approved, it is made once. */
+  /** The id of the new adjustment. It stays the same, so that the adjustment is made once, however often it is approved. */
   const [adjustmentId] = useState(() => crypto.randomUUID())
   /** The correction, and what is owed before it. */
   const [change, setChange] = useState<{ amount: number; owed: number } | null>(null)

@@ -29,9 +29,9 @@ interface PaySupplierProps {
 
 /** Records a payment to a supplier. Cash from the till needs an approval. */
 export const PaySupplier = ({ supplier, session, onPaid, onCancel }: PaySupplierProps) => {
-  /** Becomes the payment's: however often it is sent or approved, it is paid once. */
+  /** The id of the new payment. It stays the same, so that it is paid once, however often it is sent or approved. */
   const [supplierPaymentId] = useState(() => crypto.randomUUID())
-  /** Cash that shall come out of the till, and what the supplier is owed by then. */
+  /** The cash to take from the till, and what the supplier was owed when that was checked. */
   const [fromTill, takeFromTill] = useState<{ amount: number; balance: number } | null>(null)
   if (!fromTill) {
     return <PaymentForm {...{ supplierPaymentId, supplier, session, onPaid, onCancel }} onFromTill={takeFromTill} />
@@ -39,7 +39,7 @@ export const PaySupplier = ({ supplier, session, onPaid, onCancel }: PaySupplier
 
   const { supplierId, name } = supplier
   const { amount, balance } = fromTill
-  /** Another PC may have paid them while somebody was called over: then the approval shows what is owed by now. */
+  /** Another PC may have paid the supplier while the approver was called over. The approval then shows what is owed now. */
   const showOwed = async (error: unknown): Promise<never> => {
     const now = errorCodeOf(error) === 'supplierPaymentTooLarge' ? await readSupplier(supplierId) : null
     if (now) takeFromTill({ amount, balance: now.balance })
@@ -98,13 +98,13 @@ const PaymentForm = (props: PaymentFormProps) => {
   const refuseMoreThan = (owed: number): never =>
     refuseForm(t('supplierPay.tooMuch', { name, balance: formatLocalMoney(owed) }), 'amount')
 
-  /** As it was read on the button: with nothing typed it is what was owed when the form opened. */
+  /** The amount on the button. With nothing typed it is what was owed when the form opened. */
   const readAmount = (): number => {
     if (paid.ok) return paid.amount
     return paid.problem === 'tooMuch' ? refuseMoreThan(balance) : refuseForm(t('supplierPay.amountNeeded'), 'amount')
   }
 
-  /** Checked first, so that nobody is called over to approve a payment that would be refused. */
+  /** Checks the till and the amount first, so that nobody is called over to approve a payment that would be refused. */
   const takeFromTill = async () => {
     const amount = readAmount()
     const till = await query({ type: 'tillSession' })

@@ -1,7 +1,7 @@
 import type { TillDone } from '../../../kit/hardware/till-notice.tsx'
 import { readSupplier, type Supplier } from '../supplier-reads.ts'
 
-/** What the screen says was done, and the supplier as they are now; null when they could not be read again. */
+/** The notice of what was done, and the supplier as it stands now; null when that couldn't be read. */
 export interface SupplierDone extends TillDone {
   supplier: Supplier | null
 }

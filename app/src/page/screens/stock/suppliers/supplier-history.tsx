@@ -17,7 +17,7 @@ type SupplierMovement = RowOf<'supplierHistory'>
 
 const SUPPLIER_HISTORY_PAGE = 20
 
-/** The history of the balance that is shown. For another supplier its filter begins afresh. */
+/** The history of the shown supplier's balance. For another supplier its filter begins afresh. */
 export const useSupplierHistory = (supplierId: string | null) => {
   const filter = useListFilter(null, {
     narrows: { kind: { anyOf: SUPPLIER_MOVEMENT_KINDS } },

@@ -22,9 +22,9 @@ import type { SupplierDone } from './supplier-done.ts'
 import { SupplierHistory, useSupplierHistory } from './supplier-history.tsx'
 
 interface SuppliersListProps extends Pick<ScreenProps, 'session' | 'onChanged'> {
-  /** The way to the screen's other list. */
+  /** The buttons that switch between suppliers and orders. */
   views: ReactNode
-  /** Starts a purchase order for them. */
+  /** Starts a purchase order for the supplier. */
   onOrder: (supplier: PickedSupplier) => void
 }
 
@@ -58,7 +58,7 @@ export const SuppliersList = ({ session, onChanged, views, onOrder }: SuppliersL
     readAgain()
   }
 
-  /** After a refusal: another PC may have done the same meanwhile. */
+  /** Closes the form, and reads the list again: after a refusal, another PC may have done the same. */
   const cancel = () => {
     start(null)
     readAgain()

@@ -16,7 +16,7 @@ const LOOKED_OVER = 8
 interface CountSheetProps {
   list: GrowingList<CountLine>
   filter: ListFilter
-  /** How many the count holds in all. */
+  /** How many lines the count has, whatever the search shows. */
   lines: number
   onCount: (line: CountLine) => void
   onTakeOut: (line: CountLine) => void

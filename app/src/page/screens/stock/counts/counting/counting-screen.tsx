@@ -30,7 +30,7 @@ interface CountingScreenProps extends CountsViewProps {
   onClosed: (text: string) => void
 }
 
-/** Counts what is on the shelves while the till goes on selling. What should be there is never shown. */
+/** Counts what is on the shelves while the till goes on selling. The stock on record is never shown here. */
 export const CountingScreen = ({ session, views, count, toCount, onClosed, onGoTo }: CountingScreenProps) => {
   const { countId } = count
   const filter = useListFilter(null)
@@ -97,7 +97,8 @@ export const CountingScreen = ({ session, views, count, toCount, onClosed, onGoT
           label={t('stock.find')}
           placeholder={t('stock.findPlaceholder')}
           autoFocus={toCount === null}
-          // As at the till, so that "warfarin 1" is not first of all that of 10mg. The number in "3 warfarin" means nothing.
+          // Ranks matches as the till does, so that "warfarin 1" doesn't find that of 10mg first. The number in "3 warfarin" is
+          // left out.
           find={async text => {
             const found = await query({ type: 'searchStockItems', text: text.replace(/^\d{1,4}\s+/, '') })
             return found.slice(0, MATCHES)

@@ -30,7 +30,7 @@ import { findScanned, type ScanRefused } from '../../scanned-item.ts'
 
 const { query, execute } = writerClient
 
-/** A stock item as every list that leads here knows it. */
+/** What has to be known of a stock item to count it. */
 export interface ItemToCount extends InPacks {
   stockItemId: string
   name: string
@@ -72,7 +72,7 @@ interface CountingOptions {
   /** The item whose boxes are open from the start. */
   toCount: ItemToCount | null
   mayLink: boolean
-  /** The count holds something else by now. */
+  /** Called after a stock item was counted, or taken out of the count. */
   onCounted: () => void
 }
 
@@ -107,7 +107,7 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
     return { item, unit, pickNo: ++picks.current, draft: countDraftOf(before ?? []), invalid: false, before }
   }
 
-  /** A count that was typed and not recorded would be missing once the counting is finished. */
+  /** Whether a count was typed and not recorded. It would be missing once the counting is finished. */
   const isUnrecorded = (): boolean => entry !== null && !isSameDraft(entry.draft, countDraftOf(entry.before ?? []))
 
   /** What to say when another item's boxes open while a count was typed and not recorded. */
@@ -136,14 +136,14 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
       }
     })
 
-  /** `linked` is what there is to say of it once it has been linked. */
+  /** Opens the boxes of a scanned stock item. `linked` is the text to show when its barcode has just been linked to a pack. */
   const lookUp = (gtin: string, linked: string | null = null): void =>
     ask(async () => {
       const scanned = await findScanned(gtin)
       const refused =
         ({ problem, linkable, clash }: ScanRefused) =>
         () => {
-          // The count that was typed after it would look for another Stock Item.
+          // The number typed after the scan would go into the search, and find another stock item.
           keyHold.dropNumber()
           offer(linkable && mayLink ? gtin : null)
           say({ tone: 'problem', text: problem, clash })

@@ -17,7 +17,7 @@ interface CountLinesProps {
   count: StockCount
   /** Shows what was on record beside what was counted. */
   showsDifferences: boolean
-  /** It is known by now which lines an approval would leave out. */
+  /** Whether it is known yet which lines an approval would leave out. */
   ready: boolean
   /** Why a line has to be counted again, by stock item. */
   reasons: ReadonlyMap<string, string>

@@ -34,7 +34,10 @@ const TYPED = remembers<Readonly<Record<string, OpeningForm>>>('opening.typed', 
 const without = <Value,>(all: Readonly<Record<string, Value>>, id: string): Record<string, Value> =>
   Object.fromEntries(Object.entries(all).filter(([one]) => one !== id))
 
-/** Each stock item is counted once, and begins with that. What isn't stocked yet begins with its count and a price. */
+/**
+ * The opening count. Each stock item is counted once, which sets its first stock. A product that isn't stocked yet also gets a
+ * price.
+ */
 export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsViewProps) => {
   const mayLink = session.permissions.includes('editStockItems')
   const firstBox = useRef<HTMLInputElement>(null)
@@ -180,7 +183,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
             onCountedAlready={() => {
               forgetTyped(shown)
               renew({ ...shown, counted: true })
-              // The text is said here, in place of the boxes.
+              // No notice is needed: the item's details now say that it is counted.
               deeds.done('', 'beside')
             }}
           />

@@ -32,7 +32,7 @@ interface OpeningEntryProps {
   /** What was typed for this item before another one was looked at. */
   typed: OpeningForm | undefined
   onType: (form: OpeningForm) => void
-  /** Nothing else can be counted until that is over. */
+  /** Called when recording begins, and when it was refused. Nothing else can be counted in between. */
   onRecording: (recording: boolean) => void
   firstBox: RefObject<HTMLInputElement | null>
   /** Called when somebody begins to type here. */
@@ -53,9 +53,9 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
     onRefused: () => onRecording(false),
   })
   useRefusedScan(() => say(t('counting.scanned')))
-  // Also in its price: the next pack's count is none.
+  // Around the price too: a count typed after a scan must not become the price.
   const scannedOn = useScannedOn(useRef<HTMLDivElement>(null))
-  /** The batch that was added last: what is typed next is its count. */
+  /** The batch that was added last. Its first box gets the focus, since its count is typed next. */
   const [added, setAdded] = useState<number | null>(null)
   const { price, batches } = form
   const name = nameAndStrength(item)
@@ -241,7 +241,7 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
 }
 
 interface BatchDetailsProps {
-  /** Some of it was typed before another item was looked at. */
+  /** Whether some of it was typed already, before another item was looked at. */
   typed: boolean
   wrong: boolean
   children: ReactNode

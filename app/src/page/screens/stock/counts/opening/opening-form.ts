@@ -16,12 +16,12 @@ export interface OpeningBatch {
 }
 
 export interface OpeningForm {
-  /** Null for what is stocked: it has its prices. */
+  /** Null for a stock item, which has its prices already. */
   price: { packLevel: string; text: string } | null
   batches: readonly OpeningBatch[]
 }
 
-/** The cost that is printed on an invoice is most often the largest pack's. */
+/** A batch with empty boxes. Its cost is that of the largest pack, which most invoices print. */
 export const newOpeningBatch = (item: InPacks, key: number): OpeningBatch => ({
   key,
   draft: {},
@@ -99,7 +99,7 @@ export const buildOpeningCount = (item: InPacks, { price, batches }: OpeningForm
   return { ok: true, prices, batches: built }
 }
 
-/** Which of several batches it is about is said too. */
+/** The text of a problem. When there are several batches, it says which one is wrong. */
 export const openingProblemText = (problem: Problem, batch: number | null, batches: number): string => {
   const text = problem === 'expiry' ? t('addExpiry.pick') : t(`opening.problem.${problem}`)
   return batch !== null && batches > 1 ? t('opening.problem.inBatch', { batch, problem: text }) : text

@@ -14,8 +14,8 @@ const NOT_STOCKED_SHOWN = 5
 export const idOfItem = ({ stockItemId, productId }: ItemToOpen): string => stockItemId ?? productId
 
 /**
- * A person who types a name, Enter and a count at once means the item with that name, not the first in the list: "warfarin
- * 1" is not the one of 10mg, even if that of 1mg was counted already and isn't listed.
+ * Puts the item first that has the typed name, since people type a name, Enter and a count at once. For "warfarin 1" that is
+ * the one of 1mg, not that of 10mg, even if it was counted already and isn't listed.
  */
 const meantFirst = (
   listed: readonly ItemToOpen[],
@@ -72,8 +72,8 @@ export const isCountedNow = async ({ productId }: ItemToOpen): Promise<boolean> 
   (await itemToOpen(await query({ type: 'product', productId }))).counted
 
 /**
- * Whether a stock item is counted comes with its batches, though not when. Where they can't be read it may be typed in, and
- * the records refuse a second opening count.
+ * A product as an item of the opening count. Its batches say whether it was counted, though not when. If they can't be read, a
+ * count can be typed in, and the writer refuses a second opening count.
  */
 export const itemToOpen = async (product: RowOf<'searchProducts'>): Promise<ItemToOpen> => {
   const { stockItemId } = product.stockItem ?? {}

@@ -6,25 +6,22 @@ import { findScanned, type ScanRefused } from '../../scanned-item.ts'
 import type { ItemToOpen } from './items-to-open.ts'
 import { itemToOpen } from './use-items-to-open.ts'
 
-/**
- * What the screen says of the latest scan: why it found nothing, also while its barcode is being linked to a pack; and then
- * which pack it now stands for.
- */
+/** The latest scan: why it was refused, also while its barcode is being linked to a pack, and then which pack it stands for. */
 type Scan = { state: 'refused' | 'linking'; refused: ScanRefused; gtin: string } | { state: 'linked'; text: string }
 
 interface OpeningScanOptions {
-  /** Shows what was scanned, to be counted, and answers what is to be said of the one before. */
+  /** Shows the scanned item, to be counted. Answers a problem if the count of the item before it wasn't recorded. */
   onFound: (item: ItemToOpen) => ScanRefused | null
   onLinkingClosed: () => void
 }
 
-/** Scanning from one stock item to the next. What is typed while the records answer goes to what the scan has found. */
+/** Scans one stock item after the other. Keys typed while a barcode is looked up go to the item that it finds. */
 export const useOpeningScan = ({ onFound, onLinkingClosed }: OpeningScanOptions) => {
   const keyHold = useKeyHold()
   const [scan, setScan] = useState<Scan | null>(null)
   const linking = scan?.state === 'linking' ? scan.gtin : null
 
-  /** `linked` is what there is to say of it once it has been linked. */
+  /** Looks a barcode up. `linked` is the text to show when it has just been linked to a pack. */
   const lookUp = (gtin: string | null, linked: string | null = null): void => {
     setScan(null)
     if (gtin === null) {
@@ -35,7 +32,7 @@ export const useOpeningScan = ({ onFound, onLinkingClosed }: OpeningScanOptions)
       const found = await findScanned(gtin)
       if ('problem' in found) {
         return () => {
-          // The count that was typed after it would look for another Stock Item.
+          // The number typed after the scan would go into the search, and find another stock item.
           keyHold.dropNumber()
           setScan({ state: 'refused', refused: found, gtin })
         }

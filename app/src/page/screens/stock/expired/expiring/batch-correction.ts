@@ -23,7 +23,7 @@ type Correction = Extract<ProtectedAction, { kind: 'batchCorrection' }>
 type Corrected =
   { ok: true; action: Correction } | { ok: false; problem: 'noNumber' | 'noExpiry' | 'badExpiry' | 'unchanged' }
 
-/** An expiry whose month stays as it was keeps its day. */
+/** The correction to approve, or what is wrong. An expiry whose month wasn't changed keeps its day. */
 export const batchCorrectionAction = (batch: BatchDetails, typed: Typed): Corrected => {
   const batchNumber = typed.batchNumber.trim() || null
   const month = typed.expiry.trim() === '' ? null : monthFromTyped(typed.expiry)

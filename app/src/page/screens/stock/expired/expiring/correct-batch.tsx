@@ -106,7 +106,7 @@ export const CorrectBatch = ({ batch, session, onDone, onCancel }: CorrectBatchP
 const changeRow = (label: string, from: string, to: string) =>
   from === to ? { label, value: from } : { label, value: t('correct.change', { from, to }), lead: true }
 
-/** A day, or the month that is typed for its last day. */
+/** The text of an expiry: a day, or the month of a correction, which means its last day. */
 const expiryText = (expiry: string | null): string => {
   if (expiry === null) return t('batch.unknownExpiry')
   return expiry.length > 'YYYY-MM'.length ? formatDay(expiry) : formatMonth(expiry)

@@ -58,7 +58,7 @@ export const ExpiringSoonView = ({ session, views, onChanged, onGoTo }: ExpiryVi
   })
   const today = useToday(TIME_ZONE)
   const list = usePagedList(
-    // A new day is read anew.
+    // With the day in the question, the list is read anew each day.
     { ...filter.asked, today },
     ({ today: _, within, ...question }) =>
       query({ type: 'expiringSoon', ...question, withinDays: within === undefined ? null : Number(within) }),

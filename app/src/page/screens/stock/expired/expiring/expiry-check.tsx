@@ -17,7 +17,7 @@ interface ExpiryCheckProps {
   onCancel: () => void
 }
 
-/** How much of one batch is really left, counted by its number on the packs. */
+/** Counts how much of one batch is really left, by the batch number on the packs. */
 export const ExpiryCheck = ({ batch, onDone, onCancel }: ExpiryCheckProps) => {
   const { batchId, baseUnit, expiry, quantity } = batch
   const [draft, type] = useState<CountDraft>({})

@@ -24,10 +24,10 @@ export interface PurchaseOrderDraftLine {
 }
 
 export interface PurchaseOrderDraft {
-  /** Becomes the order's: however often the form is sent, there is one order. */
+  /** The id of the new order. It stays the same, so that the order is made once, however often the form is sent. */
   purchaseOrderId: string
   supplier: PickedSupplier | null
-  /** A product stands there once. */
+  /** Each product has one line. */
   lines: readonly PurchaseOrderDraftLine[]
   note: string
 }
@@ -39,7 +39,7 @@ export const newOrderForm = (supplier: PickedSupplier | null): PurchaseOrderDraf
   note: '',
 })
 
-/** A supplier alone is soon picked again. */
+/** A form with nothing but a supplier counts as empty, since that is soon picked again. */
 export const orderFormIsEmpty = ({ lines, note }: PurchaseOrderDraft): boolean => lines.length === 0 && note === ''
 
 const addLine = (form: PurchaseOrderDraft, line: PurchaseOrderDraftLine): PurchaseOrderDraft =>
@@ -70,7 +70,7 @@ export interface OrderProblem {
   problem: 'supplier' | 'noLines' | 'quantity'
   /** The number of the line, from 1. */
   line: number
-  /** Which box is marked; a line's is that of its product. */
+  /** The name of the box to mark. The quantity box of a line has the id of its product. */
   box: string
 }
 
@@ -109,7 +109,7 @@ export interface KeptOrder {
   made: AnswerOf<'purchaseOrder'> | null
 }
 
-/** The form as it was left. One whose order is made by now is done with. */
+/** Reads the form as it was left. If its order is made by now, the draft is cleared. */
 export const readOrderDraft = async (): Promise<KeptOrder> => {
   const form = checkOrderDraft(await writerClient.draft({ type: 'read', draft: 'purchaseOrder' }))
   if (!form) return { form: null, made: null }

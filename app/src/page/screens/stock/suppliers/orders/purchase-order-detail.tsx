@@ -163,7 +163,7 @@ const Action = ({ icon, onPress, children }: ActionProps) => (
   </button>
 )
 
-/** Keeps its room while it is empty. */
+/** Says how printing or sending went. The line keeps its room while it is empty. */
 const Outcome = ({ said }: { said: Said }) => {
   if (said === null || said === 'sharing') return <ErrorLine>{null}</ErrorLine>
   if (said === 'printing') return <p role="status">{t('orders.printing')}</p>

@@ -47,7 +47,7 @@ interface PurchaseOrderFormProps {
   open: OpenOrder
   session: Session
   onMade: (purchaseOrderId: string, text: string) => void
-  /** Called with the form as a draft; null when it is empty. */
+  /** Called with the form, to go on with it later; null when it is empty. */
   onLeave: (form: PurchaseOrderDraft | null) => void
 }
 
@@ -77,7 +77,7 @@ export const PurchaseOrderForm = ({ open, session, onMade, onLeave }: PurchaseOr
 
   const toFind = () => find.current?.focus()
 
-  /** A product that is on the order already only gets the focus. */
+  /** Adds a line and gives it the focus. A product that is on the order already only gets the focus. */
   const add = (product: Parameters<typeof addOrderLine>[1]) => {
     flushSync(() => edit(now => addOrderLine(now, product)))
     const quantity = document.getElementById(quantityBox(product))
@@ -102,7 +102,7 @@ export const PurchaseOrderForm = ({ open, session, onMade, onLeave }: PurchaseOr
         const checked = purchaseOrderCommand(form)
         if ('problem' in checked) return refuseForm(problemText(checked), checked.box)
         return writerClient.execute({ type: 'createPurchaseOrder', ...checked.order }).catch((error: unknown) => {
-          // There is no more to do about this form than to leave it.
+          // This order is made already, so the form offers to start afresh.
           if (errorCodeOf(error) === 'purchaseOrderMade') setPickedUp(true)
           throw error
         })
@@ -209,7 +209,7 @@ interface OrderLinesProps {
   lines: readonly PurchaseOrderDraftLine[]
   wrongBox: string | null
   onChange: (lines: readonly PurchaseOrderDraftLine[]) => void
-  /** The keys go on with the next line. */
+  /** Called after the last box of a line, and when a line was removed: the focus goes on to the next line. */
   onLeave: () => void
 }
 

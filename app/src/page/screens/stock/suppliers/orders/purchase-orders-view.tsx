@@ -26,7 +26,7 @@ interface PurchaseOrdersViewProps {
   session: Session
   /** The supplier to begin a new order for, unless a draft is there. */
   orderFor: PickedSupplier | null
-  /** The way to the screen's other list. */
+  /** The buttons that switch between suppliers and orders. */
   views: ReactNode
 }
 

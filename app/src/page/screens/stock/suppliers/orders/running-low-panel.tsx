@@ -32,7 +32,7 @@ interface RunningLowPanelProps {
   onAdd: (suggestions: readonly Suggestion[]) => void
 }
 
-/** What the pharmacy will soon run out of, to be added to the order beside it. */
+/** Lists the stock that the pharmacy will soon run out of, to be added to the order beside it. */
 export const RunningLowPanel = ({ open, onOpen, supplier, ordered, onAdd }: RunningLowPanelProps) => {
   const day = useToday(TIME_ZONE)
   const filter = useListFilter(null)
@@ -168,7 +168,7 @@ const SuggestionRow = ({ suggestion, added, onAdd }: { suggestion: Suggestion; a
   )
 }
 
-/** All that the supplier delivered last, also what isn't shown yet. */
+/** Reads all items that run low and that this supplier delivered last, also those that the list doesn't show yet. */
 const readTheirs = async (day: string, supplierId: string): Promise<Suggestion[]> => {
   const theirs: Suggestion[] = []
   for (let after: string | null = null; ; ) {
@@ -191,7 +191,7 @@ interface AddAllProps extends Pick<RunningLowPanelProps, 'onAdd'> {
 
 const AddAll = ({ day, supplier, onAdd }: AddAllProps) => {
   const [state, setState] = useState<'idle' | 'adding' | 'trouble'>('idle')
-  /** The order may be for somebody else by the time that all are read. */
+  /** The order may have another supplier by the time that all items are read. */
   const shown = useRef(true)
   useLayoutEffect(() => {
     shown.current = true

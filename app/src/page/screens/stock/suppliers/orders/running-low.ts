@@ -14,7 +14,7 @@ export const suggestedPacks = ({ order, packLevels }: Pick<Suggestion, 'order' |
   return { packLevel: largest.name, packs: Math.ceil((packs * baseUnits) / largest.baseUnits) }
 }
 
-/** Items that the order's supplier delivered last come first. */
+/** The items in two groups: first those that the order's supplier delivered last, then the others. */
 export const runningLowGroups = (suggestions: readonly Suggestion[]) => {
   const groups = [
     { kind: 'supplier', items: suggestions.filter(({ fromSupplier }) => fromSupplier) },
