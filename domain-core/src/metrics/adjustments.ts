@@ -1,6 +1,6 @@
 /**
- * What approved counts and write-offs changed of the stock on record. What one approval only moved between batches is no
- * change. Neither is what another PC had sold before a count: the count's correction nets it, once that is heard of.
+ * How approved counts and write-offs changed the stock on record. Stock that one approval only moved between batches is no
+ * change. Neither is what another PC had sold before a count: once this PC hears of such sales, the count is corrected.
  */
 import { sql } from 'kysely'
 import { sourceEntryId } from '../analytics/movement-order.ts'
@@ -16,7 +16,7 @@ export interface StockAdjustmentsFigure {
   short: number
   unitsOver: number
   unitsShort: number
-  /** Null in the quantities, as is all money. */
+  /** Null in the form with quantities only, as is all money. */
   valueOver: number | null
   valueShort: number | null
   /** Changes whose cost is not on record. */
@@ -29,7 +29,7 @@ export interface StockChange {
   stockItemId: string
   productId: string
   day: string
-  /** In base units: above zero was found, below zero is lost. */
+  /** In base units: above zero when stock was found, below zero when it was lost. */
   net: number
   cost: number | null
   /** "countDifference", or why it was written off. */
@@ -81,7 +81,10 @@ export const readChanges = async (read: MetricRead): Promise<StockChange[]> => {
   })
 }
 
-/** From the exceptions that the approvals raised, or the corrections of counts that had changed nothing themselves. */
+/**
+ * Who approved the changes, and why: from the exceptions that the approvals raised. An approved count that changed nothing
+ * itself raised none. Then the exception of its correction tells.
+ */
 const approvalsOf = async ({ db }: MetricRead, ids: readonly string[]) => {
   const rows = await db
     .selectFrom('exceptions')

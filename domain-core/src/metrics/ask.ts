@@ -1,6 +1,6 @@
 /**
  * One figure of a pharmacy, for an owner who asks from afar: over some days, broken down and narrowed as the metric allows, and
- * in the form that the asker's permissions open. What asks is believed in nothing.
+ * in the form that the owner's permissions open. Every part of the request is checked.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { analyticsTimeZone } from '../analytics/analytics-day.ts'
@@ -32,7 +32,7 @@ export interface MetricRequest<Name extends MetricName = MetricName> {
 export interface MetricContext {
   asker: {
     permissions: ReadonlySet<string>
-    /** Who must not be shown names is not shown, product by product, dispensed medicine either. */
+    /** Whether names are kept from the person. Then no row by product shows dispensed medicine either. */
     noNames: boolean
   }
   /** All of the pharmacy's PCs. */
@@ -57,7 +57,7 @@ type FigureOf<Name extends MetricName> = Awaited<ReturnType<(typeof METRICS)[Nam
 
 const FILTER_VALUE_MAX = 200
 const SHRINKAGE_WINDOW_DAYS = 90
-/** Opens what carries no money. */
+/** The permission for the form with quantities only. */
 const QUANTITIES: Permission = 'viewStockAnalytics'
 
 export interface MetricsDeps {
@@ -134,7 +134,7 @@ const formFor = (
   return permissions.has(QUANTITIES) ? { people, values: 'quantities' } : { refused: QUANTITIES }
 }
 
-/** Without names a breakdown by people is dropped, and nobody is asked for alone. */
+/** Without names a breakdown by people is dropped, and a filter for one person is refused. */
 const breakdownIn = ({ people }: MetricForm, by: Dimension | null, filters: Filters): Dimension | null => {
   if (people === 'named') return by
   if (PERSON_DIMENSIONS.some(person => filters[person] !== undefined)) {

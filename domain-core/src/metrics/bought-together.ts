@@ -1,4 +1,7 @@
-/** What customers buy together with one product: never so few of them that a row would be somebody's basket. */
+/**
+ * What customers buy together with one product. What they bought with it only once or twice is left out, since such a row could
+ * show somebody's basket.
+ */
 import { sql } from 'kysely'
 import { byCodeUnits } from '../log/position.ts'
 import { dispensedFlag, linesFrom, sumLines } from './lines.ts'
@@ -8,7 +11,7 @@ import { amountOf } from './sales.ts'
 import { shareOf } from './share.ts'
 
 export interface BoughtTogetherFigure {
-  /** Of the total: sales that held the product asked about; of a row: those of them that held its product too. */
+  /** In the total, the sales with the product asked about. In a row, those of them that also had the row's product. */
   receipts: number
   share: number | null
 }

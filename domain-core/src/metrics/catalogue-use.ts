@@ -1,6 +1,6 @@
 /**
- * How a pharmacy uses what it stocks, for a host that follows it: which days have changed since it last looked, what was sold
- * on a day hour by hour and in which packs, what is there now, and at which prices.
+ * How a pharmacy uses what it stocks, for a host that keeps track of it: which days have changed since it last looked, what was
+ * sold on a day hour by hour and in which packs, what is there now, and at which prices.
  */
 import { sql } from 'kysely'
 import { analyticsDaysIn } from '../analytics/analytics-day.ts'
@@ -25,7 +25,7 @@ export interface TouchedDays {
   days: string[]
   /** How far each PC's entries were read. */
   heads: { deviceId: string; sequence: number }[]
-  /** Whether some are left for the next time. */
+  /** Whether there are more entries to read. */
   more: boolean
 }
 
@@ -37,7 +37,7 @@ export interface SoldCell {
   baseUnitsPerPack: number
   /** Net base units out in each hour of the day. */
   hours: number[]
-  /** Of those whose way into the basket is on record, and of those that were scanned. */
+  /** Base units of the lines that tell how they were entered, and of those that were scanned. */
   recorded: number
   scanned: number
   units: number
@@ -50,7 +50,7 @@ export interface CatalogueUseDeps {
 }
 
 export const openCatalogueUseReads = ({ db, scope, timeZone }: CatalogueUseDeps) => ({
-  /** `held` is how far the host has looked at each PC's entries, of which at most `limit` are read now. */
+  /** `held` tells up to which sequence the host knows each PC's entries. At most `limit` further ones are read. */
   touchedDays: (held: Readonly<Record<string, number>>, limit: number): Promise<TouchedDays> =>
     asOfOneMoment(db, db => readTouchedDays(db, timeZone, held, limit)),
 

@@ -28,7 +28,7 @@ export interface CreditAgeingFigure {
 
 export interface CreditOverLimitFigure {
   accounts: number
-  /** Null without names: of one account it would tell the limit. */
+  /** Null without names: for a single account it would give away the limit. */
   owed: number | null
   over: number
 }

@@ -1,4 +1,4 @@
-/** The newest deliveries of each period, with whom they came from. */
+/** The newest deliveries of a period, with their suppliers. */
 import { LIST_ROWS, listing, type RecordsFigure, recordRow } from './listing.ts'
 import { wholeSpan } from './period.ts'
 import type { Metric, MetricRead, MetricReading } from './reading.ts'

@@ -18,9 +18,9 @@ export interface DiscountsFigure {
 }
 
 const readDiscounts = async (read: MetricRead): Promise<MetricReading<DiscountsFigure>> => {
-  // What was sold above its list price takes nothing off.
+  // A line sold above its list price takes nothing off the discounts.
   const from = await linesFrom(read, 'sold', { where: sql`line.discount > 0` })
-  // A sale has one time and one seller, and so counts once.
+  // A sale has one time and one seller, so it is counted in one group only.
   const { rows: given } = await sql<{ quarter: number; seller: string | null; amount: number; sales: number }>`
     select completed_at / ${sql.lit(QUARTER_HOUR)} as quarter, staff_member_id as seller,
       sum(discount) as amount, count(distinct sale_id) as sales ${from} group by 1, 2`.execute(read.db)

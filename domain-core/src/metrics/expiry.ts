@@ -1,4 +1,4 @@
-/** Stock that will expire before it sells or has expired already, and stock of which nobody knows when it will. */
+/** Stock that will expire before it sells or has expired already, and batches without an expiry on record. */
 import { readExpiryRisk } from '../analytics/lists/expiry-risk.ts'
 import { type HeldStock, readHeldStock } from '../analytics/lists/held-stock.ts'
 import type { Item } from '../analytics/lists/stock-lists.ts'

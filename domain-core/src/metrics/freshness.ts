@@ -1,7 +1,4 @@
-/**
- * How fresh the figures of a whole pharmacy are: each PC's own records arrive when it syncs, and a figure lacks what a PC has
- * not told yet.
- */
+/** How fresh the figures of a whole pharmacy are. They lack a PC's newest records until that PC syncs. */
 import { byCodeUnits } from '../log/position.ts'
 
 /** A PC that has sent everything within the last hour is not behind. */
@@ -24,7 +21,7 @@ export interface PcBehind {
 }
 
 export interface Freshness {
-  /** Up to when the records of every PC are there; null when nobody knows. */
+  /** The time up to which the records of every PC are there; null when that isn't known. */
   asOf: number | null
   /** The PC whose records have been missing for longest comes first. */
   behind: PcBehind[]

@@ -22,7 +22,7 @@ import {
   sum,
 } from './reading.ts'
 
-/** A sale that was voided, whenever that was, was none. */
+/** The lines of a voided sale never count as sold, whenever it was voided. */
 const KINDS = {
   sold: { table: 'fact_sale_lines', at: 'completed_at', kept: 'line.voided_at is null' },
   returned: { table: 'fact_return_lines', at: 'returned_at', kept: '1 = 1' },
@@ -40,7 +40,7 @@ interface Further {
 export const dispensedFlag = sql`case when exists (
   select 1 from dispensings where sale_id = line.sale_id) then 1 else 0 end`
 
-/** The lines of the period that the question is about. */
+/** The `from` and `where` of a query for the period's lines, narrowed by the filters. */
 export const linesFrom = async (
   read: MetricRead,
   kind: LineKind,
@@ -80,13 +80,15 @@ export interface Summed<C extends string> {
   total: Sums<C>
   /** Sums by the keys of the breakdown; empty without one. */
   rows: ReadonlyMap<string, Sums<C>>
-  /** What of the amount the rows lack, since it was dispensed. */
+  /** How much of the amount the rows lack, since it was dispensed medicine. */
   leftOut: LeftOutNote[]
 }
 
 /**
- * Each column as what the database adds up of `line`. What was dispensed is left out of the rows, and of the total, wherever
- * that would tell an asker without names who buys what.
+ * Sums up the lines of a period: `await sumLines(read, 'sold', amountOf('line_total'))`. Each column is an SQL sum over `line`.
+ *
+ * Dispensed medicine is left out of the rows, and of the total, wherever it would tell who buys what to somebody who may see no
+ * names.
  */
 export const sumLines = async <C extends string>(
   read: MetricRead,
@@ -119,7 +121,7 @@ export const sumLines = async <C extends string>(
   }
 }
 
-/** Of lines that were added up, with whether they were dispensed. */
+/** The note on dispensed medicine that was left out. `groups` are sums of lines that tell whether they were dispensed. */
 export const dispensedNote = (
   groups: readonly { dispensed: number; count: number; amount: number }[],
 ): LeftOutNote[] => {
@@ -132,7 +134,7 @@ export const QUARTER_HOUR = 900_000
 
 const TIMES: readonly (Dimension | null)[] = ['day', 'hour', 'weekday']
 
-/** By what the database groups the lines. */
+/** What the database groups the lines by. */
 const keyOf = (kind: LineKind, by: Dimension | null): string => {
   if (isGoods(by)) return 'line.stock_item_id'
   if (TIMES.includes(by)) return `line.${KINDS[kind].at} / ${QUARTER_HOUR}`
@@ -158,7 +160,7 @@ const rowKeysOf = async (
   return key => (by === null || key === null ? [] : [String(key)])
 }
 
-/** In which rows by stock item, product or product group a stock item counts. */
+/** The keys of the rows that a stock item counts in, by stock item, product or product group. */
 export const goodsKeysOf = async (
   read: MetricRead,
   stockItemIds: readonly string[],
@@ -190,7 +192,10 @@ const weekdayOf = (day: string): string => String(dayOfWeek(day) || 7)
 const HOURS = Array.from({ length: 24 }, (_, hour) => String(hour).padStart(2, '0'))
 const WEEKDAYS = ['1', '2', '3', '4', '5', '6', '7']
 
-/** Every day, hour and weekday has a row, in order, quiet ones too; of all else there is one for whatever was found. */
+/**
+ * The rows of a breakdown. By day, hour or weekday each one has a row, in order, quiet ones too. Else there is a row for each
+ * key that was found.
+ */
 export const rowsOf = <Figure>(
   { by, days }: Pick<MetricRead, 'by' | 'days'>,
   found: Iterable<string>,

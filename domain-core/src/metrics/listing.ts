@@ -7,7 +7,7 @@ export const LIST_ROWS = 10
 type Detail = Readonly<Record<string, string | number | null>>
 
 export interface RecordsFigure {
-  /** 1 of a row. */
+  /** How many records there are; 1 in a row. */
   records: number
   amount: number | null
   detail: Detail | null

@@ -51,7 +51,9 @@ export const openLookUps = ({ db, scope, countryPack }: LookUpsDeps) => {
     return suppliers.orderBy('sort_name').orderBy('id').limit(boundedLimit(limit)).execute()
   }
 
-  /** All that was typed begins words of the catalogue, or all of it the pharmacy's own. */
+  /**
+   * The beginnings that were typed must all fit words of the Master Catalogue, or all fit words of the pharmacy's own names.
+   */
   const findStockedProducts = async (beginnings: readonly string[], limit: number) => {
     const words = textsAmong(beginnings)
       .slice(0, BEGINNINGS_MAX)
@@ -101,7 +103,7 @@ export const openLookUps = ({ db, scope, countryPack }: LookUpsDeps) => {
     return new Map(items.flatMap(({ id, product_id: product }) => (names.has(id) ? [[product, names.get(id)!]] : [])))
   }
 
-  /** Null of what isn't stocked here. */
+  /** How much there is of a product; null when the pharmacy doesn't stock it. */
   const stockOfProduct = async (productId: string) => {
     const item = await stocked
       .leftJoin('stock_item_quantities as held', 'held.stock_item_id', 'item.id')

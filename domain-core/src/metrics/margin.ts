@@ -7,12 +7,12 @@ import { amountOf, salesUnit } from './sales.ts'
 import { shareOf } from './share.ts'
 
 export interface MarginFigure {
-  /** Null in the quantities, as are cost and margin. */
+  /** Null in the form with quantities only, as are cost and margin. */
   revenue: number | null
   cost: number | null
   margin: number | null
   marginShare: number | null
-  /** Also those without a cost on record. */
+  /** Base units, also of lines without a cost on record. */
   units: number
 }
 
@@ -36,7 +36,7 @@ const columnsOf = (cost: RawBuilder<unknown>, tax: RawBuilder<unknown>): Record<
   }
 }
 
-/** Tax is not the pharmacy's, where it was charged: for what came back, its sale decides. */
+/** Revenue is without tax, where tax was charged. For a return its sale decides that. */
 const readSums = async (read: MetricRead) => {
   const { db, pharmacyId, timeZone } = read
   const registrations = await readRegistrations(db, pharmacyId)
@@ -66,7 +66,7 @@ const readSums = async (read: MetricRead) => {
     {
       joined: sql`left join return_taxes as tax on tax.return_id = line.return_id and tax.line = line.sale_line
       left join fact_sale_lines as sale on sale.sale_id = line.sale_id and sale.line = line.sale_line`,
-      // What came back of a voided sale gives back nothing that was counted.
+      // A voided sale wasn't counted, so its returns take nothing off.
       where: sql`sale.voided_at is null`,
     },
   )

@@ -9,7 +9,7 @@ export interface MissingStockFigure {
   stockItems: number
   /** In base units. */
   short: number
-  /** Null in the quantities. */
+  /** Null in the form with quantities only. */
   value: number | null
   unknownCost: number | null
 }

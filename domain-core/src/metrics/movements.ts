@@ -4,8 +4,8 @@ import type { Days } from './period.ts'
 import type { MetricRead } from './reading.ts'
 
 /**
- * What moved each stock item (`item`) for a reason other than a sale, as `moved`. Item by item, as the index holds it of all
- * but sales: SQLite takes it only where that is said.
+ * The `from` and `where` of a query for the movements (`moved`) of each stock item (`item`) for one reason other than a sale.
+ * They are read item by item from the index without sales, which SQLite uses only if the query says that there are none.
  */
 export const movedFor = (
   { db, pharmacyId, filters }: MetricRead,

@@ -75,7 +75,7 @@ export interface MetricRow<Figure> {
 
 export interface MetricReading<Figure> {
   total: Figure
-  /** Null where nothing was asked to be broken down. */
+  /** Null without a breakdown. */
   rows: MetricRow<Figure>[] | null
   leftOut: LeftOutNote[]
 }
@@ -97,9 +97,9 @@ export interface MetricDefinition {
   definition: string
   breakdowns: readonly Dimension[]
   filters: readonly Dimension[]
-  /** Opens the full form. */
+  /** The permission for the full form. */
   permission: Permission
-  /** Whether those who may see stock analytics alone get the quantities. */
+  /** Whether people without it who may see stock analytics get the form with quantities only. */
   quantityForm: boolean
   privacy: { kind: 'totalsOnly' } | { kind: 'nameBearing'; names: 'staffMember' | 'creditAccount' }
   leavesOut: LeftOutNote['because'] | null
@@ -109,7 +109,7 @@ export interface Metric<Figure = unknown> extends MetricDefinition {
   read: (read: MetricRead) => Promise<MetricReading<Figure>>
 }
 
-/** As a figure of the period's last day is asked for: of what is still to come nobody knows yet. */
+/** The day that figures about a single day are for: the period's last, or today if that is still to come. */
 export const asOfDay = ({ days, now, timeZone }: MetricRead): string => {
   const today = calendarDateAt(now, timeZone)
   if (days.to < today) return days.to
@@ -120,13 +120,13 @@ export const isFull = ({ form }: MetricRead): boolean => form.values === 'full'
 
 const narrows = ({ filters }: MetricRead): boolean => GOODS.some(one => filters[one] !== undefined)
 
-/** Whether dispensed medicine is kept out of the whole figure, which would otherwise tell who buys what. */
+/** Whether dispensed medicine is left out of the total, which would otherwise tell who buys what. */
 export const narrowedByFilters = (read: MetricRead): boolean => read.noNames && narrows(read)
 
-/** The same for its rows. */
+/** Whether dispensed medicine is left out of the rows. */
 export const leavesOutDispensed = (read: MetricRead): boolean => read.noNames && (narrows(read) || isGoods(read.by))
 
-/** Nothing where nothing was left out. `whole` counts what was left out too. */
+/** Empty when nothing was left out. `whole` also counts what was left out. */
 export const leftOutNote = (
   because: LeftOutNote['because'],
   { count, amount, whole }: { count: number; amount: number; whole: number },
@@ -134,7 +134,7 @@ export const leftOutNote = (
 
 export const sum = (numbers: readonly number[]): number => numbers.reduce((all, one) => all + one, 0)
 
-/** Adds up each field of the figures; what `none` has as null stays so. */
+/** Adds up each field of the figures. A field that is null in `none` stays null. */
 export const addFields = <Figure extends object>(none: Figure, figures: readonly Figure[]): Figure => {
   const fields = Object.entries(none).map(([field, zero]) => [
     field,
@@ -143,6 +143,6 @@ export const addFields = <Figure extends object>(none: Figure, figures: readonly
   return Object.fromEntries(fields) as Figure
 }
 
-/** How many there are, whoever is not known left out. */
+/** How many different values there are, without null. */
 export const distinct = (values: readonly (string | null)[]): number =>
   new Set(values.filter(value => value !== null)).size

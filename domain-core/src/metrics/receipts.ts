@@ -9,14 +9,14 @@ import { averageOf, shareOf } from './share.ts'
 export interface BasketFigure {
   receipts: number
   lines: number
-  /** Null in the quantities, as is the average. */
+  /** Null in the form with quantities only, as is the average. */
   amount: number | null
   average: number | null
   /** In hundredths of a line. */
   averageLines: number | null
 }
 
-/** Every sale has one first line. */
+/** Every sale has one line with the number 0, so counting those counts the sales. */
 const BASKET = {
   receipts: sql`sum(case when line.line = 0 then 1 else 0 end)`,
   lines: sql`count(*)`,
@@ -47,7 +47,7 @@ const basketOf = ({ receipts, lines, amount }: typeof EMPTY, full: boolean): Bas
 
 export interface ReceiptsFigure {
   receipts: number
-  /** Null in the quantities. */
+  /** Null in the form with quantities only. */
   average: number | null
 }
 
@@ -62,7 +62,7 @@ export interface PaymentMethodFigure {
   share: number | null
 }
 
-/** Of the period's sales, from the sales themselves: they are a third of their lines. */
+/** The payments of the period's sales. Reads the table of the sales, which has a third of the rows that their lines take. */
 const paidIn = ({ pharmacyId, days, timeZone }: MetricRead) => {
   const { starts, ends } = wholeSpan(days, timeZone)
   return sql`from sales as sale join sale_payments as payment on payment.sale_id = sale.id

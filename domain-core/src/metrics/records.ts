@@ -17,7 +17,7 @@ interface ListedSale {
   returned: number
 }
 
-/** One receipt is found by what is known of its number, on whatever day it was made. */
+/** The sales of these days. With a receipt number, those whose number fits it, on whatever day they were made. */
 const salesWhere = ({ pharmacyId, days, timeZone, filters: { receipt } }: MetricRead, onCredit: boolean) => {
   const { starts, ends } = wholeSpan(days, timeZone)
   const made =
@@ -112,12 +112,12 @@ const readReturnList = async (read: MetricRead): Promise<MetricReading<RecordsFi
   })
 }
 
-/** What was dispensed is counted and never listed. */
+/** Dispensing records are counted and never listed. */
 const readStaffActivity = async (read: MetricRead): Promise<MetricReading<RecordsFigure>> => {
   const { db, days, timeZone, filters } = read
   const staffMember = mustName(filters.staffMember, 'the Staff Member')
   const { starts, ends } = wholeSpan(days, timeZone)
-  // Of years of lines only those around these days are gone through.
+  // So that only the lines around these days are read, and not those of years.
   const { first, last } = await spanOf(db, starts, ends)
   const done = db
     .selectFrom('activity')

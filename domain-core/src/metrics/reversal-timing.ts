@@ -1,10 +1,10 @@
-/** When sales were taken back beside the close of the till that made them, and who asked for many voids at once. */
+/** How close to the close of their till sales were voided or returned, and who asked for many voids at once. */
 import { sql } from 'kysely'
 import { isRecord } from '../vocabulary/checks.ts'
 import { linesFrom, rowsOf, timeKeyIn } from './lines.ts'
 import { distinct, type Metric, type MetricRead, type MetricReading, sum } from './reading.ts'
 
-/** How long before or after the close of its sale's till something was taken back. */
+/** When a sale was voided or returned, beside the close of the till that made it. */
 const CLOSE_GAPS = ['earlier', 'closingHour', 'afterClose', 'muchLater', 'notClosed'] as const
 type CloseGap = (typeof CLOSE_GAPS)[number]
 
@@ -91,7 +91,7 @@ const reversalsIn = async (read: MetricRead): Promise<Reversal[]> => {
   ]
 }
 
-/** A broken PC may have recorded anything as an approval: its void was asked for by nobody known. */
+/** A broken PC may have recorded anything as an approval. Then it isn't known who asked for the void. */
 const requesterOf = (approval: string | null): string | null => {
   try {
     const told: unknown = JSON.parse(approval ?? 'null')
@@ -101,7 +101,7 @@ const requesterOf = (approval: string | null): string | null => {
   }
 }
 
-/** Given in the order of their times. */
+/** The ids of the voids that are in a cluster. The voids are given by time. */
 const clusteredAmong = (voids: readonly { id: string; at: number; staffMember: string | null }[]): Set<string> => {
   const clustered = new Set<string>()
   for (const [asker, theirs] of Map.groupBy(voids, ({ staffMember }) => staffMember)) {

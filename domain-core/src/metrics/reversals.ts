@@ -24,7 +24,7 @@ export interface ReturnsFigure extends VoidsFigure {
   staffMembers: number
 }
 
-/** What one void or return took back of one stock item. There are few, so that they are counted here. */
+/** What one void or return took back of one stock item. There are few, so they are added up here and not by the database. */
 interface TakenBack {
   id: string
   stockItemId: string

@@ -1,4 +1,4 @@
-/** What will run out before it is usually delivered again. */
+/** Stock items that will run out before they are usually delivered again. */
 
 import { sql } from 'kysely'
 import { hasHistory } from '../analytics/lists/demand-figures.ts'
@@ -12,7 +12,7 @@ export interface RunOutFigure {
   stockItems: number
   /** In base units. */
   short: number
-  /** Delivered too seldom to tell when they will come again. */
+  /** Stock items that were delivered too seldom to tell when they will come again. */
   noDeliveryPattern: number
 }
 

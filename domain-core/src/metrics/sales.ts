@@ -24,7 +24,7 @@ export interface SalesComparisonFigure {
   changeShare: number | null
 }
 
-/** What a form counts sales in, and the column of their lines that holds it. */
+/** What sales are counted in, money or base units, and the column of their lines that holds it. */
 export const salesUnit = (read: MetricRead) =>
   isFull(read)
     ? ({ in: 'pesewas', column: 'line_total' } as const)
@@ -32,7 +32,7 @@ export const salesUnit = (read: MetricRead) =>
 
 export const amountOf = (column: string) => ({ amount: sql`sum(${sql.ref(`line.${column}`)})` })
 
-/** What was sold, in the form's unit, in all and row by row: what other figures are shares of. */
+/** What was sold, in money or base units, in total and for each row. Other figures are shown as shares of it. */
 export const soldIn = (read: MetricRead): Promise<Summed<'amount'>> =>
   sumLines(read, 'sold', amountOf(salesUnit(read).column))
 
@@ -50,7 +50,7 @@ const readSales = async (read: MetricRead): Promise<MetricReading<SalesFigure>> 
   }
 }
 
-/** Before a whole month comes the month before, else as many days straight before. */
+/** The days to compare with: for a whole month the month before, else as many days straight before. */
 const previousDays = ({ from, to }: Days): Days => {
   const last = addCalendarDays(from, -1)
   const isWholeMonth = from.endsWith('-01') && to === lastOfMonth(from)

@@ -10,18 +10,18 @@ import { costNote } from './stock-parts.ts'
 export interface ShrinkageFigure {
   /** In base units; below zero when more was found than lost. */
   units: number | null
-  /** Null in the quantities, as is all that follows. */
+  /** Null in the form with quantities only, as are the next three. */
   cost: number | null
   unknownCost: number | null
   sold: number | null
   share: number | null
-  /** Why there is no figure: nobody counted anything in so many days. */
+  /** Why there is no figure: nobody counted anything in this many days. */
   withheld: { because: 'noStockCount'; windowDays: number; pharmacies: 1 } | null
 }
 
 const DAY_MS = 86_400_000
 
-/** In the days up to the last one, or up to today if that is still to come: of tomorrow nobody has counted anything. */
+/** Whether anything was counted in the days up to the last one, or up to today if that is still to come. */
 const isCounted = async (read: MetricRead): Promise<boolean> => {
   const { db, pharmacyId, timeZone, shrinkageWindowDays } = read
   const before = startOfDay(nextCalendarDate(asOfDay(read)), timeZone)

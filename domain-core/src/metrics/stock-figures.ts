@@ -1,4 +1,4 @@
-/** The lists that a pharmacist orders by, added up for an owner: as of a period's last day, or of today if that is still to come. */
+/** The lists about stock, added up for an owner: as of a period's last day, or of today if that is still to come. */
 import { readAbc } from '../analytics/lists/abc.ts'
 import { readDeadStock } from '../analytics/lists/dead-stock.ts'
 import {
@@ -82,7 +82,7 @@ export interface StockOutsFigure {
   stockItems: number
   daysOut: number
   notEnoughHistory: number
-  /** Null in the quantities. */
+  /** Null in the form with quantities only. */
   lostValue: number | null
 }
 
@@ -122,7 +122,7 @@ export interface DeadStockFigure {
   /** On the shelves for less than 90 days. */
   newer: number
   onHand: number
-  /** Null in the quantities. */
+  /** Null in the form with quantities only. */
   value: number | null
   unknownCost: number | null
 }

@@ -1,4 +1,4 @@
-/** Figures that are the sum of one for each stock item. */
+/** For figures that are added up from one figure for each stock item. */
 import { sql } from 'kysely'
 import type { Item } from '../analytics/lists/stock-lists.ts'
 import { byCodeUnits } from '../log/position.ts'
@@ -31,8 +31,8 @@ interface Putting<Figure, Part> {
 }
 
 /**
- * Without names the rows lack every stock item that was ever dispensed, and none of those is told of alone; the total keeps
- * them.
+ * Adds the parts up to a total and rows. Without names the rows leave out every stock item that was ever dispensed, and asking
+ * for such an item alone is refused. The total keeps them.
  */
 export const readingOf = async <Figure, Part extends StockPart<Figure>>(
   read: MetricRead,
@@ -76,8 +76,8 @@ interface Dispensed {
 const NONE: Dispensed = { items: new Set(), products: new Set() }
 
 /**
- * What was ever sold with a record of who it was for, also where the sale was voided. Item by item, so that one is done with at
- * its first such sale.
+ * The stock items that were ever sold with a dispensing record, also where the sale was voided. Asked item by item, so that the
+ * database stops at an item's first such sale.
  */
 const everDispensed = async ({ db, pharmacyId }: MetricRead): Promise<Dispensed> => {
   const { rows } = await sql<{ id: string; product: string }>`
@@ -87,7 +87,7 @@ const everDispensed = async ({ db, pharmacyId }: MetricRead): Promise<Dispensed>
   return { items: new Set(rows.map(({ id }) => id)), products: new Set(rows.map(({ product }) => product)) }
 }
 
-/** What has no cost on record, and how many base units that is of all. Quantities alone need none. */
+/** The note on parts without a cost on record, with their base units. The form with quantities only needs none. */
 export const costNote = (parts: readonly { unknown: boolean; units: number }[]): LeftOutNote[] => {
   const unitsOf = (those: typeof parts) => those.reduce((all, { units }) => all + units, 0)
   const unknown = parts.filter(part => part.unknown)

@@ -17,7 +17,7 @@ import {
 import { shareOf } from './share.ts'
 import { costNote, itemsAsked, readingOf } from './stock-parts.ts'
 
-/** The stock items asked for that had ever moved by the day. */
+/** What the stock items asked for held on the day, without those that had never moved by then. */
 const readHeld = async (read: MetricRead) => {
   const items = await itemsAsked(read)
   const ids = items.map(({ stockItemId }) => stockItemId)
@@ -34,7 +34,7 @@ export interface StockValueFigure {
   onHand: number
   unexpired: number
   expired: number
-  /** Null in the quantities, as is all that follows. */
+  /** Null in the form with quantities only, as is all that follows. */
   value: number | null
   unexpiredValue: number | null
   expiredValue: number | null
@@ -72,7 +72,7 @@ const readStockValueMetric = async (read: MetricRead): Promise<MetricReading<Sto
 export interface PriceAgainstCostFigure {
   stockItems: number
   atOrBelowCost: number
-  /** Of one pack of each, as it was delivered last. */
+  /** The price of one pack of each stock item, in the size that was delivered last. The same for the cost. */
   price: number
   cost: number
   markup: number | null

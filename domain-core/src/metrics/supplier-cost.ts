@@ -12,14 +12,14 @@ import { costNote, readingOf } from './stock-parts.ts'
 export interface SupplierCostFigure {
   lines: number
   units: number
-  /** Of those lines whose cost is on record; null in the quantities, as is all that follows. */
+  /** The base units of lines with a cost on record. Null in the form with quantities only, as is all that follows. */
   costedUnits: number | null
   cost: number | null
-  /** Of a base unit, in millionths. */
+  /** The average cost of a base unit, in millionths. */
   averageCost: number | null
 }
 
-/** The key of a delivery that named nobody. */
+/** The key of deliveries that named no supplier. */
 export const NO_SUPPLIER = 'none'
 
 interface DeliveryLine {
@@ -94,11 +94,11 @@ export const supplierCost: Metric<SupplierCostFigure> = {
 }
 
 export interface SupplierPriceChangeFigure {
-  /** Stock items by supplier, as are the three that follow. */
+  /** Each stock item counts once for each of its suppliers, here and in the next three fields. */
   compared: number
   raised: number
   lowered: number
-  /** Never delivered by them before, or at no known cost. */
+  /** Not delivered by this supplier before, or at no known cost. */
   notCompared: number
   /** What the deliveries cost, and what they would have cost at the price before. */
   cost: number
@@ -107,7 +107,7 @@ export interface SupplierPriceChangeFigure {
   changeShare: number | null
 }
 
-/** The price that each supplier charged for a stock item last, before these days. */
+/** Each supplier's last delivery of a stock item before these days, at a known price. */
 const earlierPrices = async (read: MetricRead, lines: readonly DeliveryLine[]): Promise<Map<string, DeliveryLine>> => {
   const items = textsOf(read.db, [...new Set(lines.map(({ stockItemId }) => stockItemId))])
   const earlier = deliveredIn(read, { from: '', to: addCalendarDays(read.days.from, -1) })

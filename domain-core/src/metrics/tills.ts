@@ -1,4 +1,4 @@
-/** Tills by the day on which they were opened, and how far the cash counted at their close was from what it should have been. */
+/** Tills by the day on which they were opened, and how far the cash counted at their close was off. */
 import type { Row } from '../database/table.ts'
 import type { tillSessions } from '../selling/tills/tills.ts'
 import { rowsOf, timeKeyIn } from './lines.ts'
@@ -26,7 +26,7 @@ export interface TillVarianceFigure {
 type Till = Row<typeof tillSessions>
 type ClosedTill = Till & { variance: number }
 
-/** The newest first. */
+/** The tills that were opened in these days, the newest first. */
 const openedIn = ({ db, pharmacyId, days, timeZone }: MetricRead): Promise<Till[]> => {
   const { starts, ends } = wholeSpan(days, timeZone)
   return db
