@@ -138,7 +138,7 @@ describe('opening a database again', () => {
   const shown = ({ db }: PharmacyPc) => db.selectFrom('added_pack_levels').select('name').execute()
   const meta = ({ db }: PharmacyPc, key: string, value: string) =>
     db.updateTable('core_meta').set({ value }).where('key', '=', key).execute()
-  /** As an earlier program left it. */
+  /** Flags an entry type as too new, as an earlier program did that didn't know it yet. */
   const holdsUnknown = ({ db }: PharmacyPc) => {
     const facts = { kind: 'newerVersion', subject: 'packLevelAdded', detail: '1–3', count: 2 } as const
     return db
@@ -183,7 +183,7 @@ describe('opening a database again', () => {
     const begin = async (endAt: number) => {
       const told: number[] = []
       const noteWorkedOut = (done: number, of: number) => {
-        // There are tables to make room before the entries, and indexes to be made after them.
+        // The progress also counts dropping the old tables before the entries, and making the indexes after them.
         const entries = done - (of - 21_501) / 2
         if (entries > 0) told.push(entries)
         if (entries === endAt) throw new Error('ended')
@@ -193,7 +193,7 @@ describe('opening a database again', () => {
       return told
     }
     expect(await begin(21_000)).toHaveLength(21)
-    // This program begins anew: it shows what that one passed over.
+    // Now it begins anew, since this program can show the entries that the earlier one only flagged.
     await holdsUnknown(pc)
     expect(await begin(21_000)).toHaveLength(21)
     expect(await begin(-1)).toEqual([20_000, 21_000, 21_501])

@@ -103,10 +103,6 @@ import { calendarDateAt } from './vocabulary/calendar.ts'
 import { refuse } from './vocabulary/refusal.ts'
 import type { Scope } from './vocabulary/scope.ts'
 
-/**
- * The one object through which everything reaches the pharmacy's records. Each capability is opened here, with those that it
- * needs, and its commands and queries are added to the tables below.
- */
 export interface CoreDeps extends AppendDeps {
   db: Db
   ids: { next(): string }
@@ -122,6 +118,10 @@ export interface CoreDeps extends AppendDeps {
 
 export type Core = Awaited<ReturnType<typeof openDomainCore>>
 
+/**
+ * Opens the core, the one object through which everything reaches the pharmacy's records. Each capability is opened here, with
+ * those that it needs, and its commands and queries are added to the tables below.
+ */
 export const openDomainCore = async (deps: CoreDeps) => {
   const { db, clock, device, countryPack, timeProofs } = deps
   const engine = openProjectionEngine(projectionRules, deps.hasher, deps.openTurn)
@@ -208,7 +208,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     ...deps,
     ...staff,
     ...acting,
-    // What each kind of protected action is tested by: whoever owns the command that carries it out adds its line.
+    // The check of each kind of protected action, from the capability whose command carries the action out.
     checks: {
       priceChange: openPriceChangeCheck(stockItems.findStockItem),
       void: voids.checkVoid,
@@ -328,7 +328,9 @@ export const openDomainCore = async (deps: CoreDeps) => {
     query: dispatcher('query', queries),
     device,
     giveUpSignIn: staff.giveUpSignIn,
-    /** For a quiet moment after the start: what takes seconds to read after years of trade is then there for whoever searches. */
+    /**
+     * For a quiet moment after the start: reads what the first search would otherwise wait seconds for, after years of trade.
+     */
     readAhead: async () => {
       await returnSales.readAhead()
       await activityReads.readAhead()
@@ -384,10 +386,12 @@ const recordings = new WeakMap<object, WriteEntriesWithIds>()
 /** For tests and benchmarks only. Everything else that a pharmacy records goes through a command. */
 export const writeEntriesOf = (core: Core): WriteEntriesWithIds => recordings.get(core)!
 
-/** Under which name this PC's id is kept, for whoever brings its records back from its disk. */
+/** The key in `core_meta` of this PC's id, for programs that bring its records back from its disk. */
 export const DEVICE_ID_META = 'deviceId'
 
-/** Entries of early development builds cannot sync with today's: nothing of such a database is touched. */
+/**
+ * Refuses the database of an early development build, whose entries can't sync with today's, before anything in it is changed.
+ */
 const refuseOldDatabase = async (db: Db): Promise<void> => {
   const evidence = await tableColumns(db, 'sync_evidence')
   if (evidence.length > 0 && !evidence.includes('against')) tooOld()

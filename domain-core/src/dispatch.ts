@@ -2,8 +2,8 @@ import { isTooDeep } from './vocabulary/checks.ts'
 import { DomainError } from './vocabulary/refusal.ts'
 
 /**
- * Commands and queries are plain records whose `type` names the operation. The handlers of all capabilities are merged into
- * one table, and the types of what a caller may ask follow from it: a wrong field doesn't compile.
+ * Commands and queries are plain records whose `type` names the operation: `core.query({ type: 'sale', saleId })`. The handlers
+ * of all capabilities are merged into one table, from which the types follow: a wrong field doesn't compile.
  */
 export type Handlers = Readonly<Record<string, (record: never) => Promise<unknown>>>
 
