@@ -1,8 +1,8 @@
 /**
- * The cloud's HTTP API. Each function sends one request. When the cloud refuses it, or no proper answer comes, a
- * `SetupError` is thrown; nothing is tried again. The owner's token is the caller's, who also signs it out.
+ * The cloud's HTTP API. Each function sends one request. When the cloud refuses it, or no proper answer comes, a `SetupError`
+ * is thrown; nothing is tried again. The caller keeps the owner's token, and signs it out.
  *
- * A successful answer isn't checked here: whoever uses a member of it does that.
+ * The members of a successful answer aren't checked here, but by the code that uses them.
  */
 import { isRecord, isText, listOf } from '@corvessa/domain-core/signed'
 import { type CloudTimeSample, type DeviceProof, encodeTimeProof, isCloudTime } from '@corvessa/sync'
@@ -23,7 +23,7 @@ import type { AddPharmacyForm, SignupForm } from './signup-form.ts'
 import { isOfWrongDate, learnSystemRoots } from './system-roots.ts'
 
 type MemberOf<Shape> = Shape extends unknown ? keyof Shape : never
-/** Of an answer only the names of its members are known. */
+/** An answer whose members are known by name only: their values are not checked yet. */
 export type Answer<Shape> = { readonly [Member in MemberOf<Shape>]?: unknown }
 
 export interface CloudClientOptions {
@@ -50,7 +50,7 @@ export class CloudClient {
   async call(method: 'GET' | 'POST', path: string, body?: unknown, token?: string): Promise<unknown> {
     const { baseUrl, fetcher = fetch, onTime, onRetired } = this.options
     const url = new URL(path, baseUrl)
-    // The cloud takes calls from other sites for forged, and a caller that is no web page for one of them.
+    // The cloud refuses calls from other sites as forged. A caller that is no web page looks like one without an origin.
     const headers = new Headers({ 'content-type': 'application/json', origin: url.origin })
     if (token !== undefined) headers.set('authorization', `Bearer ${token}`)
     const request: RequestInit = {
@@ -105,7 +105,7 @@ export class CloudClient {
     await this.call('POST', '/api/auth/sign-out', {}, token)
   }
 
-  /** For one proof. */
+  /** Asks for a challenge, which is good for one proof. */
   async challenge(): Promise<string> {
     const { challenge } = await this.ask<Challenge>('POST', '/api/devices/challenge')
     return isText(challenge) ? challenge : unusable()
@@ -115,7 +115,7 @@ export class CloudClient {
     return this.ask('POST', '/api/devices/register', body, token)
   }
 
-  /** Again what a registration answered. The proof is for "bundle". */
+  /** Asks once more for what the registration answered. The proof is for "bundle". */
   bundle(proof: DeviceProof): Promise<Answer<DeviceBundle>> {
     return this.ask('POST', '/api/devices/bundle', proof)
   }
@@ -128,7 +128,7 @@ export class CloudClient {
     return this.ask('POST', '/api/devices/replace', body)
   }
 
-  /** The session in which an owner reports a PC. Gives its token. */
+  /** Opens the session in which an owner reports a PC. Gives its token. */
   ownerSignIn(email: string, password: string): Promise<string> {
     return this.tokenFrom('/api/owner/sign-in', email, password)
   }
@@ -200,7 +200,7 @@ const unusable = (): never => {
   throw new SetupError({ code: 'internal' })
 }
 
-/** Nothing for what is no JSON, breaks off, or is too long to be an answer. */
+/** The answer's JSON; undefined when there is none, when it breaks off, or when it is too long to be an answer. */
 const jsonOf = async (response: Response): Promise<unknown> => {
   try {
     if (!response.headers.get('content-type')?.includes('application/json')) return void (await response.body?.cancel())

@@ -11,7 +11,7 @@ export type { CloudHeld, CloudTime, DeviceRetirement, TimeKey }
 /** The word with which every audience of a proof for the cloud begins. */
 export const CLOUD_AUDIENCE = 'cloud'
 
-/** Of one answer no more PCs, retirements or splits are taken. */
+/** How many PCs, retirements or splits are taken from one answer at most. */
 export const MAX_DEVICES_PER_PHARMACY = 50
 
 export interface Challenge {
@@ -57,7 +57,7 @@ export interface DeviceBundle {
   /** The phone number in international form. */
   pharmacy: { name: string; town: string; area: string | null; phone: string }
   taxRegistration: { tin: string; registeredOn: string } | null
-  /** Until one PC has told the cloud that it set the owner up. */
+  /** Null once a PC has told the cloud that it set the owner up. */
   ownerSetup: OwnerSetup | null
 }
 
@@ -107,7 +107,7 @@ export interface ListedKey extends DeviceKey {
 export interface DeviceKeyList {
   cloudTime: CloudTime
   timeKeys: TimeKey[]
-  /** When the latest of them was registered or retired. */
+  /** When a PC was last registered or retired. */
   version: number
   keys: ListedKey[]
   held?: CloudHeld

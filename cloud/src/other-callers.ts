@@ -29,7 +29,7 @@ export interface BusinessPath {
   businessId: string
 }
 
-/** Each once, whatever it may be given for. */
+/** The reasons for all protected actions, each once. */
 export const PROTECTED_ACTION_REASONS: readonly string[] = [
   ...new Set(Object.values(PROTECTED_ACTIONS).flatMap(({ reasons }) => reasons)),
 ]

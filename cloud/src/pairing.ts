@@ -4,10 +4,10 @@
  */
 import type { DeviceProof } from '@corvessa/sync'
 
-/** Named as the pharmacy in the proofs of a PC that has none yet. */
+/** Stands for the pharmacy's id in the proofs of a PC that has no pharmacy yet. */
 export const PAIRING_PHARMACY = 'pairing'
 
-/** Without what people take for another: I, L and O, 0 and 1. */
+/** Without characters that people mix up: I, L and O, 0 and 1. */
 export const PAIRING_CODE_ALPHABET = 'ABCDEFGHJKMNPQRSTUVWXYZ23456789'
 export const PAIRING_CODE_LENGTH = 8
 export const PAIRING_CODE = new RegExp(`^[${PAIRING_CODE_ALPHABET}]{${PAIRING_CODE_LENGTH}}$`)

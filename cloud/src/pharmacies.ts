@@ -72,7 +72,7 @@ export interface OwnerPharmacyCard {
 }
 
 export interface OwnerPharmacyDetail extends OwnerPharmacyCard {
-  /** How long ago a PC was last seen is judged against it. */
+  /** The time of the answer, by which to tell how long ago a PC was last seen. */
   checkedAt: number
   businessId: string
   businessName: string

@@ -2,7 +2,7 @@
 import { type CloudPurpose, cloudAudience, type DeviceProof, signDeviceProof, signerOf } from '@corvessa/sync'
 import type { CloudClient } from './cloud-client.ts'
 
-/** Who proves themselves; `signingKey` is PKCS#8 PEM. */
+/** The PC that proves itself; `signingKey` is PKCS#8 PEM. */
 export interface Prover {
   deviceId: string
   pharmacyId: string

@@ -1,6 +1,6 @@
 /**
- * The two forms that an owner fills in on a new PC, and their rules. The page runs them before it sends a form, which it
- * sends as typed; the cloud says what it finds in the same words. Nothing here needs Node.js.
+ * The two forms that an owner fills in on a new PC, and their rules. The page checks a form by them, and then sends it as
+ * typed. The cloud names the problems that it finds in the same words. Nothing here needs Node.js.
  *
  * Lengths are in UTF-16 code units.
  */
@@ -53,7 +53,7 @@ export type FormProblem =
 /** At most one problem a field. */
 export type FormProblems = { [Field in FormField]?: FormProblem }
 
-/** With its texts made clean. */
+/** The form with its texts cleaned. */
 export type CleanForm<Form> = Omit<Form, 'area'> & { area: string | null }
 
 export type CheckedForm<Form> = { ok: true; form: CleanForm<Form> } | { ok: false; problems: FormProblems }
@@ -88,7 +88,7 @@ export const validateAddPharmacyForm = (value: unknown, today: string): CheckedF
   return form && !hasAny(problems) ? { ok: true, form } : { ok: false, problems }
 }
 
-/** Adds to the problems. Gives the fields as cleaned, or null without a phone number or a region. */
+/** Adds what it finds to the problems. Gives the cleaned fields, or null without a phone number or a region. */
 export const validatePharmacyFields = (
   fields: Typed<AddPharmacyForm>,
   today: string,

@@ -6,7 +6,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { CloudClient } from './cloud-client.ts'
 
-/** For "localhost", from 2020 to 2120. */
+/** A certificate for "localhost", valid from 2020 to 2120. */
 const cert = `-----BEGIN CERTIFICATE-----
 MIIBYDCCAQegAwIBAgIBATAKBggqhkjOPQQDAjAUMRIwEAYDVQQDDAlsb2NhbGhv
 c3QwIBcNMjAwMTAxMDAwMDAwWhgPMjEyMDAxMDEwMDAwMDBaMBQxEjAQBgNVBAMM
@@ -17,7 +17,7 @@ nNAbYa2jSDBGMA8GA1UdEwEB/wQFMAMBAf8wHQYDVR0OBBYEFEMRX/7/NlCjb71b
 AiAp0K2byyjSaglPm4SQt/k4Tujgi6VvA95VhBQuOnwSNgIgJhA8X7LH84KtnKYO
 1itM65piE6C2GaEMuoeDZo0LJjU=
 -----END CERTIFICATE-----`
-/** Of the same key, from 2090 on: so all look to a PC whose date is years back. */
+/** One with the same key, valid from 2090 on. To a PC whose date is years behind, every certificate looks like that. */
 const laterCert = `-----BEGIN CERTIFICATE-----
 MIIBUDCB+KADAgECAgEBMAoGCCqGSM49BAMCMBQxEjAQBgNVBAMMCWxvY2FsaG9z
 dDAiGA8yMDkwMDEwMTAwMDAwMFoYDzIxMjAwMTAxMDAwMDAwWjAUMRIwEAYDVQQD

@@ -18,15 +18,17 @@ const codeOf = (failure: unknown): unknown => {
   return code ?? (isRecord(cause) ? cause.code : undefined)
 }
 
-/** The battery of an old PC is often empty, and its date then years back: no certificate holds yet. */
+/**
+ * Whether a certificate was refused for its dates. The battery of an old PC is often empty, and its clock then years behind.
+ */
 export const isOfWrongDate = (failure: unknown): boolean =>
   ['CERT_NOT_YET_VALID', 'CERT_HAS_EXPIRED'].includes(String(codeOf(failure)))
 
 let areKnown = false
 
 /**
- * From then on the process trusts whom the system does. Reading its roots takes a while, so it waits for a connection that
- * failed for want of one. Answers whether this one did: it may be tried again.
+ * If the connection failed since its root certificate isn't known, makes the process trust the roots of the system too. Reading
+ * them takes a while, so it is done only then. Answers whether the connection may be tried again.
  */
 export const learnSystemRoots = (failure: unknown): boolean => {
   if (!UNKNOWN_ROOT.includes(codeOf(failure))) return false

@@ -14,7 +14,7 @@ export const UPDATE_REFUSAL_REASONS = [
   'adminRights',
   /** The download gave no installer, or none that the feed describes. */
   'noInstaller',
-  /** The installer could not be held against change. */
+  /** The installer could not be opened in a way that keeps others from changing it. */
   'held',
   /** Its digest isn't the feed's. */
   'sha512',

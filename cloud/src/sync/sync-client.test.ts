@@ -26,7 +26,7 @@ const cloudTime = timeOf(5000)
 const challenge: MessageFromCloud = { k: 'challenge', challenge: 'c'.repeat(22) }
 const sync = (frame: string): MessageFromCloud => ({ k: 'sync', cloudTime, frame })
 
-/** A PC on a wire that keeps what it says; `now` is its clock. */
+/** A PC with a socket that records what the PC sends; `now` is its clock. */
 const openPc = () => {
   const said: MessageToCloud[] = []
   const events: string[] = []

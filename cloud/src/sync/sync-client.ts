@@ -26,9 +26,9 @@ import {
 
 /** The name by which the sync node knows the cloud. */
 export const CLOUD_NODE = 'cloud'
-/** So many frames the sync node has at a time. Reading stops there. */
+/** How many frames the sync node works on at a time. When it has as many, the socket is paused. */
 const CLIENT_PAUSE_AT_FRAMES = 4
-/** Answers may come late, and in any order. */
+/** How many questions for the time are remembered. Their answers may come late, and in any order. */
 const ASKS_KEPT = 5
 
 export interface CloudSocket {
@@ -63,8 +63,8 @@ const MALFORMED: Ended = { by: 'device', reason: 'malformed' }
 type Welcome = MessageFromCloud & { k: 'welcome' }
 
 /**
- * The PC's side of one connection to the cloud. Whoever answers there is believed only once the welcome is proven. That is
- * checked before anything else is read, so nothing that follows it can come to the sync node too early.
+ * The PC's side of one connection to the cloud. The other side is believed only once its welcome has proved that it is the
+ * cloud. That is checked before anything else is read, so nothing that follows can come to the sync node too early.
  */
 export class SyncClient {
   ended: Ended | null = null
@@ -77,7 +77,10 @@ export class SyncClient {
   private proofSentAt = 0
   private session: SyncSession | null = null
   private handling = 0
-  /** A socket still gives what it had read when it was paused, and the node takes a pile of frames for a flood. */
+  /**
+   * Frames that the socket had read before it was paused, and still gives. All at once they would look like a flood to the sync
+   * node.
+   */
   private readonly waiting: string[] = []
   private asks = 0
   private readonly asked = new Map<number, number>()

@@ -127,7 +127,7 @@ export class Reassembly {
     if (mark !== '+' && mark !== '.') this.broken = 'malformed'
     else if (this.length > this.max) this.broken = 'tooLong'
     if (this.broken) return null
-    // Fragments of nothing would add up without end.
+    // Empty fragments are not kept: they would pile up without ever counting as too long.
     if (frame.length > 1) this.pieces.push(frame.slice(1))
     if (mark === '+') return null
     const text = this.pieces.join('')
