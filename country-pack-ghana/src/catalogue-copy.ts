@@ -15,7 +15,7 @@ export interface CatalogueProduct {
   /** The smallest unit that is counted and sold. */
   readonly baseUnit: string
   readonly packLevels: readonly { readonly name: string; readonly baseUnits: number }[]
-  /** None while no class is confirmed. */
+  /** Null while no class is confirmed. */
   readonly medicineClass: string | null
   readonly controlled: boolean
   readonly precursor: boolean

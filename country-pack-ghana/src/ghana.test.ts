@@ -29,6 +29,6 @@ test('the starter catalogue agrees with the pack, and no two products share an i
   expect([...gtins].filter(gtin => !hasCheckDigit(gtin))).toEqual([])
 })
 
-/** Digits weighed 3, 1, 3, … from the left of fourteen add up to a multiple of ten. */
+/** Whether the check digit fits: the fourteen digits, weighed 3, 1, 3, … from the left, add up to a multiple of ten. */
 const hasCheckDigit = (gtin: string): boolean =>
   [...gtin].reduce((sum, digit, place) => sum + Number(digit) * (place % 2 === 0 ? 3 : 1), 0) % 10 === 0

@@ -1,9 +1,8 @@
 import type { MasterCatalogueCopy } from './catalogue-copy.ts'
 
 /**
- * The catalogue of a new PC until the first published copy reaches it. The ids never change: the stock,
- * prices and sales of every pharmacy refer to them. Whoever changes a product changes the version too,
- * or PCs that hold this copy keep their old one.
+ * The catalogue of a new PC until the first published copy reaches it. The ids never change: the stock, prices and sales of
+ * every pharmacy refer to them. When a product changes, change `version` too, or PCs that have this copy keep their old one.
  */
 export const ghanaCatalogueFixture: MasterCatalogueCopy = {
   version: 'fixture-2026-10-05',

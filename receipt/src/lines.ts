@@ -1,4 +1,4 @@
-/** A document under construction: every one is made of these few kinds of lines, on paper of so many columns. */
+/** Builds a document. Every document is made of these few kinds of lines, on paper with a given number of columns. */
 import { align, bold, LF, size } from './escpos.ts'
 import { ascii, printable } from './printable.ts'
 

@@ -1,4 +1,4 @@
-/** A receipt printer knows the printable ASCII characters and no others: what can be said in them is spelled out. */
+/** How other characters are spelled. Receipt printers print only the printable characters of ASCII. */
 const SPELLED: Readonly<Record<string, string>> = {
   '₵': 'GHS',
   '¢': 'c',
@@ -49,8 +49,8 @@ const SPELLED: Readonly<Record<string, string>> = {
 const isDropped = (code: number): boolean => code < 32 || code === 127 || (code >= 0x300 && code <= 0x36f)
 
 /**
- * What was typed on two lines stays apart, "500" above "2 boxes" must not print as 5002 boxes; and so does a fraction: "2½" is
- * no 21/2.
+ * The text in characters that a receipt printer prints. Two typed lines stay apart, since "500" above "2 boxes" must not print
+ * as 5002 boxes. So does a fraction: "2½" must not print as "21/2".
  */
 export const printable = (text: string): string =>
   text

@@ -23,7 +23,7 @@ const PLAIN: Style = { align: 'left', bold: false, width: 1, height: 1 }
 export const readEscPos = (bytes: Uint8Array): PrintedItem[] => {
   const items: PrintedItem[] = []
   let place = 0
-  /** That in force when a line ends is the whole line's. */
+  /** The style at the end of a line counts for the whole line. */
   let style = PLAIN
   let text = ''
 

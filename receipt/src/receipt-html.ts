@@ -1,6 +1,6 @@
 /**
- * A document as a page, for printers that print only through their driver: a picture of the paper, line by line. It is as
- * wide as the paper and as long as it gets; the sheets are the driver's.
+ * A document as a page, for printers that print only through their driver: a picture of the paper, line by line. It is as wide
+ * as the paper and as long as it gets; the driver divides it into sheets.
  */
 import { type Bitmap, rowBytes, toBase64 } from './bitmap.ts'
 import { PAPER_LAYOUT, type Paper } from './papers.ts'

@@ -10,7 +10,7 @@ type Line = ReceiptDocument['lines'][number]
 type Payment = ReceiptDocument['payments'][number]
 type Tax = NonNullable<ReceiptDocument['tax']>
 
-/** All that a receipt says by itself. */
+/** The receipt's own texts. */
 export interface ReceiptWords {
   copy: string
   voided: string
