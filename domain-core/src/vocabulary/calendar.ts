@@ -1,7 +1,7 @@
 /**
- * Instants are milliseconds on the corrected clock; the pharmacy lives by the calendar days of its own
- * time zone. A day is the text "YYYY-MM-DD", which sorts by date. Reckoning with days never asks the
- * zone: only the date of an instant, its time of day and the start of a day do.
+ * Instants and calendar days. An instant is in milliseconds on the corrected clock. A day is the text "YYYY-MM-DD", which sorts
+ * by date, in the pharmacy's own time zone. Only the day and time of an instant and the start of a day depend on the zone;
+ * adding and comparing days doesn't.
  */
 
 const DAY_MS = 86_400_000
@@ -20,7 +20,7 @@ export const dateOfUtc = (instant: number): string => {
   return `${padded(date.getUTCFullYear(), 4)}-${padded(date.getUTCMonth() + 1, 2)}-${padded(date.getUTCDate(), 2)}`
 }
 
-/** Years before 0100 are none: JavaScript takes them for years of the twentieth century. */
+/** Refuses years before 0100, which JavaScript takes for years of the twentieth century. */
 export const isCalendarDate = (value: unknown): value is string =>
   typeof value === 'string' && DATE.test(value) && dateOfUtc(utcMidnight(value)) === value
 
@@ -62,8 +62,8 @@ const wallClock = (instant: number, timeZone: string): string[] =>
   formatterOf(timeZone).format(instant).match(/\d+/g) ?? []
 
 /**
- * For many instants, such as those of the whole log: the zone is asked again only for another UTC day, or for
- * each instant of a day on which its clocks change.
+ * For many instants, such as those of the whole log. Asks the zone once for each UTC day, and for each instant only on a day on
+ * which the clocks change.
  */
 export const calendarDateIn = (timeZone: string): ((instant: number) => string) => {
   let askedFor = Number.NaN
@@ -93,7 +93,7 @@ export const offsetAt = (instant: number, timeZone: string): number => {
   return Date.UTC(year, month - 1, day, hour, minute, second) - Math.floor(instant / 1000) * 1000
 }
 
-/** The second reading takes the offset in force at the local midnight, should it change on that day. */
+/** Reads the offset twice, in case the clocks change on that day: the second one is the offset at the day's own midnight. */
 export const startOfDay = (date: string, timeZone: string): number => {
   const midnight = utcMidnight(date)
   const guess = midnight - offsetAt(midnight, timeZone)

@@ -1,6 +1,6 @@
 /**
- * How large a number may be that the pharmacy writes down. A barcode scanned into a quantity's field is 13 digits long:
- * taken for a quantity, it brings every sum that it enters past what a number can hold, for good.
+ * The largest numbers that may be recorded. A barcode that is scanned into a quantity's field has 13 digits. Recorded as a
+ * quantity, it would make every sum that holds it too large for a number, for good.
  */
 import { isWholeNumber } from './checks.ts'
 

@@ -1,14 +1,14 @@
 /** Small checks of values, for all that comes from outside: commands, queries and entries. */
 import { refuse } from './refusal.ts'
 
-/** What an entry carries in place of a time proof when it was made without one. */
+/** The `timeProof` of an entry that was made without one. */
 export const NO_TIME_PROOF = 'none'
-/** How far past its proven time an entry may still place itself. */
+/** How much later than its proven time an entry's own time may count. */
 export const ATTEST_TOLERANCE_MS = 600_000
 
-/** What checks the cloud's signed statements with the time keys that this PC holds. */
+/** Checks the cloud's signed statements with the time keys that this PC has. */
 export interface TimeProofs {
-  /** The instant that the proof proves, or null when no held key signed it. */
+  /** The instant that the proof proves, or null when none of this PC's keys signed it. */
   provenTime(proof: string): number | null
   signedByCloud?(kid: string, text: string, signature: string): boolean
 }
@@ -18,7 +18,10 @@ export const isWholeNumber = (value: unknown, minimum: number): value is number 
 
 export const trimmedOrNull = (text: string | null | undefined): string | null => text?.trim() || null
 
-/** What may be left out, without the blanks around it: null when nothing is left. */
+/**
+ * Reads a text that may be left out, without the blanks around it. Null when it is missing or blank; refused when it doesn't
+ * fit.
+ */
 export const writtenOrNone = (
   value: unknown,
   fits: (text: string) => boolean,
@@ -53,15 +56,17 @@ export const unsafeText = (text: string): boolean => {
   return false
 }
 
-/** Far deeper than anything asked or recorded: what works on a value from outside must not reach the end of its stack. */
+/** How deep a value from outside may be nested. No real one comes near it, and it is far from overflowing the stack. */
 const DEEPEST = 100
 
-/** Whether such a text or number stands anywhere in the value, keys included. What is nested too deep counts as one. */
+/**
+ * Answers whether such a text or number is anywhere in the value, keys included. Also true for a value that is nested too deep.
+ */
 const holdsAny = (value: unknown, isSuch: (found: string | number) => boolean, depth = 0): boolean => {
   if (typeof value === 'string' || typeof value === 'number') return isSuch(value)
   if (typeof value !== 'object' || value === null) return false
   if (depth === DEEPEST) return true
-  // In loops: a count of thousands of lines is looked through while others wait.
+  // Loops, since they are faster: a count has thousands of lines, and others wait while it is checked.
   if (Array.isArray(value)) {
     for (const element of value) if (holdsAny(element, isSuch, depth + 1)) return true
     return false
@@ -75,11 +80,14 @@ const holdsAny = (value: unknown, isSuch: (found: string | number) => boolean, d
 export const holdsUnsafe = (value: unknown): boolean =>
   holdsAny(value, found => typeof found === 'string' && unsafeText(found))
 
-/** Also a number that isn't finite: it is hashed as null, so whoever passes a signed entry on could put it in a null's place. */
+/**
+ * Also true for a number that isn't finite. It is hashed as null, so whoever passes a signed entry on could put it in place of
+ * a null.
+ */
 export const holdsUnrecordable = (value: unknown): boolean =>
   holdsAny(value, found => (typeof found === 'string' ? unsafeText(found) : !Number.isFinite(found)))
 
-/** Whether a number in it isn't finite. What is nested too deep counts as one. */
+/** Answers whether a number in the value isn't finite. Also true for a value that is nested too deep. */
 export const holdsInfinite = (value: unknown): boolean =>
   holdsAny(value, found => typeof found === 'number' && !Number.isFinite(found))
 
@@ -91,7 +99,7 @@ export const refuseControlCharacters = (payload: unknown): void => {
   }
 }
 
-/** The texts of a received entry, before anything is known of them. */
+/** The fields of a received entry that hold text, before they are checked. */
 export interface EntryTexts {
   id: unknown
   pharmacyId: unknown
@@ -108,7 +116,7 @@ const isPlainName = (value: unknown): value is string =>
 
 const PLAIN_ID_MAX = 200
 
-/** The id of a PC, a person or a key as it may stand in an entry. */
+/** Answers whether the value can be the id of something in an entry, such as a PC, a person or a delivery. */
 export const isPlainId = (value: unknown): value is string => isPlainName(value) && value.length <= PLAIN_ID_MAX
 
 export const malformedText = (entry: EntryTexts): boolean =>

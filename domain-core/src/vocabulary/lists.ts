@@ -1,7 +1,6 @@
 /**
- * The long lists that the screens show a page at a time: by what each is narrowed and ordered, and how its
- * questions are read. The screens build their controls from the same choices; the first of each is the one
- * that holds when nobody chose.
+ * The filters and orders of the lists that screens show page by page, and what reads them from a query. The screens build their
+ * controls from the same choices. Until somebody chooses, the first one holds, or none where the list then isn't narrowed.
  */
 import { isCalendarDate, nextCalendarDate, startOfDay } from './calendar.ts'
 import { isWholeNumber } from './checks.ts'
@@ -81,7 +80,7 @@ export const CREDIT_ACCOUNT_FILTERS = ['all', 'owing', 'overLimit'] as const
 export const CREDIT_ACCOUNT_SORTS = ['name', 'balance', 'lastUsed'] as const
 export const CREDIT_MOVEMENT_KINDS = ['sale', 'void', 'return', 'repayment', 'adjustment'] as const
 
-/** The settings that lists go by, all in whole days or whole Base Units from 1 up. */
+/** Defaults and limits of the settings that lists use, in whole days or whole base units. The least number of days is 1. */
 export const EXPIRING_SOON_DEFAULT_DAYS = 90
 export const EXPIRING_SOON_MAX_DAYS = 365
 export const EXPIRY_CHECK_LEAD_DEFAULT_DAYS = 60
@@ -91,7 +90,7 @@ export const COVER_TARGET_MAX_DAYS = 90
 export const REORDER_LEVEL_MIN = 1
 export const REORDER_LEVEL_MAX = 10_000_000
 
-/** How long a corrected batch number may be, without the blanks around it. */
+/** How long a batch number may be that is typed in, without the blanks around it. */
 export const BATCH_NUMBER_MAX = 40
 
 /** As many characters as a group's pill has room for. */
@@ -103,7 +102,7 @@ export interface ListPage<Row> {
   next: string | null
   /** How many rows the list holds with these filters, whatever the page. */
   total: number
-  /** `total` is only what was found so far: after a start it takes seconds until years of rows are counted. */
+  /** True while `total` is only what was found so far: after a start it takes seconds until years of rows are counted. */
   counting?: true
 }
 
@@ -112,7 +111,11 @@ const notGiven = (value: unknown): value is undefined | null => value === undefi
 export const isOneOf = <Choice extends string>(values: readonly Choice[], value: unknown): value is Choice =>
   values.some(one => one === value)
 
-/** What holds when nobody chose is one of the choices, or null where a list then isn't narrowed at all. */
+/**
+ * Reads a filter or an order from a list's query, and refuses an unknown one. `unchosen` is the answer when the query has none:
+ *
+ *   readChoice(EXPIRED_SORTS, question.sort, 'expiry', 'order of expired stock')
+ */
 export const readChoice = <Choice extends string, Unchosen extends Choice | null>(
   values: readonly Choice[],
   value: unknown,
@@ -123,7 +126,7 @@ export const readChoice = <Choice extends string, Unchosen extends Choice | null
   return isOneOf(values, value) ? value : refuse('invalidFilter', `No such ${words}.`)
 }
 
-/** A bad size is never refused: the list's own takes its place. */
+/** How many rows a page has. A bad `limit` isn't refused: the list's usual size takes its place. */
 export const pageSize = (limit: unknown, usual = 50, most = 200): number =>
   isWholeNumber(limit, 1) ? Math.min(limit, most) : usual
 
@@ -157,13 +160,16 @@ export const dayRange = (
 export const textWords = (text: unknown): string[] =>
   typeof text === 'string' ? (text.toLowerCase().match(/[\p{L}\p{Nd}]+/gu) ?? []) : []
 
-/** More than anyone types; a database takes only so many conditions in one question. */
+/** More than anyone types. A database takes only so many conditions in one query. */
 const WORDS_TO_FIND_MAX = 50
 
-/** Each of the words that a search goes by once. What is stored to be found keeps all of its words. */
+/** The words that a search looks for, each once. A text that is stored to be found keeps all of its words. */
 export const wordsToFind = (words: readonly string[]): string[] => [...new Set(words)].slice(0, WORDS_TO_FIND_MAX)
 
-/** What someone typed, as it is looked for in texts of any kind: cut at blanks, and at what no record may hold. */
+/**
+ * The words of a search in texts of any kind, in lower case. They end only at blanks, and at control characters, which no
+ * record holds.
+ */
 export const typedWords = (text: unknown): string[] =>
   wordsToFind(
     (optionalText(text, 'Words to find') ?? '')

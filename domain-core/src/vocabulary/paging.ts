@@ -1,9 +1,8 @@
 /**
- * What every list asks of the database: the rows of one page, how many there are in all, and which hold a
- * word.
+ * What every list asks of the database: the rows of one page, how many there are in all, and which of them have a word.
  *
- * Short lists page by offset. A list that grows while it is read, such as sales, pages by keyset: the cursor
- * holds the last row's keys, so that new rows neither repeat nor hide any.
+ * Short lists page by offset. A list that grows while it is read, such as sales, pages by keyset: the cursor holds the last
+ * row's keys, so that new rows neither repeat nor hide any.
  */
 import { type Expression, type RawBuilder, type SelectQueryBuilder, sql } from 'kysely'
 import { isWholeNumber } from './checks.ts'
@@ -23,7 +22,7 @@ export interface Keyset {
   readonly keys: readonly Key[]
 }
 
-/** Of whole numbers. */
+/** For whole numbers. */
 export const numberKey = (of: Expression<number>): Key => ({ of, type: 'number' })
 
 export const textKey = (of: Expression<string>): Key => ({ of, type: 'text' })
@@ -38,7 +37,7 @@ export const readOffset = (after: unknown): number => {
   return isWholeNumber(offset, 0) ? offset : noSuchPage()
 }
 
-/** The rows were read up to one past the limit: that one says whether another page follows. */
+/** Makes a page of `limit + 1` rows that were read. If the last of them is there, another page follows. */
 export const offsetPage = <Row>(rows: readonly Row[], offset: number, limit: number, total: number): ListPage<Row> => ({
   rows: rows.slice(0, limit),
   next: rows.length > limit ? String(offset + limit) : null,
@@ -65,7 +64,7 @@ const parsedList = (json: string): unknown[] | null => {
   }
 }
 
-/** The rows after the cursor, up to one past the limit. */
+/** Selects the rows after the cursor, for `keysetPage`: one more than the page has, which says whether another page follows. */
 export const keysetSelect = <DB, TB extends keyof DB, Row>(
   select: SelectQueryBuilder<DB, TB, Row>,
   keyset: Keyset,
@@ -95,7 +94,7 @@ export const keysetPage = <Row, View>(
   }
 }
 
-/** Takes the filtered select, grouped ones wrapped in a select of their own. */
+/** Counts the rows that a select finds. A grouped one has to be wrapped in a select of its own. */
 export const countRows = async <DB, TB extends keyof DB, Row>(
   select: SelectQueryBuilder<DB, TB, Row>,
 ): Promise<number> => {
@@ -114,8 +113,8 @@ export const countRows = async <DB, TB extends keyof DB, Row>(
 export const PATTERN_TEXT_MAX = 5000
 
 /**
- * What stands to the right of `like`: `before`, then the text as it was typed, then anything. Before a word of
- * a search column goes "% ", to find the text anywhere "%", and nothing to find what starts with it.
+ * The right side of `like`: `before`, then the text as it was typed, then anything. `before` is "% " to find the beginning of a
+ * word in a search column, "%" to find the text anywhere, and "" to find it at the beginning.
  */
 export const likePattern = (before: string, text: string): RawBuilder<string> =>
   sql`${`${before}${text.slice(0, PATTERN_TEXT_MAX).replace(/[\\%_]/g, '\\$&')}%`} escape '\\'`

@@ -1,7 +1,6 @@
 /**
- * What the pharmacy's rules will not do is refused with one kind of error: a code, by which the page finds the text for the
- * person at the counter (`error.…` in its texts), and one plain sentence for developers. Anything else that is thrown is a
- * fault of ours.
+ * The error with which the pharmacy's rules refuse something. It has a code, by which the page finds the text for the person at
+ * the counter (`error.…` in its texts), and one plain sentence for developers. Any other error is a fault of the program.
  */
 export class DomainError extends Error {
   readonly code: string
