@@ -35,7 +35,7 @@ export interface DeliveryLine {
   costPerPack: number
 }
 
-/** Early versions told neither who received it nor whose it was. */
+/** Entries of early versions lack the optional fields. */
 export interface Delivery {
   deliveryId: string
   supplierInvoiceNumber: string
@@ -52,7 +52,7 @@ export interface NewDeliveryLine {
   packLevel: string
   quantity: number
   batchNumber: string
-  /** Also one that is past. */
+  /** May be in the past. */
   expiry: string
   costPerPack: number
 }
@@ -107,7 +107,7 @@ export const openDeliveries = ({ db, ids, pharmacyId, writeAs, requireActor, fin
           const { name: packLevel, baseUnits: baseUnitsPerPack } = level
           const baseUnitQuantity = quantity * baseUnitsPerPack
           if (!isSum(baseUnitQuantity)) refuse('invalidQuantity', TOO_MANY)
-          // The delivery is found by its first batch, which has its id.
+          // The first batch has the delivery's id, by which the delivery is found.
           const batchId = lines.length === 0 ? deliveryId : ids.next()
           const packs = { packLevel, quantity, baseUnitsPerPack, baseUnitQuantity }
           lines.push({ batchId, stockItemId, ...packs, batchNumber, expiry, costPerPack })
@@ -127,7 +127,7 @@ export const openDeliveries = ({ db, ids, pharmacyId, writeAs, requireActor, fin
   },
 
   queries: {
-    /** For a form that was kept while nobody heard what became of it: null when it has yet to be recorded. */
+    /** For a form that was sent, but never heard whether the delivery was recorded. Null when it wasn't. */
     recordedDelivery: async ({ deliveryId }: { deliveryId: string }) => {
       await requireActor(db, 'receiveStock')
       const recorded = isPlainId(deliveryId) && (await readDelivery(db, deliveryId))
@@ -140,7 +140,7 @@ export const openDeliveries = ({ db, ids, pharmacyId, writeAs, requireActor, fin
 const batchIdsOf = ({ lines }: { lines: readonly Pick<DeliveryLine, 'batchId'>[] }): string[] =>
   lines.map(({ batchId }) => batchId)
 
-/** One that was recorded under the id of its form. */
+/** The delivery that was recorded under this id; null when there is none. */
 const readDelivery = async (db: Db, deliveryId: string): Promise<Delivery | null> => {
   const position = await firstOriginOf(db, [deliveryId])
   const entry = position === null ? null : await readEntry(db, entryIdAt(position))
@@ -170,7 +170,7 @@ const TOO_DEAR = 'That costs more than a Delivery can: look at the costs again.'
 
 const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 
-/** What of a line can be judged without its stock item. */
+/** Checks what can be checked of a line without its stock item. */
 const checkedLine = ({ quantity, batchNumber, expiry, costPerPack }: Unchecked<NewDeliveryLine>) => {
   if (!isWholeNumber(quantity, 1)) return refuse('invalidQuantity', 'Quantities are whole numbers above zero.')
   if (!isQuantity(quantity)) return refuse('invalidQuantity', TOO_MANY)

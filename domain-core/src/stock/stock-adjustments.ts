@@ -1,6 +1,4 @@
-/**
- * What was damaged, expired or lost is written off the batch that it came from, with a manager's approval.
- */
+/** Stock that was damaged, expired or lost is written off its batch, with a manager's approval. */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import type { Db } from '../database/tables.ts'
@@ -30,7 +28,7 @@ export interface StockAdjusted {
   adjustmentId: string
   stockItemId: string
   batchId: string
-  /** What was taken off, below zero. */
+  /** The quantity taken off, as a number below zero. */
   baseUnits: number
   approval: Approval
 }
@@ -70,7 +68,10 @@ export const openStockAdjustments = ({ scope, ids, writeAs, approvals }: StockAd
   },
 })
 
-/** What is sent again was recorded a moment ago, so few of the stock item's latest write-offs are looked at. */
+/**
+ * Answers whether this write-off was recorded already. If it is sent again, that was a moment ago, so only the stock item's
+ * latest ones are looked at.
+ */
 const isRecorded = async (
   db: Db,
   adjustmentId: string,
@@ -85,14 +86,14 @@ const isRecorded = async (
   return false
 }
 
-/** Through what its movements were for: years of sales and deliveries may lie between two write-offs. */
+/** Found by the reason of its movements, since years of sales and deliveries may lie between two write-offs. */
 const latestWrittenOff = prepared((db, p: { stockItemId: string }) =>
   db
     .selectFrom('fact_stock_movements')
     .select('entry_id')
     .where('stock_item_id', '=', p.stockItemId)
     .where('reason', '=', sql.lit('adjustment'))
-    // Written as in the index's own condition: it is used only then.
+    // Written as in the condition of `fact_stock_movements_item_reason`: SQLite uses that index only then.
     .where(sql<boolean>`reason <> 'sale'`)
     .orderBy('day', 'desc')
     .orderBy('position', 'desc')

@@ -1,6 +1,4 @@
-/**
- * What the stock screens list: every product that the pharmacy could stock, and the batches that a sale would take from.
- */
+/** The lists of the stock screens: every product that the pharmacy could stock, and a stock item's batches. */
 import { sql } from 'kysely'
 import { isStocked, pageOfProducts } from '../catalogue/every-product.ts'
 import { idsOfProduct, mergedHere } from '../catalogue/merges/followed-merges.ts'
@@ -37,9 +35,9 @@ export interface ProductsQuestion {
 
 export interface StockItemBatches {
   stockItemId: string
-  /** Those that hold something, and the picked one even when it holds nothing. */
+  /** Those with stock, and the picked one even without. */
   batches: BatchView[]
-  /** What a sale would take from now. */
+  /** The batch that a sale would take from now. */
   pickedBatchId: string | null
   sellableQuantity: number
   counted: boolean
@@ -77,7 +75,7 @@ export const openStockLists = ({ db, scope, today, findStockItem, signedIn }: St
       const limit = pageSize(question.limit)
       return asOfOneMoment(db, async db => {
         const placements = await readPlacements(db, scope)
-        // None of these is stocked, or the pharmacy's own.
+        // A hidden twin is neither stocked nor the pharmacy's own, so these two lists have none.
         const mayHide = filter !== 'stocked' && filter !== 'local'
         const hidden = mayHide ? [...(await hiddenTwins(db, scope)).keys()] : []
         const conditions = await filtered(db, scope, filter, placements)

@@ -8,8 +8,8 @@ import type { Db, Transaction } from '../database/tables.ts'
 import { byCodeUnits } from '../log/position.ts'
 
 /**
- * A row for each part of an entry. When an entry is replaced, its movements go and the quantities follow. A stock item's
- * movements lie together, as they are read.
+ * One row for each part of an entry. When an entry is taken back, its movements are deleted and the quantities corrected. The
+ * key keeps a stock item's movements together, since they are read together.
  */
 export const stockMovements = table(
   'stock_movements',
@@ -23,11 +23,12 @@ export const stockMovements = table(
     /** In is positive, out is negative. */
     base_units: bigint,
     position: text,
-    /** The sale whose line of this part it is; null for all that is not sold. */
+    /** The sale, when this part is one of its lines; null for all other movements. */
     sale_id: orNull(text),
   },
   ['stock_item_id', 'position', 'part', 'entry_id'],
-  // A sale names its stock items itself, and has no page of it to write.
+  // Without sales: an entry of a sale names its stock items, so its movements are found by the key, and the index isn't
+  // written.
   { indexes: [index('stock_movements_entry', ['entry_id'], 'sale_id is null')] },
 )
 
@@ -37,8 +38,8 @@ export const stockItemQuantities = table('stock_item_quantities', { stock_item_i
 ])
 
 /**
- * Always the sum of the stock item's movements of the batch, also below zero. Few of its batches still hold something. What
- * a broken PC moves of another stock item's batch changes nothing there.
+ * Always the sum of the batch's movements, also below zero. The stock item is part of the key: if a broken PC moves a batch
+ * under another stock item, the batch's own quantity stays right.
  */
 export const batchQuantities = table(
   'batch_quantities',
@@ -61,12 +62,12 @@ export interface Movement {
   baseUnits: number
 }
 
-/** The id under which the movement stands, its number there from 0, and the position of its entry. */
+/** Names a movement: the id of its entry or correction, its number in it from 0, and the entry's position. */
 export interface MovementPlace {
   entryId: string
   part: number
   position: string
-  /** Of what a sale took, whose lines are its parts. */
+  /** For a sale, whose lines are the parts. */
   saleId?: string
 }
 
@@ -86,8 +87,8 @@ export const recordMovement = async (trx: Transaction, place: MovementPlace, mov
 }
 
 /**
- * Undoes what an entry moved, because another takes its place. Answers the stock items it touched, ascending: what
- * was worked out from them is to be worked out anew.
+ * Undoes the movements of an entry that is taken back. Answers their stock items, sorted by id, which have to be worked out
+ * anew.
  */
 export const takeBackMovements = async (trx: Transaction, entryId: string): Promise<string[]> => {
   const taken = await movementsOf(trx, { entryId })
@@ -103,7 +104,7 @@ export const takeBackMovement = async (trx: Transaction, movement: Omit<Movement
   if (batchId !== null) await moveBatch(trx, { stockItemId, batchId, baseUnits: -base_units })
 }
 
-/** By batch, and under null outside any batch. What holds nothing is left out. */
+/** Quantities by batch; what lies outside any batch is under null. Quantities of zero are left out. */
 export type Held = Map<string | null, number>
 
 export const addHeld = (held: Held, batchId: string | null, baseUnits: number): void => {
@@ -112,7 +113,7 @@ export const addHeld = (held: Held, batchId: string | null, baseUnits: number): 
   else held.set(batchId, quantity)
 }
 
-/** What a stock item holds now. */
+/** How much a stock item holds now, by batch. */
 export const readHeld = async (db: Db, stockItemId: string): Promise<Held> => {
   const held: Held = new Map()
   let unbatched = await readStockQuantity(db, stockItemId)
@@ -127,7 +128,9 @@ export const readHeld = async (db: Db, stockItemId: string): Promise<Held> => {
 export const readStockQuantity = async (db: Db, stockItemId: string): Promise<number> =>
   (await quantityOf.first(db, { stockItemId }))?.quantity ?? 0
 
-/** Adds to what is on the shelf, or takes from it. A stock item gets its quantity with its first move, be it of nothing. */
+/**
+ * Adds to a stock item's quantity, or takes from it if `baseUnits` is below zero. The first call makes its row, even with 0.
+ */
 export const moveStock = prepared((db, p: { stockItemId: string; baseUnits: number }) =>
   db
     .insertInto('stock_item_quantities')
@@ -139,7 +142,7 @@ export const moveStock = prepared((db, p: { stockItemId: string; baseUnits: numb
     ),
 )
 
-/** The same for a batch alone. Whoever moves quantities without a movement sees to it that the sums stay right. */
+/** The same for a batch. Whoever calls either without recording a movement must keep the sums right. */
 export const moveBatch = async (trx: Transaction, moved: BatchMoved): Promise<void> => {
   await addToBatch(trx, moved)
   await markHolding(trx, moved)
@@ -181,7 +184,7 @@ const movementsOf = prepared((db, p: { entryId: string }) =>
 
 type MovementKey = Pick<MovementRow, 'stock_item_id' | 'position' | 'part' | 'entry_id'>
 
-/** Its costs and the days after it are worked out again from there. */
+/** Marks the movement's fact, so that its costs and the days after it are worked out again from there. */
 const markTakenBack = prepared((db, p: MovementKey) =>
   db
     .updateTable('fact_stock_movements')

@@ -1,6 +1,6 @@
 /**
- * Whoever receives stock may add the expiry that a batch lacks. What it says already is corrected with a manager's
- * approval, and never taken away.
+ * Corrections of a batch's number and expiry. Everybody who may receive stock may add an expiry that is missing. To correct
+ * what is on record takes a manager's approval, and nothing is ever taken away.
  */
 import { prepared } from '../../database/prepared.ts'
 import type { Db } from '../../database/tables.ts'
@@ -33,11 +33,14 @@ export interface BatchOnRecord extends Details {
   quantity: number
 }
 
-/** What is left out or null stays as it is, and so only passes where the batch has none. */
+/**
+ * The details as they should be. What the batch has must be given, even where it stays as it is. Only what it lacks may be left
+ * out or null.
+ */
 export interface Correction {
   batchId: string
   batchNumber?: string | null
-  /** A date, or a month for its last day. */
+  /** A date, or a month, which means its last day. */
   expiry?: string | null
 }
 
@@ -119,7 +122,7 @@ export const openBatchDetails = ({ db, scope, writeAs, requireActor, approvals }
     },
 
     queries: {
-      /** Refuses what would be refused, before anybody is asked to approve it. */
+      /** Refuses what `correctBatch` would refuse, so that nobody is asked to approve it in vain. */
       batchCorrectionCheck: async (correction: Correction): Promise<null> => {
         await requireStockActor()
         await checkBatchCorrection(db, scope, correction)
@@ -160,7 +163,7 @@ const corrected = ({ batchNumber, expiry, previous, approval }: BatchCorrected) 
   approval,
 })
 
-/** What is printed on a pack: a date, or a month and year, which is good until the month's last day. */
+/** Reads the expiry printed on a pack: a date, or a month and year, which is good until the month's last day. */
 export const readExpiry = (value: unknown): string | null => {
   if (value === undefined || value === null || value === '') return null
   if (isCalendarDate(value)) return value
@@ -186,7 +189,7 @@ export const readBatch = async (db: Db, { pharmacyId }: Scope, batchId: unknown)
   }
 }
 
-/** Wherever a number is typed anew. Longer ones that are on record stay as they are. */
+/** For every batch number that is typed in. Longer ones that are on record stay as they are. */
 export const refuseLongNumber = (batchNumber: string): void => {
   if (batchNumber.length <= BATCH_NUMBER_MAX) return
   refuse('invalidBatch', `A batch number is at most ${BATCH_NUMBER_MAX} characters.`)
@@ -194,7 +197,7 @@ export const refuseLongNumber = (batchNumber: string): void => {
 
 type BatchCorrection = Extract<ProtectedAction, { kind: 'batchCorrection' }>
 
-/** Answers the correction in the words in which it is approved, and the batch as it is. */
+/** Refuses a correction that can't be made. Answers it as the action to approve, and the batch as it is. */
 const checkBatchCorrection = async (
   db: Db,
   scope: Scope,

@@ -1,6 +1,6 @@
 /**
- * A batch's number and expiry as they stand. Both are typed off a pack in a hurry, and any PC may put them right: what
- * was first recorded holds until a change is held, and of changes made apart the one made last stands.
+ * Changes of a batch's number and expiry. Both are typed off a pack in a hurry, and any PC may put them right. Of changes that
+ * were made on PCs apart, the one made last stands.
  */
 import { prepared } from '../../database/prepared.ts'
 import { latestStands, put } from '../../database/standing.ts'
@@ -13,7 +13,7 @@ import type { SettingKind } from '../../projections/setting-kind.ts'
 import { type Approval, approvalFacts, approvalLine, isApproval } from '../../selling/approvals/approval.ts'
 import { isCalendarDate } from '../../vocabulary/calendar.ts'
 
-/** The standing change of each detail, kept also while the batch itself is still on its way. */
+/** The change that stands for each detail. It may come to this PC before its batch does. */
 export const batchSettings = table('batch_settings', { batch_id: text, field: text, value: text, set_at: text }, [
   'batch_id',
   'field',
@@ -27,13 +27,13 @@ export const batchChanges = table('batch_changes', { entry_id: text, batch_id: t
 export interface BatchExpiryAdded {
   stockItemId: string
   batchId: string
-  /** Only told: it is not changed. */
+  /** The number that the batch had then. This entry doesn't change it. */
   batchNumber: string | null
   expiry: string
   by: string
 }
 
-/** Holds what it changes, and no more. */
+/** `batchNumber` and `expiry` are there only if they change. */
 export interface BatchCorrected {
   stockItemId: string
   batchId: string
@@ -94,7 +94,10 @@ export const batchDetailEntries = {
   }),
 }
 
-/** The batch may have another place in the order of picking now, or be expired: its stock item is worked out anew. */
+/**
+ * Answers the batch's stock item, to be worked out anew: the batch may have expired by its new expiry, or be sold sooner or
+ * later than others.
+ */
 const changeBatch = async (
   trx: Transaction,
   { id, payload: { batchId } }: Entry<{ batchId: string }>,
@@ -111,7 +114,7 @@ const changeBatch = async (
   return { stockItemIds: batch ? [batch.stock_item_id] : [] }
 }
 
-/** Puts the details that stand onto the batch, once there is one. */
+/** Writes the changes that stand into the batch, if it has come to this PC already. */
 export const syncBatch = async (trx: Transaction, batchId: string): Promise<void> => {
   for (const { field, value } of await detailsOf(trx, { batchId })) {
     await (field === 'expiry' ? setExpiry : setNumber)(trx, { batchId, to: JSON.parse(value) })

@@ -12,7 +12,7 @@ import { isExpired } from '../../vocabulary/calendar.ts'
 import { moveBatch } from '../stock-movements.ts'
 import { syncBatch } from './batch-settings.ts'
 
-/** Batch number and expiry are the standing ones, after every correction. */
+/** With the batch numbers and expiries as they stand after every correction. */
 export const batches = table(
   'batches',
   {
@@ -45,22 +45,25 @@ export interface BatchView {
   expiry: string | null
   packLevel: string
   baseUnitsPerPack: number
-  /** Left out for whoever may not see costs. */
+  /** Missing when the signed-in person may not see costs. */
   costPerPack?: number | null
   quantity: number
-  /** Judged against a day: a batch still sells on the day it expires. */
+  /** On the day that was asked for. A batch is still sold on the day it expires. */
   expired: boolean
 }
 
 export type PickedInOrder = Pick<BatchView, 'batchId' | 'batchNumber' | 'expiry'>
 
-/** In which order a sale takes batches: without an expiry first, then the earliest, then by number and id as texts. */
+/** The order in which a sale takes batches: those without an expiry first, then by expiry, batch number and id. */
 export const byPickingOrder = (a: PickedInOrder, b: PickedInOrder): number =>
   byCodeUnits(a.expiry ?? '', b.expiry ?? '') ||
   byCodeUnits(a.batchNumber ?? '', b.batchNumber ?? '') ||
   byCodeUnits(a.batchId, b.batchId)
 
-/** The batch that a sale's next line comes out of: the first with something left, else the first, which goes below zero. */
+/**
+ * The batch that a sale's next line is taken from: the first that hasn't expired and has something left, else the first that
+ * hasn't expired, which goes below zero. `taken` is what the sale's other lines take.
+ */
 export const pickBatch = <B extends Pick<BatchView, 'batchId' | 'quantity' | 'expired'>>(
   inPickingOrder: readonly B[],
   taken: ReadonlyMap<string, number>,
@@ -69,7 +72,10 @@ export const pickBatch = <B extends Pick<BatchView, 'batchId' | 'quantity' | 'ex
   return sellable.find(({ batchId, quantity }) => quantity > (taken.get(batchId) ?? 0)) ?? sellable[0] ?? null
 }
 
-/** The batch that something of unknown batch goes back into: good medicine must not lie among the expired. */
+/**
+ * The batch that stock of an unknown batch goes back into. It is one that hasn't expired if there is one, since good medicine
+ * must not lie among the expired.
+ */
 export const restockBatch = <B extends PickedInOrder>(inPickingOrder: readonly B[], day: string): B | null =>
   inPickingOrder.find(({ expiry }) => !isExpired(expiry, day)) ?? inPickingOrder[0] ?? null
 
@@ -91,7 +97,7 @@ export const readBatches = async (
 ): Promise<BatchView[]> =>
   (await allBatches(db, { stockItemId })).map(row => toBatchView(row, day, viewer)).sort(byPickingOrder)
 
-/** Only the batches with stock: a few, however many there ever were. */
+/** The batches of a stock item whose quantity isn't zero, in picking order. They are few, however many there ever were. */
 export const readHeldBatches = async (db: Db, stockItemId: string, day: string): Promise<BatchView[]> =>
   (await batchesHolding(db, { stockItemId })).map(row => toBatchView(row, day)).sort(byPickingOrder)
 
@@ -107,7 +113,7 @@ export interface NewBatch {
   costPerPack: number | null
 }
 
-/** Makes a batch that holds nothing yet. It may have been corrected before it was heard of here. */
+/** Makes a batch that holds nothing yet. Corrections that came to this PC before the batch are applied. */
 export const makeBatch = async (trx: Transaction, batch: NewBatch, position: string): Promise<void> => {
   await insertBatch(trx, batch)
   await insertOrigin(trx, { ...batch, position })
@@ -115,7 +121,7 @@ export const makeBatch = async (trx: Transaction, batch: NewBatch, position: str
   await syncBatch(trx, batch.batchId)
 }
 
-/** Where the first of these batches came in, if any did. */
+/** The position of the entry that made the first of these batches; null when none of them is known. */
 export const firstOriginOf = async (db: Db, batchIds: readonly string[]): Promise<string | null> =>
   (await originsOf(db, {}, batchIds)).map(({ position }) => position).sort(byCodeUnits)[0] ?? null
 
@@ -123,7 +129,7 @@ const originsOf = preparedForTexts((db, _: object, batchIds) =>
   db.selectFrom('batch_origins').select('position').where('batch_id', 'in', batchIds),
 )
 
-/** For a batch whose delivery is taken back. What others moved of it stays. */
+/** Deletes a batch whose delivery is taken back. What other entries moved of it stays. */
 export const forgetBatch = async (trx: Transaction, batchId: string): Promise<void> => {
   await deleteBatch(trx, { batchId })
   await deleteOrigin(trx, { batchId })

@@ -8,9 +8,10 @@ import { likePattern } from '../../vocabulary/paging.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
 
 /**
- * The batches with stock on record, each with what lists call its product; of those only that are found by the text, where
- * there is one. Begins with what is held: that is little, where all that ever came in grows with the years. Of a stretch of
- * expiries from today on, or of unknown ones, there are still fewer batches, emptied or not: `byExpiry` begins with those.
+ * The batches with stock on record, each with the name of its product. With a text, only those that it finds.
+ *
+ * The query begins with the batches that hold something: they are few, while all that ever came in grow with the years. Still
+ * fewer expire from today on, or have an unknown expiry, emptied ones included. For those, `byExpiry` begins with the expiries.
  */
 export const heldBatches = (db: Db, { pharmacyId, businessId }: Scope, text: unknown, { byExpiry = false } = {}) => {
   const batches = byExpiry
@@ -32,7 +33,7 @@ export const heldBatches = (db: Db, { pharmacyId, businessId }: Scope, text: unk
       fn.coalesce('local.strength', 'listed.strength').as('strength'),
       fn.coalesce('local.base_unit', 'listed.base_unit', val('')).as('base_unit'),
     ])
-    // Written as in the index's own condition: it is used only then.
+    // Written as in the condition of `batch_quantities_held`: SQLite uses that index only then.
     .where('held.holds', '=', sql.lit(1))
     .where('held.quantity', '>', 0)
     .whereRef('batch.id', '=', 'held.batch_id')
@@ -51,7 +52,10 @@ export const heldBatches = (db: Db, { pharmacyId, businessId }: Scope, text: unk
   )
 }
 
-/** Those that expired before a day. Begins with whichever are fewer: all that ever expired, or all that is held. */
+/**
+ * The batches with stock that expired before the day. Begins with whichever are fewer: all that ever expired, or all that hold
+ * something.
+ */
 export const expiredBatches = async (db: Db, scope: Scope, text: unknown, day: string) => {
   const { expired, held } = (await howMany.first(db, { day }))!
   return heldBatches(db, scope, text, { byExpiry: Number(expired) < Number(held) }).where('batch.expiry', '<', day)

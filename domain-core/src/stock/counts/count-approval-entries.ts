@@ -1,6 +1,6 @@
 /**
- * An approved count, as every PC works it in. A count adjusts stock once: of approvals made on PCs apart the first by position
- * stands, and the others move nothing.
+ * Works in the approval of a count, on every PC. A count adjusts stock once: of approvals made on PCs apart the first by
+ * position stands, and the others move nothing.
  */
 import { sql } from 'kysely'
 import { prepared } from '../../database/prepared.ts'
@@ -37,7 +37,7 @@ export interface ApprovedLine {
   counted: number
   /** On record when it was counted. */
   expected: number
-  /** The same by batch, without those that held nothing. Early approvals do not tell. */
+  /** The same by batch, without batches that held nothing. Missing in early approvals. */
   expectedBatches?: BatchMovement[]
   movements: BatchMovement[]
   newBatches: FoundBatch[]
@@ -113,7 +113,7 @@ export const countApprovalEntries = {
   }),
 }
 
-/** A count is one adjustment of stock, however often it was approved: that of the approval that stands. */
+/** Of several approvals of a count, only the one that stands keeps its exception. */
 export const keepFirstOfCount = async (trx: Transaction, { type, payload }: Entry): Promise<void> => {
   if (type !== 'stockCountApproved') return
   const [, ...later] = await approvalsOf(trx, payload as StockCountApproved)
@@ -124,8 +124,8 @@ export const keepFirstOfCount = async (trx: Transaction, { type, payload }: Entr
 }
 
 /**
- * One that no longer stands moves nothing, and counted nothing: its stock items are counted since their next count, or never
- * were. Answers them all: also where it moved nothing, it may have outdated the line of another count.
+ * Takes back an approval that no longer stands. It moves nothing, and its stock items count as counted by their next count, or
+ * as never counted. Answers all of them, also where it moved nothing: it may have outdated another count's line.
  */
 const takeBackApproval = async (
   trx: Transaction,

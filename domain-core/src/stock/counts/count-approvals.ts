@@ -1,11 +1,11 @@
 /**
- * A finished count changes stock once it is approved. Each line is compared with what was on record when it was counted,
- * so that what was sold since keeps its effect.
+ * A finished count changes stock once it is approved. Each line is compared with what was on record when it was counted, so
+ * that what was sold since keeps its effect.
  *
- * 1. The approval waits until every other PC has told of all that it did before the count, or a manager goes without.
- * 2. A line counted while its PC's clock ran ahead may be compared with the wrong moment: it is left out, to be counted
- *    again.
- * 3. So is a line whose stock item was counted again since, in a count that is approved already.
+ * 1. The approval waits until every other PC has reported all that it did before the count, or a manager approves without that.
+ * 2. A line that was counted while its PC's clock ran ahead may be compared with the wrong moment. It is left out, to be
+ *    counted again.
+ * 3. A line is also left out if its stock item was counted again since, in a count that is approved already.
  */
 import type { FindStockItem } from '../../catalogue/stock-items.ts'
 import { inTransaction } from '../../database/in-transaction.ts'
@@ -37,12 +37,12 @@ export interface CountApprovalsDeps {
 }
 
 interface Compared {
-  /** By the position of what was counted. */
+  /** By the position at which the line was counted; null for a line whose stock item was counted again since. */
   lines: ReadonlyMap<string, ApprovedLine | null>
   countAgain: LineToCountAgain[]
 }
 
-/** Whoever sells waits until so many lines are compared. */
+/** How many lines are compared before sales get their turn. */
 const COMPARED_AT_ONCE = 50
 
 export const openCountApprovals = (deps: CountApprovalsDeps) => {
@@ -69,7 +69,10 @@ export const openCountApprovals = (deps: CountApprovalsDeps) => {
     return { kind: 'stockCount', countId }
   }
 
-  /** What brings a stock item to what was counted, as of the moment when it was; null where it was counted again since. */
+  /**
+   * Works out the movements that bring a stock item to its count, as of the moment when it was counted. Null if it was counted
+   * again since.
+   */
   const compareLine = async (
     trx: Transaction,
     { stockItemId, counted, position }: CountedLine,
@@ -83,7 +86,7 @@ export const openCountApprovals = (deps: CountApprovalsDeps) => {
     if (counted === expected) return { ...line, movements: [], newBatches: [] }
 
     const inBatches = batches.reduce((sum, { quantity }) => sum + Math.max(quantity, 0), 0)
-    // Only what is too many may go onto a batch that was sold out: to look for those takes longer with the years.
+    // Batches that were sold out are read only if more was counted than there is: reading them takes longer with the years.
     const settled = counted > inBatches ? await withEmptied(trx, stockItemId, batches, position) : batches
     const { movements, surplus } = settle(settled, counted)
     movements.push(...clearUnbatched(unbatched))
@@ -94,8 +97,8 @@ export const openCountApprovals = (deps: CountApprovalsDeps) => {
   }
 
   /**
-   * Before anything is written, so that whoever sells waits for a part of it at most. What is heard of meanwhile is as if it
-   * were heard of after the approval, which is then corrected by it.
+   * Compares the lines before anything is written, part by part, so that sales get their turn in between. Entries that come in
+   * meanwhile count as if they came after the approval, which is then corrected by them.
    */
   const compareAhead = async (countId: unknown): Promise<Compared> => {
     if (typeof countId !== 'string') return { lines: new Map(), countAgain: [] }

@@ -1,7 +1,8 @@
 /**
- * A count is compared with what the PC that approved it held. What moved before the counting, but was heard of only
- * after the approval, was in what was counted already: the approval is corrected by it, so that the count still stands. One
- * that was approved without knowing of a later count is taken back.
+ * Corrects approved counts. A count is compared with the stock that the approving PC knew of. What moved before the counting,
+ * but came to this PC only after the approval, was in what was counted already. So the approval is corrected by it, and the
+ * count still stands. Where a stock item was counted again before the approval, and the approving PC didn't know, the movements
+ * are undone.
  */
 import { sql } from 'kysely'
 import { prepared } from '../../database/prepared.ts'
@@ -24,7 +25,7 @@ import { heldWhenCounted, isOutdated } from './latest-counting.ts'
 
 const lateSyncId = (approvalEntryId: string): string => `latesync:${approvalEntryId}`
 
-/** What the correction reads of a count's approval: of its lines, which may be thousands, only its own. */
+/** Checks only what the correction reads: of the approval's lines, which may be thousands, it needs one. */
 const isCountApproval = fields<{ lines: unknown[]; approval: Approval }>({
   approval: isApproval,
   lines: (value): value is unknown[] => Array.isArray(value),
@@ -37,7 +38,7 @@ const isApprovedLine = fields<ApprovedLine>({
 
 interface ApprovedLine {
   stockItemId: string
-  /** What the approving PC held of each batch when the line was counted. Early ones do not tell, and are not corrected. */
+  /** What the approving PC held of each batch when the line was counted. Early approvals lack it, and aren't corrected. */
   expectedBatches?: Expected[]
 }
 
@@ -51,12 +52,15 @@ export interface ApprovalLine {
   line: number
 }
 
-/** Under one derived id, each line of an approval and each stock item of an entry has parts of its own. */
+/**
+ * All movements that are worked out from one entry share an id. Each line of an approval, or each stock item of another entry,
+ * has so many part numbers of its own.
+ */
 export const PARTS = 1_000_000
 
 /**
- * Corrects one line of an approval, which moved this much, by the difference between what was expected and what is known now
- * to have been there, batch by batch. Answers what it moved.
+ * Corrects one line of an approval by the difference between what was expected and what is now known to have been there, batch
+ * by batch. `moved` holds what the line moved. Answers the correction's movements.
  */
 export const correctApproval = async (
   trx: Transaction,
@@ -82,7 +86,7 @@ export const correctApproval = async (
     for (const { batchId, baseUnits } of approved.expectedBatches) addHeld(changes, batchId, baseUnits)
     for (const [batchId, baseUnits] of held) addHeld(changes, batchId, -baseUnits)
   }
-  // In an order of their own: the parts are numbered by it, on every PC alike.
+  // Sorted by batch, so that every PC numbers the parts alike.
   const corrections = [...changes].sort(([a], [b]) => byCodeUnits(a ?? '', b ?? ''))
   if (corrections.length === 0) return []
 
@@ -105,7 +109,7 @@ const nonsense = (): never => {
   throw new Error('No approval of a count has such a payload.')
 }
 
-/** For an approval that no longer stands. Answers the stock items whose corrections it took back, ascending. */
+/** Takes back the corrections of an approval that no longer stands. Answers their stock items, sorted by id. */
 export const takeBackLateSync = async (trx: Transaction, approvalEntryId: string): Promise<string[]> => {
   const id = lateSyncId(approvalEntryId)
   await deleteFlags(trx, { from: `${id}:`, upTo: `${id};` })

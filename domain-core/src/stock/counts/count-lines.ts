@@ -58,7 +58,9 @@ export interface CountLinesDeps {
 
 export const openCountLines = ({ db, scope, requireActor }: CountLinesDeps) => ({
   queries: {
-    /** What the count holds of a stock item already, for who is about to count it again; null when it holds nothing. */
+    /**
+     * What was counted of a stock item in this count already, to be shown before it is counted again; null when nothing was.
+     */
     stockCountLine: async (asked: { countId: string; stockItemId: string }): Promise<CountPart[] | null> => {
       await requireActor(db, 'receiveStock')
       const { countId } = await readCount(db, scope, asked.countId)
@@ -149,7 +151,10 @@ const partsOf = prepared((db, p: { countId: string; stockItemId: string }) =>
 const comparedWith = sql<number | null>`(select compared.expected from stock_count_compared as compared
   where compared.count_id = line.count_id and compared.stock_item_id = line.stock_item_id)`
 
-/** What the approval would compare the line with: what is there now, less what moved since and was not put right. */
+/**
+ * What the approval would compare the line with: what is there now, without what moved since the line was counted. Movements by
+ * which a later count or check put the stock right stay in.
+ */
 const onRecordBefore = sql<number | null>`(
   coalesce((select quantity from stock_item_quantities as held where held.stock_item_id = line.stock_item_id), 0)
   - coalesce((select cast(sum(base_units) as bigint) from stock_movements as moved

@@ -47,10 +47,10 @@ export interface CountView {
   /** How many lines changed stock. */
   adjusted: number | null
   discarded: { by: string; byName: string | null; at: number } | null
-  /** What follows is told of one count read alone. */
+  /** This and the fields below are filled only where one count is read alone. */
   waitingFor: PcBehind[]
   countAgain: LineToCountAgain[]
-  /** How many lines its approval left out, also those counted again since. */
+  /** How many lines its approval left out, including those that were counted again since. */
   leftOut: number
 }
 
@@ -149,7 +149,7 @@ export const openCountLists = ({ db, scope, device, clock, requireActor }: Count
         return asOfOneMoment(db, db => readAlone(db, countId))
       },
 
-      /** The one that is being counted on this PC. */
+      /** The count that is being counted on this PC; null for none. */
       stockCountInProgress: async (): Promise<CountView | null> => {
         await requireActor(db, 'receiveStock')
         return asOfOneMoment(db, async db => {

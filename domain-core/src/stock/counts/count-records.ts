@@ -9,8 +9,8 @@ import { refuse } from '../../vocabulary/refusal.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
 
 /**
- * A count's entries may be heard in any order: each fills its own columns and leaves the rest. Of those that say the same,
- * such as discards made on PCs apart, the first by position stands.
+ * A count's entries may come to this PC in any order: each fills its own columns and leaves the rest. Of entries that say the
+ * same, such as discards made on PCs apart, the first by position stands.
  */
 export const stockCounts = table(
   'stock_counts',
@@ -20,7 +20,7 @@ export const stockCounts = table(
     device_id: orNull(text),
     started_by: orNull(text),
     started_at: orNull(bigint),
-    /** Null while its start has not been heard of: then it is no count yet. */
+    /** Null until the entry that started the count has come. Until then it is in no list. */
     position: orNull(text),
     finished_by: orNull(text),
     finished_at: orNull(bigint),
@@ -90,26 +90,26 @@ export const approvalItems = table(
   ['stock_item_id', 'position', 'entry_id'],
 )
 
-/** What should have been there, by the approval that counts. Lines without a row were left out of it. */
+/** What the approval that stands has compared each line with. It left out the lines that have no row here. */
 export const stockCountCompared = table(
   'stock_count_compared',
   { count_id: text, stock_item_id: text, expected: bigint },
   ['count_id', 'stock_item_id'],
 )
 
-/** Of a row of the approvals, called `approval` in its query. */
+/** Whether the row `approval` of a query is the approval that stands for its count. */
 export const isStandingApproval = sql<boolean>`not exists (
   select 1 from stock_count_approvals as earlier
   where earlier.count_id = approval.count_id and earlier.position < approval.position)`
 
-/** Of a row of the opening counts, called `opening` in its query. */
+/** Whether the row `opening` of a query is the opening count that stands for its stock item. */
 export const isStandingOpening = sql<boolean>`not exists (
   select 1 from opening_counts as earlier
   where earlier.stock_item_id = opening.stock_item_id and earlier.position < opening.position)`
 
 export type CountStatus = 'counting' | 'finished' | 'approved' | 'discarded'
 
-/** The pharmacy's counts whose start has been heard of, each with the approval that stands. */
+/** The pharmacy's counts, each with the approval that stands. Counts whose start hasn't come to this PC yet are left out. */
 export const countsHere = (db: Db, pharmacyId: string) =>
   db
     .selectFrom('stock_counts as count')
@@ -170,7 +170,7 @@ export interface CountedLine {
   position: string
 }
 
-/** In the order of their counting. */
+/** The lines of a count, in the order in which they were counted. */
 export const countedLines = prepared((db, p: { countId: string }) =>
   db
     .selectFrom('stock_count_lines')

@@ -1,6 +1,6 @@
 /**
- * How what was counted becomes movements of batches. Units on record that are not on the shelf come off the batches that
- * would be sold first, and those that are too many go onto the last; what no batch can take makes a new one.
+ * Turns a count into movements of batches. Units that are missing on the shelf come off the batches that would be sold first.
+ * Units that are too many go onto the last batch, or into a new one if there is none.
  */
 import type { PackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
 import { prepared } from '../../database/prepared.ts'
@@ -45,13 +45,13 @@ export const isFoundBatch = fields<FoundBatch>({
   costPerPack: orNone(isPrice),
 })
 
-/** What a stock item holds, or held, with its batches as they are called now. Those that held nothing are left out. */
+/** Turns the quantities of a stock item, as they are or were, into its batches with their present numbers and expiries. */
 export const batchesHeld = async (db: Db, held: Held): Promise<HeldStock> => {
   const unbatched = held.get(null) ?? 0
   const ids = [...held.keys()].filter(id => id !== null)
   const known = new Map((ids.length === 0 ? [] : await batchesOf(db, {}, ids)).map(batch => [batch.batchId, batch]))
   const batches = ids.map((batchId): HeldBatch => {
-    // What was sold from a batch may be heard of before its delivery.
+    // A sale from a batch may come to this PC before the batch's delivery.
     const batch = known.get(batchId) ?? { batchId, batchNumber: null, expiry: null }
     return { ...batch, quantity: held.get(batchId) ?? 0 }
   })
@@ -59,7 +59,7 @@ export const batchesHeld = async (db: Db, held: Held): Promise<HeldStock> => {
   return { batches: batches.sort(byPickingOrder), unbatched, total }
 }
 
-/** The same batches, and all that were sold out by a position, or by now. */
+/** Adds the stock item's batches that were sold out by the position, or by now. */
 export const withEmptied = async (
   db: Db,
   stockItemId: string,
@@ -72,7 +72,10 @@ export const withEmptied = async (
   return [...batches, ...emptied].sort(byPickingOrder)
 }
 
-/** Brings batches, given in picking order, to what was counted of them all together. */
+/**
+ * Works out the movements that bring the batches, given in picking order, to what was counted of all of them together.
+ * `surplus` is what is left over when there is no batch.
+ */
 export const settle = (
   batches: readonly HeldBatch[],
   target: number,
@@ -93,11 +96,11 @@ export const settle = (
   return { movements: movements.filter(({ baseUnits }) => baseUnits !== 0), surplus: -excess }
 }
 
-/** On the shelf, all stock lies in some batch. */
+/** Takes away what is on record outside any batch, since on the shelf all stock lies in some batch. */
 export const clearUnbatched = (unbatched: number): BatchMovement[] =>
   unbatched === 0 ? [] : [{ batchId: null, baseUnits: -unbatched }]
 
-/** For units of which nobody knows when they came in. */
+/** A batch for units of which nobody knows when they came in. It is kept in the smallest pack. */
 export const unknownBatch = (batchId: string, packLevels: readonly PackLevel[]): FoundBatch => {
   const [first, ...others] = packLevels
   const smallest = others.reduce((least, level) => (least && level.baseUnits >= least.baseUnits ? least : level), first)
@@ -133,7 +136,7 @@ const batchesOf = preparedForTexts((db, _: object, ids) =>
   db.selectFrom('batches').select(['id as batchId', 'batch_number as batchNumber', 'expiry']).where('id', 'in', ids),
 )
 
-/** A batch holds something from the entry on that made it: one that doesn't was found by a count that never stood. */
+/** Only batches into which their own entry moved something. The others were found by a count that never stood. */
 const batchesBefore = prepared((db, p: { stockItemId: string; position: string }) =>
   db
     .selectFrom('batch_origins as origin')

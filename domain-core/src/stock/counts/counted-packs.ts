@@ -28,7 +28,7 @@ export const isCountPart = fields<CountPart>({
 
 const TOO_MANY = 'That is more than a shelf can hold: look at the quantity again.'
 
-/** Nothing on the shelf is a count too; nothing said is none. */
+/** Reads what was counted, in each kind of pack. Zero is a count; an empty list is none, and is refused. */
 export const readParts = (
   asked: unknown,
   packLevels: readonly PackLevel[],

@@ -1,12 +1,10 @@
-/**
- * Only of a stock item that was counted once can it be said how much is missing.
- */
+/** The stock items that were counted at least once. Only of these can it be said how much is missing. */
 import { prepared } from '../../database/prepared.ts'
 import { earliestStands } from '../../database/standing.ts'
 import { bigint, index, table, text } from '../../database/table.ts'
 import type { Db } from '../../database/tables.ts'
 
-/** The earliest opening count or standing approval by position. */
+/** With the first opening count or standing approval by position. */
 export const countedStockItems = table(
   'counted_stock_items',
   { stock_item_id: text, position: text, at: bigint },
@@ -14,7 +12,7 @@ export const countedStockItems = table(
   { indexes: [index('counted_stock_items_at', ['at'])] },
 )
 
-/** In whatever order its counts are heard of, a stock item is counted since the first by position. */
+/** Marks a stock item as counted. The first count by position stands, in whatever order the counts come to this PC. */
 export const markCounted = earliestStands(countedStockItems, 'position')
 
 const countedSince = prepared((db, p: { stockItemId: string }) =>

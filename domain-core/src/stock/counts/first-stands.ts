@@ -6,7 +6,7 @@ interface Recorded {
   readonly entry_id: string
 }
 
-/** Given all that were recorded of one thing, in position order. */
+/** Answers whether the entry stands. `recorded` holds all entries that did the same thing, in position order. */
 export const standingAmong = (
   recorded: readonly Recorded[],
   entryId: string,

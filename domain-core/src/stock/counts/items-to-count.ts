@@ -1,6 +1,4 @@
-/**
- * What there is to count, how far counting has got, and what is missing of what was counted.
- */
+/** Lists the stock items to count and the missing stock, and tells how far counting has got. */
 import { sql } from 'kysely'
 import { everyProduct, inNameOrder, isStocked } from '../../catalogue/every-product.ts'
 import { readMatches } from '../../catalogue/products.ts'
@@ -98,7 +96,7 @@ export const openItemsToCount = ({ db, scope, requireActor }: ItemsToCountDeps) 
       return readCountProgress(db, scope.pharmacyId)
     },
 
-    /** Counted stock items of which more was sold than there was. */
+    /** Counted stock items whose quantity is below zero: more was sold than there was. */
     missingStock: async (question: MissingStockQuestion): Promise<ListPage<MissingItem>> => {
       await requireActor(db, 'approveStockChanges')
       const sort = readChoice(MISSING_STOCK_SORTS, question.sort, 'most', 'order of Missing Stock')
@@ -122,9 +120,12 @@ export const openItemsToCount = ({ db, scope, requireActor }: ItemsToCountDeps) 
   },
 })
 
-/** Of a `product`, whose stock item may have been moved onto one that the catalogue held here lacks. */
+/**
+ * Whether the stock item of the row `product` was counted. A merge may have moved it onto a catalogue product that this PC's
+ * copy lacks: then it is found by its local product.
+ */
 const hasCountedItem = ({ pharmacyId }: Scope) => {
-  // A cross join begins with what is counted, however much is stocked.
+  // A cross join begins with the counted stock items, however many are stocked.
   const counted = sql`from counted_stock_items as counted cross join stock_items as item
     where item.id = counted.stock_item_id and item.pharmacy_id = ${pharmacyId}`
   return sql<boolean>`product.id in (select item.product_id ${counted}

@@ -1,8 +1,9 @@
 /**
  * A stock item may be counted again, or a batch of it checked, while a count of it still waits for its approval. The latest
- * counting is the one that holds, in whatever order they are approved:
+ * counting holds, in whatever order they are approved:
  *
- * 1. What was put right since a counting is taken as if it had stood so already: it isn't put right twice.
+ * 1. What another count or check has put right since a counting is taken as if it had been so before. So it isn't put right
+ *    twice.
  * 2. A counting changes nothing once a later one is approved.
  */
 import { sql } from 'kysely'
@@ -12,7 +13,10 @@ import { END } from '../../log/position.ts'
 import { addHeld, type Held, readHeld } from '../stock-movements.ts'
 import { isStandingApproval, isStandingOpening } from './count-records.ts'
 
-/** Of a row of the movements, called `moved` in its query. Only what stands has moved anything. */
+/**
+ * Whether the row `moved` of a query was moved by an approved count, an opening count or an expiry check. Those that don't
+ * stand have moved nothing.
+ */
 export const putsRight = sql<boolean>`(
   exists (select 1 from approval_items as approved
     where approved.stock_item_id = moved.stock_item_id and approved.position = moved.position)
@@ -20,7 +24,7 @@ export const putsRight = sql<boolean>`(
     where opening.stock_item_id = moved.stock_item_id and opening.position = moved.position)
   or exists (select 1 from expiry_checks as done where done.entry_id = moved.entry_id))`
 
-/** With what a counting of a stock item is to be compared when it is approved: now, or at a position. */
+/** What a stock item's counting is compared with when it is approved, now or at a position. */
 export const heldWhenCounted = async (
   db: Db,
   stockItemId: string,
@@ -49,7 +53,7 @@ const movedSince = prepared((db, p: Counting) =>
     .where(({ or, eb, not }) => or([eb('moved.position', '>=', p.approvedAt), not(putsRight)])),
 )
 
-/** Whether a later counting of the stock item was approved first. */
+/** Answers whether a later counting of the stock item was approved first. */
 export const isOutdated = async (db: Db, stockItemId: string, countedAt: string, approvedAt = END): Promise<boolean> =>
   (await laterCount.first(db, { stockItemId, countedAt, approvedAt })) !== undefined
 

@@ -1,9 +1,9 @@
 /**
- * Lines of a count that are to be counted again. A PC whose clock runs ahead places what it counts later than it was: what
- * another PC moved meanwhile then stands before the line, though it came after it.
+ * Finds the lines of a count that have to be counted again. A PC whose clock runs ahead dates its counting later than it was.
+ * What another PC moved shortly after it then stands before the line.
  *
- * How far a clock ran ahead at an entry is at least how far the entry lies beyond now, beyond any later entry of that PC,
- * and how far the clock was put back afterwards.
+ * How far a clock ran ahead at an entry is at least how far the entry lies beyond now, beyond any later entry of that PC, and
+ * how far the clock was put back afterwards.
  */
 import { sql } from 'kysely'
 import { prepared } from '../../database/prepared.ts'
@@ -43,7 +43,10 @@ export const linesCountedAhead = async (db: Db, countId: string, now: number): P
   return again
 }
 
-/** Whether another PC, whose clock ran otherwise, moved the stock item where it may not be told whether before the line. */
+/**
+ * Answers whether another PC moved the stock item so shortly before the line that it may have been after the counting. PCs
+ * whose clocks were equally wrong are no risk.
+ */
 const isAtRisk = async (db: Db, clocks: Clocks, line: PlacedLine, ahead: number): Promise<boolean> => {
   const { stockItemId, position } = line
   const from = replayPosition({
@@ -58,7 +61,7 @@ const isAtRisk = async (db: Db, clocks: Clocks, line: PlacedLine, ahead: number)
   return false
 }
 
-/** Of an approved count: those that its approval left out and that no approved count has counted since. */
+/** The lines that the approval of a count left out, and that no approved count has counted since. */
 export const linesLeftOut = async (
   db: Db,
   { countId, approvedAt }: { countId: string; approvedAt: number },
@@ -66,7 +69,7 @@ export const linesLeftOut = async (
 ): Promise<LineToCountAgain[]> => {
   const lines = await leftOutLines(db, { countId })
   const counted = await countedAgainAt(db, countId, lines)
-  // As of the approval: by now the clock's lead may lie in the past.
+  // As of the approval: by now the time may have caught up with the clock that ran ahead.
   const clocks = openClocks(db, approvedAt)
   const again: LineToCountAgain[] = []
   for (const line of lines.filter(({ stockItemId }) => !counted.has(stockItemId))) {
@@ -75,7 +78,7 @@ export const linesLeftOut = async (
   return again
 }
 
-/** When other counts counted the lines' stock items again, by stock item: the first that stood. */
+/** For each of the lines' stock items that another count has counted since: when the first such count was approved. */
 export const countedAgainAt = async (
   db: Db,
   countId: string,
@@ -103,7 +106,9 @@ interface Timeline {
   readonly movesAfter: readonly number[]
 }
 
-/** For one look at a count: each PC's chain is read once. */
+/**
+ * Tells how far the PCs' clocks ran ahead. It keeps each PC's chain that it has read, so it is good for one look at a count.
+ */
 const openClocks = (db: Db, now: number) => {
   const timelines = new Map<string, Timeline>()
   const rightAgain = new Map<string, number>()
@@ -136,7 +141,7 @@ const openClocks = (db: Db, now: number) => {
   }
 }
 
-/** By then the PC stands again where its entries say that it was. */
+/** The time at which the PC will have caught up with its entries and reports that are dated ahead. */
 const rightAgainAt = async (db: Db, deviceId: string, now: number): Promise<number> => {
   const last = (await topOf.first(db, { device: deviceId }))?.order_key ?? 0
   const reported = (await reportedUpToOf(db, deviceId)) ?? 0
@@ -197,7 +202,10 @@ const movedBetween = prepared((db, p: { stockItemId: string; from: string; befor
     .where('position', '<', p.before),
 )
 
-/** The lines of an approved count that its approval left out, in the order of their counting; none until it is worked in. */
+/**
+ * The lines of an approved count that its approval left out, in the order of their counting. None while the approval is still
+ * being worked in.
+ */
 export const leftOutLines = async (db: Db, count: { countId: string }): Promise<PlacedLine[]> => {
   const left = await entriesWithLinesLeft(db)
   const isLeft = left.length > 0 && (await approvalsOf(db, count)).some(({ entry_id }) => left.includes(entry_id))

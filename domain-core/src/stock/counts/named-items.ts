@@ -10,7 +10,10 @@ export interface NamedItem
   stockItemId: string
 }
 
-/** The pharmacy's stock items, as `item`, whose products have for each of the words one that begins with it. */
+/**
+ * Selects the pharmacy's stock items, as `item`, that a search finds: for each of the words, the product has one that begins
+ * with it.
+ */
 export const itemsFound = (db: Db, { pharmacyId, businessId }: Scope, words: string[]) => {
   const items = db
     .selectFrom('stock_items as item')

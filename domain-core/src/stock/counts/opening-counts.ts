@@ -78,10 +78,10 @@ export interface OpeningCount {
 /** The count of one batch. Without any details it is for stock whose batches can't be told apart. */
 export interface OpeningBatch {
   parts: AskedPart[]
-  /** In which a new batch is kept; else that of its first part. */
+  /** The pack in which a new batch is kept. If it is missing, that of the first part. */
   packLevel?: string | null
   batchNumber?: string | null
-  /** A date, or a month for its last day. */
+  /** A date, or a month, which means its last day. */
   expiry?: string | null
   costPerPack?: number | null
 }
@@ -122,7 +122,7 @@ export const openOpeningCounts = ({ scope, ids, writeAs, findStockItem, stockPro
     return stockProduct(trx, add, actor, { productId, prices, atSale: !actor.permissions.has('editStockItems') })
   }
 
-  /** Also for many counts in one transaction. */
+  /** Records an opening count within a transaction, which may hold many of them. */
   const openingCountIn: OpeningCountIn = async (trx, add, actor, count, source) => {
     const { stockItemId, packLevels } = await findStockItem(trx, await stockItemOf(trx, add, actor, count))
     if (await isCounted(trx, stockItemId)) {
@@ -147,7 +147,10 @@ export const openOpeningCounts = ({ scope, ids, writeAs, findStockItem, stockPro
   }
 }
 
-/** Everything on record is brought to what was counted: batch by batch where named, and otherwise all together. */
+/**
+ * Works out the movements that bring all stock on record to what was counted: batch by batch for the named batches, and the
+ * others all together.
+ */
 const openingStock = async (
   trx: Transaction,
   stockItemId: string,
@@ -210,7 +213,7 @@ const readLine = (line: Unchecked<OpeningBatch>, packLevels: readonly PackLevel[
   if (costPerPack !== null && !isPrice(costPerPack)) {
     return refuse('invalidAmount', 'That costs more than a pack can: look at the cost again.')
   }
-  /** In which a new batch is kept. */
+  /** The pack in which a new batch is kept. */
   const level = (): PackLevel => {
     const asked = line.packLevel ?? parts.find(({ packLevel }) => packLevel !== null)?.packLevel ?? null
     return asked === null ? (packLevels[0] ?? { name: '', baseUnits: 1 }) : levelCalled(asked, packLevels)

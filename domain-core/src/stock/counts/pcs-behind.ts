@@ -1,6 +1,6 @@
 /**
- * Which PCs may still hold sales from before a count: those that have not told of anything they did after it. A PC has
- * caught up by an entry held here that stands after the count, or by its own signed word that it made none before.
+ * Finds the PCs that may still hold sales from before a count. A PC has caught up when this PC has an entry that it made after
+ * the count. Its signed report from after the count does too, if this PC has all entries that it had made by then.
  */
 import { sql } from 'kysely'
 import { prepared } from '../../database/prepared.ts'
@@ -17,11 +17,11 @@ export interface PcBehind {
   name: string | null
   /** The letters before its receipt numbers; null when it has sold nothing. */
   label: string | null
-  /** How far it has told of itself, as far as that can be believed. */
+  /** The time up to which it has told what it did; null when there is nothing that can be believed. */
   reportedUpTo: number | null
 }
 
-/** By their ids. What is dated further ahead than clocks may differ proves nothing. */
+/** Sorted by id. Entries and reports that are dated further ahead than clocks may differ prove nothing. */
 export const pcsBehind = async (db: Db, countId: string, thisPc: string, now: number): Promise<PcBehind[]> => {
   const last = await lastLine.first(db, { countId })
   if (!last) return []
@@ -49,7 +49,7 @@ export const pcsBehind = async (db: Db, countId: string, thisPc: string, now: nu
   )
   const pcs: PcBehind[] = []
   for (const pc of behind) {
-    // As the PC recorded it, whatever that was.
+    // Taken as the PC recorded it, so it may be anything.
     const { receiptNumber } = (await newestSale(db, pc.deviceId)) ?? {}
     const label = typeof receiptNumber === 'string' ? receiptNumber.replace(/-?\d+$/, '') || null : null
     pcs.push({ ...pc, name: names.get(pc.deviceId) ?? null, label })
@@ -69,7 +69,7 @@ const lastLine = prepared((db, p: { countId: string }) =>
     .limit(sql.lit(1)),
 )
 
-/** Of a PC that made no entry yet, there is nothing to wait for. */
+/** Without PCs that have made no entry yet: there is nothing to wait for. */
 const reportsHeld = prepared((db, _: object) =>
   db.selectFrom('signed_reports').select(['device_id', 'sequence', 'at']).where('sequence', '>', 0),
 )

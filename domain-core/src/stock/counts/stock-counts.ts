@@ -63,7 +63,7 @@ export const openStockCounts = (deps: StockCountsDeps) => {
         return { countId }
       },
 
-      /** Counted again, a stock item has its latest line. */
+      /** If the stock item is in the count already, the new line takes the place of the old one. */
       countStockItem: async (line: { countId: string; stockItemId: string; parts: AskedPart[] }) =>
         writeAs('receiveStock', async (trx, add, { staff }) => {
           const countId = await stillCounting(trx, line.countId)
@@ -138,15 +138,15 @@ const anyLine = prepared((db, p: { countId: string }) =>
 )
 
 /**
- * What an approval takes at most of its entry: for each line, and for each batch that it names as expected and moved. A
- * stock item without any gets a new one.
+ * How many bytes of its entry an approval needs at most: for each line, and for each batch, which it names as expected and as
+ * moved. A stock item without a batch gets a new one.
  */
 const LINE_BYTES = 300
 const BATCH_BYTES = 170
-/** For all else in the entry, and for what moves while the count goes on. */
+/** Kept free for the rest of the entry, and for what moves while the count goes on. */
 const SPARE_BYTES = 100_000
 
-/** Whether another line might make the count larger than what can be approved, which is one entry. */
+/** Answers whether another line might make the count too large to be approved, since its approval is one entry. */
 const isFull = async (trx: Transaction, countId: string): Promise<boolean> =>
   (await approvalBytes(trx, countId)) > MAX_ENTRY_BYTES - SPARE_BYTES
 
@@ -249,7 +249,7 @@ export const stockCountEntries = {
       const line = { count_id: countId, stock_item_id: stockItemId, position }
       await addToHistory(trx, line)
       await setLine(trx, { ...line, counted, parts: JSON.stringify(parts), at, by })
-      // Its count may have been approved already: that is corrected by what moved before the latest counting.
+      // If the count is approved already, the approval is corrected by what moved before this counting.
       return { stockItemIds: [stockItemId] }
     },
   }),
@@ -265,7 +265,7 @@ export const stockCountEntries = {
     },
   }),
 
-  /** What it needs depends on how far the count had got. */
+  /** Needs no fixed permission: which one it takes depends on how far the count had got. */
   stockCountDiscarded: entryType<CountNoted>({
     version: 1,
     carries,

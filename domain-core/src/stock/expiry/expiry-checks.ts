@@ -1,7 +1,9 @@
 /**
- * Some time before a batch expires, someone looks how much of it is really left: they find its number on the packs and
- * count only those. What the batch has too many came off the stock item's others, and what it lacks was sold from it in
- * place of the one that goes first. Only what no batch accounts for changes the stock item's total.
+ * Some time before a batch expires, somebody counts how much of it is really left, going by the batch number on the packs.
+ *
+ * 1. If there is more than on record, sales took other batches of the stock item in its place. The difference comes off those.
+ * 2. If there is less, it was sold in place of the batch that goes first. The difference is added to that one.
+ * 3. Only a difference that no other batch can account for changes the stock item's total.
  *
  * A batch is checked once for each expiry that it has. Of checks made on PCs apart the first by position stands.
  */
@@ -97,7 +99,10 @@ export const openExpiryChecks = ({ scope, ids, today, writeAs, findStockItem }: 
   },
 })
 
-/** Brings the batch to what was counted of it, and the others, given with it in picking order, to what follows. */
+/**
+ * Works out the movements that bring the batch to its count, and what follows from that for the stock item's other batches.
+ * `batches` are all of them, in picking order.
+ */
 const settleCheck = (
   batches: readonly HeldBatch[],
   batchId: string,
@@ -176,7 +181,7 @@ export const expiryCheckEntries = {
   }),
 }
 
-/** Only the check that stands tells of a difference. */
+/** Of several checks of a batch and expiry, only the one that stands keeps its exception. */
 export const keepFirstOfCheck = async (trx: Transaction, { type, payload }: Entry): Promise<void> => {
   if (type !== 'expiryChecked') return
   const [, ...later] = await checksOf(trx, payload as ExpiryChecked)

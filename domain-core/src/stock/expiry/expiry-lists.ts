@@ -1,6 +1,6 @@
 /**
- * What the expiry screens list: the batches that expire soon, each with its check, those of which nobody knows when, and
- * those that expired on the shelf.
+ * The lists of the expiry screens: batches that expire soon, each with its check; batches whose expiry is unknown; and batches
+ * that have expired and still have stock.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { sql } from 'kysely'
@@ -196,7 +196,7 @@ export const openExpiryLists = (deps: ExpiryListsDeps) => {
         })
       },
 
-      /** For everyone, since what expired comes off the shelf. */
+      /** Needs no permission, since everybody takes expired stock off the shelf. */
       expiredBatches: async (question: ExpiredBatchesQuestion): Promise<ListPage<ExpiredBatch>> => {
         const sort = readChoice(EXPIRED_SORTS, question.sort, 'expiry', 'order of expired stock')
         const offset = readOffset(question.after)
@@ -236,11 +236,11 @@ const inOrder = (batches: Batches, sort: (typeof EXPIRING_SORTS)[number]): Batch
   return sorted.orderBy('batch.expiry').orderBy(NAME)
 }
 
-/** Of a `batch`: a check counts for the expiry that it had then. */
+/** Whether the row `batch` was checked. A check counts only for the expiry that the batch had then. */
 export const isChecked = sql<boolean>`exists (select 1 from expiry_checks as done
   where done.batch_id = batch.id and done.expiry = batch.expiry)`
 
-/** By batch and expiry. */
+/** The check that stands for each batch, by batch and expiry. */
 const standingChecks = async (
   db: Db,
   { businessId }: Scope,

@@ -98,11 +98,11 @@ export const openImportMatches = ({ db, scope, countryPack, requireActor }: Impo
   }
 
   return {
-    /** Whoever sells waits for as long as a query takes: its asker cuts the rows by time, not by their number. */
+    /** Sales wait while a query runs. So the caller cuts the rows by the time they take, not by their number. */
     openingImportMatches: async (asked: {
       file: string
       rows: WorkbookRow[]
-      /** Of all the workbook's rows, where these are only some: the same list each time. */
+      /** The names of all the workbook's rows, when `rows` are only some of them. It must be the same array in each call. */
       rowNames?: RowNames
     }): Promise<OpeningImportMatch[]> => {
       await requireImporter(db, requireActor)
@@ -116,7 +116,7 @@ export const openImportMatches = ({ db, scope, countryPack, requireActor }: Impo
   }
 }
 
-/** A last row with such a name is a total, not a product. */
+/** A row with such a name that matches no product may be a total. */
 const TOTAL = /^(?:(?:grand|sub)[\s-]*)?totals?\b/i
 
 const statusOf = (
@@ -143,13 +143,13 @@ const statusOf = (
 
 interface PackScanned {
   productId: string
-  /** Null where the product that stands for it here has no such pack. */
+  /** Null when this pharmacy stocks another product in its place, whose packs may differ. */
   packLevel: string | null
-  /** The pack holds another number here than its barcode was printed or linked for. */
+  /** The pack is of another size here than when its barcode was printed or linked. */
   sizesDiffer: boolean
 }
 
-/** What each of the rows' barcodes stands for at this pharmacy's till. */
+/** The pack that each barcode of the rows stands for at this pharmacy's till. */
 const packsScanned = async (
   db: Db,
   scope: Scope,
@@ -163,7 +163,8 @@ const packsScanned = async (
     const { product, packLevel } = sizesDiffer ? scanned.sizesDiffer : scanned
     packs.set(barcode, { productId: product.productId, packLevel, sizesDiffer })
   }
-  // The till sells the catalogue's pack where the pharmacy's own product lacks it. Stocked beside that, they would never be merged.
+  // The till sells the catalogue's pack where the pharmacy's own product lacks it. The import must stock the own product: with
+  // both stocked, they could never be merged.
   const standing = await standingHere(
     db,
     scope,
@@ -176,7 +177,7 @@ const packsScanned = async (
   return packs
 }
 
-/** Of a pack whose size isn't what its barcode says nobody can tell which was counted, unless the row names another. */
+/** When a pack's size isn't what its barcode says, nobody can tell which one was counted, unless the row names another pack. */
 const packScanned = (
   read: ImportRowRead,
   packLevels: MatchCandidate['packLevels'],

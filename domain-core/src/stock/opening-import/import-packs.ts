@@ -9,8 +9,9 @@ const packKey = (name: string): string => name.trim().toLowerCase().replace(/e?s
 type PackRead = Pick<ImportRowRead, 'pack' | 'unitsPerPack' | 'unit'>
 
 /**
- * The name of the level, or null where that isn't clear. What the row says goes before what its barcode stands for. A pack
- * that holds another number than the row says is a different one: it would be counted many times over, at another pack's price.
+ * The name of the pack that the row counts, or null where that isn't clear. What the row says goes before what its barcode
+ * stands for. A pack of another size than the row says is a different one: the stock would be wrong many times over, and sold
+ * at another pack's price.
  */
 export const packLevelFor = (
   { pack, unitsPerPack, unit }: PackRead,
@@ -27,7 +28,7 @@ export const packLevelFor = (
   const scanned = packLevels.find(({ name }) => name === barcodePack)
   const level = scanned ?? only(packLevels)
   if (!level || !holdsAsMany(level)) return null
-  // "300, unit: tablet" may well be single ones, where the only pack is a strip.
+  // "300, unit: tablet" may well mean single tablets, where the only pack is a strip.
   const isSure = scanned || unit === null || unitsPerPack !== null || level.baseUnits === 1 || called(unit) === level
   return isSure ? level.name : null
 }
@@ -37,7 +38,7 @@ export interface OwnProduct {
   packLevels: readonly PackLevel[]
 }
 
-/** The own product that a row's new one would repeat, with its pack: one of that name that has the pack already. */
+/** Finds an own product with the row's name that has the row's pack already. A new product would repeat it. */
 export const existingLocalFor = (
   byName: ReadonlyMap<string, readonly OwnProduct[]>,
   read: Pick<ImportRowRead, 'name' | 'pack' | 'unit' | 'unitsPerPack'>,

@@ -1,4 +1,4 @@
-/** The rows of a workbook on their way to being opening stock, as the writer, the records and the page use them. */
+/** A workbook's rows on their way into opening stock: the types that the page, the writer and the records share. */
 import type { PackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
 
 /** The columns, in the order of the template. */
@@ -17,9 +17,9 @@ export const IMPORT_COLUMNS = [
 export type ImportColumn = (typeof IMPORT_COLUMNS)[number]
 
 /**
- * A date comes as text: "YYYY-MM-DD", or "YYYY-MM" where only the month was meant. A number, date or
- * amount that shows an error comes as that text, such as "#N/A", and a date that no calendar has, or that is shown without its
- * year, as whatever the sheet shows: none of them is empty.
+ * What a cell holds. A date is the text "YYYY-MM-DD", or "YYYY-MM" where only the month was meant. An error is its text, such
+ * as "#N/A". A date that no calendar has, or that is shown without its year, is the text that the sheet shows. So none of these
+ * is taken for an empty cell.
  */
 export type WorkbookCell = string | number | boolean | null
 

@@ -36,7 +36,7 @@ export interface CellCurrency {
   minorUnitsPerMajorUnit: number
 }
 
-/** In front may stand the currency, as "GHS", "GHC", "GH₵" or "₵". A "per tin 3" is no price of the pack. */
+/** Takes off a currency in front, as "GHS", "GHC", "GH₵" or "₵". Other words stay: "per tin 3" is no price of the pack. */
 const withoutCurrency = (text: string, code: string): string =>
   text.replace(new RegExp(String.raw`^(?:${code.slice(0, 2)}\p{L}?)?\s*\p{Sc}?\s*`, 'iu'), '')
 
@@ -69,7 +69,7 @@ const MONTH_YEAR = /^(\d{1,2})\s*[/.\s-]\s*(\d{4}|\d{2})$/
 const MONTH_YEAR_TOGETHER = /^(\d{1,2})(\d{4})$/
 const DAY_MONTH_YEAR = /^(\d{1,2})[/.-](\d{1,2})[/.-](\d{4}|\d{2})$/
 
-/** Of a cell's 32,767 characters, blanks above all, the patterns would take seconds to say no. */
+/** A cell may hold 32,767 characters. With so many, blanks above all, the patterns would take seconds to find no date. */
 const LONGEST_DATE = 50
 
 /** A month "YYYY-MM" or a day "YYYY-MM-DD". */
@@ -79,7 +79,7 @@ const readExpiryCell = (cell: WorkbookCell | undefined): string | null => {
   const together = MONTH_YEAR_TOGETHER.exec(text)
   if (together) return monthText(Number(together[2]), Number(together[1]))
   if (typeof cell === 'number') return null
-  // A spreadsheet takes "31/03/30" for 1930.
+  // Refuses years before 2000: a spreadsheet takes "31/03/30" for 1930.
   if (isCalendarDate(text)) return monthText(Number(text.slice(0, 4)), Number(text.slice(5, 7))) && text
   const yearFirst = YEAR_MONTH.exec(text)
   if (yearFirst) return monthText(Number(yearFirst[1]), Number(yearFirst[2]))
@@ -124,7 +124,7 @@ export const readImportRow = (row: WorkbookRow, currency: CellCurrency): RowRead
       expiry,
       batchNumber: cellText(row.batch),
       costPerPack,
-      // Whoever has none for it writes 0. Nothing is sold for that.
+      // People write 0 when they don't have a price. Nothing is sold at that price.
       price: price || null,
     },
     warning: printed !== null && barcode === null ? { problem: 'badBarcode', value: printed } : null,

@@ -13,7 +13,7 @@ import { rowNameKey } from './cell-text.ts'
 import type { OwnProduct } from './import-packs.ts'
 import type { ImportRowRead, WorkbookRow } from './import-records.ts'
 
-/** Opening stock is counted, and what isn't stocked yet is stocked with it: that takes both rights. */
+/** The permission to stock products. The import also counts them, which needs `receiveStock`. */
 export const STOCKS = 'editStockItems'
 
 export const refuseUnlessCounts = ({ permissions }: Actor): void => {
@@ -23,7 +23,7 @@ export const refuseUnlessCounts = ({ permissions }: Actor): void => {
 export const requireImporter = async (db: Db, requireActor: RequireActor): Promise<void> =>
   refuseUnlessCounts(await requireActor(db, STOCKS))
 
-/** No sheet has more. */
+/** No sheet has more rows. */
 const LAST_ROW = 1_048_576
 
 const isRow = (row: unknown): row is WorkbookRow => isRecord(row) && isWholeNumber(row.row, 1) && row.row <= LAST_ROW
@@ -63,10 +63,10 @@ const ownCalled = prepared((db, p: { business: string; names: string }) =>
     .orderBy('id'),
 )
 
-/** Of how many words a strength is that stands at the end of a row's name. */
+/** How many words a strength at the end of a row's name may have. */
 const STRENGTH_WORDS = 6
 
-/** What the name alone may be, where a strength follows it. */
+/** What the product's name may be, if the rest of the row's name is a strength: the whole name, or its beginning. */
 const namesWithin = (key: string): string[] => {
   const names = [key]
   for (let words = 0, end = key.lastIndexOf(' '); end > 0 && words < STRENGTH_WORDS; words++) {
@@ -77,8 +77,8 @@ const namesWithin = (key: string): string[] => {
 }
 
 /**
- * The business's own products by their names, and by name and strength together, as rows are keyed. For one that was merged
- * here stands what it became.
+ * The business's own products, by the key of their name, and by that of name and strength together. A product that was merged
+ * in this pharmacy is replaced by the catalogue's.
  */
 export const localByName = async (
   db: Db,

@@ -1,6 +1,6 @@
 /**
- * Which products a name in a workbook may mean. The catalogue's names are asked where the search holds them, and those of
- * the business's own products beside them.
+ * Finds the products that a name in a workbook may mean. It looks through the Master Catalogue's names, which the search keeps
+ * in memory, and those of the business's own products.
  */
 
 import {
@@ -32,7 +32,7 @@ const SCORED = 200
 /** Less likely products aren't shown. */
 const LEAST_CONFIDENCE = 30
 const SHOWN = 5
-/** Of two that are one product here only one stays. */
+/** Twice as many, since two of them may be the same product in this pharmacy. */
 const KEPT = 2 * SHOWN
 
 const SHORTEST_TERM = 2
@@ -44,13 +44,13 @@ const ownNames = prepared((db, p: { business: string }) =>
   db.selectFrom('products').select(['id', 'name', 'strength', 'form']).where('business_id', '=', p.business),
 )
 
-/** Those of all rows of a workbook. */
+/** The names of all rows of a workbook. */
 export type RowNames = readonly (WorkbookCell | undefined)[]
 
-/** Where a name is looked for. */
+/** The lists in which a row's name is looked for. */
 export type NamesFor = (name: string) => readonly ArrangedNames[]
 
-/** The business's own names without those that imports of a workbook's rows added, and these. */
+/** For a workbook of which an import has added products: the business's other own products, and the keys of the added names. */
 interface NamesBefore {
   names: ArrangedNames
   added: ReadonlySet<string>
@@ -92,12 +92,12 @@ export const openLikelyProducts = (scope: Scope) => {
     return []
   }
 
-  /** Null where no import added anything of the workbook's names yet. */
+  /** Null when no import has added a product with one of the workbook's names. */
   const namesBefore = async (db: Db, rowNames: RowNames): Promise<NamesBefore | null> => {
     if (keptBefore?.rowNames !== rowNames) keptBefore = { rowNames, names: keptAnswer() }
     return keptBefore.names(db, { tables: ['products'] }, async () => {
       const own = await ownNames(db, { business: scope.businessId })
-      // Only an import makes the id of a product that it adds.
+      // A product has a made id only if an import added it.
       const made = own.filter(({ id }) => isMadeId(id))
       if (made.length === 0) return null
       const named = new Set(await keysOf(rowNames))
@@ -116,9 +116,10 @@ export const openLikelyProducts = (scope: Scope) => {
 
   return {
     /**
-     * To read and arrange all names takes long once, so whoever sells goes first in between. An import that was stopped goes on
-     * as it began, and so does a workbook that was corrected: what was added for one of its rows is no likely product for the
-     * others, or each would have to be confirmed.
+     * Reads and arranges all names. That takes long the first time, so sales get their turn in between.
+     *
+     * An import may be stopped and begun again, or its workbook corrected. Products that it added before are likely ones only
+     * for rows of their own name: otherwise each of the other rows would have to be confirmed.
      */
     readNames: async (db: Db, rowNames: RowNames): Promise<NamesFor> => {
       const listed = await catalogueNames(db)
@@ -132,7 +133,7 @@ export const openLikelyProducts = (scope: Scope) => {
       return name => [listed, !before || before.added.has(rowNameKey(name)) ? own : before.names]
     },
 
-    /** For each of the names at most five, the likeliest first: each as the search shows it in this pharmacy. */
+    /** At most five products for each name, the likeliest first, each as the search shows it in this pharmacy. */
     likelyProducts: async (
       db: Db,
       namesFor: NamesFor,
@@ -159,12 +160,12 @@ export const openLikelyProducts = (scope: Scope) => {
   }
 }
 
-/** Of 20,000 names it takes longer than a sale should wait. */
+/** In parts: all at once, 20,000 names take longer than a sale should wait. */
 const keysOf = (names: RowNames): Promise<string[]> => inTurns(names, 1000, async part => part.map(rowNameKey))
 
 /**
- * By what products are looked for, until a likely one is found. Thousands have the strength of a misspelt name, and nothing else
- * of it: then the beginnings of its words are tried.
+ * The words to look for products by: one list after the other, until a likely product is found. When a name is misspelt, its
+ * words find only the thousands of products that have its strength, so the beginnings of its words are tried too.
  */
 const wordsToShare = ({ words, strengths }: NameTerms): string[][] => {
   const whole = words.filter(word => word.length >= SHORTEST_TERM)
@@ -173,7 +174,7 @@ const wordsToShare = ({ words, strengths }: NameTerms): string[][] => {
   return [[...whole, ...strengths], [...beginnings, ...strengths], beginnings]
 }
 
-/** Those that have the most of the words, or all of them but one. */
+/** The products that have the most of the words, or one word less. */
 const productsSharing = (lists: readonly ArrangedNames[], words: readonly string[]): NamedForm[] => {
   const found = lists.map(names => names.sharing(words, SCORED))
   const most = Math.max(...found.map(sharing => sharing.most))

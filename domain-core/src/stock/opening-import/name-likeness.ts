@@ -48,7 +48,9 @@ const STRENGTH = /^\d+(?:\.\d+)?(?:mg|g|mcg|ml|l|iu|%)$/
 const UNITS = [...UNIT_WORDS.keys()].sort((a, b) => b.length - a.length).join('|')
 const MEASURE = new RegExp(String.raw`(\d+(?:\.\d+)?)\s*(${UNITS})(?!\p{L})`, 'gu')
 
-/** Of letters in any language: one that was left out would cut its word in two, and no search knows the halves. */
+/**
+ * Letters of any language belong to a word. If one were left out, it would cut its word in two, and no search finds the halves.
+ */
 const BETWEEN_PIECES = /[^\p{L}\p{M}\d.%]+/u
 
 export const nameWords = (text: string): NameTerms => {
@@ -71,8 +73,8 @@ export const nameWords = (text: string): NameTerms => {
 }
 
 /**
- * How many characters are put in, left out, changed or swapped with their neighbour between the two. Above
- * `most` it is not worked out to the end.
+ * How many characters have to be added, left out, changed or swapped with their neighbour to make one text of the other. Stops
+ * counting above `most`.
  */
 const editDistance = (a: string, b: string, most: number): number => {
   const tooMany = most + 1
@@ -84,7 +86,7 @@ const editDistance = (a: string, b: string, most: number): number => {
     const row = noRow.slice()
     row[0] = Math.min(i, tooMany)
     let least = row[0]
-    // Places further apart are more edits away than are asked for.
+    // Characters that lie further apart than `most` take more edits than that.
     for (let j = Math.max(1, i - most); j <= Math.min(b.length, i + most); j++) {
       const isSame = a[i - 1] === b[j - 1]
       let edits = Math.min(last[j]! + 1, row[j - 1]! + 1, last[j - 1]! + (isSame ? 0 : 1))

@@ -1,6 +1,6 @@
 /**
- * A shop's own workbook becomes its opening stock: for each product what isn't stocked yet is stocked, and one opening count
- * holds a batch for each row. The count remembers its rows, so that the same workbook never counts twice.
+ * Imports a shop's own workbook as its opening stock. Each product is stocked if it isn't yet, and gets one opening count with
+ * a batch for each row. The count remembers its rows, so that no workbook is counted twice.
  */
 import { standingHere } from '../../catalogue/merges/standing-products.ts'
 import { type PackLevel, samePackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
@@ -33,7 +33,7 @@ interface GroupRow {
 
 /** The rows of one product. */
 interface ImportGroup {
-  /** Null for one that is still to be added, with the packs that its rows name. */
+  /** Null for a product that is still to be added, with the packs that its rows name. */
   productId: string | null
   name: string
   rows: GroupRow[]
@@ -57,7 +57,7 @@ export interface OpeningImportDeps extends ImportMatchesDeps {
 export const openOpeningImport = (deps: OpeningImportDeps) => {
   const { db, scope, hasher, countryPack, requireActor, writeAs, addLocalProductIn, openingCountIn } = deps
 
-  /** The rows of each product, and those that can't be imported. */
+  /** Groups the rows by product, and answers those that can't be imported. */
   const importGroups = async (db: Db, file: string, decisions: readonly ImportDecision[]) => {
     const imported = await importedRows(
       db,
@@ -83,7 +83,7 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
     }
     const known = (productId: string) => ({ productId, name: '', packLevels: [], baseUnit: '', addAnother: false })
 
-    /** Lets the row join its product's, or says why it can't. */
+    /** Adds the row to its product's group. Answers why it can't, or null. */
     const place = ({ row: { row }, ...decision }: ImportDecision, at: number): OutcomeProblem | null => {
       if (imported.has(row)) return 'imported'
       const reading = readings[at]!
@@ -95,7 +95,7 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
         if (!product) return 'unknownProduct'
         const { packLevels } = product
         const named = packLevels.find(({ name }) => name === decision.packLevel)
-        // What was counted in a pack that the product lost meanwhile isn't taken for its only other one.
+        // If the product has lost the pack that was chosen, its only other one isn't taken instead.
         const isLost = typeof decision.packLevel === 'string' && !named && read.pack === null
         const packLevel = named?.name ?? (isLost ? null : packLevelFor(read, packLevels))
         if (packLevel === null) return 'pickPack'
@@ -132,7 +132,10 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
     return { groups: [...groups.values()], refused }
   }
 
-  /** PCs apart that import the same rows and say the same of them add one product, and not two with double the stock. */
+  /**
+   * Made of the rows and what they say. So PCs apart that import the same rows add one product, and not two with double the
+   * stock.
+   */
   const newProductId = (file: string, { name, packLevels, baseUnit, rows, addAnother }: ImportGroup): string => {
     const said = {
       business: scope.businessId,
@@ -173,7 +176,7 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
     return rows.map(({ row }) => ({ row, outcome: 'imported', problem: null, detail: null, productId, newProduct }))
   }
 
-  /** Writes them in one transaction, for which everybody else waits. */
+  /** Imports the groups in one transaction, for which everybody else waits. */
   const writeGroups = ({ file, by }: Importing, groups: readonly ImportGroup[]): Promise<ImportOutcome[]> =>
     writeAs(STOCKS, async (trx, add, actor) => {
       refuseUnlessCounts(actor)
@@ -183,7 +186,9 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
       return outcomes
     })
 
-  /** One product that is refused takes back what stands in its transaction: then each goes in on its own. */
+  /**
+   * If one product is refused, the whole transaction is taken back. Then each product is imported in a transaction of its own.
+   */
   const importAll = async (importing: Importing, groups: readonly ImportGroup[]): Promise<ImportOutcome[]> => {
     try {
       return await writeGroups(importing, groups)
@@ -204,13 +209,13 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
     queries: openImportMatches(deps),
     commands: {
       /**
-       * All rows of a product come in one call. Whoever sells waits for as long as a call takes: its asker cuts the products by
-       * time, not by their number.
+       * All rows of a product must come in one call. Sales wait while a call runs, so the caller cuts the products by the time
+       * they take, not by their number.
        */
       importOpeningStock: async (asked: {
         file: string
         rows: ImportDecision[]
-        /** Whoever began the import: none of it goes in once another person is signed in. */
+        /** The person who began the import. Nothing more is imported once somebody else is signed in. */
         by?: string
       }): Promise<{ rows: ImportOutcome[] }> => {
         const { file, by } = asked
@@ -226,7 +231,7 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
   }
 }
 
-/** Nobody is there any more for whom the import could go on. */
+/** The refusals that end the whole import, since the person who began it can't go on. */
 const STOPPING: ReadonlySet<string> = new Set(['notSignedIn', 'mustChangePin', 'notPermitted'])
 
 const refusedRow = (row: number, problem: OutcomeProblem, detail: string | null = null): ImportOutcome => ({

@@ -1,8 +1,8 @@
 /**
- * What the pharmacy asks a supplier to send, to be printed or sent to them. An order is never changed, and moves neither
- * stock nor what is owed: only what is delivered does.
+ * A purchase order is what the pharmacy asks a supplier to send. It is never changed, and moves neither stock nor what is owed:
+ * only a delivery does.
  *
- * Each PC numbers its own, under its own letters.
+ * Each PC numbers its own orders, under its own letters.
  */
 import { sql } from 'kysely'
 import { type PackLevel, packLevelNamed, samePackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
@@ -46,9 +46,9 @@ export const purchaseOrders = table(
     staff_member_id: text,
     created_at: bigint,
     position: text,
-    /** Begins with the whole number in lower case, then its words and those of the lines. */
+    /** For the search: the whole number in lower case, then its words and those of the lines. */
     search: text,
-    /** As JSON. By far the longest, and so the last: a list reads none of it. */
+    /** As JSON. The last column, since it is by far the longest, and a list doesn't read it. */
     lines: text,
   },
   ['id'],
@@ -97,7 +97,7 @@ export interface PurchaseOrderRow {
   purchaseOrderId: string
   number: string
   supplierId: string
-  /** As they are called now. */
+  /** The supplier's name as it is now. */
   supplierName: string
   createdAt: number
   lineCount: number
@@ -208,7 +208,7 @@ export const openPurchaseOrders = ({ db, scope, device, ids, writeAs, requireAct
   }
 }
 
-/** What is no text is none. */
+/** Anything that isn't text counts as no note. */
 const orderNote = (note: unknown): string | null =>
   writtenOrNone(
     typeof note === 'string' ? note : null,

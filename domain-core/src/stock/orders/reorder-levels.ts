@@ -61,7 +61,7 @@ const isReorderLevel = (level: unknown): level is number =>
 
 const levelOf = (value: unknown): number | null => (isReorderLevel(value) ? value : null)
 
-/** Of each stock item that has one. */
+/** The reorder level of each of the stock items that has one. */
 export const readReorderLevels = async (
   db: Db,
   { pharmacyId }: Scope,
@@ -76,7 +76,7 @@ export const readReorderLevels = async (
 export const reorderLevelOf = async (db: Db, scope: Scope, stockItemId: string): Promise<number | null> =>
   (await readReorderLevels(db, scope, [stockItemId])).get(stockItemId) ?? null
 
-/** A level that no program here would set clears it. */
+/** An entry with a level that isn't allowed clears the reorder level. */
 export const reorderLevelEntries = {
   reorderLevelSet: entryType<ReorderLevelSet>({
     version: 1,

@@ -9,17 +9,17 @@ import { adjustedLines, type StockCountApproved } from '../counts/count-approval
 import type { ApprovalLine } from '../counts/count-corrections.ts'
 import type { MovementRow } from '../stock-movements.ts'
 
-/** What an entry means to the stock item. */
+/** One entry, as far as it concerns the stock item. */
 export interface Event {
   readonly entryId: string
   readonly position: string
   readonly movements: MovementRow[]
-  /** The line of a count that it approves, where no other approval of the count stands before it. */
+  /** The line with the stock item, if the entry is the approval of a count and no earlier one stands before it. */
   readonly approved: ApprovalLine | null
   readonly unseenReturn: boolean
 }
 
-/** In position order. Approvals and unseen returns may move nothing. */
+/** In position order. Approvals and unseen returns are there even if they moved nothing. */
 export const eventsOf = (movements: readonly MovementRow[], marks: readonly Mark[]): Event[] => {
   const events = new Map<string, Event>()
   for (const { entry_id: entryId, position, count_id: countId, line } of marks) {
@@ -35,7 +35,7 @@ export const eventsOf = (movements: readonly MovementRow[], marks: readonly Mark
   return [...events.values()].sort((a, b) => byCodeUnits(a.position, b.position))
 }
 
-/** Entries move stock themselves; the rest was worked out from them. */
+/** Answers whether a movement is an entry's own, or was worked out from entries. */
 export const workedOutBy = ({ entry_id }: MovementRow) => {
   if (entry_id.startsWith('realloc:')) return 'reallocations'
   return entry_id.startsWith('latesync:') ? 'corrections' : 'entries'
@@ -45,14 +45,17 @@ export const isSale = (entry: Entry): entry is Entry<Sale> => entry.type === 'sa
 
 const isApprovedCount = (entry: Entry): entry is Entry<StockCountApproved> => entry.type === 'stockCountApproved'
 
-/** The stock items that an entry moved, ascending. What else it touches, its own projection tells, and so do its lines. */
+/**
+ * The stock items that an entry moved, sorted by id. None for an approved count: its lines answer theirs when they are worked
+ * in. Others that an entry touches are answered by its `apply`.
+ */
 export const stockItemsTouched = async (trx: Transaction, entry: Entry): Promise<string[]> =>
   isApprovedCount(entry) ? [] : stockItemsMoved(trx, entry)
 
-/** The same, also while only some of its lines are worked in. */
+/** The same, but also for an approved count, even while only some of its lines are worked in. */
 export const stockItemsMoved = async (trx: Transaction, entry: Entry): Promise<string[]> => {
   if (isSale(entry)) return ascending(entry.payload.lines)
-  // Each sale has one.
+  // Moves no stock. Each sale has one, so the database isn't asked.
   if (entry.type === 'salePayment') return []
   if (isApprovedCount(entry)) return ascending(adjustedLines(entry.payload.lines))
   return (await itemsMovedBy(trx, { entryId: entry.id })).map(({ stock_item_id }) => stock_item_id)

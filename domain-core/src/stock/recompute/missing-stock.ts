@@ -1,6 +1,6 @@
 /**
- * A sale that took a counted stock item below zero sold what was not there on record. Its own PC says so where it saw it, and
- * that stands; where others had sold the rest meanwhile, it is found here.
+ * Flags sales that took a counted stock item below zero. If the sale's own PC saw that, it has recorded it, and that stands. If
+ * other PCs had sold the rest meanwhile, it is found here.
  */
 import { sql } from 'kysely'
 import { prepared } from '../../database/prepared.ts'
@@ -13,7 +13,7 @@ import { isSale } from './events.ts'
 interface Missed {
   stockItemId: string
   receiptNumber: string
-  /** Where the sale was made: no other PC speaks of it. */
+  /** The PC that made the sale. What another PC says of it doesn't count. */
   device: string
   position: string
 }
@@ -40,7 +40,7 @@ export const flagMissing = async (
   })
 }
 
-/** It was recorded right after the sale. */
+/** What the sale's own PC recorded, right after the sale. */
 const ownMissingStock = prepared((db, p: Missed) =>
   db
     .selectFrom('exceptions')
@@ -53,7 +53,7 @@ const ownMissingStock = prepared((db, p: Missed) =>
     .where('entry_id', 'not like', sql.lit('missing:%')),
 )
 
-/** For what its own PC says at the position: it was found here before. */
+/** Deletes what was found here, once the word of the sale's own PC has come. `position` is where that stands. */
 export const unflagMissing = prepared((db, p: Missed) =>
   db
     .deleteFrom('exceptions')

@@ -1,6 +1,6 @@
 /**
- * The batches of a stock item as they were at a position, whatever came later. That rests on nothing but what stands
- * before the position, so a PC that hears of a correction late finds the same.
+ * The batches of a stock item as they were at a position. Only what stands before the position counts, so a PC to which a
+ * correction comes late finds the same.
  */
 import { prepared } from '../../database/prepared.ts'
 import { preparedForTexts } from '../../database/prepared-for-texts.ts'

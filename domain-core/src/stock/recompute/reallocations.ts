@@ -1,6 +1,6 @@
 /**
- * A batch that fell below zero while the stock item still held something: the units were taken from another batch in
- * truth, and are so on record too.
+ * A batch may fall below zero while the stock item still has stock. Then the units were really taken from another batch, and
+ * the records are changed to say so.
  */
 import { prepared } from '../../database/prepared.ts'
 import { bigint, index, integer, type Row, table, text } from '../../database/table.ts'
@@ -41,7 +41,10 @@ type Quantities = ReadonlyMap<string | null, number>
 
 type Cover = Pick<Reallocation, 'from_batch_id' | 'to_batch_id' | 'base_units'>
 
-/** Expired batches give only what the others cannot. What nobody can give stays below zero. */
+/**
+ * Works out which batches give to those below zero. Expired ones give only what the others can't. What no batch can give stays
+ * below zero.
+ */
 const planCovers = (inPickingOrder: readonly PickedInOrder[], held: Quantities, day: string): Cover[] => {
   const left = new Map(inPickingOrder.map(({ batchId }) => [batchId, held.get(batchId) ?? 0]))
   const giving = inPickingOrder.filter(({ batchId }) => left.get(batchId)! > 0)
@@ -60,7 +63,9 @@ const planCovers = (inPickingOrder: readonly PickedInOrder[], held: Quantities, 
   return covers
 }
 
-/** Brings what is on record to what was planned; what stands already as planned is left alone. */
+/**
+ * Plans the reallocations of a stock item, and then writes them. Those that are on record as planned already are left alone.
+ */
 export const openReallocations = (trx: Transaction, onRecord: readonly Reallocation[]) => {
   const nameOf = ({ entry_id, part }: Reallocation) => `${entry_id} ${part}`
   const stored = new Map(onRecord.map(one => [nameOf(one), one]))
@@ -73,7 +78,7 @@ export const openReallocations = (trx: Transaction, onRecord: readonly Reallocat
   }
 
   return {
-    /** Plans what covers the batches that are short after the entry, and answers what that moves. */
+    /** Plans what covers the batches that are below zero after the entry, and answers the movements. */
     cover: async (
       { stockItemId, position, entry }: { stockItemId: string; position: string; entry: Entry },
       held: Quantities,
@@ -95,7 +100,10 @@ export const openReallocations = (trx: Transaction, onRecord: readonly Reallocat
       })
     },
 
-    /** All, or those before a position. */
+    /**
+     * Writes what was planned, and deletes what is on record but wasn't planned again: all of it, or only what stands before a
+     * position.
+     */
     write: async (before?: string): Promise<void> => {
       const changed = planned.splice(0).filter(one => {
         const same = isSame(one, stored.get(nameOf(one)))

@@ -32,7 +32,7 @@ export const recomputeStockItem = async (trx: Transaction, stockItemId: string, 
   const marks = await marksFrom(trx, here)
   if (since.length === 0 && marks.length === 0) return
 
-  // The shelf as it was then.
+  // Takes back all movements since, which leaves the shelf as it was then.
   const shelf = openShelf(await readHeld(trx, stockItemId))
   for (const { batch_id, base_units } of since) shelf.move(batch_id, -base_units)
 
@@ -47,7 +47,7 @@ export const recomputeStockItem = async (trx: Transaction, stockItemId: string, 
     return pastBatches(position)
   }
 
-  /** All that follows from one entry, once what it moved itself is counted in. */
+  /** Works out what follows from an entry, once its own movements are counted in. */
   const follow = async ({ position, movements, approved }: Event, entry: Entry, before: number): Promise<void> => {
     if (approved) {
       // The correction reads from the tables how things stood before the count.
@@ -83,7 +83,7 @@ export const recomputeStockItem = async (trx: Transaction, stockItemId: string, 
   await reallocations.write()
 }
 
-/** What was worked out before stands only if it is found again. */
+/** Deletes the exceptions that were worked out before. Those that still hold are found again. */
 const deleteFlags = prepared((db, p: { stockItemId: string; position: string }) =>
   db
     .deleteFrom('exceptions')

@@ -1,6 +1,7 @@
 /**
- * Goods of a sale that a PC had not heard of went back into the batch that it would sell first. What it did not know of then
- * may change which one that was: they are moved there, and the return tells so too.
+ * An unseen return brings back goods of a sale that its PC hadn't heard of. They go into the batch that this PC would sell
+ * first. Entries that come later may show that this should have been another batch: the goods are moved there, and the return's
+ * lines are changed.
  */
 import { prepared } from '../../database/prepared.ts'
 import type { Transaction } from '../../database/tables.ts'

@@ -17,7 +17,7 @@ import type { Delivery } from '../deliveries.ts'
 export const supplierMovements = table(
   'supplier_movements',
   {
-    /** The delivery's, the payment's or the adjustment's own. */
+    /** The id of the delivery, the payment or the adjustment. */
     id: text,
     supplier_id: text,
     pharmacy_id: text,
@@ -85,7 +85,7 @@ const addToBalance = prepared((db, row: Row<typeof supplierBalances>) =>
     ),
 )
 
-/** Part of the projection of every entry that moves what is owed, or that is a supplier's delivery. */
+/** Records a movement, and changes the balance. For every entry that moves what is owed, and every delivery of a supplier. */
 export const moveBalance = async (
   trx: Transaction,
   { pharmacyId: pharmacy_id, correctedTime: at }: Entry,
@@ -113,7 +113,7 @@ export const moveBalance = async (
   await addToBalance(trx, { pharmacy_id, supplier_id, balance: change, last_delivery_at: isDelivery ? at : null })
 }
 
-/** Part of a delivery's projection: what is owed for it, and that it is the supplier's latest. Early ones name none. */
+/** Records a delivery with its supplier: what is owed for it, and when it came. Early deliveries name no supplier. */
 export const applySupplierDelivery = async (
   trx: Transaction,
   entry: Entry<Delivery>,
@@ -132,22 +132,22 @@ export const applySupplierDelivery = async (
   })
 }
 
-/** For an entry that is taken back. */
+/** Deletes the movement of an entry that is taken back, and works out the balance anew. */
 export const takeBackMovement = async (
   trx: Transaction,
   { id, ...supplier }: OneSupplier & { id: string },
 ): Promise<void> => {
   await deleteMovement(trx, { id })
-  // When the latest delivery came can only be told from all that is left.
+  // The time of the latest delivery can only be found among all movements that are left.
   await forgetBalance(trx, supplier)
   await sumUpAgain(trx, supplier)
 }
 
-/** Where an entry stands that has moved something under the id, if any. */
+/** The position of the entry that made the movement with this id; null when there is none. */
 export const movedAt = async (trx: Transaction, id: string): Promise<string | null> =>
   (await movementWithId.first(trx, { id }))?.position ?? null
 
-/** For an entry that writes one movement, and no more. */
+/** The `copies` of an entry type that writes one movement, and nothing else. */
 export const copiesOfMovement = <P extends { supplierId: string }>(idOf: (payload: P) => string): CopiesOf<P> => ({
   takenAt: (trx, { payload }) => movedAt(trx, idOf(payload)),
   takeBack: (trx, { pharmacyId, payload }) =>

@@ -1,6 +1,4 @@
-/**
- * Suppliers as they are looked up: by those who keep them, and by those who receive what they deliver.
- */
+/** The lists of suppliers and of what was bought from them, for those who keep suppliers or receive deliveries. */
 import { sql } from 'kysely'
 import { nullsAsOnSqlite } from '../../database/dialect.ts'
 import type { Db } from '../../database/tables.ts'

@@ -38,7 +38,7 @@ export interface SupplierPayment {
   amount: number
   method: SupplierPaymentMethod
   reference: string | null
-  /** Of cash from the till, as is the till session. */
+  /** The till's payout, for cash from the till only. So is the till session. */
   payoutId: string | null
   tillSessionId: string | null
   by: string
@@ -48,7 +48,7 @@ export interface SupplierBalanceAdjusted {
   adjustmentId: string
   supplierId: string
   supplierName: string
-  /** Above zero the pharmacy owes more. */
+  /** Above zero when the pharmacy owes more than was on record. */
   amount: number
   approval: Approval
 }
@@ -79,7 +79,7 @@ export const openSupplierPayments = ({ device, ids, writeAs, approvals }: Suppli
         amount: number
         method: SupplierPaymentMethod
         reference?: string | null
-        /** For cash from the till: of a payout of that amount to pay a supplier. */
+        /** For cash from the till only: the approval of a payout of that amount, to pay a supplier. */
         approvalId?: string
       }) => {
         const { amount, method } = asked
@@ -164,7 +164,7 @@ const movementWithId = prepared((db, p: { id: string }) =>
   db.selectFrom('supplier_movements').select('position').where('id', '=', p.id),
 )
 
-/** What is on record under the id of a form; refused where that is something else than the form says now. */
+/** What was recorded under the id of a form; null when nothing was. Refused if the form says something else now. */
 const readRecorded = async <Recorded extends SupplierPayment | SupplierBalanceAdjusted>(
   trx: Transaction,
   id: string,
@@ -191,7 +191,7 @@ const adjustment = (amount: unknown): number =>
 
 const OPENING_BALANCE = 'openingBalance'
 
-/** Where PCs apart paid too much, what is owed can still be raised. */
+/** Checks only adjustments that lower what is owed. It may always be raised, also where PCs apart have paid too much. */
 const refuseAdjustment = ({ name, balance }: SupplierView, amount: number, reason: string): void => {
   if (amount > 0) return
   if (reason === OPENING_BALANCE) {

@@ -31,7 +31,7 @@ export const suppliers = table(
   { indexes: [index('suppliers_home', ['home_pharmacy_id', 'sort_name'])] },
 )
 
-/** The standing value of each detail, kept also while the supplier's own entry is still on its way. */
+/** The value that stands for each detail. It may come to this PC before the entry that adds the supplier. */
 export const supplierSettings = table(
   'supplier_settings',
   { supplier_id: text, field: text, value: text, set_at: text },
@@ -76,7 +76,7 @@ const contacts = contactsOf<Details>({
   columns: ({ name, phone, notes }) => ({ ...nameColumns(name), phone, notes }),
 })
 
-/** Of whoever adds, changes or pays suppliers, or orders from them. */
+/** The permission to add, change and pay suppliers, and to order from them. */
 export const SUPPLIER_PERMISSION = 'editStockItems'
 
 export interface SuppliersDeps {
@@ -126,7 +126,6 @@ export const openSuppliers = ({ scope: { pharmacyId }, ids, writeAs }: Suppliers
   },
 })
 
-/** As everyone reads a supplier. */
 export interface SupplierView extends Details {
   supplierId: string
   /** What the pharmacy owes them, in minor units; below zero when PCs apart paid the same twice. */
