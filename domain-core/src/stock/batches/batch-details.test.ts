@@ -129,7 +129,7 @@ test('the correction made last stands, also when heard of before the delivery, a
       does: { type: 'delivery', version: 3, payload: { deliveryId: 'd', supplierInvoiceNumber: '1', lines } },
     },
     { pc: 'b', at: 20, saw: ['a'], does: correction('2027-02-01') },
-    // Its clock is behind.
+    // This PC's clock is behind.
     { pc: 'c', at: 10, saw: ['a', 'b'], does: correction('2027-12-31') },
     { pc: 'a', at: 15, does: { type: 'sale', version: 6, payload: sale } },
     { pc: 'b', at: 30, does: correction('2027-02-15') },

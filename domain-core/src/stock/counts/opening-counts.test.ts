@@ -112,7 +112,7 @@ test('what is damaged is written off its batch as approved, down to nothing', as
   await expect(writeOff({ quantity: 11 })).rejects.toThrow('That is more than the Batch holds on record.')
   await expect(writeOff({ quantity: 0 })).rejects.toThrow('Say how many Base Units to take off')
   await expect(writeOff({ batchId: 'x' })).rejects.toThrow('The Stock Item has no Batch x.')
-  // Sent again, since nobody heard the answer, it is taken off once.
+  // A form that is sent again, since no answer came, is taken off once.
   for (const form of ['form', 'form', 'another']) await writeOff({ quantity: 2 }, form)
   for (const otherwise of [{ quantity: 3 }, { quantity: 2, batchId: batches[1]!.batchId }]) {
     await expect(writeOff(otherwise, 'form')).rejects.toThrow('That is on record already, with something else in it.')

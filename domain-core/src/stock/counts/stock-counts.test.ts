@@ -25,7 +25,7 @@ let other: StaffedPc
 let soap: Goods
 let gauze: Goods
 
-/** A hundred strips of ten are on record of each. */
+/** Soap and gauze each have a hundred strips of ten on record. */
 beforeEach(async () => {
   ;[pc, other] = await openStaffedPcs('a', 'b')
   ;[soap, gauze] = await stockShelves(pc, ['Soap', 'Gauze'])
@@ -41,7 +41,7 @@ const later = (minutes = 1) => {
   for (const { clock } of [pc, other]) clock.now += minutes * MINUTE
 }
 
-/** In tablets. */
+/** Quantities are in base units. */
 const count = async (at: StaffedPc, counted: readonly (readonly [Goods, number])[]): Promise<string> => {
   const { countId } = await at.core.execute({ type: 'startStockCount' })
   for (const [{ stockItemId }, quantity] of counted) {
@@ -130,7 +130,7 @@ test.each([
   const quantities = Object.fromEntries(batches.map(({ batchNumber, quantity }) => [batchNumber, quantity]))
   expect({ B1: 0, B2: 0, ...quantities }).toEqual(left)
 
-  // Counted once more, what was sold out by then is found again in the batch that would be sold last.
+  // If more is counted later, the surplus goes onto the batch that would be sold last, even if that was sold out.
   await approve(pc, await count(pc, [[soap, 2000]]), true)
   const again = await pc.core.query({ type: 'stockItemBatches', stockItemId })
   expect(again.batches.at(-1)).toMatchObject({ batchNumber: 'B1', quantity: 2000 - left.B2 })
@@ -291,7 +291,7 @@ test('of approvals made apart the first by position stands alone, whichever was 
 test('a count that one PC discards and another approves is approved', async () => {
   const countId = await count(pc, [[soap, 990]])
   await meet()
-  // What was counted waits for a manager, and nobody else does away with it.
+  // A finished count waits for a manager, and nobody else can discard it.
   await other.signIn('storekeeper')
   await expect(other.core.execute({ type: 'discardStockCount', countId })).rejects.toMatchObject({
     code: 'notPermitted',
@@ -421,7 +421,7 @@ test('a count that is approved is so where the disk is full before all of it is 
   await pragma(`max_page_count = ${full}`)
   expect(await approving).toMatchObject({ adjusted: 199 })
   expect(await isLeft()).toBe(true)
-  // Nobody is to count again what is only still to be worked in.
+  // Lines that are only still to be worked in aren't listed to be counted again.
   expect(await pc.core.query({ type: 'stockCount', countId })).toMatchObject({ countAgain: [], leftOut: 0 })
 
   await pragma(`max_page_count = ${most}`)

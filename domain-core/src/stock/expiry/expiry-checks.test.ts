@@ -5,7 +5,7 @@ let pc: StaffedPc
 let other: StaffedPc
 let batches: Record<string, string>
 
-/** On the 1st of September: one that has expired, and three that will. */
+/** Today is the 1st of September: one batch has expired, and three will. */
 beforeEach(async () => {
   ;[pc, other] = await openStaffedPcs('a', 'b')
   const [soap] = await stockShelves(pc, ['Soap'], { quantity: 0 })
@@ -28,7 +28,7 @@ beforeEach(async () => {
   return () => Promise.all([pc.close(), other.close()])
 })
 
-/** In strips. */
+/** `quantity` is in strips. */
 const check = ({ core }: StaffedPc, batch: string, quantity: number) =>
   core.execute({
     type: 'recordExpiryCheck',

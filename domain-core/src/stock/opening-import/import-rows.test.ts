@@ -58,7 +58,7 @@ test.each<[keyof ImportRowRead, keyof WorkbookRow, [cell: WorkbookCell, read: st
     [
       [60, 6000],
       ['GHS 0.05', 5],
-      // Sold for it, the product would be given away.
+      // At a price of 0 the product would be given away.
       [0, null],
       ['0.00', null],
     ],

@@ -90,7 +90,7 @@ test("a product is matched as the search shows it: the pharmacy's own until it i
   const rows = [
     { name: `${name} ${strength}`, pack: 'strip' },
     { name: 'x', barcode: gtinOf(8) },
-    // It was printed for a strip of another size.
+    // This barcode was printed for a strip of another size.
     { name: 'x', barcode: printed.strip! },
   ]
   const found = async () =>
@@ -105,12 +105,12 @@ test("a product is matched as the search shows it: the pharmacy's own until it i
     [[id], true, 'unsure'],
   ]
   expect(await found()).toEqual(as(local.productId))
-  // Nor has its own one such a pack.
+  // The pharmacy's own product has no box.
   const [box] = await match(pc, [{ name: 'x', barcode: printed.box! }])
   expect(box).toMatchObject({ problem: 'pickPack', candidates: [{ ...local, packLevel: null }] })
   const lost = { name: 'x', productId, packLevel: 'box', price: 5 }
   expect(await take(pc, [lost])).toMatchObject([{ problem: 'pickPack' }])
-  // Chosen before the other was known, it is still counted once.
+  // A row that still names the local product is taken in for the merged one, and counted once.
   await pc.core.execute({ type: 'mergeProduct', stockItemId, productId })
   expect(await found()).toEqual(as(productId))
   const [outcome] = await take(pc, [{ name: 'x', productId: local.productId, packLevel: 'strip', quantity: 2 }])
@@ -179,7 +179,7 @@ test('one workbook counts once, at whichever PCs it is imported', async () => {
     expect(await take(here, rows)).toMatchObject([{ problem: 'imported' }, { problem: 'imported' }])
   }
   expect(await match(pc, rows)).toMatchObject([{ status: 'imported' }, { status: 'imported' }])
-  // Another file, of which nobody knows that it says the same.
+  // Another file with the same rows isn't known as the same workbook.
   expect(await match(pc, rows, 'f2')).toMatchObject([{ status: 'counted' }, { status: 'counted' }])
   expect(await take(pc, rows, 'f2')).toMatchObject([{ problem: 'counted' }, { problem: 'counted' }])
   const [another] = await take(pc, [{ ...rows[0], addAnother: true }], 'f2')
@@ -198,7 +198,7 @@ test('the rest of a workbook is matched as it was before a part of it went in', 
   expect(await statuses()).toEqual(['new', 'new', 'new'])
   expect(await take(pc, rows.slice(0, 1))).toMatchObject([{ newProduct: true }])
   expect(await statuses()).toEqual(['imported', 'new', 'counted'])
-  // Corrected, it is another file with the same names.
+  // A corrected workbook is another file with the same names.
   expect(await statuses('f2')).toEqual(['counted', 'new', 'counted'])
   expect(await match(pc, rows.slice(1, 2), 'f3')).toMatchObject([{ status: 'unsure' }])
 })

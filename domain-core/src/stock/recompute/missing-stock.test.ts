@@ -33,7 +33,7 @@ test('the last pack sold on two PCs apart is missed once they meet', async () =>
       .execute()
   for (const at of pcs) expect(await missing(at)).toEqual([{ count: 10, detail: 'afterSync' }])
 
-  // A broken PC speaks of another's sale as if it were its own.
+  // A broken PC records missing stock for another PC's sales.
   const broken = await openPc('broken')
   await exchange(pc, broken)
   const sales = await broken.db.selectFrom('sales').select(['id', 'receipt_number']).execute()

@@ -111,7 +111,7 @@ const TABLES = [
   'sale_returns',
 ] as const
 
-/** Hears of what happened in some order, and works the stock item out each time. Answers what is then on record. */
+/** Applies the happenings in the given order, and works the stock item out after each. Answers what is on record then. */
 const hear = async (happenings: readonly Happening[], order: readonly number[]): Promise<string> => {
   const forgotten = [
     'batches',
@@ -216,7 +216,7 @@ test("missing stock that a sale's own PC recorded is not flagged again", async (
     type: 'missingStock',
     project: async (trx, entry, position) => {
       const facts = { kind: 'missingStock', receiptNumber: 'R2', stockItemId: 'i', count: 1 } as const
-      // Of the sale's PC.
+      // Recorded by the sale's PC.
       await insertException(trx, entry.id, { ...entry, deviceId: 'pc 2' }, position, facts)
     },
   }

@@ -2,7 +2,7 @@ import { exchange, openStaffedPcs, type PharmacyPc } from '@corvessa/testing'
 import { expect, test } from 'vitest'
 import type { SuppliersQuestion } from './supplier-lists.ts'
 
-/** One box of something that the pharmacy stocks, at that cost. */
+/** Delivers one box of a new product at that cost. */
 const deliver = async (
   { core }: PharmacyPc,
   costPerPack: number,
