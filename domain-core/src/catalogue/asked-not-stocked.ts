@@ -25,7 +25,7 @@ export const askedNotStocked = table(
     at: bigint,
     /** As it was typed, tidied. */
     word: text,
-    /** Brings spellings together: without marks, capitals or punctuation. */
+    /** The word without accents, capitals and punctuation, by which its spellings are counted together. */
     word_key: text,
     count: integer,
     product_id: orNull(text),

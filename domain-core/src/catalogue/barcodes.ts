@@ -1,6 +1,6 @@
 /**
- * What a scanned pack is. The Master Catalogue's barcodes go before those that pharmacies linked themselves; of several
- * links of one barcode the latest stands that was not put right by another.
+ * Finds the product and pack of a barcode. The Master Catalogue's barcodes go before those that pharmacies linked themselves.
+ * Of several links of one barcode the latest counts that wasn't put right by another.
  */
 
 import { asOfOneMoment } from '../database/one-moment.ts'
@@ -23,7 +23,7 @@ import {
 
 export interface BarcodePack {
   product: ProductRecord
-  /** A pack level by the name under which the product has it here. */
+  /** The pack level's name, as the product has it here. */
   packLevel: string
   /** The position of the link that was used; null for a barcode of the catalogue. */
   linked: string | null
@@ -36,7 +36,7 @@ export interface ScannedPack {
   packLevel: string
 }
 
-/** The pack holds another number of base units here than its barcode was printed or linked for. */
+/** The pack is of another size here than its barcode was printed or linked for. */
 export interface SizeClash {
   why: 'catalogue' | 'link'
   barcodeBaseUnits: number
@@ -49,7 +49,7 @@ interface Link {
   collected_at: number | null
 }
 
-/** How far past its collection by the cloud a link may place itself. */
+/** How much later than its collection by the cloud a link's own time may count. */
 const CLOCK_TOLERANCE_MS = 5 * 60_000
 
 /** The links of one barcode in the order in which they are tried. */
@@ -97,7 +97,7 @@ export const packOfBarcode = async (db: Db, scope: Scope, gtin: string): Promise
 
 type Pack = Pick<BarcodePack, 'product' | 'packLevel'>
 
-/** The same pack under the product that stands for it in this pharmacy, where that is another. */
+/** The same pack of the product that takes this one's place in this pharmacy. Null if none does, or if it lacks the pack. */
 const packHere = async (db: Db, scope: Scope, { product, packLevel }: Pack): Promise<Pack | null> => {
   const { productId, source } = product
   const twinId =
@@ -119,7 +119,10 @@ const sizeClash = async (db: Db, found: BarcodePack, held: Pack): Promise<SizeCl
   return { why: found.linked === null ? 'catalogue' : 'link', barcodeBaseUnits: printed, ownBaseUnits }
 }
 
-/** The product and pack of a scan. Where the sizes differ, whoever scans is warned before the pack is used. */
+/**
+ * Finds the product and pack of a scan. `sizesDiffer` means that the pack's size here isn't what its barcode says: the person
+ * who scans is warned before the pack is used.
+ */
 export const productByBarcode = async (
   db: Db,
   scope: Scope,

@@ -1,9 +1,9 @@
 /**
- * The products that sold best in the 30 days before the current week. They change on Monday at midnight; between two
- * Mondays only with sales and voids that are heard of late.
+ * The products that sold best in the 30 days before the current week. They change on Monday at midnight, and between two
+ * Mondays only if sales or voids come in late.
  *
- * A month of a busy pharmacy is thousands of counts, so the order of its stock items is remembered for as long as the
- * numbers it was made from are the same.
+ * A month of a busy pharmacy is thousands of counts, so the order of its stock items is remembered for as long as the numbers
+ * it was made from are the same.
  */
 import type { DialectAdapter } from 'kysely'
 import { textsIn } from '../database/dialect.ts'
@@ -67,7 +67,7 @@ const soldOnDays = prepared((db, days: Stretch) =>
     .groupBy('stock_item_id'),
 )
 
-/** For the part of a day at either end, where midnight is not that of UTC. */
+/** For the part of a day at either end, where the pharmacy's midnight isn't that of UTC. */
 const soldWithin = prepared((db, instants: Stretch) =>
   db
     .selectFrom('fact_sale_lines')
@@ -135,7 +135,7 @@ const productsOfItems = prepared((db, p: { items: string }) =>
   db.selectFrom('stock_items').select(['id', 'product_id']).where('id', 'in', textsIn(db, p.items)),
 )
 
-/** As a database lowers them: only the plain letters. */
+/** In lower case as a database has it: only the letters A to Z change. */
 const lowered = (name: string) => name.replace(/[A-Z]+/g, letters => letters.toLowerCase())
 
 const byName = (a: ProductRecord, b: ProductRecord): number =>
@@ -144,7 +144,7 @@ const byName = (a: ProductRecord, b: ProductRecord): number =>
   byCodeUnits(a.strength ?? '', b.strength ?? '') ||
   byCodeUnits(a.productId, b.productId)
 
-/** So many products at most, the best first, without those that have their place already. */
+/** At most `limit` products, the best first, without the `placed` ones, which are pinned or hidden. */
 export const bestSellers = async (
   db: Db,
   scope: Scope,
@@ -155,7 +155,7 @@ export const bestSellers = async (
   const window = { pharmacy: scope.pharmacyId, from: week.countedFromAt, before: week.startsAt }
   const selling = await sellingWithin(db, window)
   for (let upTo = limit; ; upTo *= 2) {
-    // All that sold as often as the last one: among them their names decide.
+    // Takes in all that sold as often as the last one, since their names decide which of them come first.
     const least = selling[upTo - 1]?.sales ?? 0
     const end = selling.findIndex(({ sales }) => sales < least)
     const some = end === -1 ? selling : selling.slice(0, end)

@@ -1,10 +1,10 @@
 /**
- * The pharmacies of one business do not exchange their entries. The cloud numbers what all of them contributed to
- * product knowledge in one list, and serves it in signed pages. Each PC holds the pages without a gap from the first
- * item on, hands them on to other PCs as they came, and applies them again after every rebuild.
+ * The pharmacies of one business do not exchange their entries. The cloud numbers what all of them contributed to product
+ * knowledge in one list, and serves it in signed pages. Each PC holds the pages without a gap from the first item on, hands
+ * them on to other PCs as they came, and applies them again after every rebuild.
  *
- * When the cloud numbers the list anew, the pages of the later numbering take the place of all others. What earlier pages
- * told stays, and hearing it again changes nothing.
+ * When the cloud numbers the list anew, the pages of the later numbering take the place of all others. What earlier pages said
+ * stays, and applying it again changes nothing.
  */
 import { isDatabaseFailure } from '../database/failure.ts'
 import { underSavepoint } from '../database/savepoint.ts'
@@ -115,7 +115,7 @@ export const checkContribution = (item: unknown): Contribution | null => {
   return fact && { at: item.at, productId: item.productId, ...fact }
 }
 
-/** An item that cannot be applied is passed over: the list goes on behind it. */
+/** Applies an item of a page. One that can't be applied is skipped, and the list goes on behind it. */
 const applyFromPage = async (trx: Transaction, businessId: string, item: unknown): Promise<void> => {
   const fact = checkContribution(item)
   if (!fact || (fact.kind === 'localProduct' && fact.businessId !== businessId)) return
@@ -130,7 +130,7 @@ const HELD_META = 'contributionsHeld'
 const EPOCH_META = 'contributionsEpoch'
 const SINCE_META = 'contributionsSince'
 
-/** Which numbering is held, since when it counts, and how many of its items. */
+/** The numbering of which this PC holds pages: how many of its items are held, its name, and since when it counts. */
 interface Numbering {
   held: number
   epoch: string | null
@@ -153,7 +153,7 @@ const numberingIn = async (db: Db): Promise<Numbering> => {
   }
 }
 
-/** The held page with the item that comes after so many. */
+/** The page that holds the item after the first `after` ones. */
 const pageWith = (db: Db, after: number) =>
   db
     .selectFrom('contribution_pages')
@@ -164,7 +164,7 @@ const pageWith = (db: Db, after: number) =>
     .limit(1)
     .executeTakeFirst()
 
-/** None in a page that cannot be read: it must not keep the records from opening. */
+/** The items of a page. None if it can't be read: it must not keep the records from opening. */
 const itemsIn = (text: string): unknown[] => {
   try {
     const page: unknown = JSON.parse(text)
@@ -192,7 +192,10 @@ const isPage = ({ after, items, text, epoch, since }: { readonly [Field in keyof
   epoch !== '' &&
   Number.isSafeInteger(since)
 
-/** Turns to the page's numbering if it is the later one. Answers how many items are then held of it, or null. */
+/**
+ * Changes to the page's numbering if that is later than the one held. Answers how many of its items are held then, or null if
+ * it is an earlier one.
+ */
 const turnTo = async (trx: Transaction, { epoch, since }: ContributionPage): Promise<number | null> => {
   const held = await numberingIn(trx)
   if (epoch === held.epoch) return held.held
@@ -213,11 +216,11 @@ export const openContributionPages = ({ db, businessId }: { db: Db; businessId: 
     return { ...numbering, last: isRecord(item) && typeof item.at === 'string' ? item.at : null }
   },
 
-  /** The page that goes on after so many items, as it came. */
+  /** The page that holds the item after the first `after` ones, as it came from the cloud. */
   page: async (after: number): Promise<string | null> =>
     isWholeNumber(after, 0) ? ((await pageWith(db, after))?.text ?? null) : null,
 
-  /** Takes in a page that was checked, when it goes on from what is held. Answers how many items are held then. */
+  /** Takes in a page that was checked, if it goes on from what is held. Answers how many items are held then. */
   take: async (page: ContributionPage): Promise<number> => {
     if (!isPage(page)) return (await numberingIn(db)).held
     const { after, items, text } = page
@@ -247,7 +250,7 @@ export const openContributionPages = ({ db, businessId }: { db: Db; businessId: 
     (await readLog(db, CONTRIBUTION_TYPES)).map(contributionOf).filter(fact => fact !== null),
 })
 
-/** After a rebuild: what only the pages told is told again. */
+/** Applies all pages again after a rebuild, which has only read this PC's own log. */
 export const reapplyContributionPages = async (trx: Transaction): Promise<void> => {
   const pages = trx.selectFrom('contribution_pages').select(['after_seq', 'last_seq', 'business_id', 'text'])
   let applied = 0

@@ -208,7 +208,7 @@ export const contributionEntries = {
   barcodeLinked: contributing<BarcodeLinked>(
     {
       version: 1,
-      // Of what it puts right, and of the pack's size, only what makes sense is taken.
+      // `supersedes` and `baseUnits` aren't checked here: `barcodeOf` leaves them out if they make no sense.
       carries: fields<Omit<BarcodeLinked, 'supersedes' | 'baseUnits'>>({
         productId: isText,
         packLevel: isText,
@@ -256,7 +256,9 @@ export const CONTRIBUTION_TYPES = Object.keys(contributionEntries)
 
 const contributingTypes: ReadonlyMap<string, ContributingType<never>> = new Map(Object.entries(contributionEntries))
 
-/** What the entry contributes, unless a newer program than this one wrote it, or it makes no sense. */
+/**
+ * What the entry contributes. Null if it is of another type, was written by a newer program than this one, or makes no sense.
+ */
 export const contributionOf = (entry: Entry): Contribution | null => {
   const type = contributingTypes.get(entry.type)
   if (!type || entry.version > type.version || !type.carries(entry.payload)) return null
@@ -318,7 +320,7 @@ const putProduct = prepared((db, row: Row<typeof products>) =>
     .onConflict(conflict => conflict.column('id').doUpdateSet(row)),
 )
 
-/** Only a broken PC gives a product's id to another one: which of them stands matters less than that all PCs agree. */
+/** Keeps one of two products with the same id, which only a broken PC makes. Which one matters less than that all PCs agree. */
 const keepProduct = async (trx: Transaction, row: Row<typeof products>): Promise<void> => {
   const held = await heldProduct.first(trx, { id: row.id })
   if (!held || textOf(row) < textOf(held)) await putProduct(trx, row)
@@ -330,7 +332,7 @@ export const isAddedAlready = async (trx: Transaction, row: Row<typeof products>
   return held !== undefined && (textOf(row) === textOf(held) || refuseOtherwise())
 }
 
-/** The database gives texts back without what is no Unicode. */
+/** The row as a text to compare. Half characters are replaced, since the database doesn't give them back either. */
 const textOf = (row: Row<typeof products>): string =>
   canonicalJson(
     Object.fromEntries(
@@ -358,15 +360,17 @@ const standAttribute = prepared((db, p: Row<typeof productSettings>) =>
 
 export const productSettingKind: SettingKind = {
   fields: ['medicineClass', 'controlled', 'precursor', 'taxCategory'],
-  // What stands here counts from this pharmacy's latest change: the business's list repeats the changes that did not
-  // stand, and must not bring them back, while a later word of another pharmacy holds.
+  // The value counts from this pharmacy's latest change on, even if an earlier one stands. The business's list repeats the
+  // changes that didn't stand, and must not bring them back. A later change by another pharmacy still holds.
   stand: async (trx, id, field, { value, latest }) => {
     await standAttribute(trx, { product_id: id, field, value, set_at: latest })
   },
   known: { by: 'productId' },
 }
 
-/** The same link heard again adds only what was not known of it: the earliest collection, and a size where none was. */
+/**
+ * Keeps a link. If it comes again, only what was missing is added: the earliest collection, and a size where there was none.
+ */
 const linkBarcode = prepared((db, row: Row<typeof linkedBarcodes>) =>
   db
     .insertInto('linked_barcodes')

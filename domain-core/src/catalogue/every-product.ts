@@ -11,7 +11,7 @@ import { countRows, offsetPage } from '../vocabulary/paging.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { mergedLocalIds } from './merges/followed-merges.ts'
 
-/** As the indexes of both tables hold it: so the first page is read without sorting ten thousand products. */
+/** Written as in the indexes of both tables, so that the first page is read without sorting ten thousand products. */
 const columns = [
   'id',
   'name',
@@ -20,8 +20,8 @@ const columns = [
 ] as const
 
 /**
- * Those that have, for each word, one that begins with it, and which, as `product`, meet the conditions. A local product that was
- * merged is shown as what it became.
+ * Selects the products that have, for each word, one that begins with it, and that meet the conditions on `product`. A local
+ * product that was merged is there as the catalogue's product.
  */
 export const everyProduct = (
   db: Db,
@@ -54,16 +54,16 @@ export const inNameOrder = <DB, TB extends keyof DB, Row>(
 
 interface PageOfProducts {
   words: string[]
-  /** Of a `product`. */
+  /** Conditions on the row `product`. */
   conditions: readonly Expression<boolean>[]
-  /** These are left out. */
+  /** The ids of products that are left out. */
   hidden: readonly string[]
   sort: (typeof PRODUCT_SORTS)[number]
   offset: number
   limit: number
 }
 
-/** The ids of one page of them. */
+/** Reads the ids of one page of all products. */
 export const pageOfProducts = async (
   db: Db,
   scope: Scope,
@@ -79,15 +79,18 @@ export const pageOfProducts = async (
     .offset(offset)
     .execute()
   const count = (products: ReturnType<typeof matching>) => countRows(db.selectFrom(products.as('product')))
-  // Few are hidden. Where no word narrows the list, they are counted apart: looking for each of all products among them takes
-  // longer than all the rest.
+  // Few products are hidden. Where no word narrows the list, they are counted apart: to look each of all products up among them
+  // takes longer than everything else.
   const total =
     words.length > 0 ? await count(matching(isShown)) : (await count(matching())) - (await count(matching(isHidden)))
   const { rows, ...page } = offsetPage(found, offset, limit, total)
   return { ...page, rows: rows.map(({ id }) => id) }
 }
 
-/** Whether this pharmacy stocks a listed `product`, also where the catalogue held here lacks what it was merged onto. */
+/**
+ * Whether this pharmacy stocks the row `product`. Also true for a local product that was merged onto one that this PC's
+ * catalogue lacks.
+ */
 export const isStocked = ({ pharmacyId }: Scope) => sql<boolean>`(
   exists (select 1 from stock_items where pharmacy_id = ${pharmacyId} and product_id = product.id)
   or product.id in (select stocked_for from stock_items

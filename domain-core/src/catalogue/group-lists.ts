@@ -1,6 +1,4 @@
-/**
- * The groups as the sale screen shows them, with their products as tiles, and as they are arranged.
- */
+/** The product groups for the sale screen, with their products as tiles, and for the screen that arranges them. */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { type Expression, sql } from 'kysely'
 import { asOfOneMoment } from '../database/one-moment.ts'
@@ -110,7 +108,7 @@ export const openGroupLists = ({ db, scope, countryPack, today }: GroupListsDeps
           stocked: [isStocked(scope)],
           all: [],
         }[filter]
-        // None of these is stocked.
+        // A hidden twin is never stocked.
         const hidden = filter === 'stocked' ? [] : [...(await hiddenTwins(db, scope)).keys()]
         const asked = { words, conditions: among, hidden, sort, offset, limit }
         const { rows: ids, ...page } = await pageOfProducts(db, scope, asked)

@@ -1,6 +1,6 @@
 /**
- * Which products are in a group. What the staff put in or took out decides; for all others of a starter group the Master
- * Catalogue does. A product that was merged brings what it became into its groups.
+ * Decides which products are in a group. What the staff put in or took out counts. For all other products, the Master Catalogue
+ * says which starter group they are in. A local product that was merged brings the catalogue's product into its groups.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { sql } from 'kysely'
@@ -71,7 +71,7 @@ const ownMembers = (db: Db, pharmacyId: string) =>
 const putIn = (db: Db, pharmacyId: string) =>
   ownMembers(db, pharmacyId).select(['own.group_id', 'own.product_id']).where('own.member', '=', 1)
 
-/** What became of such products by a merge. */
+/** The catalogue products that products in groups were merged onto. */
 const broughtIn = (db: Db, pharmacyId: string) =>
   followedMerges(db, pharmacyId)
     .innerJoin('product_group_members as own', join =>
@@ -150,7 +150,7 @@ const suggestionsByGroup = prepared((db, _: object) =>
     .groupBy('suggested.group_key'),
 )
 
-/** Wherever the staff had a say, with what the Master Catalogue says of it. */
+/** Each product and group for which the staff have chosen, and whether the Master Catalogue suggests it. */
 const touched = prepared((db, p: { pharmacy: string }) =>
   db
     .selectFrom(
@@ -170,7 +170,7 @@ const touched = prepared((db, p: { pharmacy: string }) =>
     .groupBy(['own.group_id', 'own.product_id']),
 )
 
-/** How many products each group holds. The thousands that the Master Catalogue suggests are not looked at one by one. */
+/** How many products each group holds. The thousands that the Master Catalogue suggests are counted without reading each. */
 export const groupSizes = async (db: Db, scope: Scope): Promise<Map<string, number>> => {
   const sizes = new Map((await suggestionsByGroup(db, {})).map(row => [row.group_id, Number(row.products)]))
   const rows = await touched(db, { pharmacy: scope.pharmacyId })

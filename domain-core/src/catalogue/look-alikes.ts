@@ -1,7 +1,6 @@
 /**
- * Whoever adds a product of their own is shown the catalogue products that look like what they typed, so that nobody
- * makes a second "Paracetamoll". A look-alike agrees on strength, form, base unit and every number in the name, and
- * differs only in the letters of the name.
+ * Finds the catalogue products that look like one that somebody is about to add, so that nobody makes a second "Paracetamoll".
+ * A look-alike agrees on strength, form, base unit and every number in the name, and differs only in the letters of the name.
  */
 
 import { asOfOneMoment } from '../database/one-moment.ts'

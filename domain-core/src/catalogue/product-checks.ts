@@ -30,7 +30,7 @@ interface NameRefusals {
   readonly twice: (name: string) => string
 }
 
-/** The name trimmed. It must not be blank, nor one of those seen, to which it is added. */
+/** Answers the name trimmed, and adds it to those seen. A blank name is refused, and one that was seen. */
 const claimUniqueName = (value: unknown, seen: Set<string>, { code, blank, twice }: NameRefusals): string => {
   const name = trimmedText(value)
   if (name === '') refuse(code, blank)
@@ -62,7 +62,7 @@ export const validateRegulatoryAttributes = (
   ...(precursor !== undefined && { precursor: yesOrNo(precursor, 'precursor') }),
 })
 
-/** A product of the country's usual kind has none on record. */
+/** Answers null for the country's usual kind, since products of that kind have none on record. */
 export const validateKind = (kind: unknown, { productKinds, defaultProductKind }: CountryPack): string | null => {
   const listed = listedOrNull(
     kind ?? null,
@@ -72,7 +72,10 @@ export const validateKind = (kind: unknown, { productKinds, defaultProductKind }
   return listed === defaultProductKind ? null : listed
 }
 
-/** To say that a cosmetic has no medicine class, or is not controlled, is allowed. */
+/**
+ * Refuses a medicine class, Controlled and Precursor for kinds that take none, as cosmetics. To say that a cosmetic has no
+ * class, or isn't controlled, is allowed.
+ */
 export const refuseClassOnKind = (
   kind: string | null,
   { medicineClass, controlled, precursor }: Partial<RegulatoryAttributes>,
@@ -107,11 +110,11 @@ export const packSize = (name: string, baseUnits: unknown): number => {
   return refuse('invalidProduct', `Pack Level "${name}" holds more than a pack can: look at its Base Units again.`)
 }
 
-/** Prices for a product's pack levels, under the levels' own names and with their sizes. */
-/** A higher price can't be sold at. Mostly it is a barcode that was scanned into the price. */
+/** Refuses a price that is too high for a sale. Mostly it is a barcode that was scanned into the price's field. */
 export const sellingPrice = (price: number): number =>
   isPrice(price) ? price : refuse('invalidPrice', 'That is more than a Sale can take: look at the price again.')
 
+/** Prices for a product's pack levels, under the levels' own names and with their sizes. */
 export const validatePrices = (
   prices: unknown,
   packLevels: readonly PackLevel[],

@@ -22,7 +22,7 @@ test('a product that its form sends again is added once', async () => {
   const productId = 'form'
   const said = { productId, strength: ' 10 cm ', form: 'rolls', kind: 'medicalDevice', taxCategory: 'standard' }
   expect(await add(said)).toEqual({ productId })
-  // What is said of it since is no other product.
+  // Later changes to the product don't make it another one.
   await core.execute({ type: 'addPackLevel', productId, packLevel: { name: 'box', baseUnits: 50 } })
   await core.execute({ type: 'setRegulatoryAttributes', productId, taxCategory: null })
   expect(await add(said)).toEqual({ productId })

@@ -1,6 +1,6 @@
 /**
- * Commands about products themselves: adding one that the Master Catalogue lacks, and telling packs, barcodes and medicine
- * classes. All pharmacies of the business share them.
+ * Commands about products themselves: to add one that the Master Catalogue lacks, to add packs and barcodes, and to set or
+ * suggest medicine classes. All pharmacies of the business share them.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { prepared } from '../database/prepared.ts'
@@ -47,7 +47,7 @@ export interface NewProduct extends Partial<RegulatoryAttributes> {
   kind?: string | null
 }
 
-/** Adds a product in the caller's transaction, of which nothing is known but what it is called and how it is packed. */
+/** Adds a product in the caller's transaction, with no more than its name, base unit and packs. */
 export type AddLocalProductIn = (
   add: Add,
   actor: Actor,
@@ -165,7 +165,10 @@ export const openProductCommands = (deps: ProductCommandsDeps) => {
         return { linked }
       },
 
-      /** For catalogue products and one's own alike. A pharmacy that added a pack of that name itself reads its own. */
+      /**
+       * Adds a pack to a product, be it the catalogue's or a local one, for all pharmacies of the business. A pharmacy that has
+       * added a pack of that name itself keeps its own.
+       */
       addPackLevel: async ({ productId, packLevel }: { productId: string; packLevel: PackLevel }) => {
         const { name: given, baseUnits: size }: Unchecked<PackLevel> = packLevel ?? {}
         const name = trimmedText(given)

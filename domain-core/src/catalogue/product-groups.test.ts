@@ -69,7 +69,7 @@ test('a product is taken out of a group for good, also when a merge or the Maste
   const tiles = async (groupId: string) =>
     (await core.query({ type: 'productGroupTiles', groupId })).rows.map(({ product }) => product.productId)
   const feverNow = async () => (await groupsOn(pc)).find(group => /fever/.test(group))
-  // Until then its twin in the Master Catalogue waits beside it: no tile, list or figure shows it.
+  // Until the two are merged, no tile, list or figure shows the twin in the Master Catalogue.
   expect(await tiles(FEVER)).not.toContain(productId)
   expect(await feverNow()).toBe('Pain & fever 4')
   for (const filter of ['members', 'all'] as const) {
@@ -116,7 +116,7 @@ test('what somebody changes is changed, though a PC with a fast clock had its sa
   await exchange(a, fast)
   for (const pc of [a, fast]) expect((await groupsOn(pc)).at(-1)).toBe('Counter 0')
 
-  // Made apart, the later by position stands, and nobody is told.
+  // Of changes made on PCs apart the later by position stands, and no exception tells of it.
   await rename(a, shelf, 'Left')
   await rename(fast, shelf, 'Right')
   await exchange(a, fast)

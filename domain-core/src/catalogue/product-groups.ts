@@ -2,7 +2,7 @@
  * Groups in which a pharmacy arranges its products, shown above the sale screen's tiles. The country pack's starter groups
  * stand without any entry.
  *
- * Naming, adding and deleting may be heard of in any order. A group once deleted stays deleted.
+ * The entries that name, add and delete a group may come in any order. A group once deleted stays deleted.
  */
 import type { CountryPack } from '@corvessa/country-pack-ghana'
 import { prepared } from '../database/prepared.ts'
@@ -57,7 +57,7 @@ export interface ProductGroupsReordered {
   by: string
 }
 
-/** A group that stands. */
+/** A group that isn't deleted. */
 export interface ProductGroup {
   groupId: string
   name: string
@@ -162,7 +162,10 @@ const orderOf = prepared((db, p: { pharmacy: string }) =>
   db.selectFrom('product_group_orders').select('group_ids').where('pharmacy_id', '=', p.pharmacy),
 )
 
-/** The groups that stand, in their order: those added since it was last chosen follow, as they were added. */
+/**
+ * The pharmacy's groups in the order that was chosen last. Groups added since then follow, in the order in which they were
+ * added.
+ */
 export const readGroups = async (
   db: Db,
   { pharmacyId: pharmacy }: Scope,
@@ -190,7 +193,7 @@ type Mark = Pick<Row<typeof productGroups>, 'pharmacy_id' | 'group_id'> & { posi
 
 const UNNAMED = { name: null, name_set_at: null, added_at: null, deleted_at: null }
 
-/** The earliest stands. */
+/** Notes the position at which a group was added or deleted. The earliest stands. */
 const mark = (column: 'added_at' | 'deleted_at') =>
   prepared((db, { pharmacy_id, group_id, position }: Mark) =>
     db

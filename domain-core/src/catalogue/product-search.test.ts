@@ -59,7 +59,7 @@ test('what is called as was typed comes before what only holds the words', async
     'Vitamin B complex 100 mg',
     'Calcium + Vitamin C 100 mg',
   ])
-  // A whole number is meant, wherever it stands.
+  // A typed number has to be a whole one of the name, wherever it stands.
   for (const name of ['Herbal tonic 02', 'Herbal tonic 15']) await addLocal(name, '150ml')
   expect(await found('tonic 15')).toEqual(['Herbal tonic 15 150ml', 'Herbal tonic 02 150ml'])
 })

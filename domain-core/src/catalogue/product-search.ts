@@ -1,6 +1,6 @@
 /**
- * The way from a few typed letters to a product. The Master Catalogue and the business's own products are searched
- * together, as this pharmacy sees them after its merges, and what it stocks comes first.
+ * Finds products by a few typed letters. The Master Catalogue and the business's own products are searched together, as this
+ * pharmacy sees them after its merges, and what it stocks comes first.
  */
 
 import { textsIn } from '../database/dialect.ts'
@@ -21,7 +21,10 @@ const MAX_SEARCH_RESULTS = 50
 
 /** How many names are looked up at first: most pharmacies stock enough of them to fill the answer. */
 const FIRST_LOOKED_UP = 120
-/** Among more names than these, a pharmacy that stocked next to none of the first ones has little stock in all. */
+/**
+ * If hardly any of the names so far are stocked, and more than these are left, the pharmacy has little stock: then all of it is
+ * read at once.
+ */
 const MANY = 1000
 
 interface Found extends Named {
@@ -33,7 +36,7 @@ export interface SearchOptions {
   stockedOnly?: boolean
 }
 
-/** What is called as was typed first, then by name. */
+/** Sorts the products whose names are most like what was typed first, and then by name. */
 const asTyped = <P extends Named>(products: readonly P[], words: readonly string[]): P[] =>
   products
     .map(product => ({ product, as: calledAs(product, words) }))
@@ -91,7 +94,7 @@ const allStockItems = prepared((db, p: { pharmacy: string }) =>
   db.selectFrom('stock_items').select(['product_id', 'id']).where('pharmacy_id', '=', p.pharmacy),
 )
 
-/** The first so many that are stocked; where there are fewer, all others too. */
+/** Answers the first `limit` stocked products, and the others that were looked at: all of them if fewer are stocked. */
 const stockedFirst = async (db: Db, { pharmacyId: pharmacy }: Scope, named: readonly Named[], limit: number) => {
   const stocked: Found[] = []
   const others: Found[] = []
@@ -124,7 +127,10 @@ const asMerged = async (db: Db, { pharmacyId }: Scope, locals: readonly Found[])
     .map(local => ({ ...local, stockItemId: merges.get(local.id)?.stockItemId ?? null }))
 }
 
-/** The first so many without the catalogue products for which the pharmacy's own stand. */
+/**
+ * The first of the products, at least `limit` if there are so many. Without the catalogue products in whose place the
+ * pharmacy's own are shown.
+ */
 const withoutHidden = async (db: Db, scope: Scope, others: readonly Found[], limit: number): Promise<Found[]> => {
   const shown: Found[] = []
   for (let from = 0; from < others.length && shown.length < limit; from += limit) {

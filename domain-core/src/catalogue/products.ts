@@ -40,7 +40,7 @@ export const products = table('products', { ...productColumns, business_id: text
 
 export const productWords = wordTable('product_words')
 
-/** Regulatory attributes set by hand go before a local product's own. A catalogue product's are its catalogue's. */
+/** Regulatory attributes of local products that were set by hand. They go before those with which the product was added. */
 export const productSettings = table('product_settings', { product_id: text, field: text, value: text, set_at: text }, [
   'product_id',
   'field',
@@ -55,7 +55,7 @@ export const linkedBarcodes = table(
     pack_level: text,
     /** The position of the link that this one puts right. */
     supersedes: orNull(text),
-    /** When the cloud collected it: the earliest instant heard. */
+    /** When the cloud collected the link: the earliest time known. */
     collected_at: orNull(bigint),
     /** How many units the pharmacy read on the pack. */
     base_units: orNull(integer),
@@ -129,7 +129,7 @@ export interface ProductMatch extends ProductRecord {
 
 export type ProductRow = Omit<Row<typeof products>, 'business_id'>
 
-/** With the row's own pack levels: who shows them reads them with `withAddedLevels`. */
+/** With the row's own pack levels. `withAddedLevels` gives those that this pharmacy sells. */
 export const toProductRecord = (row: ProductRow, source: ProductRecord['source']): ProductRecord => ({
   productId: row.id,
   source,
@@ -167,7 +167,7 @@ const localRows = preparedForTexts((db, p: { business: string }, ids) =>
   db.selectFrom('products').selectAll().where('id', 'in', ids).where('business_id', '=', p.business),
 )
 
-/** Local products under the catalogue products that they became here: the copy may not hold those yet, or no more. */
+/** Local products under the ids of the catalogue products that they were merged onto, which this PC's catalogue may lack. */
 const mergedRows = preparedForTexts((db, p: { pharmacy: string; business: string }, ids) =>
   db
     .selectFrom('product_merges as merge')
@@ -242,7 +242,10 @@ export const catalogueLevelsOf = async (db: Db, productId: string): Promise<Pack
   return row ? JSON.parse(row.pack_levels) : null
 }
 
-/** The stock item that a merge moved from the product for which it was stocked. An index holds such ones alone. */
+/**
+ * The stock item that a merge moved from the product for which it was stocked. The index `stock_items_moved` holds only such
+ * ones.
+ */
 export const movedFrom = (db: Db, p: { pharmacy: string; product: string }) =>
   db
     .selectFrom('stock_items')
@@ -250,7 +253,10 @@ export const movedFrom = (db: Db, p: { pharmacy: string; product: string }) =>
     .where('stock_items.stocked_for', '=', p.product)
     .whereRef('stock_items.product_id', '!=', 'stock_items.stocked_for')
 
-/** A local product keeps its stock item where the catalogue held here does not list what the product was merged onto. */
+/**
+ * The stock items of products. A local product keeps its stock item while this PC's catalogue doesn't list the product that it
+ * was merged onto.
+ */
 const stockItemsOf = preparedForTexts((db, p: { pharmacy: string }, products) =>
   db
     .selectFrom('stock_items')

@@ -57,10 +57,10 @@ export const readNamesOfGoods = async (
 const nameOf = ({ name, strength }: { name: string; strength: string | null }): string =>
   [name, strength].filter(Boolean).join(' ')
 
-/** How many stock items are read at once, for which a sale waits. */
+/** How many stock items are read before sales get their turn. */
 const ITEMS = 250
 
-/** Asks about all there are, and whoever sells goes first between them. */
+/** Reads something of every stock item, part by part, so that sales get their turn in between. */
 export const ofEveryItem = async <R>(
   db: Db,
   read: (stockItemIds: readonly string[]) => Promise<readonly R[]>,
@@ -89,8 +89,8 @@ const readGoodsNames = async (db: Db, { pharmacyId }: Scope): Promise<ReadonlyMa
 }
 
 /**
- * The product's name alone, of everything that the pharmacy stocks, for lists that are searched by it: read again only once
- * something may have another name.
+ * The product's name for each stock item of the pharmacy, for lists that are searched by it. Read again only when a name may
+ * have changed.
  */
 export const openGoodsNames = (scope: Scope) => {
   const names = keptAnswer<ReadonlyMap<string, string>>()

@@ -35,14 +35,14 @@ const pricesOf = async (stockItemId: string) => {
   return item!.prices.map(({ packLevel, price }) => `${packLevel} ${price}`)
 }
 
-/** A newer copy in which the product's packs are others. */
+/** Loads a newer copy in which paracetamol has these packs. */
 const changePacks = (serial: number, packs: Record<string, number>) => {
   const packLevels = Object.entries(packs).map(([name, baseUnits]) => ({ name, baseUnits }))
   const products = [{ ...paracetamol, packLevels, barcodes: [] }]
   return core.loadMasterCatalogue({ version: `copy ${serial}`, serial, products })
 }
 
-/** A barcode in the price's field. */
+/** A barcode that was scanned into the price's field. */
 const SCANNED = 36_000_291_452
 
 test.each([
@@ -270,7 +270,7 @@ test("the pharmacy's own product becomes the catalogue's once that lists it", as
   expect((await core.query({ type: 'pricesToReview', text: 'para', sort: 'name' })).total).toBe(0)
   expect(await core.ownerReads.setupProgress()).toMatchObject({ stockItems: 2, pricesToReview: 0 })
 
-  // A PC that joins once the catalogue has dropped it knows it as the others do.
+  // A PC that joins after the catalogue has dropped the product knows it as the others do.
   const late = await openPc('late')
   await late.core.loadMasterCatalogue({ version: 'without it', serial: 1, products: [] })
   await bring(pc, late)

@@ -150,7 +150,7 @@ export const openStockItems = ({ db, scope, hasher, writeAs }: StockItemsDeps) =
     }
     const stockItemId = stockItemIdOf(hasher, pharmacyId, productId)
     const listed = await listedProduct(trx, productId)
-    // Without those in whose place a pharmacy's own addition is read, and may have been priced just now.
+    // Without the catalogue's packs in whose place this pharmacy sells a pack of its own, which may have been priced just now.
     const levels = listed?.packLevels.filter(
       ({ name, baseUnits }) => packLevelNamed(product.packLevels, name)?.baseUnits === baseUnits,
     )
@@ -169,7 +169,7 @@ export const openStockItems = ({ db, scope, hasher, writeAs }: StockItemsDeps) =
     findStockItem,
     stockProduct,
     commands: {
-      /** Prices of whoever may not edit stock items are looked over by someone who may. */
+      /** Prices set by somebody who may not edit stock items wait for review. */
       addStockItem: async (item: { productId: string; prices: LevelPrice[]; atSale?: boolean }) => {
         const stockItemId = await writeAs('sell', async (trx, add, actor) => {
           const atSale = item.atSale === true || !actor.permissions.has('editStockItems')
@@ -204,7 +204,7 @@ export const openStockItems = ({ db, scope, hasher, writeAs }: StockItemsDeps) =
   }
 }
 
-/** PCs apart give it the same. */
+/** Made of the two ids, so that PCs apart give the stock item the same id. */
 const stockItemIdOf = (hasher: Hasher, pharmacyId: string, productId: string): string =>
   idMadeOf(hasher, `stock-item|${pharmacyId}|${productId}`)
 
@@ -222,7 +222,7 @@ const itemWithQuantity = prepared((db, p: { id: string; pharmacy: string }) =>
 const itemHere = async (db: Db, pharmacy: string, id: unknown) =>
   (typeof id === 'string' && (await itemWithQuantity.first(db, { id, pharmacy }))) || noSuchItem(id)
 
-/** The stock item that was stocked for the product, if it has that id or was moved since. */
+/** The stock item that was stocked for the product, if it has that id or was merged onto another product since. */
 const itemStockedFor = prepared((db, p: { id: string; pharmacy: string; product: string }) =>
   db
     .selectFrom('stock_items')
@@ -255,17 +255,18 @@ export const stockItemEntries = {
     apply: async (trx, entry, position, hasher) => {
       const { payload, pharmacyId } = entry
       const { stockItemId, productId } = payload
-      // Only a broken PC gives a product the id of another's, and would have that sold as this one.
+      // Only a broken PC gives a product the id of another product's stock item, which would then be sold as this product.
       if (isMadeId(stockItemId) && stockItemId !== stockItemIdOf(hasher, pharmacyId, productId)) {
         throw new Error(`${stockItemId} isn't the Stock Item of ${productId}.`)
       }
       const levels = readLevels(payload.levels)
       await takeUpListed(trx, productId, payload.listed)
-      // Another PC may have stocked it too. One id for two products, or two for one, which only a broken PC gives, fails.
+      // If another PC has stocked the product too, the stock item is there already. One id for two products, or two for one,
+      // fails at `addItem`: only a broken PC makes them.
       const held = await itemStockedFor.first(trx, { id: stockItemId, pharmacy: pharmacyId, product: productId })
       if (held?.id !== stockItemId) {
         await settleMergesOnto(trx, pharmacyId, productId, { stocking: true })
-        // Back on the product, it keeps the other off.
+        // A stock item with another id, which a merge had moved, goes back to the product. So adding this one fails.
         if (held) await moveBack(trx, { item: held.id })
         const item = { id: stockItemId, pharmacy_id: pharmacyId, product_id: productId, stocked_for: productId }
         await addItem(trx, { ...item, prices: '[]' })

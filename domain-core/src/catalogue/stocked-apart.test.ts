@@ -15,10 +15,11 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { asAdded, replayPosition } from '../log/position.ts'
 import type { LevelPrice } from './products.ts'
 
-/** What a stock item stands on and is sold at, and which of its prices wait for review, as they are seen. */
 interface Case {
   deeds: Happening[]
+  /** The price list of each stock item. If a merge moved it, "on" and its product now follow its name. */
   stands: Record<string, string>
+  /** The prices that wait for review, each with its rivals. */
   waits?: string[]
 }
 

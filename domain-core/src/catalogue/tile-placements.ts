@@ -58,7 +58,7 @@ export const openTilePlacements = ({ scope, writeAs }: { scope: Scope; writeAs: 
             refuse('tooManyPinnedTiles', 'The grid holds 12 tiles, and as many are pinned. Unpin one first.')
           }
         }
-        // What was set on a product merged with it may lie later by position, and would go on standing.
+        // A product that was merged with this one may have been placed at a later position, and would go on deciding.
         const others = held.filter(row => row.product_id !== productId && readPlacement(row.placement) !== placement)
         for (const id of [productId, ...others.map(row => row.product_id)]) {
           await add('tilePlacementSet', {
@@ -103,7 +103,10 @@ const allPlacements = prepared((db, p: { pharmacy: string }) =>
     .orderBy('product_id'),
 )
 
-/** Every product that is pinned or hidden, the one set first at the top. One that was merged goes by what it became. */
+/**
+ * Every product that is pinned or hidden, in the order in which that was set. One that was merged is there as the catalogue's
+ * product.
+ */
 export const readPlacements = async (
   db: Db,
   { pharmacyId: pharmacy }: Scope,
@@ -121,7 +124,10 @@ export const readPlacements = async (
   return placements
 }
 
-/** The pinned products that can show: those known here, for which none of the pharmacy's own stands. */
+/**
+ * The pinned products that can be shown: those that this PC knows, without catalogue products in whose place the pharmacy's own
+ * are shown.
+ */
 export const pinnedProducts = async (
   db: Db,
   scope: Scope,

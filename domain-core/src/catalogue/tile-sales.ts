@@ -1,6 +1,6 @@
 /**
- * How often each stock item sold, for the best sellers among the sale screen's tiles: one row for each day and stock
- * item, which only ever grows. What was voided stands apart, since a void may be heard of before its sale.
+ * How often each stock item sold, for the best sellers among the sale screen's tiles: one row for each day and stock item.
+ * Voided sales are kept apart, since a void may come to this PC before its sale.
  */
 import { type SqlBool, sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
@@ -20,7 +20,7 @@ export const tileSaleDays = table(
   ['pharmacy_id', 'day', 'stock_item_id'],
 )
 
-/** How many sales a day had. It grows with each, and so tells whether what was worked out of the days still holds. */
+/** How many sales a day had. As long as it is the same, the best sellers aren't worked out anew. */
 export const tileDays = table('tile_days', { pharmacy_id: text, day: integer, sales: integer }, ['pharmacy_id', 'day'])
 
 /** Sales that were voided: they don't make a best seller. */
@@ -42,7 +42,7 @@ export interface SoldItems {
   stockItemIds: readonly string[]
 }
 
-/** For the projection of a sale. */
+/** Counts a sale. If its void has come already, the sale is taken out again. */
 export const countTileSale = async (trx: Transaction, sale: SoldItems): Promise<void> => {
   const day = { pharmacy_id: sale.pharmacyId, day: Math.floor(sale.completedAt / DAY_MS) }
   await countDay(trx, day)
@@ -51,7 +51,7 @@ export const countTileSale = async (trx: Transaction, sale: SoldItems): Promise<
   if (voided) await takeOut(trx, sale, voided.voided_at)
 }
 
-/** For a sale that is taken back. */
+/** Undoes what `countTileSale` did, for a sale that is taken back. */
 export const uncountTileSale = async (trx: Transaction, sale: SoldItems): Promise<void> => {
   const { pharmacyId, saleId, completedAt, stockItemIds } = sale
   const day = { pharmacy_id: pharmacyId, day: Math.floor(completedAt / DAY_MS) }
@@ -64,7 +64,10 @@ export const uncountTileSale = async (trx: Transaction, sale: SoldItems): Promis
   await forgetVoid(trx, { saleId })
 }
 
-/** For the projection of a void, whenever another one comes to stand. A sale not heard of yet is taken out once it is. */
+/**
+ * Takes a voided sale out of the count, whenever another void of it comes to stand. If the sale hasn't come to this PC yet,
+ * `countTileSale` takes it out later.
+ */
 export const takeOutVoidedSale = async (trx: Transaction, saleId: string, voidedAt: number): Promise<void> => {
   const lines = await linesOf(trx, { sale: saleId })
   const [first] = lines

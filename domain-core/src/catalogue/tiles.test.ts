@@ -110,10 +110,10 @@ test('of placements made apart the later stands on both PCs, and the other is to
   for (const pc of pcs) await pc.close()
 })
 
-/** Tuesday, 1 September, eight in the morning in Accra, is when the PCs open. */
+/** The Monday after the PCs open, which is on Tuesday, 1 September, at eight in the morning in Accra. */
 const MONDAY = Date.UTC(2026, 8, 7)
 
-/** As a PC records it to which the till was handed over. */
+/** Records a void as a PC does to which the till was handed over. */
 const recordVoid = (pc: StaffedPc, saleId: string) => {
   const by = pc.people.owner.staffMemberId
   const approval = { approvalId: 'v', requestedBy: by, approvedBy: by, approvedAt: 0, reason: 'other', note: null }

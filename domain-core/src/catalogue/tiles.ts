@@ -81,7 +81,7 @@ const stockOf = prepared((db, p: { items: string }) =>
     .where('item.id', 'in', textsIn(db, p.items)),
 )
 
-/** The tiles of those of the products that are known here. */
+/** The tiles of the products, without those that this PC doesn't know. */
 export const stockedTiles = async (
   db: Db,
   scope: Scope,

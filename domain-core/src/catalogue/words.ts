@@ -53,7 +53,7 @@ const SINGULARS: ReadonlyMap<string, string> = new Map([
 
 const REMEMBERED = 5000
 
-/** The same few texts are compared again at every key that is pressed. */
+/** Remembers the answers, since the same few texts are compared again at every key that is pressed. */
 const remembering = (work: (text: string) => string): ((text: string) => string) => {
   const known = new Map<string, string>()
   return text => {
@@ -66,9 +66,9 @@ const remembering = (work: (text: string) => string): ((text: string) => string)
   }
 }
 
-/** A pack, form or unit as it is usually written: only its last word is brought to its standard. */
+/** A pack, form or unit in its standard spelling, such as "box" for "boxes". Only the last word is changed. */
 export const standardWord = remembering(text => {
-  // As the database gives a text back, which keeps no half characters.
+  // Half characters are replaced, since the database doesn't give them back either.
   const words = text.toWellFormed().trim().toLowerCase().split(/\s+/)
   const last = words.pop() ?? ''
   return [...words, WORDS.get(last) ?? SINGULARS.get(last) ?? last].join(' ')
@@ -131,7 +131,7 @@ export const normalisedText = (text: string): string => {
 
 export const normalised = remembering(normalisedText)
 
-/** "500 mg" is written as often as "500mg"; while it is typed, it is "500 m" for a moment. */
+/** The blank before a unit, since "500 mg" is written as often as "500mg". While it is typed, the unit is "m" for a moment. */
 const UNIT_APART = /(?<=\d)\s+(?=(?:m(?:c?g?|l)|g|l|iu?|%)(?![\p{L}\p{N}]))/gu
 
 /** The words to find a product by, in what someone typed or in a product's own name. */
@@ -149,13 +149,13 @@ export const productWordsOf = ({ name, strength }: { name: string; strength: str
   ...new Set(searchWords(`${name} ${strength ?? ''}`)),
 ]
 
-/** Names come before strengths, in whichever order they were typed. */
+/** Puts names before strengths, in whichever order they were typed. */
 export const namesFirst = (typed: readonly string[]): string[] => [
   ...typed.filter(word => !/^\d/.test(word)),
   ...typed.filter(word => /^\d/.test(word)),
 ]
 
-/** Whether the product has, for every one of the words, one that begins with it. */
+/** Answers whether the product has, for each of the words, one that begins with it. */
 export const hasWords = (product: { name: string; strength: string | null }, words: readonly string[]): boolean => {
   if (words.length === 0) return true
   const own = productWordsOf(product)
@@ -163,8 +163,8 @@ export const hasWords = (product: { name: string; strength: string | null }, wor
 }
 
 /**
- * How many of the typed words begin the product's own, one after another: "vit c" is Vitamin C before it is Calcium +
- * Vitamin C. Of a number the whole counts, so that "warfarin 1" is not first of all that of 10mg.
+ * How many of the typed words begin the product's own, one after another: "vit c" is Vitamin C before it is Calcium + Vitamin
+ * C. A number has to be the whole one, so that "warfarin 1" doesn't put that of 10mg first.
  */
 export const wordsLed = (own: readonly string[], typed: readonly string[]): number => {
   let led = 0
@@ -172,7 +172,7 @@ export const wordsLed = (own: readonly string[], typed: readonly string[]): numb
   return led
 }
 
-/** Of products that all have the typed words, the one with the most is called as was typed. */
+/** How much a product's name is like what was typed, to sort products that all have the typed words. The most comes first. */
 export const calledAs = (product: { name: string; strength: string | null }, typed: readonly string[]): number => {
   const own = productWordsOf(product)
   const numbers = typed.filter(word => /^\d/.test(word))

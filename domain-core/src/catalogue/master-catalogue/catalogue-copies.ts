@@ -1,7 +1,7 @@
 /**
- * How a PC comes by its Master Catalogue copy. One comes with the program. Newer ones are published in numbered parts,
- * which are fetched from the cloud or from another PC, kept until all are here, loaded, and passed on in their turn.
- * Whoever hands in a part has checked it against the cloud's signed manifest.
+ * Loads copies of the Master Catalogue. One comes with the program. Newer ones are published in numbered parts, which are
+ * fetched from the cloud or from another PC, kept until all are here, loaded, and passed on to other PCs. Callers hand in only
+ * parts that they have checked against the cloud's signed manifest.
  */
 import type { CatalogueProduct, MasterCatalogueCopy } from '@corvessa/country-pack-ghana'
 import { prepared } from '../../database/prepared.ts'
@@ -19,7 +19,7 @@ import { type ChangedProduct, changesForCopy, loadedSerial, newerCopy, replaceCo
 export interface CatalogueChanged {
   serial: number
   version: string
-  /** How many products; the first of them are listed. */
+  /** How many products have changed. `products` holds the first of them. */
   count: number
   products: ChangedProduct[]
 }
@@ -69,7 +69,7 @@ export interface CatalogueCopies {
 }
 
 export interface MasterCatalogue {
-  /** Loads a copy that is whole already. No entry tells of it, so that a PC starts before it can sign. */
+  /** Loads a copy that is complete already. It records no entry, so that a new PC can do it before it can sign. */
   loadMasterCatalogue(copy: MasterCatalogueCopy): Promise<{ loaded: boolean }>
   catalogueCopies: CatalogueCopies
 }
@@ -132,7 +132,7 @@ const parsed = (text: string): unknown => {
 }
 
 export const openMasterCatalogue = ({ db, writeEntries }: { db: Db; writeEntries: WriteEntries }): MasterCatalogue => {
-  // Each copy is compared with the one held before its transaction begins, so no other may come between.
+  // One copy after another: each is compared with the one held before its transaction begins.
   let before: Promise<unknown> = Promise.resolve()
   const inTurn = <T>(work: () => Promise<T>): Promise<T> => {
     const done = before.then(work)
@@ -204,7 +204,7 @@ export const openMasterCatalogue = ({ db, writeEntries }: { db: Db; writeEntries
   }
 }
 
-/** A copy that breaks the rules is not loaded; any other failure is told, and the copy is tried again later. */
+/** A copy that breaks the rules is not loaded. Any other failure is thrown, and the copy is tried again later. */
 const unfit = (error: unknown): false => {
   if (error instanceof DomainError && error.code === 'invalidCatalogue') return false
   throw error

@@ -24,8 +24,8 @@ export interface ArrangedNames {
   /** The products that have, for every word, one that begins with it: those first whose names begin as was typed. */
   matching(words: readonly string[]): NamedForm[]
   /**
-   * For names that are written differently: the products that have the most of up to 200 words, and then those that lack
-   * one word more. Of each so many.
+   * For names that are written differently: the products that have the most of up to 200 words, and those that have one word
+   * less. Of each at most `limit`.
    */
   sharing(words: readonly string[], limit: number): Sharing
   /** The ids of the products of that name and strength, however they are spaced or capitalised. */
@@ -33,7 +33,7 @@ export interface ArrangedNames {
 }
 
 export interface Sharing {
-  /** How many of the words the first have. */
+  /** How many of the words the products in `first` have. Those in `second` have one less. */
   most: number
   first: NamedForm[]
   second: NamedForm[]
@@ -55,14 +55,14 @@ export const catalogueNames = async (db: Db): Promise<ArrangedNames> => {
   const held = remembered.get(adapter)
   if (held && held.copy === copy) return held.names
   const names = await arrangeNames(await allNames(db, {}), db.isTransaction ? async () => {} : nextTurn)
-  // A host that provides the catalogue may change it at any time, and no copy is loaded then.
+  // Where a host provides the catalogue, no copy is loaded, and the names may change at any time.
   if (copy !== null) remembered.set(adapter, { copy, names })
   return names
 }
 
 /**
- * Also for other products than the Master Catalogue's. The list is taken as it is, and put in order. It takes long enough for
- * others to have their turn in between.
+ * Arranges the names of any products, not only the Master Catalogue's. It sorts the given list itself. Since it takes long, it
+ * calls `turn` in between, for others to have their turn.
  */
 export const arrangeNames = async (products: NamedForm[], turn: () => Promise<void>): Promise<ArrangedNames> => {
   await turn()
@@ -135,7 +135,7 @@ export const arrangeNames = async (products: NamedForm[], turn: () => Promise<vo
   }
 }
 
-/** Where the first word stands that does not come before the text. */
+/** The place of the first word that doesn't sort before the text. */
 const firstFrom = (sorted: readonly (readonly [string, unknown])[], text: string): number => {
   let from = 0
   let to = sorted.length

@@ -27,7 +27,7 @@ export interface CopyRows {
 
 const STRETCH = 1000
 
-/** Goes through a long list in short stretches, between which the counter's questions come through. */
+/** Goes through a long list in short stretches, between which the counter gets its turn. */
 export const inStretches = async <T>(list: readonly T[], work: (item: T) => void): Promise<void> => {
   for (let from = 0; from < list.length; from += STRETCH) {
     await nextTurn()

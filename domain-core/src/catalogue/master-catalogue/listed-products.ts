@@ -1,6 +1,7 @@
 /**
- * A product that a pharmacy stocks outlives the copies of the Master Catalogue that drop it. Whoever stocks it says what
- * their copy lists, for PCs whose copy lacks it: it is older, or it came to them after it had dropped the product.
+ * A product that a pharmacy stocks stays when a newer copy of the Master Catalogue drops it. The entry that stocks it also
+ * holds what that PC's copy lists of it. PCs whose copy lacks the product take it from there: their copy is older, or had
+ * dropped the product before they heard that it is stocked.
  */
 import { prepared } from '../../database/prepared.ts'
 import type { Row } from '../../database/table.ts'
@@ -56,7 +57,10 @@ export const listedProduct = async (db: Db, productId: string): Promise<ListedPr
   return { ...product, barcodes: await barcodesOf(db, { product: productId }) }
 }
 
-/** From then on it is as if the copy had listed it, except under barcodes that it gives to other products. */
+/**
+ * Adds a product from an entry to the catalogue of this PC, if that lacks it. Barcodes that the catalogue gives to other
+ * products stay theirs.
+ */
 export const takeUpListed = async (trx: Transaction, productId: string, listed: unknown): Promise<void> => {
   if (!isListedProduct(listed) || (await listedRow.first(trx, { id: productId }))) return
   if ((await loadedCopy(trx)) === null) return

@@ -1,10 +1,10 @@
 /**
- * The Master Catalogue is the country's shared list of products, of which every PC holds one copy. A newer copy takes its
- * place whole, except that a product that is stocked outlives a copy that drops it; what a pharmacy adds to its products
- * stands elsewhere.
+ * The Master Catalogue is the country's shared list of products, of which every PC holds one copy. A newer copy takes its place
+ * whole, except that products which are stocked stay even if it drops them. What a pharmacy adds to its products is in other
+ * tables.
  *
- * The counter goes on selling while a copy is loaded: it is checked and compared with the one held beforehand, in short
- * stretches, and the transaction that nobody can pass writes only what differs.
+ * The counter goes on selling while a copy is loaded. The copy is first checked and compared with the one held, in short
+ * stretches. The transaction, for which sales have to wait, writes only what differs.
  */
 import type { MasterCatalogueCopy } from '@corvessa/country-pack-ghana'
 import { sql } from 'kysely'
@@ -40,7 +40,9 @@ export const catalogueStarterGroups = table('catalogue_starter_groups', { produc
   'product_id',
 ])
 
-/** A newer copy as it arrives, part by part. Kept for the copy being fetched and the one loaded, to pass on. */
+/**
+ * The parts of newer copies, as they arrive. Those of the copy being fetched and of the one loaded are kept, to be passed on.
+ */
 export const catalogueParts = table('catalogue_parts', { serial: bigint, idx: integer, text }, ['serial', 'idx'])
 
 const VERSION_META = 'catalogueVersion'
@@ -59,7 +61,10 @@ const copyMeta = prepared((db, _: object) =>
     .orderBy('key'),
 )
 
-/** A text that names the loaded copy; null when none was loaded. */
+/**
+ * A text that changes with each copy that is loaded, and with each product that is taken up from an entry; null when no copy
+ * was loaded.
+ */
 export const loadedCopy = async (db: Db): Promise<string | null> => {
   const values = await copyMeta(db, {})
   return values.length === 0 ? null : values.map(({ value }) => value).join(' ')
@@ -90,9 +95,9 @@ export const newerCopy = async (db: Db, copy: Unchecked<MasterCatalogueCopy>): P
   return { version, serial, rows: await checkedRows(copy) }
 }
 
-/** How the rows of one table become those of the new copy, which `write` then does. */
+/** What has to change in one table for the new copy. */
 interface Changes<R> {
-  /** The rows that the copy held lacks, or has otherwise. */
+  /** The new copy's rows that are missing in the old one, or differ there. */
   written: R[]
   /** The old rows that are replaced. */
   replaced: R[]
@@ -196,7 +201,8 @@ export const replaceCopy = async (
   for (const { write } of Object.values(changes)) await write(trx, kept)
   await writeMeta(trx, VERSION_META, version)
   await writeMeta(trx, SERIAL_META, String(serial))
-  // One that the copy dropped may be taken up once more, and is then something new to whoever goes by `loadedCopy`.
+  // A product that this copy dropped may be taken up from an entry again. That has to change `loadedCopy`, even if it is the
+  // same product as last time.
   await deleteMeta(trx, TAKEN_UP_META)
   return changed.filter(({ productId }) => stocked.has(productId))
 }

@@ -1,10 +1,10 @@
 /**
- * Which stock item follows a product of the Master Catalogue.
+ * Decides which stock item a merge moves onto a product of the Master Catalogue.
  *
- * A merge moves a stock item from the business's own product onto its twin in the catalogue. PCs that were apart may
- * merge several onto one catalogue product, or stock that product itself. Where a stock item was stocked for it, no merge
- * onto it is followed, whatever the positions; otherwise that of the earliest is. Every other stock item stays on the
- * product that it was stocked for, which is never given to another: it may come back at any time.
+ * A merge moves a stock item from the business's own product onto its twin in the catalogue. PCs that were apart may merge
+ * several onto one catalogue product, or stock that product itself. If it was stocked itself, no merge onto it is followed,
+ * whatever the positions. Otherwise the earliest merge is. Every other stock item stays on the product that it was stocked for.
+ * That product is never given to another stock item, since its own may come back at any time.
  */
 import { textsIn } from '../../database/dialect.ts'
 import { prepared } from '../../database/prepared.ts'
@@ -16,7 +16,7 @@ const mergesOnto = prepared((db, p: { pharmacy: string; product: string }) =>
   db
     .selectFrom('product_merges as merge')
     .innerJoin('stock_items as item', join =>
-      // A merge of something else than the stock item was stocked for, which only a broken PC makes, is none.
+      // Leaves out merges of another product than the stock item was stocked for, which only a broken PC makes.
       join.onRef('item.id', '=', 'merge.stock_item_id').onRef('item.stocked_for', '=', 'merge.local_product_id'),
     )
     .select(['item.id', 'item.product_id as standsOn', 'item.stocked_for as stockedFor'])
@@ -78,7 +78,7 @@ export const followedMerges = (db: Db, pharmacyId: string) =>
     )
     .where('merge.pharmacy_id', '=', pharmacyId)
 
-/** The local products in whose place a product of the catalogue held here is shown now. */
+/** The ids of the local products that were merged onto a product which this PC's catalogue lists. */
 export const mergedLocalIds = (db: Db, pharmacyId: string) =>
   followedMerges(db, pharmacyId)
     .innerJoin('catalogue_products as listed', 'listed.id', 'merge.product_id')
@@ -95,7 +95,7 @@ export interface FollowedMerge {
   /** The catalogue product that the local product became. */
   productId: string
   stockItemId: string
-  /** Whether the catalogue held here lists it: a newer copy may still be on its way, or have dropped it. */
+  /** Whether this PC's catalogue lists it: a newer copy may still be on its way, or have dropped it. */
   listed: boolean
 }
 
@@ -121,7 +121,7 @@ const mergesWith = prepared((db, p: { pharmacy: string; product: string }) =>
     .where(({ eb, or }) => or([eb('merge.local_product_id', '=', p.product), eb('merge.product_id', '=', p.product)])),
 )
 
-/** The ids that mean the product here, its own first: a merge made one of two. */
+/** All ids of the product in this pharmacy, its own first. A merge gives a product more than one. */
 export const idsOfProduct = async (db: Db, pharmacy: string, product: string): Promise<string[]> => {
   const merges = await mergesWith(db, { pharmacy, product })
   return [...new Set([product, ...merges.flatMap(merge => [merge.product_id, merge.local_product_id])])]

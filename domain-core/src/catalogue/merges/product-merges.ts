@@ -137,7 +137,7 @@ export const openProductMerges = ({ db, scope, writeAs, requireActor }: ProductM
         const locals = await namesOf(db, { ids: JSON.stringify(all.map(({ localProductId }) => localProductId)) })
         const found = locals.filter(local => hasWords(local, words))
         const nameOf = new Map(found.map(({ id, name, strength }) => [id, `${name.toLowerCase()}\n${strength ?? ''}`]))
-        // Those of one name stay in the order of their ids.
+        // Twins of the same name stay in the order of their ids.
         const twins = all
           .filter(({ localProductId }) => nameOf.has(localProductId))
           .sort((a, b) => byCodeUnits(nameOf.get(a.localProductId)!, nameOf.get(b.localProductId)!))
@@ -204,7 +204,7 @@ const putMerge = prepared((db, row: Row<typeof productMerges>) =>
     ),
 )
 
-/** For a stock item that was merged before it was heard of. */
+/** Follows the merge of a stock item that came to this PC before the stock item did. */
 export const followMergeOf = async (trx: Transaction, pharmacy: string, item: string): Promise<void> => {
   const merge = await mergeOf.first(trx, { pharmacy, item })
   if (!merge) return
@@ -234,7 +234,7 @@ export const productMergeEntries = {
           position,
         })
         if (held) {
-          // It leaves that product, which may have been another's all along.
+          // The stock item leaves the product of the later merge. Another one may be due there now.
           await moveBack(trx, { item })
           await settleLevels(trx, { pharmacyId: pharmacy, stockItemId: item })
           await settleMergesOnto(trx, pharmacy, held.product_id)

@@ -8,7 +8,7 @@ test('a search that asks for the twins of what it found hears the same as a list
   const { products, ...copy } = makeCatalogue(500, chance)
   await pc.core.loadMasterCatalogue({ ...copy, products })
   for (const { name, strength, form, baseUnit, packLevels, barcodes } of chance.shuffled(products).slice(0, 30)) {
-    // Every other one is the same by its barcode only.
+    // About half of the local products are twins by their barcode only.
     const shared =
       chance.below(2) === 0 ? { name: name.toUpperCase(), strength } : { name: 'Another name', strength: null }
     const levels = { packLevels: [...packLevels] }

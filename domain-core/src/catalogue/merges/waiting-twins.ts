@@ -145,8 +145,8 @@ const mergedBefore = prepared((db, p: { pharmacy: string; items: string }) =>
 )
 
 /**
- * Without the pairs that were kept apart, and the catalogue products that are stocked already. A stock item is merged
- * once: one that lost its place to another, and stands on its local product again, is never merged anew.
+ * Leaves out pairs that were kept apart, catalogue products that are stocked already, and stock items that were merged before.
+ * If such a merge isn't followed, the stock item is back on its local product, and is never merged anew.
  */
 const undecided = async (db: Db, pharmacy: string, twins: readonly Twin[]): Promise<Twin[]> => {
   if (twins.length === 0) return []
@@ -196,8 +196,8 @@ const keptFor = (db: Db, { pharmacyId }: Scope): KeptTwins => {
 }
 
 /**
- * Every twin that waits for a choice here: for lists and badges, which ask often and while few of them change. Who writes asks
- * `waitingTwinsOf`.
+ * Every twin that waits for a choice here. The answer is kept until something changes, since lists and badges ask often. A
+ * transaction that writes asks `waitingTwinsOf` instead.
  */
 export const waitingTwins = async (db: Db, scope: Scope): Promise<readonly Twin[]> => {
   const tables = ['stock_items', 'products', 'linked_barcodes', 'product_merges', 'product_merge_declines'] as const

@@ -1,8 +1,10 @@
 /**
- * By which packs a stock item is sold once somebody has chosen them, by a merge or by taking the catalogue's new ones: the
- * choice that stands counts. A merge that isn't followed, since the catalogue's product turned out to be stocked itself,
- * gives back the packs of before it: nobody is asked about those of a product of one's own, so what was chosen for the
- * catalogue's would stay for good.
+ * Decides by which packs a stock item is sold once somebody has chosen them, by a merge or by taking the catalogue's new ones.
+ * The choice that stands counts.
+ *
+ * A merge may not be followed, since the catalogue's product turned out to be stocked itself. Then the stock item gets back its
+ * packs from before the merge. Packs that were chosen later were the catalogue's, and nobody is asked again about those of a
+ * local product, so they would stay for good.
  */
 import { prepared } from '../../database/prepared.ts'
 import type { Transaction } from '../../database/tables.ts'
@@ -15,13 +17,13 @@ import { settleItem } from '../prices/price-settlement.ts'
 import { type ItemHere, putLevels, readLevels } from './kept-levels.ts'
 import type { PackLevel } from './pack-levels.ts'
 
-/** The packs as they were shown to whoever chose. */
+/** The packs that somebody chose or declined, as they were shown. */
 export interface Decision {
   stockItemId: string
   levels: PackLevel[]
 }
 
-/** What someone decided, or null when it names no stock item or no list of levels. */
+/** Reads a decision; null when it names no stock item or no list of levels. */
 export const readDecision = ({ stockItemId, levels: given }: Unchecked<Decision>): Decision | null => {
   const levels = readLevels(given)
   return typeof stockItemId === 'string' && levels ? { stockItemId, levels } : null
@@ -43,7 +45,10 @@ const mergeNotFollowed = prepared((db, { pharmacyId, stockItemId }: ItemHere) =>
     .whereRef('item.product_id', '=', 'item.stocked_for'),
 )
 
-/** For whoever chooses them, and whoever moves the stock item to another product. Its prices follow. */
+/**
+ * Works out anew by which packs the stock item is sold, and at which prices. To be called when somebody has chosen packs, or a
+ * merge has moved the stock item.
+ */
 export const settleLevels = async (trx: Transaction, item: ItemHere): Promise<void> => {
   const merge = await mergeNotFollowed.first(trx, item)
   const chosenAt = await standingPosition(trx, { kind: 'keptLevels', id: item.stockItemId })
@@ -57,7 +62,7 @@ export const settleLevels = async (trx: Transaction, item: ItemHere): Promise<vo
   await settleItem(trx, item.stockItemId)
 }
 
-/** For every type of entry by which somebody chooses what a stock item is sold by. */
+/** The `changes` of every entry type by which somebody chooses the packs of a stock item. */
 export const choosesLevels: ChangesOf<Decision> = {
   subject: payload => subjectOf('keptLevels', payload),
   stand: (trx, { payload: { stockItemId }, pharmacyId }) => settleLevels(trx, { pharmacyId, stockItemId }),

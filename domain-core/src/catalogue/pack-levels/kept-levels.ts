@@ -22,7 +22,7 @@ export const readLevels = (value: unknown): PackLevel[] | null => {
     const { name, baseUnits }: Unchecked<PackLevel> = level ?? {}
     if (typeof name !== 'string' || name === '' || name.length > LEVEL_NAME_MAX) return null
     if (!isWholeNumber(baseUnits, 1)) return null
-    // As the database keeps them, which knows no half characters.
+    // Compared as the database keeps them, without half characters.
     names.add(name.toWellFormed().toLowerCase())
     levels.push({ name, baseUnits })
   }
@@ -66,7 +66,7 @@ const keptLevel = prepared((db, p: { pharmacy: string; item: string }) =>
     .where('stock_item_id', '=', p.item),
 )
 
-/** Where the kept list stands; null when none is kept. */
+/** The position of the kept list; null when none is kept. */
 export const keptAt = async (trx: Transaction, { pharmacyId, stockItemId }: ItemHere): Promise<string | null> =>
   (await keptLevel.first(trx, { pharmacy: pharmacyId, item: stockItemId }))?.position ?? null
 
@@ -76,7 +76,7 @@ const dropKept = prepared((db, p: { pharmacy: string; item: string }) =>
 
 const addKept = prepared((db, row: LevelRow) => db.insertInto('stock_item_levels').values(row))
 
-/** Of several such lists the latest by position is kept. */
+/** Keeps a list, unless one with a later position is kept already. */
 export const keepLevels = async (
   trx: Transaction,
   item: ItemHere,
@@ -88,7 +88,7 @@ export const keepLevels = async (
   else if (held < position) await putLevels(trx, item, levels, position)
 }
 
-/** Over whatever is kept. */
+/** Keeps a list in place of any other. */
 export const putLevels = async (
   trx: Transaction,
   item: ItemHere,

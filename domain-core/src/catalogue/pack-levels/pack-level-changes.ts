@@ -2,8 +2,8 @@
  * When the Master Catalogue changes the packs of a stocked product, the pharmacy uses the new ones or keeps its own.
  *
  * There is a change as long as a pack that the stock item keeps, or that was priced here with its size, is not in the
- * catalogue's list under its name or that name's standard spelling, with the same size. It is found by searching the
- * list's text: nothing is stored for it, and a pack that the catalogue only gained is none.
+ * catalogue's list under its name or that name's standard spelling, with the same size. It is found by searching the list's
+ * text, and nothing is stored for it. A pack that the catalogue has only gained is no change.
  */
 import { sql } from 'kysely'
 import { holdsText } from '../../database/dialect.ts'
@@ -49,7 +49,7 @@ export interface PackLevelChangesDeps {
   requireActor: RequireActor
 }
 
-/** What the catalogue has done to a pack of the stock item. */
+/** How the catalogue has changed a pack of the stock item, in base units. */
 export interface LevelChange {
   name: string
   from: number
@@ -88,7 +88,7 @@ export const openPackLevelChanges = ({ db, scope, writeAs, requireActor }: PackL
     return {}
   }
 
-  /** Looked for once for the badge and every page. */
+  /** Kept for the badge and all pages of the list, until something changes. */
   const changed = keptAnswer<readonly ChangedItem[]>()
   const readChanged = async (db: Db) => {
     const tables = ['stock_items', 'stock_item_levels', 'stock_item_priced_levels', 'pack_level_declines'] as const
@@ -169,7 +169,7 @@ const differing = (db: Db, pharmacyId: string) => {
 
 type ChangedItem = Awaited<ReturnType<typeof itemsWithChanges>>[number]
 
-/** In the order of their names. It goes through all that is stocked. */
+/** Sorted by name. This goes through everything that is stocked. */
 export const itemsWithChanges = (db: Db, pharmacyId: string) =>
   differing(db, pharmacyId)
     .orderBy(sql`lower(listed.name)`)

@@ -63,7 +63,7 @@ const lackedBy = (levels: readonly PackLevel[], others: readonly PackLevel[]): r
 /** The levels that this pharmacy reads, in the order in which it sees them. */
 export const levelsRead = ({ kept, priced, own, copy, added }: LevelSources, pharmacyId: string): PackLevel[] => {
   const keptList = [...kept, ...lackedBy(kept, own)]
-  // So it is for nearly every product, and a search reads fifty.
+  // Nearly every product has neither, and a search reads fifty products.
   if (priced.length === 0 && added.length === 0) return [...keptList, ...lackedBy(keptList, copy)]
   const pricedList = lackedBy(keptList, priced)
   const addedInTurn = [

@@ -1,6 +1,4 @@
-/**
- * Prices given at the counter, or differently on two PCs, are looked at once by someone who may set prices.
- */
+/** Prices that were set at the counter, or differently on two PCs, wait for review by somebody who may set prices. */
 import { sql } from 'kysely'
 import { textsIn, textsOf } from '../../database/dialect.ts'
 import { prepared } from '../../database/prepared.ts'
@@ -84,7 +82,7 @@ export const openPriceReviews = ({ db, scope, writeAs, requireActor }: PriceRevi
 
   return {
     commands: {
-      /** Marks prices looked over as they were seen: those that changed since go on waiting. */
+      /** Marks prices as reviewed. Those that have changed since they were shown go on waiting. */
       markPricesReviewed: async ({ seen }: { seen: SeenPrice[] }) => {
         if (
           !Array.isArray(seen) ||
@@ -179,7 +177,7 @@ export const openPriceReviews = ({ db, scope, writeAs, requireActor }: PriceRevi
   }
 }
 
-/** The pharmacy's prices that nobody looked over as they stand. */
+/** The pharmacy's prices that wait for review. */
 export const waitingPrices = (db: Db, pharmacyId: string) =>
   db
     .selectFrom('pack_level_prices as standing')
@@ -187,7 +185,7 @@ export const waitingPrices = (db: Db, pharmacyId: string) =>
       join.onRef('item.id', '=', 'standing.stock_item_id').on('item.pharmacy_id', '=', pharmacyId),
     )
     .where('standing.pharmacy_id', '=', pharmacyId)
-    // Written as in the index's own condition: it is used only then.
+    // Written as in the condition of `pack_level_prices_review`: SQLite uses that index only then.
     .where('standing.review', '=', sql.lit(1))
     .where(({ not, exists, selectFrom }) =>
       not(

@@ -53,7 +53,7 @@ const pricedOf = prepared((db, p: { pharmacy: string; item: string }) =>
     .orderBy('idx'),
 )
 
-/** Of the levels added to a product those that have the name of one priced here. */
+/** The levels that were added to a product under the name of a pack that is priced for the stock item. */
 const addedTo = prepared((db, p: { product: string; item: string }) =>
   db
     .selectFrom('added_pack_levels')
@@ -74,8 +74,8 @@ const pricesOf = prepared((db, p: { item: string }) =>
 )
 
 /**
- * Works out anew what the stock item's packs cost, from all that is known of them. Whoever changes what that rests on
- * calls it: its levels, its product, a price.
+ * Works out anew at what price each pack of the stock item is sold. To be called when its packs, its product or a price has
+ * changed.
  */
 export const settleItem = async (trx: Transaction, stockItemId: string): Promise<void> => {
   const item = await stockedItem.first(trx, { id: stockItemId })
@@ -133,7 +133,7 @@ const addPrice = prepared((db, row: StandingPrice) => db.insertInto('pack_level_
 
 const keepPrices = async (trx: Transaction, item: string, standing: readonly StandingOffer[]): Promise<void> => {
   const held = new Map((await pricesOf(trx, { item })).map(row => [row.pack_level, row]))
-  // All prices of one entry were set alike.
+  // The prices of one entry were all set by the same person at the same time.
   const judged = new Map<string, number>()
   for (const { offer, state } of standing) {
     const { pharmacy_id, pack_level, price, base, staff_member_id, at, entry_position } = offer
@@ -170,7 +170,7 @@ const itemsOf = (db: Db, productId: string) =>
     .where('item.pharmacy_id', 'in', eb => eb.selectFrom('stock_item_pharmacies').select('pharmacy_id'))
     .where('item.product_id', '=', productId)
 
-/** For whoever changes a product's own levels. */
+/** To be called when a product's own levels have changed. */
 export const settleProductPrices = async (trx: Transaction, productId: string): Promise<void> => {
   for (const { id } of await itemsOfProduct(trx, { product: productId })) await settleItem(trx, id)
 }
@@ -178,8 +178,8 @@ export const settleProductPrices = async (trx: Transaction, productId: string): 
 type AddedLevelRow = Row<typeof addedPackLevels>
 
 /**
- * A level that was added matters to the prices of its name alone: when its pharmacy had added none of that name before,
- * and to those given for a pack of just its size.
+ * The stock items whose prices an added level may change. They have a price under its name that was given for a pack of just
+ * its size. If it is the first level of that name by its pharmacy, the price's size doesn't matter.
  */
 const itemsPricedBy = prepared((db, added: AddedLevelRow) =>
   itemsOf(db, added.product_id).where(({ exists, selectFrom }) =>
@@ -211,7 +211,10 @@ export const settlePricesOfAdded = async (trx: Transaction, added: AddedLevelRow
   for (const { id } of await itemsPricedBy(trx, added)) await settleItem(trx, id)
 }
 
-/** Whoever may not edit stock items sets a price at a sale, even where their PC believed that they may. */
+/**
+ * Answers whether the price counts as set at a sale. It does if the person may not edit stock items, even where their PC
+ * believed that they may.
+ */
 const setAtSale = async (trx: Transaction, offer: Offer): Promise<boolean> => {
   if (offer.at_sale === 1) return true
   if (offer.staff_member_id === null) return false
@@ -263,7 +266,10 @@ const firstStocked = prepared((db, p: Holder & { from: string }) =>
     .limit(sql.lit(1)),
 )
 
-/** Judges anew what someone stocked from the position on, when what they were allowed then is known to be another. */
+/**
+ * Judges anew the prices with which somebody stocked products, from the position on, when it turns out that they had other
+ * rights then.
+ */
 export const settleFirstPricesBy: JudgedByRights = async (trx, holder, from) => {
   let next = await firstStocked.first(trx, { ...holder, from })
   while (next) {

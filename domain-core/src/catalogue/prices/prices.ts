@@ -21,7 +21,7 @@ import { standardWord } from '../words.ts'
 import { settleItem } from './price-settlement.ts'
 import type { Offer } from './standing-prices.ts'
 
-/** Every price ever given. The first at a key stands. */
+/** Every price that was ever given. If a second one comes with the same key, the first stays. */
 export const packLevelOffers = table(
   'pack_level_offers',
   {
@@ -40,7 +40,10 @@ export const packLevelOffers = table(
     base_units: orNull(bigint),
     /** The pack level's name in standard spelling. */
     level_word: text,
-    /** The position of the packs that were kept when it was given; null when the entry does not say, as at the stocking. */
+    /**
+     * The position of the list of packs that was kept when the price was given. Null when the entry doesn't say, as when a
+     * product is stocked.
+     */
     kept_at: orNull(text),
   },
   ['stock_item_id', 'pack_level', 'entry_position'],
@@ -139,12 +142,15 @@ const addOffer = prepared((db, row: Offer) =>
     .onConflict(conflict => conflict.doNothing()),
 )
 
-/** All of an item's offers are read to settle one: none may be without end. */
+/**
+ * The longest position that is accepted. All offers of a stock item are read whenever one is settled, so none may be without
+ * end.
+ */
 const POSITION_MAX = 250
 
 const sizeOrNull = (baseUnits: unknown): number | null => (isWholeNumber(baseUnits, 1) ? baseUnits : null)
 
-/** The prices that a product was stocked with. Entries of the first version don't say by whom, or for how much. */
+/** The prices that a product was stocked with. Entries of the first version lack `by` and the packs' sizes. */
 export interface BasePrices {
   stockItemId: string
   prices: (LevelPrice & { baseUnits?: number })[]
@@ -197,7 +203,8 @@ export const priceEntries = {
         at: correctedTime,
         base_units: sizeOrNull(baseUnits),
         level_word: standardWord(packLevel),
-        // None were kept, as of a product of one's own: whoever chooses some does so after it, whatever the clocks say.
+        // No packs were kept, as for a local product. So packs that are chosen later count as chosen after this price, whatever
+        // the clocks say.
         kept_at: kept === null ? asAdded('') : typeof kept === 'string' && kept.length <= POSITION_MAX ? kept : null,
       })
       await settleItem(trx, stockItemId)

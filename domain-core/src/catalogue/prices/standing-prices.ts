@@ -1,12 +1,12 @@
 /**
- * Which of the prices that were ever given for a pack stands.
+ * Decides which of the prices that were ever given for a pack stands.
  *
- * Two PCs that were apart may price the same pack. Every price given is kept as an offer, and the same one stands on
- * every PC, in whatever order they heard of them:
+ * Two PCs that were apart may price the same pack. Every price given is kept as an offer, and the same one stands on every PC,
+ * in whatever order the offers came:
  * 1. An offer stands as long as the pack holds what it held when it was priced, unless the pack was given up and priced anew
  *    since. A pack that is known only by its price goes when someone chooses the packs to keep, whatever the clocks say.
  * 2. A price given when the product was stocked goes before one set at a sale; of each kind the earliest stands.
- * 3. Whatever else stands at another price is its rival, and someone looks at it.
+ * 3. Other offers that stand at another price are its rivals. The price then waits for review.
  */
 import type { Row } from '../../database/table.ts'
 import { byCodeUnits, FIRST_CHANGE } from '../../log/position.ts'
@@ -19,7 +19,7 @@ import type { packLevelOffers } from './prices.ts'
 
 export type Offer = Row<typeof packLevelOffers>
 
-/** What the entries tell of a stock item's packs. The Master Catalogue is none of it: PCs may hold different copies. */
+/** What the entries say of a stock item's packs. The Master Catalogue isn't part of it, since PCs may hold different copies. */
 export interface KnownLevels {
   pharmacyId: string
   /** A local product's own levels; null for a product of the catalogue. */
@@ -68,15 +68,18 @@ export const levelsPriced = (
   return priced
 }
 
-/** Whether it was given beside the packs that are kept now, or nobody has chosen any since the product was stocked. */
+/**
+ * Answers whether the price was given for the packs that are kept now. Also true if nobody has chosen packs since the product
+ * was stocked.
+ */
 const isBeside = ({ base, kept_at, entry_position }: Offer, keptAt: string | null): boolean => {
   if (keptAt === null || keptAt < FIRST_CHANGE) return true
   return base === 0 && (kept_at === null ? entry_position > keptAt : kept_at === keptAt)
 }
 
 /**
- * Nobody prices a pack that has a price: where one was priced beside packs that somebody had chosen, its price of before had gone
- * with the packs of before. It doesn't come back, also when the pack is kept again.
+ * Leaves out a pack's prices from before packs were chosen, if it was priced again since. Only a pack without a price can be
+ * priced, so the old price had gone with the old packs. It doesn't come back, even if the pack is kept again.
  */
 const sincePacksWereChosen = (offers: Offer[]): Offer[] => {
   const chosenAt = offers.reduce((latest, { kept_at }) => (kept_at !== null && kept_at > latest ? kept_at : latest), '')
@@ -117,8 +120,8 @@ export const standingOffers = (
 }
 
 /**
- * What the stock item is sold at: the packs priced when it was stocked as they were listed then, and those since. Of two
- * spellings of one pack the first counts.
+ * The stock item's price list: first the packs that were priced when it was stocked, in the order of that time, then those
+ * priced since. Of two spellings of one pack the first counts.
  */
 export const priceList = (standing: readonly StandingOffer[]): LevelPrice[] => {
   const listed = new Map<string, LevelPrice>()
