@@ -71,7 +71,7 @@ export const openCloudSide = ({ secrets, takeKeys, toWriter, keep }: CloudSideDe
       await cloud.setupApplied(await proofFor(cloud, { deviceId, pharmacyId, signingKey }, 'setupApplied'))
       keep({ ...secrets, registered: { ...registered, setup: null } })
       isSetupUnheard = false
-    } catch {} // told once the cloud answers again; the file still holds it, for the next start
+    } catch {} // tried again when the cloud answers, or at the next start, since the file still says so
   }
 
   void fetchFirstKeys()

@@ -81,7 +81,7 @@ test.each([
   },
 )
 
-/** In the form in which the script has PowerShell print it. */
+/** What PowerShell prints when it runs the script. */
 const ANSWER =
   '{"rules":[{"enabled":"True","profile":"Private","action":"Allow"}],"networks":["Private"],"profiles":[{"name":"Domain","enabled":"True"},{"name":"Private","enabled":"True"},{"name":"Public","enabled":"True"}]}\r\n'
 

@@ -37,7 +37,7 @@ export const lanDiscoveryFrom = (argv: readonly string[]): LanDiscovery | null =
 
 export const LOCAL_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 
-/** The origin with which a new PC registers. An empty value was given too, and is no address. */
+/** The origin of the cloud at which a new PC registers. An empty value isn't passed over: it is no address, and fails. */
 export const cloudUrlFrom = ({ argv, cloudUrl }: RunFlags): string => {
   const { protocol, hostname, username, password, origin } = new URL(
     switchValue(argv, 'cloud-url') ?? cloudUrl ?? CORVESSA_CLOUD_URL,

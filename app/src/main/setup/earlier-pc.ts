@@ -1,11 +1,13 @@
 /**
- * A PC that was retired is set up afresh: it becomes a new one, in its pharmacy or in another, and what it was stays on
+ * Sets a retired PC up afresh: the computer becomes a new PC, in its pharmacy or in another, and all of the old one stays on
  * the disk.
  *
- * 1. Nothing is deleted. The earlier PC's secrets hold the key of its records, and its records may hold what reached nobody.
- * 2. In the same pharmacy the new PC goes on with the records that stand here, and passes on what they hold. Another
- *    pharmacy's key doesn't open them: there they are put away first. So is an older copy that was put back.
- * 3. However it ends between two steps, the next start finds either the retired PC, or none and whose the records are.
+ * 1. Nothing is deleted. The earlier PC's secrets hold the key of its records, and its records may hold entries that nobody
+ *    else has.
+ * 2. In the same pharmacy the new PC goes on with the records that are here, and passes on what they hold. Another pharmacy's
+ *    key doesn't open them: there they are put away first. So is an older copy that was put back.
+ * 3. If the program ends between two steps, the next start finds either the retired PC, or no PC and the note of whose the
+ *    records are.
  */
 import { existsSync, renameSync, rmSync } from 'node:fs'
 import path from 'node:path'
@@ -18,7 +20,7 @@ import { bytesOf, writeWhole } from '../sealed-file.ts'
 
 /** The note beside the records that a retired PC has left: whose they are. */
 interface LeftRecords {
-  /** Null when no PC is to go on with them. */
+  /** The pharmacy whose new PC goes on with the records; null when none does. */
   pharmacyId: string | null
   /** The name under which the earlier PC's files were put aside. */
   name: string
@@ -67,7 +69,10 @@ export const leaveEarlierPc = (
 /** Whether this computer was a PC, and has not become the next one yet. */
 export const hasLeftPc = (deviceFile: string): boolean => existsSync(besides(deviceFile)(leftFile))
 
-/** Fails where it can't tell whose the records are: with another pharmacy's key this computer would never open them. */
+/**
+ * Reads the note. Fails when it doesn't say whose the records are: with another pharmacy's key this computer would never open
+ * them.
+ */
 const leftRecords = (file: string): LeftRecords | null => {
   const bytes = bytesOf(file)
   if (!bytes) return null
