@@ -1,7 +1,7 @@
 /**
- * Work in progress on two screens, kept so that nothing typed is lost when the person leaves them. A draft is
- * this PC's own and belongs to whoever made it: nobody else is shown it, and the next to ask for theirs
- * removes it. It is no entry, and nothing of it reaches the log.
+ * Work in progress on two screens, kept so that nothing typed is lost when the person leaves them. A draft is this PC's own and
+ * belongs to the person who made it. Nobody else is shown it: it is removed when another person asks for theirs. It is no
+ * entry, and nothing of it reaches the log.
  */
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { DRAFT_KINDS, type DraftKind, type DraftRequest } from '../shared/drafts.ts'

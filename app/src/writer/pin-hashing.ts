@@ -21,7 +21,10 @@ interface StoredHash {
   key: string
 }
 
-/** Fields after the sixth are ignored; numbers that are none fail every later check. */
+/**
+ * Reads a hash; null when it isn't in scrypt's form. Fields after the sixth are ignored, and a number that is none fails every
+ * later check.
+ */
 const parse = (pinHash: string): StoredHash | null => {
   const [scheme, N, r, p, salt, key] = pinHash.split('$')
   return scheme === 'scrypt' && salt && key ? { N: Number(N), r: Number(r), p: Number(p), salt, key } : null
@@ -48,10 +51,10 @@ export const scryptPinHasher = {
     const stored = parse(pinHash)
     if (!stored) return false
     const key = decoded(stored.key)
-    // An empty key equals every PIN's, and a short one that of many.
+    // An empty key would fit every PIN, and a short one many.
     if (key.length < KEY_LENGTH) return false
     const { N, r, p, salt } = stored
-    // The memory bounds the time that each run takes, but not how many are asked for: some would last for hours.
+    // The limit of memory bounds the time of each run, but not how many runs (`p`) a hash asks for: some would last for hours.
     if (p > MAX_PARALLELISM) throw new Error('A PIN hash asks for more than this PC can do.')
     return timingSafeEqual(await derive(pin, decoded(salt), key.length, { N, r, p }), key)
   },

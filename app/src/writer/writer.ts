@@ -73,7 +73,7 @@ const open = async ({ seedDemo: mode, hardwareFile, ...message }: OpenMessage): 
 }
 
 const connect = (port: Port<NumberedAnswer>): void => {
-  // The page that loads asks who is signed in: a PIN that the one before it sent must not change the answer later.
+  // The new page asks who is signed in. A PIN that the page before it has sent must not change that afterwards.
   writer?.core.giveUpSignIn()
   port.listen(async (request: unknown) => {
     const answer = writer ? await writer.answer(request) : refusal(request, 'internal', "The writer isn't open yet.")

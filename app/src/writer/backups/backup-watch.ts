@@ -137,7 +137,10 @@ export const openBackupWatch = ({ core, pharmacyId, deviceId, timeKeys, now, fil
       }
     },
 
-    /** Whether the hub's word shows that this PC needs no link to the cloud of its own. */
+    /**
+     * Whether the hub passes this PC's entries on to the cloud, going by the statements that come through it. Then this PC
+     * needs no connection to the cloud itself.
+     */
     backedUpThroughHub: async (): Promise<boolean> => {
       if (!fromHub || now() - fromHub.t > HELD_STALE_MS) return false
       const { oldest } = await core.unsent(await backedUpTo(fromHub))

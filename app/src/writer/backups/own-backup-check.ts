@@ -6,8 +6,9 @@ import type { Proven } from './proving.ts'
 import { RecoveryRefused } from './reading.ts'
 
 /**
- * Proves that a backup is whole, and that its entries follow each other. It is a faithful copy of the log that it was just
- * made from once that has each PC's newest one too. No signature is checked: the log did that when it took the entries in.
+ * Proves that a backup, which was just made from the log, is whole, and that its entries follow each other. If the log also has
+ * the newest entry of each PC that is answered here, the backup is a faithful copy. No signature is checked: the log did that
+ * when it took the entries in.
  */
 export const readOwnBackup = async (file: string, pharmacy: Pharmacy): Promise<Proven> => {
   const reading = await openBackupFile(file, pharmacy)

@@ -133,7 +133,7 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
 
   const fromHub = ({ at, proof }: TimeAnswer, roundTrip: number, hub: string): void => {
     if (role !== 'follower' || !isQuick(roundTrip) || !isInDates(at)) return
-    correctedNow() // the cloud's word may count no longer
+    correctedNow() // drops the cloud's last answer if the PC's clock was set
     const now = raw()
     const steadyAt = steady()
     const offset = midpointOffset(at, now - roundTrip, now)
@@ -181,21 +181,21 @@ export const openDeviceClock = ({ raw, steady, provenTime, kept, keep, changed, 
 
     setRole: (next: LanRole): void => {
       if (next === role) return
-      correctedNow() // the cloud's word may count no longer
+      correctedNow() // drops the cloud's last answer if the PC's clock was set
       role = next
       if (!takesCloud() || !clock.cloud) return
       const { offset, proof } = clock.cloud
       const move = moveTo(offset)
       const wasUnseen = isCloudUnseen
       isCloudUnseen = false
-      isTold ||= wasUnseen // else it is the word of an earlier run, and the PC's clock may have been set since
+      isTold ||= wasUnseen // otherwise the answer is an earlier run's, and the PC's clock may have been set since
       if (clock.source !== 'cloud' || clock.offset !== offset || move !== 0) take(offset, 'cloud', proof)
       if (wasUnseen) report({ change: 'drift', by: move, source: 'cloud' })
     },
 
     fromCloud: ({ proof, sentAt, receivedAt }: CloudTimeSample): void => {
       const at = provenTime(proof)
-      // Where the PC's clock was set since, the answer says nothing of the clock as it is now.
+      // If the PC's clock was set since the answer came, it says nothing of the clock as it is now.
       if (at === null || !isQuick(receivedAt - sentAt) || !isQuick(raw() - receivedAt) || !isInDates(at)) return
       const offset = midpointOffset(at, sentAt, receivedAt)
       if (!takesCloud()) {

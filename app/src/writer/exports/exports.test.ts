@@ -189,7 +189,7 @@ test('whatever stops a file leaves the older one whole, and nothing beside it', 
   await writeFile(path.join(folder, 'list.csv'), 'older')
   place = null
   expect(await taxExport(days)).toEqual({ saved: false })
-  // What stands there can't be replaced.
+  // A folder of this name can't be replaced by the file.
   place = 'taken'
   await mkdir(path.join(folder, 'taken', 'by others'), { recursive: true })
   await expect(taxExport(days)).rejects.toThrow()

@@ -207,7 +207,7 @@ export const openOpeningImport = ({
     const chosen = await pickFile('open', '').finally(() => {
       isAsking = false
     })
-    // Much may have happened while the dialog stood open.
+    // While the dialog was open, another person may have signed in, or other work begun.
     const chooser = await leaveToOwner()
     if (chosen === null || isBusy()) return stateNow()
     if (chooser === null) throw notSignedIn()

@@ -12,7 +12,7 @@ type Cell = string | number | boolean | null
 const saved = (...sheets: { name?: string; rows: Cell[][] }[]): Promise<Buffer> =>
   writeExcelFile(sheets.map(({ name, rows }, index) => ({ sheet: name ?? `Sheet${index + 1}`, data: rows }))).toBuffer()
 
-/** By the cell styles below. */
+/** The number formats of the cells' styles, by their index. */
 const FORMATS = [
   'General',
   'mmm\\-yy',

@@ -82,7 +82,8 @@ export const titlesAt = (index: number, sheet: readonly Cells[]): Titles | null 
   const upper = cells.map(titleKey)
   const columns = columnsIn(upper, under)
   if (!columns) return null
-  // "Price" may stand over "Cost" and "Selling price". A "Medicine" alone is a heading of what follows.
+  // The titles may take two rows, with "Price" over "Cost" and "Selling price". A "Medicine" alone is a heading of what
+  // follows.
   const lower = below.map(titleKey)
   const goesOn = lower.some(title => KNOWN.has(title) && !TITLES.name.includes(title)) && !below[columns.get('name')!]
   if (!goesOn || below.some(cell => typeof cell === 'number')) return { columns, next: index + 1 }

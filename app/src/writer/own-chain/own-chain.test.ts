@@ -106,7 +106,7 @@ test('a PC that only says it holds more is waited for as long as something comes
   expect(own.view()).toEqual({ state: 'ok' })
   await own.heard('b', 12, false)
   expect(own.view()).toEqual({ state: 'ok' })
-  // It is given one more chance when it comes back, and no third.
+  // When "b" comes back it is waited for once more, but not a third time.
   for (const state of ['behind', 'ok']) {
     own.left('b')
     await own.heard('b', 12, false)

@@ -35,7 +35,7 @@ export const openReplacement = ({ secrets, cloud, isRetired, heard, onLan }: Rep
   let retireAsked = false
 
   const lookInLog = async (deviceId: string): Promise<void> => {
-    if (await isRetired(deviceId)) isDone = true // never false again: it may be closed meanwhile
+    if (await isRetired(deviceId)) isDone = true // never set to false, since `close` may have set it meanwhile
   }
 
   const ask = async (deviceId: string): Promise<void> => {

@@ -4,7 +4,7 @@ import type { LanRole } from '../clock/device-clock.ts'
 import { syncUrlOf } from './cloud-connection.ts'
 import { type CloudLinkOptions, openCloudLink } from './cloud-link.ts'
 
-/** What becomes of a call. */
+/** What the cloud does when it is called. */
 type Answer = 'nothing' | 'drop' | 'welcome'
 
 /** A link on a clock that is let pass, and a cloud that answers as the test says. */
@@ -17,11 +17,11 @@ const openLink = (answers: Answer, more: Partial<CloudLinkOptions> = {}) => {
     answers,
     answersIn: 100,
     backsUp: false,
-    /** When this PC did so, in seconds. */
+    /** When this PC called the cloud, and when it asked for the time, in seconds. */
     called: [] as number[],
     asked: [] as number[],
     drop: () => {},
-    /** It says anything but the time. */
+    /** Has the cloud say something other than the time. */
     say: () => {},
   }
   const link = openCloudLink({

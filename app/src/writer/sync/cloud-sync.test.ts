@@ -38,7 +38,7 @@ const proofOf = async ({ identity, signingKey }: Pick<DeviceSecrets, 'identity' 
   return signDeviceProof(signerOf(signingKey), { ...claim, challenge: await client.challenge() })
 }
 
-/** By the owner who has signed up. */
+/** Registers a PC with the sign-in of the owner who has signed up. */
 const register = async (id: string, replaces?: DeviceSecrets): Promise<DeviceSecrets> => {
   const { token, pharmacyId, businessId } = owner
   const { privateKey } = generateKeyPairSync('ed25519')
@@ -53,11 +53,11 @@ const register = async (id: string, replaces?: DeviceSecrets): Promise<DeviceSec
   return { identity: { ...identity, receiptPrefix }, databaseKey, signingKey, registered }
 }
 
-/** It holds no keys at its start, like a PC that was just registered. */
+/** Starts a PC without any keys, like one that was just registered. */
 const start = async (secrets: DeviceSecrets): Promise<Writer> => {
   const { id } = secrets.identity
   mkdirSync(path.join(folder, id), { recursive: true })
-  /** As main does it. */
+  /** Fetches the keys as main does. */
   const fetchKeys = async () => {
     const listening = new CloudClient({ baseUrl: cloud.url, onRetired: one => writer.retirementsHeard?.([one]) })
     const { keys, version, timeKeys } = (await listening.keys(await proofOf(secrets, 'keys'))) as DeviceKeyList
@@ -138,7 +138,7 @@ const startWithOwner = async (): Promise<Writer> => {
   return writer
 }
 
-/** Once its records have come. */
+/** Signs the owner in, once the records have come. */
 const signInOwner = async ({ core }: Writer): Promise<void> => {
   await expect.poll(() => core.query({ type: 'staff' })).toHaveLength(1)
   const [ama] = await core.query({ type: 'staff' })
@@ -198,7 +198,7 @@ test.each(['older than it remembers', 'older, and so is what it remembers'])(
     expect(await putBack.mayLeave()).toBe('no')
     await signInOwner(putBack)
     expect(await putBack.mayLeave()).toBe('withoutRecords')
-    // But for that they signed in, the cloud has all that stands here, and more.
+    // The cloud has all entries that are here, and more, except the one that the Owner has just signed in.
     expect(await ask(putBack, { kind: 'backup' })).toMatchObject({ retired: true, staysHere: true, entries: 1 })
   },
 )

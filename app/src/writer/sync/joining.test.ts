@@ -22,7 +22,7 @@ test.each([
   const timers = openTimers()
   const joining = openJoining({ core: joined.core, clock: timers })
   const staff = async () => (await joined.core.query({ type: 'staff' })).length
-  /** Whatever it does now and then, it does. */
+  /** Lets time pass in steps, so that whatever is due in between happens. */
   const pass = async (ms: number) => {
     for (let left = ms; left > 0; left -= 10_000) {
       timers.pass(Math.min(left, 10_000))

@@ -3,11 +3,11 @@ import { expect, test } from 'vitest'
 import { type LanConnection, type LanSync, openLanSync } from './lan-sync.ts'
 
 interface PcOptions {
-  /** Whom it knows to be the Main PC. */
+  /** The PC that it knows as the Main PC. */
   main?: string
-  /** It hears nobody's dials, and knows that. */
+  /** Others can't dial it, and it knows that. */
   unheard?: boolean
-  /** A firewall that it doesn't know of keeps out whoever dials it. */
+  /** Others can't dial it, because of a firewall that it doesn't know of. */
   blocked?: boolean
 }
 
@@ -98,7 +98,7 @@ const openSwitch = (named: Record<string, PcOptions>) => {
     joined: () => joined,
     hubs: () => on().map(({ lan }) => lan.currentHub()),
     hubChanges: () => on().reduce((changes, { hubs }) => changes + hubs.length, 0),
-    /** How many sessions stand between any two. */
+    /** How many sessions there are between the PCs. */
     sessions: () => on().reduce((sum, { sessions }) => sum + sessions.length, 0) / 2,
   }
 }
