@@ -23,7 +23,7 @@ export interface BackupStatus {
   oldestAt: number | null
   /** Whether the oldest of them has waited for too long. */
   overdue: boolean
-  /** When the cloud last said what it holds; null while it holds nothing of this PC and something waits. */
+  /** When the cloud last said which entries it has; null while it has none of this PC's, and some are waiting. */
   backedUpAt: number | null
   checkedAt: number
   lastBackup: LastBackup | null
