@@ -47,7 +47,7 @@ export const takeAnswer = async (file: string): Promise<string | null> => {
 export const errorBox = async (title: string, text: string): Promise<void> => {
   console.error(`${title}: ${text}`)
   if (windows) await windows.errorBox(title, text)
-  else await zenity(['--error', '--no-markup', `--title=${title}`, `--text=${text}`]).catch(() => {}) // it was written too
+  else await zenity(['--error', '--no-markup', `--title=${title}`, `--text=${text}`]).catch(() => {}) // it is logged, too
 }
 
 export const openLink = async (link: string): Promise<void> => {

@@ -10,7 +10,7 @@ const linuxDocuments = (): string => {
     const said = execFileSync('xdg-user-dir', ['DOCUMENTS'], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
     if (said.trim()) return said.trim()
   } catch {
-    // A system without the program has no folders of other names.
+    // Without `xdg-user-dir` the folder has its usual name.
   }
   return path.join(homedir(), 'Documents')
 }

@@ -30,7 +30,10 @@ export const printPage = async (print: { html: string; printer: string; title: s
   }
 }
 
-/** Shows the page, its scripts switched off, to `use`. The browser and the folder are gone afterwards in every case. */
+/**
+ * Opens the HTML in a hidden browser, with its scripts switched off, and lets `use` work with the page. The browser and the
+ * folder are gone afterwards in every case.
+ */
 export const withPage = async <Result>(html: string, use: (page: Send, folder: string) => Promise<Result>) => {
   const folder = await mkdtemp(path.join(tmpdir(), 'print-'))
   const { process: browser, cdp, ended } = startBrowser(path.join(folder, 'profile'), ['--headless=new'])

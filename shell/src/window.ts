@@ -153,7 +153,7 @@ const drive = async (browser: Browser, options: WindowOptions, place: WindowPlac
   }
   cdp.on('Page.loadEventFired', async () => {
     if (!begun) return
-    await page('Page.resetNavigationHistory').catch(() => {}) // no mouse has a button that leads back from here
+    await page('Page.resetNavigationHistory').catch(() => {}) // so that a mouse's back button leads nowhere
     loaded.resolve()
   })
   const link = openPageLink({ cdp, page, frame, channels, calls: options.calls, onLoad })

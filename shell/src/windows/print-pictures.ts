@@ -61,7 +61,7 @@ const check = (failed: number, what: string) => {
   if (failed) throw new Error(`Windows couldn't ${what} (${failed}).`)
 }
 
-/** Gives the number of the job. */
+/** Prints the pictures, and answers the number of the job. */
 const draw = (printer: string, { title, pictures }: PicturePrint): number => {
   check(startGdiplus([0], { version: 1 }, null), 'start drawing')
   return withPrinter(printer, dc => {
@@ -108,7 +108,7 @@ export const openDrawing = (printer: string) => {
     })
   return {
     paper: () => ask<Paper>('paper'),
-    /** Gives the number of the job. */
+    /** Prints the pictures, and answers the number of the job. */
     print: (pictures: PicturePrint) => ask<number>(pictures),
     /** Ends the process, also in the middle of a question that is never answered. */
     close: () => void child.kill(),
