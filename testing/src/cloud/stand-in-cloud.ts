@@ -5,11 +5,11 @@
  *   const cloud = await openCloud()
  *   await cloud.signUp()
  *   cloud.approve('ABCD-EFGH')                              // as on the owner's phone
- *   await cloud.next('/api/devices/register', answerLost)   // once: it does the work, and nobody hears of it
+ *   await cloud.next('/api/devices/register', answerLost)   // once: it does the work, but its answer is lost
  *   cloud.trouble = late(5000)                              // until it is null again
  *   cloud.goAway()                                          // until cloud.comeBack()
  *   cloud.word.now = () => Date.now() + 3_600_000           // it lies about the time
- *   cloud.word.key = openCloudKey()                         // it says what no PC can prove
+ *   cloud.word.key = openCloudKey()                         // it signs with a key that no PC knows
  *   cloud.sync.says = () => null                            // it is silent on the sync connections
  */
 import { scryptPinHasher } from '@corvessa/app/testing'

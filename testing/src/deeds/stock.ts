@@ -3,7 +3,10 @@ import { byWhoeverIsThere } from './people.ts'
 import { approvedBySomeone } from './tills.ts'
 import { someGoods } from './trading.ts'
 
-/** What was typed off the packs is put right, and the stock items are told when to be ordered again. */
+/**
+ * Batch numbers and expiries that were typed wrongly are corrected, and stock items get a level at which they are ordered
+ * again.
+ */
 const deeds: Deed[] = [
   async (pc, chance) => {
     const batches = await pc.db.selectFrom('batches').select(['id', 'batch_number']).orderBy('id').execute()
