@@ -101,7 +101,7 @@ test('no count is replaced unnoticed, and a scan into a count leaves it as it wa
   await page.getByLabel('How many tablet of Soap 5').focus()
   await scan(page, gtinOf(5))
   await page.getByRole('alert').filter({ hasText: 'That scan didn’t count.' }).waitFor()
-  // Nor does the count of what was scanned, typed without a look: 72 tablets were never there.
+  // Nor does a count that is typed for the scanned product without a look: 72 tablets were never there.
   await press(page, '2', 'Enter', 'Enter')
   await page.getByText('Counted Soap 5: 4 strips, 7 tablets. Before, it was 4 strips.').waitFor()
 
@@ -109,7 +109,7 @@ test('no count is replaced unnoticed, and a scan into a count leaves it as it wa
   await press(page, '1.5', 'Enter')
   await page.getByRole('alert').filter({ hasText: 'Counts are whole numbers.' }).waitFor()
   await expectUsableInEveryWindow(page)
-  // Nor does the count of what was named without a look, after an Enter was forgotten.
+  // Nor does a count for a product whose name was typed into the box, after a forgotten Enter.
   await press(page, '3', 'zinc', 'Enter', '8', 'Enter')
   expect(await page.getByLabel('How many strip of Soap 6').inputValue()).toBe('3zinc8')
   await press(page, 'Escape')
@@ -165,11 +165,11 @@ test('a barcode that nobody knows is linked to its pack, and counted at once', a
   await expectUsableInEveryWindow(page)
   await press(page, 'zinc', 'Enter', 'Enter')
   await page.getByText('Linked: a scan of it is one strip of Zinc.').waitFor()
-  // What is typed are strips, though the boxes stand first.
+  // The typed number counts strips, though the field for boxes comes first.
   await press(page, '5', 'Enter')
   await page.getByText('Counted Zinc: 5 strips.').waitFor()
 
-  // What hasn't been counted yet begins with what is on the shelf, in as many batches as there are.
+  // A product that was never counted begins with what is on the shelf, in as many batches as there are.
   await pc.core.execute({
     type: 'addLocalProduct',
     name: 'Gauze',
@@ -191,7 +191,7 @@ test('whoever counts on without a look gives no product the next one’s count a
   const packLevels = [{ name: 'pair', baseUnits: 1 }]
   const { productId } = await core.execute({ type: 'addLocalProduct', name: 'Gloves', baseUnit: 'pair', packLevels })
   await core.execute({ type: 'linkBarcode', gtin: gtinOf(950), productId, packLevel: 'pair' })
-  // The search has the scan, though the mouse was elsewhere last.
+  // A scan goes to the search, though the mouse was elsewhere last.
   await page.getByRole('button', { name: 'Not yet counted', exact: true }).click()
   await scan(page, gtinOf(950))
   await press(page, '12', 'Enter')
@@ -223,7 +223,7 @@ test('what is scanned while the list is still being read is what is counted', as
   await scan(page, gtinOf(901))
   await press(page, '4', 'Enter')
   await page.getByText('Counted Iodine: 4 bottles on the shelf.').waitFor()
-  // What is counted already takes no count, and that finds nothing else.
+  // A product that is counted already takes no count, and the digits that are typed for it find no other product.
   await scan(page, gtinOf(900))
   await press(page, '4', 'Enter')
   await scan(page, gtinOf(902))
@@ -231,7 +231,7 @@ test('what is scanned while the list is still being read is what is counted', as
   await page.getByText('Counted Jelly 4: 5 bottles on the shelf.').waitFor()
   slowest = ''
 
-  // Nothing was typed for the one before, by somebody whose scanner is slow and who never waits.
+  // Two scans in a row: no count was typed for the first product. The scanner is slow, and the person never waits.
   takes = 300
   await scan(page, gtinOf(903))
   await scan(page, gtinOf(904), ['Enter'], 90)

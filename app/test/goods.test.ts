@@ -115,7 +115,7 @@ test('a supplier is paid partly from the till, and never more than they are owed
   await pc.core.execute({ type: 'recordSupplierPayment', supplierId, amount: 4000, method: 'cash' })
   await press(page, 'Control+a', 'Backspace', 'Enter')
   await refused('Osu Wholesale is owed GHS 60.00: pay that or less.')
-  // Or while somebody is called over.
+  // Another PC may also pay while the approver is called over.
   await press(page, '60', 'Enter', 'Enter', 'Enter')
   await said('Owed after')
   await pc.core.execute({ type: 'recordSupplierPayment', supplierId, amount: 100, method: 'cash' })
@@ -155,7 +155,7 @@ test('an order is typed in, made once, printed and copied', async () => {
   await page.getByRole('tab', { name: 'Suppliers' }).click()
   await said('No Deliveries or payments yet.')
   await pressOn('New Purchase Order')
-  // One is ordered of what has no other number.
+  // Where no number is typed, one is ordered.
   await press(
     page,
     'gauz',
@@ -212,7 +212,7 @@ test('nobody hears that a delivery is recorded, since the program is killed or t
   await openDeliveries(first.page)
   await typeDelivery(first.page, 'INV-7')
   await first.page.waitForTimeout(600) // the form is kept by then
-  // The page sends it, and is too busy to hear anything after that.
+  // The page sends the delivery, and is then too busy to get any answer.
   const deaf = first.page.getByRole('button', { name: 'Record Delivery' }).evaluate((button: HTMLElement) => {
     button.click()
     for (const until = Date.now() + 30_000; Date.now() < until; );
@@ -232,7 +232,7 @@ test('nobody hears that a delivery is recorded, since the program is killed or t
   const stocked = { type: 'stockItemQuantity', stockItemId: item?.stockItemId ?? '' } as const
   expect(await pageCore(page).core.query(stocked)).toBe(1030)
 
-  // Nor does whoever serves a customer at once, and comes back, wonder whether it is recorded.
+  // Somebody who leaves for a customer at once, and comes back, also sees that the delivery is recorded.
   await typeDelivery(page, 'INV-8')
   await page.evaluate(() => {
     const buttons = [...document.querySelectorAll('button')]

@@ -72,7 +72,7 @@ test('two hundred rows are settled and imported, and the same workbook never cou
   await pressOn(page, 'Choose a workbook')
   await said('200 rows to confirm before importing')
 
-  // From the search to what the first row may be; each that is settled leads to the next.
+  // Enter in the search leads to the choices for the first row. Each row that is settled leads to the next.
   await read(page, 'Ibupr')
   await press(page, 'Enter')
   for (const name of NAMES) {
@@ -97,7 +97,7 @@ test('two hundred rows are settled and imported, and the same workbook never cou
   expect(await page.getByRole('button', { name: 'Import 0 rows' }).isDisabled()).toBe(true)
   expect(await recorded()).toBe(last)
 
-  // Corrected, it is another workbook. Who presses on through it leaves out what is counted.
+  // A corrected workbook is another one. Somebody who only presses Enter leaves its row out, since the product is counted.
   await writeStockWorkbook(workbook, [{ ...rows[0], Quantity: 3 }])
   await writeFile(picked, workbook)
   await pressOn(page, 'Choose another workbook')
@@ -137,7 +137,7 @@ test('everybody can use the import in each of its phases', async () => {
   await page.getByRole('group', { name: 'Which product is it?' }).getByRole('button').first().click()
   const strip = page.getByRole('button', { name: 'strip (10 tablets)' })
   await strip.waitFor()
-  // No pack is taken for the one that the row names.
+  // No pack is chosen yet: the row names a blister, which the product doesn't have.
   expect(await strip.getAttribute('aria-pressed')).toBe('false')
   await expectUsableInEveryWindow(page)
   await strip.click()
@@ -162,7 +162,7 @@ test('who has gone on to another row, or to the search, stays there when the one
     await read(page, row)
     await pressOn(page, 'Leave this row out')
   }
-  // Where the import stands can't be read at first.
+  // The state of the import can't be read at first.
   counter.unread.add('import')
   await openImport(page)
   await expect.poll(() => counter.asked.filter(kind => kind === 'import').length).toBeGreaterThan(1)

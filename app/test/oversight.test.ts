@@ -116,7 +116,7 @@ test('an exception that holds no more goes when it is marked seen, and the next 
   const { page, pc, close } = await openOversight()
   const kind = page.getByRole('combobox', { name: 'Kind' })
   await page.getByRole('button', { name: 'Till short by' }).click()
-  // What the list no longer has isn't there to be marked.
+  // An exception that is no longer on the list can't be marked.
   await kind.selectOption('Voids')
   await page.getByRole('heading', { name: 'Void of' }).waitFor()
   await kind.selectOption('Every kind')
@@ -135,7 +135,7 @@ test('the log is narrowed and turned by keyboard, and shows what came since the 
   await page.getByText(/^1–50 of/).waitFor()
   await expectUsableInEveryWindow(page)
 
-  // What is wrong with a day lies over the table, and who types one turns no page.
+  // The warning of a wrong day lies over the table, and PageDown in a day's box turns no page.
   await page.getByRole('combobox', { name: 'When' }).selectOption('Pick days')
   await page.getByLabel('From', { exact: true }).focus()
   await press(page, '31022026', 'Tab')

@@ -58,7 +58,7 @@ test('a month’s tax is looked at and saved', async () => {
   await press(page, 'PageDown')
   await page.getByText('32–62 of 3,660').waitFor()
 
-  // Half a day is no day: nobody means ten years by it.
+  // A date that is typed only in part is refused, and doesn't count as no date, which would mean ten years.
   await page.getByRole('combobox', { name: 'When' }).selectOption('Pick days')
   const from = page.getByLabel('From', { exact: true })
   await from.fill('01/12')

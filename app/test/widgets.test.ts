@@ -513,7 +513,7 @@ test('what is looked for is picked by name and Enter, scanned, or added', async 
   await page.waitForTimeout(600)
   await first.click()
   expect(await box.inputValue()).toBe('')
-  // Who typed ahead took it for found: nothing is added before the offer can have been read.
+  // Somebody who types ahead thinks that "x" was found: nothing is added before the offer can have been read.
   await press(page, 'x', 'Enter')
   await arrive()
   await page.waitForTimeout(500)
