@@ -104,7 +104,7 @@ const start = async (): Promise<void> => {
   // The browser takes as long to start as the writer to open the records, so both begin now.
   const madeUp = () => loadOrCreateDeviceSecrets(deviceFile, desktop.sealer)
   const opened = setup.start(demoMode === 'none' ? null : madeUp)
-  // A failing disk stops both. The writer's failure is reported first, since it tells more of the reason.
+  // Both are waited for: a failing disk stops both, and the writer, which reports that by itself, knows more of the reason.
   for (const part of await Promise.allSettled([opened, openCounterWindow(setup, opened)])) {
     if (part.status === 'rejected') throw part.reason
   }
