@@ -17,7 +17,7 @@ interface GroupDetailProps {
   problem: string | null
   onProblem: (problem: string | null) => void
   onDeleted: () => void
-  /** Puts the focus where the next thing begins. */
+  /** Puts the focus into the search for products, if it was lost. */
   onOver: () => void
 }
 
@@ -96,7 +96,7 @@ export const GroupDetail = ({ group, groups, problem, onProblem, onDeleted, onOv
 }
 
 interface RenameGroupProps extends Pick<GroupDetailProps, 'group' | 'groups'> {
-  /** The group was deleted meanwhile, and this form goes with it. */
+  /** Called when another PC has deleted the group, since this form disappears with it. */
   onGone: (error: unknown) => void
   onClose: () => void
 }

@@ -45,7 +45,7 @@ export const GroupProducts = ({ group, groups, problem, onProblem, onRefused }: 
   /** The product that was taken out last, until its row has gone, and the row after it. */
   const takenOut = useRef<{ productId: string; next: Element | null } | null>(null)
 
-  // By keyboard the focus goes to the product that has taken the place.
+  // When the button pressed by keyboard has gone, the focus goes to that of the next product.
   useLayoutEffect(() => {
     const taken = takenOut.current
     if (!taken || list.rows.some(({ productId }) => productId === taken.productId)) return

@@ -29,7 +29,7 @@ export const ProductGroupsScreen = () => {
 
   const shownId = shown?.groupId
 
-  /** Where what had the focus has gone, or was the tab that led here, the next thing begins there. */
+  /** Puts the focus into the search for products, if the element that had it is gone, or was the tab that led here. */
   const toSearch = () => {
     const focused = document.activeElement
     if (detail.current && (focused === document.body || focused?.role === 'tab')) focusSearch(detail.current)
@@ -102,7 +102,7 @@ export const ProductGroupsScreen = () => {
 
 interface AddGroupProps {
   groups: Groups
-  /** What the screen says below the list. */
+  /** Why a group couldn't be moved, which is shown here too. */
   problem: string | null
   onAdded: (groupId: string) => void
 }
@@ -111,7 +111,10 @@ const AddGroup = ({ groups, problem, onAdded }: AddGroupProps) => {
   const form = useForm({ name: '' }, { otherProblem: 'groups.saveFailed', boxOf: () => 'name' })
   const name = form.typed.name.trim()
   const { value, readOnly, invalid, onChange } = form.box('name')
-  /** Becomes the group's: however often this name is sent, it is added once. */
+  /**
+   * The id of the new group. It stays the same as long as the name does, so that the group is added once, however often it is
+   * sent.
+   */
   // biome-ignore lint/correctness/useExhaustiveDependencies: another name is another group
   const groupId = useMemo(() => crypto.randomUUID(), [name])
 

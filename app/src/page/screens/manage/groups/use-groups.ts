@@ -28,7 +28,7 @@ export const useGroups = () => {
     }
   }
 
-  /** Changes places with its neighbour: above it with -1, below it with 1. */
+  /** Moves a group by one place: up with -1, down with 1. */
   const move = async (groupId: string, step: -1 | 1): Promise<void> => {
     const groups = [...(read.value ?? [])]
     const at = groups.findIndex(group => group.groupId === groupId)

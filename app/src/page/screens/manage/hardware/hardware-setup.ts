@@ -8,7 +8,7 @@ type Change = (now: HardwareSetup) => HardwareSetup
 /** The props of each step of the hardware screen. */
 export interface StepProps {
   setup: HardwareSetup
-  /** Answers whether it was saved. */
+  /** Saves a change, and answers whether that worked. */
   save: (change: Change) => Promise<boolean>
   /**
    * Waits until the last choice has been saved or refused, and answers the set-up as it is then: that is what a test tries.
@@ -17,8 +17,8 @@ export interface StepProps {
 }
 
 /**
- * The setup is saved as a whole, so each change waits for the one before and is made to what that came to. What was chosen
- * shows at once, and is taken back when it is refused.
+ * Holds the set-up that the steps change. It is saved as a whole, so each change waits for the one before, and is added to its
+ * result. A choice shows at once, and is taken back when it is refused.
  */
 export const useHardwareSetup = (read: HardwareSetup, onSaved: () => void) => {
   const [held, setHeld] = useState<{ saved: HardwareSetup; changes: readonly Change[] }>({ saved: read, changes: [] })

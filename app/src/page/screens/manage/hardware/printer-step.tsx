@@ -131,7 +131,7 @@ const whereText = ({ port, isDefault }: ListedPrinter): string =>
 
 interface NetworkPrinterFormProps {
   saved: NetworkPrinter | null
-  /** Answers whether it was saved. */
+  /** Saves the printer, and answers whether that worked. */
   onUse: (printer: NetworkPrinter) => Promise<boolean>
 }
 

@@ -1,4 +1,4 @@
-/** Whether a scanner ends what it reads with Enter, as the counter needs it. */
+/** Checks whether a scanner ends each scan with Enter, as the counter needs it. */
 import { isBarcode } from '../../../kit/formats/barcode.ts'
 
 /** Without a key for so long, a scan is over. */
@@ -27,7 +27,7 @@ const judged = (kind: 'ok' | 'notPack' | 'noEnter' | 'tab', text: string): Scann
 const looksLikeScanner = (times: readonly number[]): boolean =>
   times.length >= BURST_KEYS && times.every((time, at) => at === 0 || time - (times[at - 1] ?? 0) <= BURST_GAP_MS)
 
-/** The same check again when the key means nothing to it. */
+/** The check after one more key. A key that doesn't matter leaves it as it was. */
 export const scannerCheckStep = (check: ScannerCheck, key: string, at: number): ScannerCheck => {
   const { text, times } = check
   if (key === 'Enter') {
@@ -42,6 +42,6 @@ export const scannerCheckStep = (check: ScannerCheck, key: string, at: number): 
     : { ...check, text: text + key, times: [...times, at] }
 }
 
-/** No key has come for `SCAN_ENDS_MS`. */
+/** The check after `SCAN_ENDS_MS` without a key. */
 export const scannerCheckIdle = (check: ScannerCheck): ScannerCheck =>
   looksLikeScanner(check.times) ? judged('noEnter', check.text) : check

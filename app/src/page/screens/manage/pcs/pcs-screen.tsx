@@ -22,7 +22,7 @@ export const PcsScreen = ({ onChanged }: ScreenProps) => {
   const [done, setDone] = useState<string | null>(null)
   const [open, setOpen] = useState<{ drawer: 'rename' | 'retire'; pc: Pc } | null>(null)
   const several = hasSeveralPcs(list)
-  /** As it is called by now, should another PC have named it meanwhile. */
+  /** The PC of the open drawer, with its newest name: another PC may have renamed it meanwhile. */
   const pc = open && (list?.pcs.find(({ deviceId }) => deviceId === open.pc.deviceId) ?? open.pc)
 
   const openDrawer = (drawer: 'rename' | 'retire', opened: Pc) => {

@@ -16,8 +16,8 @@ const SOURCES = [
 ] as const
 
 /**
- * How far bringing records back has come. While the writer doesn't answer, its last answer stays. Another `key` reads at
- * once.
+ * Keeps reading how far the recovery of records has come. While the writer doesn't answer, its last answer stays. Another `key`
+ * reads at once.
  */
 export const useRecovery = (key: string): RecoveryStatus => {
   const [status, setStatus] = useState(RECOVERY_IDLE)
@@ -27,11 +27,11 @@ export const useRecovery = (key: string): RecoveryStatus => {
 
 interface RecoverySectionProps {
   status: RecoveryStatus
-  /** A file was asked for: there may be another status. */
+  /** Called after a recovery was asked for, since the status may have changed. */
   onAsked: () => void
 }
 
-/** Brings back records that a PC has never sent. The writer reads them, also when somebody leaves the screen. */
+/** Brings back records that a PC has never sent. The writer goes on reading them when somebody leaves the screen. */
 export const RecoverySection = ({ status, onAsked }: RecoverySectionProps) => {
   const [ask, setAsk] = useState<'running' | 'failed' | null>(null)
   const busy = ask === 'running' || status.state === 'reading'

@@ -57,7 +57,7 @@ const refusalText = (code: string, name: string): string => {
 
 interface RetirePcDrawerProps {
   pc: Pc
-  /** Called with what the screen then says. */
+  /** Gets the text that says what was done. */
   onDone: (text: string) => void
   onCancel: () => void
 }

@@ -45,7 +45,7 @@ export const LostSettingChanges = ({ changes, pcs, pharmacists }: LostSettingCha
   )
 }
 
-/** The letters of a PC that hasn't sold yet are only in the list of PCs. */
+/** Who made the change, and on which PC. The receipt prefix of a PC that hasn't sold yet is only in the list of PCs. */
 const byText = ({ byName, deviceId, deviceLabel, deviceName }: LostChange['kept'], pcs: PcList | null): string =>
   t('settings.lost.on', {
     name: byName ?? t('settings.lost.someone'),

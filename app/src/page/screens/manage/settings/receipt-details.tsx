@@ -7,7 +7,7 @@ import type { PharmacySettings } from './choice-texts.ts'
 
 interface ReceiptDetailsProps {
   settings: PharmacySettings
-  /** Answers whether it was saved. */
+  /** Saves the details, and answers whether that worked. */
   onSave: (details: Partial<PharmacySettings>) => Promise<boolean>
 }
 

@@ -17,7 +17,7 @@ const CHOICES: Record<string, Record<string, { name: PlainMessageKey }>> = {
   'pharmacy.receiptPrinting': RECEIPT_PRINTING_TEXTS,
 }
 
-/** A value of a setting, as people know it. */
+/** The text for a value of a setting. */
 export const settingValueText = (setting: string, value: unknown, { pcs, pharmacists }: Known): string => {
   if (value === null || value === undefined || value === '') return t('setting.value.none')
   if (typeof value === 'boolean') return t(value ? 'setting.value.yes' : 'setting.value.no')

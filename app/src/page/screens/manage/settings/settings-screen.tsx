@@ -40,7 +40,7 @@ export const SettingsScreen = ({ onChanged }: ScreenProps) => {
   )
 }
 
-/** Without settings that an owner has changed since. */
+/** The lost changes, without those of settings that an owner has changed since. */
 const stillInForce = (changes: readonly RowOf<'lostChanges'>[], values: PharmacySettings) => {
   const now = new Map(Object.entries(values).map(([name, value]) => [`pharmacy.${name}`, value]))
   return changes.filter(({ setting, kept }) => now.get(setting) === kept.value)
@@ -72,7 +72,9 @@ const Settings = ({ read, refresh, onSaved }: SettingsProps) => {
   const receipts = settings.line('receipts')
   const mainPc = settings.line('mainPc')
   const [question, goTo] = useScreenMemory(SETTINGS_QUESTION)
-  /** Leads to a question as soon as its line is there: that of the Main PC comes after the others. */
+  /**
+   * Scrolls to the question that a link led to, as soon as its line is there. The line of the Main PC comes after the others.
+   */
   const whenAsked = (of: typeof question) => (line: HTMLElement | null) => {
     if (!line || of !== question) return
     line.dataset.ledTo = ''

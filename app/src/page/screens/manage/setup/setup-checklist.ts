@@ -18,7 +18,7 @@ export interface SetupFacts {
   pricesToReview: number
 }
 
-/** All of them, or none. */
+/** Reads all facts. If one of them can't be read, it fails. */
 export const readSetupFacts = async (query: Core['query'] = writerClient.query): Promise<SetupFacts> => {
   const [staff, { pharmacyName, mainPc }, { printer }, pcs, progress] = await Promise.all([
     query({ type: 'staff' }),
@@ -40,7 +40,7 @@ export const readSetupFacts = async (query: Core['query'] = writerClient.query):
 export interface SetupItem {
   id: 'staff' | 'receipts' | 'hardware' | 'mainPc' | 'openingCount' | 'unknownExpiry' | 'prices'
   done: boolean
-  /** Where it is done, and at which of its views. */
+  /** The screen on which the step is done, and its view. */
   screen: ScreenId
   view?: Left
 }

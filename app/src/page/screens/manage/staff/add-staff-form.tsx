@@ -31,7 +31,7 @@ const NOBODY: { name: string; owner: boolean; roleIds: readonly string[]; pin: s
 }
 
 export const AddStaffForm = ({ roles, mayAddOwner, said, onAdded, onCancel }: AddStaffFormProps) => {
-  /** Becomes the person's: however often the form is sent, they are added once. */
+  /** The id of the new person. It stays the same, so that they are added once, however often the form is sent. */
   const [staffMemberId] = useState(() => crypto.randomUUID())
   const form = useForm(NOBODY, { otherProblem: 'error.staffOther', boxOf: code => BOXES[code] ?? '' })
   const { name, owner, roleIds, pin } = form.typed

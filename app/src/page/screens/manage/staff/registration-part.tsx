@@ -101,7 +101,7 @@ const RegistrationForm = ({ person, busy, saidAt, onSaved }: StaffPartProps) => 
         maxLength={REGISTRATION_NUMBER_MAX}
         {...form.box('number')}
       />
-      {/* Half a day that was typed goes too. */}
+      {/* The key draws the field anew, so that a date that was only half typed is cleared too. */}
       <DayField key={cleared} label={t('registration.expiry')} note={t('rx.optional')} {...form.box('expiry')} />
     </StaffPartForm>
   )

@@ -13,12 +13,12 @@ import { ticksOf, withTicks } from './ticks.ts'
 const { execute, query } = writerClient
 
 interface RoleFormProps {
-  /** Null adds one. */
+  /** The role to change; null adds a new one. */
   role: Role | null
   editable: boolean
   busy: boolean
   said: SaidAt
-  /** Answers whether the screen shows it as it was saved. */
+  /** Called with the saved role. Answers whether it could be read again, so that the screen shows it. */
   onSaved: (roleId: string, done: string) => Promise<boolean>
   /** Called after a refusal, to read the role again: another PC may have changed it. */
   onRefused: () => void

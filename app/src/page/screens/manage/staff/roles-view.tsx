@@ -42,7 +42,7 @@ export const RolesView = ({ session, onChanged, views }: StaffViewProps) => {
   const { shown, picked, pick, show, renew, leave } = usePicked(list, { readOne: readRole, noneAtFirst: true })
   const addForm = useAdding()
   const { adding } = addForm
-  /** The role that was saved last: when another one is shown by then, nothing is said there. */
+  /** The role that was saved last. The notice is shown beside that role only. */
   const [savedId, setSavedId] = useState('')
   const deeds = useDeeds(list, {
     otherProblem: 'error.staffOther',
@@ -138,7 +138,7 @@ export const RolesView = ({ session, onChanged, views }: StaffViewProps) => {
               <Icon name="key" size={24} />
             </span>
             <p>{t('roles.pick')}</p>
-            {/* Of a role that was saved, and then couldn't be read. */}
+            {/* The notice for a role that was saved, but couldn't be read again. */}
             <DeedNotice deeds={deeds} at="role" />
           </div>
         )}

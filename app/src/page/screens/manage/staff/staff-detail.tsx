@@ -24,7 +24,7 @@ export interface StaffPartProps {
   /** Something is being saved. */
   busy: boolean
   saidAt: (part: string) => SaidAt
-  /** Says what was saved once the screen shows it, and answers whether it does. With `work`, that is done first. */
+  /** Reads the person again and says what was saved. Answers whether the screen shows it. `work`, if given, is done first. */
   onSaved: (part: string, done: string, work?: () => Promise<unknown>) => Promise<boolean>
   /** Called after a refusal, to read this person's roles again: another PC may have changed them. */
   onRefused: () => void
@@ -151,7 +151,7 @@ const PinPart = ({ person: { staffMemberId, name }, busy, saidAt, onSaved }: Sta
       icon="key"
       saveLabel={t('staff.resetPin')}
       onSave={() =>
-        // Pressed twice, Enter finds the box empty again.
+        // The box is empty after the first Enter, so a second one saves nothing.
         pin !== '' &&
         form.send(reset, () => {
           form.forget()

@@ -7,7 +7,7 @@ import type { Form } from '../../../kit/inputs/use-form.ts'
 import { DeedNotice } from '../../../kit/reads/deed-notice.tsx'
 import type { Deeds } from '../../../kit/reads/use-deeds.ts'
 
-/** Where it is said what was done. */
+/** Where the screen says what was done. */
 export interface SaidAt {
   deeds: Pick<Deeds, 'doneAt' | 'problemAt' | 'forget'>
   at: string
@@ -18,7 +18,7 @@ interface StaffFormProps {
   said: SaidAt
   /** Something else is being saved. */
   busy: boolean
-  /** There is something to save: else the button says that it does nothing, and Enter says why. */
+  /** Whether there is something to save. If not, the button looks disabled, but Enter can still say what is missing. */
   ready: boolean
   saveLabel: string
   onSave: () => void
@@ -44,7 +44,7 @@ const FormNotice = ({ form, said }: Pick<StaffFormProps, 'form' | 'said'>) =>
 interface StaffPartFormProps extends StaffFormProps {
   title: string
   icon?: IconName
-  /** Beside its button. */
+  /** Shown beside the form's button. */
   beside?: ReactNode
 }
 
@@ -69,18 +69,18 @@ export const StaffPartForm = (props: StaffPartFormProps) => {
 
 interface StaffSideFormProps extends StaffFormProps {
   title: string
-  /** Left out where nothing may be changed. */
+  /** Nothing may be changed, so the form has no buttons. */
   locked?: boolean
   /** For a form that adds something: leaves it. */
   onCancel?: () => void
 }
 
-/** An arrow key on a button leads to no row of the list: what was typed would be gone. */
+/** Keeps the arrow keys on these buttons from picking another row of the list: what was typed would be gone. */
 const keepArrows = (event: KeyboardEvent) => {
   if (event.key === 'ArrowDown' || event.key === 'ArrowUp') event.preventDefault()
 }
 
-/** A form that is all of the side, with the step that it leads to at the bottom right. */
+/** A form that fills the side of the screen, with its button at the bottom right. */
 export const StaffSideForm = (props: StaffSideFormProps) => {
   const { form, said, busy, ready, saveLabel, title, locked = false, onCancel, children } = props
   return (

@@ -18,7 +18,7 @@ export const StaffTags = ({ person, you }: { person: Person; you: boolean }) => 
   )
 }
 
-/** Goes by itself when the lock ends. */
+/** Disappears by itself when the lock ends. */
 const LockTag = ({ until }: { until: number }) =>
   until > useClock() && <span className="tag">{t('staff.locked', { time: formatTime(until, TIME_ZONE) })}</span>
 

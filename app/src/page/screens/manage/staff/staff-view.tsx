@@ -38,7 +38,7 @@ export const StaffView = ({ session, onChanged, views }: StaffViewProps) => {
     question => query({ type: 'staffMembers', ...question }),
     person => person.staffMemberId,
   )
-  // After the rows, which people came for.
+  // Asked after the rows of the list, which people wait for.
   const pharmacists = useRead(async () => (session.owner ? query({ type: 'pharmacists' }) : []))
   const { shown, picked, pick, renew, leave } = usePicked(list, { readOne: readPerson, noneAtFirst: true })
   const addForm = useAdding()

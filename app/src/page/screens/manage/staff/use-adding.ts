@@ -18,7 +18,7 @@ export const useAdding = () => {
       if (last.current.shown === 0) put(++last.current.opened)
     },
     close: () => put(0),
-    /** The form that it was when this was drawn. */
+    /** Whether the form that was open when this was drawn has been left since. */
     hasLeft: () => last.current.shown !== shown,
   }
 }
