@@ -14,7 +14,7 @@ import './return-lists.css'
 
 export type MadeReturn = RowOf<'returns'>
 
-/** Remembers its filter under the name. */
+/** Reads the returns. The filter is remembered under `name`. */
 export const useMadeReturns = (name: string) => {
   const filter = useListFilter(name, {
     narrows: { filter: RETURN_FILTERS },

@@ -12,7 +12,7 @@ import { ListToolbar } from '../../kit/lists/toolbar.tsx'
 import { soldWhen } from './return-words.ts'
 import './return-lists.css'
 
-/** Remembers its filter under the name. */
+/** Reads the sales. The filter is remembered under `name`. */
 export const usePharmacySales = (name: string) => {
   const filter = useListFilter(name, {
     narrows: { filter: PHARMACY_SALE_FILTERS },
@@ -77,7 +77,7 @@ export const PharmacySalesList = ({
   </>
 )
 
-/** The gravest that holds. */
+/** The tag of a sale. If several are true of it, the first of them here counts most. */
 const SaleTag = ({ sale: { voided, fullyReturned, returned, credit } }: { sale: RowOf<'pharmacySales'> }) => {
   if (voided) return <span className="tag tag-bad">{t('returns.voidedTag')}</span>
   if (fullyReturned) return <span className="tag">{t('returns.returnedTag')}</span>

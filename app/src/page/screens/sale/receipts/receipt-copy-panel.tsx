@@ -26,7 +26,7 @@ const readReceipt = (receipt: ReceiptRef) =>
 interface ReceiptCopyPanelProps {
   receipt: ReceiptRef
   paper: Paper
-  /** Null while none of it has been asked for. */
+  /** How printing went; null until a copy of this receipt is asked for. */
   outcome: 'working' | PrintResult | null
   printButton: RefObject<HTMLButtonElement | null>
   onPrint: () => void
@@ -41,7 +41,7 @@ export const ReceiptCopyPanel = ({ receipt, paper, outcome, printButton, onPrint
   return (
     <>
       <header className="side-head">
-        {/* Its line is kept while it is read. */}
+        {/* A space keeps the room of the number while the receipt is read. */}
         <h1>{document?.number ?? '\u00a0'}</h1>
         <p className="help whole-line">{t(document?.voided ? 'receipts.voided' : 'receipts.copyNote')}</p>
       </header>
@@ -81,7 +81,7 @@ export const ReceiptCopyPanel = ({ receipt, paper, outcome, printButton, onPrint
   )
 }
 
-/** Keeps its room while it is empty. */
+/** Says how printing went. The line keeps its room while it is empty. */
 const CopyStatus = ({ outcome }: Pick<ReceiptCopyPanelProps, 'outcome'>) => {
   if (outcome === null || outcome === 'working') {
     return (

@@ -33,7 +33,7 @@ const useCopyPrint = () => {
   }
 }
 
-/** Any receipt once more, as a copy. */
+/** Prints a copy of any receipt. */
 export const ReceiptsScreen = ({ onGoTo }: ScreenProps) => {
   const [view, show] = useScreenMemory(RECEIPTS_VIEW)
   const [saleId, pickSale] = useState<string | null>(null)

@@ -28,8 +28,8 @@ export interface ReturnDone {
 type SaleRead = { read: number } & ({ sale: SaleToReturn } | { problem: string })
 
 /**
- * The sale whose return is made. It is read anew each time it is shown; the one before stays in sight until then, out of
- * reach. What is typed after a sale was opened waits for its form.
+ * Reads the sale that is returned, anew each time it is shown. Until it is read the sale before stays in sight, but can't be
+ * used. Keys typed after a sale was opened wait for its form.
  */
 const useSaleToReturn = () => {
   const [asked, ask] = useState<{ saleId: string | null; read: number; opened: boolean }>({
@@ -94,7 +94,7 @@ export const NewReturn = ({ head, views, session, tillOpen, onChanged }: NewRetu
   const receipt = useReturnReceipt()
   const printed = notice && receipt.of(notice.returnId)
 
-  /** The sale on the customer's receipt is not on this PC. */
+  /** The search finds nothing: the sale on the customer's receipt is not on this PC. */
   const nothingFound = sales.list.settled && !sales.list.failed && sales.list.rows.length === 0
 
   const pick = (saleId: string) => {

@@ -9,7 +9,7 @@ export type SaleLine = SaleToReturn['lines'][number]
 export interface LineChoice {
   /** Digits; none when nothing of it comes back. */
   quantity: string
-  /** Or else it is written off. */
+  /** Whether it goes back on the shelf. If not, it is written off. */
   restock: boolean
 }
 
@@ -59,7 +59,10 @@ export const refundRule = (facts: CreditFacts): { rule: RefundRule; repaid: numb
   return { rule: repaid >= creditLeft ? 'repaid' : 'mixed', repaid }
 }
 
-/** `inCash` is what somebody approved of paying in cash, `payable` the most that it could be. */
+/**
+ * How a refund is paid. `inCash` is how much of the repaid credit was approved to be paid in cash, `payable` the most that
+ * could be.
+ */
 export const refundSplit = (total: number, facts: CreditFacts, inCash: number) => {
   const { credit, cash } = refundOf(total, facts.creditLeft)
   const payable = repaidCreditInCash(credit, facts)

@@ -113,7 +113,7 @@ const LinesToReturn = ({
 }: ReturnFormProps & { children: ReactNode }) => {
   const firstBox = useRef<HTMLInputElement>(null)
   const confirmButton = useRef<HTMLButtonElement>(null)
-  /** Becomes the return's: however often it is approved, it is made once. */
+  /** The id of the new return. It stays the same, so that the return is made once, however often it is approved. */
   const [returnId] = useState(() => crypto.randomUUID())
   const [choices, setChoices] = useState<readonly LineChoice[]>(() => sale.lines.map(() => NOTHING_BACK))
   const [problem, setProblem] = useState<Problem | null>(null)

@@ -24,7 +24,7 @@ export interface ReturnsViewProps {
 /** New returns, and the list of those that were made. */
 export const ReturnsScreen = ({ session, onGoTo, onChanged }: ScreenProps) => {
   const [view, show] = useScreenMemory(RETURNS_VIEW)
-  // The writer refuses a return into a closed till itself.
+  // A till that can't be read counts as open here: the writer refuses returns into a closed till.
   const till = useRead(() => writerClient.query({ type: 'tillSession' }))
   const tillOpen = till.state !== 'read' || till.value !== null
   const props: ReturnsViewProps = {

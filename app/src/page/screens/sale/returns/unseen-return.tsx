@@ -30,7 +30,7 @@ interface UnseenReturnProps {
 
 /** A return whose sale isn't on this PC, since the PC that made it is off: it is copied from the customer's receipt. */
 export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given }: UnseenReturnProps) => {
-  /** Becomes the return's: however often it is approved, it is made once. */
+  /** The id of the new return. It stays the same, so that the return is made once, however often it is approved. */
   const [returnId] = useState(() => crypto.randomUUID())
   const receiptBox = useRef<HTMLInputElement>(null)
   const findBox = useRef<HTMLInputElement>(null)
