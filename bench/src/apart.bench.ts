@@ -51,7 +51,7 @@ const nextMessage = () => new Promise(resolve => setImmediate(resolve))
 
 let bringing = true
 let longest = 0
-// From one answer to the next: what a sale waits that comes right after the first of them.
+// Measured from one answer to the next, as for a sale that is asked for right after the answer before it.
 const selling = (async () => {
   for (let answered = performance.now(); bringing; ) {
     await nextMessage()
@@ -75,7 +75,10 @@ measure('week-apart-longest-wait', { value: longest, unit: 'ms', raw: undisturbe
 await pc.close()
 await apart.close()
 
-/** What each of so many deliveries of one stock item costs, which two PCs made by turns and are heard of one after the other. */
+/**
+ * How long each of many deliveries of one stock item takes. Two PCs made them by turns, and the entries of one PC come after
+ * those of the other.
+ */
 const eachDeliveryOfOne = async (count: number): Promise<number> => {
   const pc = await openPc('c', { openTurn })
   const delivered = { packLevel: 'strip', baseUnitsPerPack: 10, quantity: 1, baseUnitQuantity: 10, stockItemId: 'i' }

@@ -107,7 +107,9 @@ const recovery = await whileSelling(fresh.pc, async () => {
 const became = recoveries.status()
 if (became.state !== 'done' || became.added + became.held !== stick.entries) throw new Error(JSON.stringify(became))
 
-/** What another PC of the pharmacy recorded: the same trade again. Only its entries are there, and nothing worked out. */
+/**
+ * Adds the chain of another PC, with the same trade again. Only its entries are written, and nothing is worked out from them.
+ */
 const addChain = (deviceId: string, entries: number): void => {
   const key = makePcKey()
   keys.add(deviceId, key.publicKey)
@@ -143,7 +145,7 @@ const began = performance.now()
 await backUp('before-update.corvessa-backup', true)
 const quick = performance.now() - began
 
-/** What nobody can leave out: each entry's signature, and the compressing of its text. */
+/** The least that a backup takes: checking each entry's signature, and compressing its text. */
 const sample = await log.read(device.id, stick.entries >> 1, 2000)
 const checking = performance.now()
 await Promise.all(

@@ -1,7 +1,7 @@
 /**
  * What reading the badges costs the sale that is recorded right after a change of screen, in a pharmacy with 10,000 stock
- * items, 33,000 batches on its shelves, and 1,000 products of its own that wait for a merge. They sell in turns with and
- * without badges, and every other sale empties a batch.
+ * items, 33,000 batches on its shelves, and 1,000 products of its own that wait for a merge. Sales with and without badges take
+ * turns, and every other one empties a batch.
  */
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -56,7 +56,7 @@ const BADGES = ['expired', 'expiryChecks', 'unseen', 'pricesToReview', 'packLeve
 const readBadges = () =>
   Promise.all([...BADGES.map(of => core.query({ type: 'waitingCount', of })), core.query({ type: 'setupProgress' })])
 
-/** What the next customer takes, once the badges have been asked for. */
+/** How long the next sale takes, right after the badges have been asked for. */
 const saleAfter = async (ask: () => Promise<unknown>) => {
   pc.clock.now += 60_000
   const lines = [{ ...chance.pick(stocked.slice(0, STOCKED - OWN)), quantity: 1 }]

@@ -1,7 +1,7 @@
 /**
- * A sale on credit, whole, to a customer of three years with 5000 movements; beside it the same sale to customers with 20.
- * Then the payment step's list of accounts, as asked at every key, with 60,000 movements in all; beside it one reading of
- * the accounts alone.
+ * How long a whole sale on credit takes, to a customer of three years with 5000 movements; beside it the same sale to customers
+ * with 20. Then the payment step's list of accounts, as asked at every key, with 60,000 movements in all; beside it one reading
+ * of the accounts alone.
  */
 import { openStaffedPcs, openTill, sell, stockShelves } from '@corvessa/testing'
 import { measure, median, medianTime } from './measure.ts'

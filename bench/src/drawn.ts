@@ -1,6 +1,9 @@
 import type { Page } from 'playwright-core'
 
-/** From the key's own time until the first frame that shows what it brings. */
+/**
+ * The milliseconds from a key press until the first frame that shows what it brings. `brings` is what becomes true in the page
+ * then: `await drawnAfter(page, 'Enter', "document.querySelector('.row')")`.
+ */
 export const drawnAfter = async (page: Page, key: string, brings: string): Promise<number> => {
   await page.evaluate(`{
     window.drawn = new Promise(resolve => {

@@ -1,7 +1,7 @@
 /**
- * Goods come in and are ordered, as the person who types their invoices feels it, where 10,000 products are stocked and a
- * year of deliveries and orders lies behind: from a key until what it brings is drawn. Beside it the least that a key can
- * bring: one word, drawn by the same page. Last, what a sale waits for who looks at what runs low.
+ * Recording deliveries and looking at orders, in a pharmacy with 10,000 stocked products and a year of deliveries and orders:
+ * from a key until what it brings is drawn. Beside it the least that a key can bring: one word, drawn by the same page. Last,
+ * how long a sale takes while the page asks for what runs low.
  */
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -58,7 +58,7 @@ const sellable = stocked.filter((_, at) => catalogue.products[at]!.medicineClass
 const sales: Record<'alone' | 'beside', number[]> = { alone: [], beside: [] }
 for (const [run, { stockItemId, packLevel }] of sellable.entries()) {
   for (const when of ['alone', 'beside'] as const) {
-    const day = new Date(Date.now() + run * 86_400_000).toISOString().slice(0, 10) // nothing of it is remembered
+    const day = new Date(Date.now() + run * 86_400_000).toISOString().slice(0, 10) // no answer for it is remembered
     const panel = when === 'beside' ? core.query({ type: 'reorderSuggestions', day, limit: 8 }) : null
     await new Promise(resolve => setImmediate(resolve))
     const began = performance.now()

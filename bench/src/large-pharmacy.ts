@@ -15,12 +15,12 @@ const LINES = 100
 const SALES_A_DAY = 60
 const DAY_MS = 86_400_000
 
-/** It has sold for so many days. */
+/** Starts the program there. `days` is for how many days the pharmacy has sold. */
 export const startLargePharmacy = async ({ days = 0 } = {}) => {
   const chance = chanceOf(40)
   const { products } = makeCatalogue(20_000, chance)
   const stocked = products.filter((_, at) => at % 2 === 0)
-  /** Half are listed too, the others by nobody else. */
+  /** The pharmacy's own products. Half of them are in the Master Catalogue too, and wait for a merge. */
   const own = [
     ...products.filter((_, at) => at % 2 === 1).slice(0, WAITING),
     ...makeCatalogue(WAITING, chance).products.map(product => ({ ...product, name: `${product.name} of our own` })),
@@ -87,7 +87,7 @@ export const startLargePharmacy = async ({ days = 0 } = {}) => {
   await page.keyboard.type('4071')
   await page.keyboard.press('Enter')
   await page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
-  // The least that a key can bring: one word.
+  // F12 brings the least that a key can: one word.
   await page.evaluate(`addEventListener('keydown', ({ key }) => {
   if (key === 'F12') document.body.dataset.word = Number(document.body.dataset.word ?? 0) + 1
 })`)

@@ -20,7 +20,7 @@ const approval = {
   note: null,
 }
 
-/** Whatever is recorded is judged by what these people were allowed. */
+/** Adds the people who record the entries, since each entry is judged by what its person was allowed. */
 const staff = async (pc: PharmacyPc) => {
   const { pharmacyId, businessId } = pc.core.device
   const role = { roleId: 'all', businessId, name: 'All', permissions: ['sell', 'editStockItems'], by: null }
@@ -33,7 +33,7 @@ const staff = async (pc: PharmacyPc) => {
   })
 }
 
-/** A day's mix of what can be recorded so far. */
+/** Records a mix of entry types. */
 const record = (pc: PharmacyPc, entries: number, from: number) =>
   pc.write(async (_, add) => {
     for (let at = from; at < from + entries; at++) {
@@ -52,7 +52,7 @@ const perEntry = async (entries: number, work: () => Promise<unknown>): Promise<
   return ((performance.now() - start) * 1000) / entries
 }
 
-/** The rows that a log of this size holds, written by hand into the same tables. */
+/** How long the rows of a log of this size take when they are written into the same tables by hand. */
 const rawCost = async (pc: PharmacyPc, entries: number, entriesATransaction: number): Promise<number> => {
   const rows = await pc.db.selectFrom('entries').selectAll().orderBy('sequence').limit(entries).execute()
   const payouts = await pc.db.selectFrom('cash_payouts').selectAll().limit(entries).execute()

@@ -10,7 +10,7 @@ const round = (value: number) => Number(value.toPrecision(3))
 
 export const median = (values: number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN
 
-/** How long the work takes, in milliseconds: the median of so many runs, after a few that nobody counts. */
+/** How long the work takes, in milliseconds: the median of so many runs, after a few that don't count. */
 export const medianTime = async (runs: number, work: () => Promise<unknown>): Promise<number> => {
   const times: number[] = []
   for (let run = -Math.ceil(runs / 10); run < runs; run++) {

@@ -9,7 +9,7 @@ import { measure, medianTime } from './measure.ts'
 import { keepThreeYears, openThreeYears } from './three-years/pharmacy.ts'
 
 const DAY_MS = 86_400_000
-/** In milliseconds. */
+/** Figures that take at least this many milliseconds are printed. */
 const LISTED = 200
 
 const { pc } = await openThreeYears(await keepThreeYears())
@@ -39,7 +39,7 @@ for (const [name, days] of [
     for (const by of [null, ...METRIC_CATALOGUE[metric].breakdowns]) {
       for (const noNames of [false, true]) {
         const began = performance.now()
-        // Some want to know of what, and say so at once.
+        // Some metrics refuse a question that names no product or person, and take no time.
         const asker = { permissions, noNames }
         await core.ownerReads.metric({ metric, period, by }, { asker, devices: [] }).catch(() => {})
         answered.push({

@@ -25,7 +25,7 @@ import { openPcOnDisk, PRODUCTS } from './shop.ts'
 import { watchWaits } from './waits.ts'
 
 const ROWS = Number(process.argv[2] ?? 20_000)
-/** So often the page asks how far it is. */
+/** How often the page asks how far the import is. */
 const POLL_MS = 300
 
 const folder = await mkdtemp(path.join(tmpdir(), 'opening-import-bench-'))
@@ -119,7 +119,7 @@ await rm(folder, { recursive: true })
 const empty = await medianTime(5, async () => void spawnSync(process.execPath, ['--eval', '']))
 measure('import-20000-rows-read', { value: reading, unit: 'ms', raw: empty })
 measure('import-20000-rows-matched', { value: matching.took - reading, unit: 'ms', raw: empty })
-/** Beside as many sales. */
+/** The raw cost is that of as many sales. */
 measure('import-20000-rows-imported', { value: importing.took, unit: 'ms', raw: flushing * ROWS })
 measure('sale-beside-matching', { value: matching.wait, unit: 'ms', raw: usual.wait })
 measure('sale-beside-sorting-rows', { value: looking.wait, unit: 'ms', raw: usual.wait })

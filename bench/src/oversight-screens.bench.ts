@@ -1,10 +1,10 @@
 /**
- * What an owner looks at in a large pharmacy that has sold for six weeks: the exceptions, the activity log, the tax, and each
- * view of what sells, from the key that opens it until its first rows are drawn. Beside a list stands the least that a key
- * can bring, one word; beside a view of what sells, the answer of the records alone.
+ * An owner's screens in a large pharmacy that has sold for six weeks: the exceptions, the activity log, the tax, and each view
+ * of the stock analytics, from the key that opens it until its first rows are drawn. Beside a list stands the least that a key
+ * can bring, one word; beside a view of the analytics, the answer of the records alone.
  *
- * Then somebody types the name of a medicine among what is to be ordered, ten keys a second, while others buy: beside the
- * longest that a sale took stands the longest while nobody types.
+ * Then somebody searches for a medicine among the reorder suggestions, ten keys a second, while others sell. The longest that a
+ * sale took stands beside the longest while nobody types.
  */
 import { drawnAfter } from './drawn.ts'
 import { startLargePharmacy } from './large-pharmacy.ts'
@@ -12,7 +12,7 @@ import { measure, median } from './measure.ts'
 
 const { page, stop } = await startLargePharmacy({ days: 42 })
 
-/** How long the writer takes, as the page has it. */
+/** How long the writer takes to answer the page, in milliseconds. */
 const ask = async (request: object): Promise<number> =>
   Number(
     await page.evaluate(`(async () => {
@@ -44,7 +44,9 @@ const openFromSale = async (key: string): Promise<number> => {
 const day = new Date().toISOString().slice(0, 10)
 const taxed = { type: 'setTaxRegistration', vatRegistered: true, from: day, tin: 'C0001234567' }
 await ask({ kind: 'execute', command: taxed })
-/** Buys once, and again while there is more to come. Answers how long one sale took at most. */
+/**
+ * Defines `buy` in the page. It sells once, and again while `more()` is true, and answers the longest time that a sale took.
+ */
 await page.evaluate(`{
   const sale = async () => {
     const { result } = await corvessaWriter.call({ kind: 'query', query: { type: 'reorderSuggestions', day: '${day}' } })
@@ -66,7 +68,7 @@ await page.evaluate(`{
   undefined
 }`)
 await page.evaluate('buy(() => false)')
-/** Each is an exception. */
+/** Each new role raises an exception. */
 for (let role = 1; role <= 60; role++) {
   await ask({ kind: 'execute', command: { type: 'defineRole', name: `Role ${role}`, permissions: ['sell'] } })
 }

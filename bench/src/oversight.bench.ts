@@ -1,7 +1,6 @@
 /**
- * What an owner or manager waits for who looks through the activity log and the exceptions register: with 5000 entries, and
- * with 500,000 of three years. One sale in five was on prescription and raised an exception. Beside each answer stands the
- * bare read of a page.
+ * How long an owner or manager waits for the activity log and the exceptions register: with 5000 entries, and with 500,000 of
+ * three years. One sale in five was on prescription and raised an exception. Beside each answer stands the bare read of a page.
  */
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -36,7 +35,7 @@ await pc.signIn('owner')
 const APART_MS = 3_600_000
 const receipt = `'AX-' || substr('000000' || (cast(substr(receipt_number, 4) as integer) + 10 * copy.n), -6)`
 const later = (column: string) => `${column} + copy.n * ${APART_MS}`
-/** The columns that a copy has of its own: whatever names a sale or an entry, and their times and numbers. */
+/** The columns that differ in a copy: the ids of sales and entries, and their times and numbers. */
 const OWN: Record<string, string> = {
   id: `id || ' ' || copy.n`,
   sale_id: `sale_id || ' ' || copy.n`,

@@ -68,7 +68,7 @@ const loadBesideScans = async (name: string, serial: number, changed: (at: numbe
   )
   let loading = true
   let longest = 0
-  // From one answer to the next: what a scan waits that comes right after the first of them.
+  // Measured from one answer to the next, as for a scan right after the answer before it.
   const scanning = (async () => {
     for (let answered = performance.now(); loading; ) {
       await new Promise(resolve => setImmediate(resolve))

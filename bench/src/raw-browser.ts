@@ -11,7 +11,7 @@ export interface RawBrowser {
   stop(): Promise<void>
 }
 
-/** The same browser with nothing of ours in it, and the shortest way into a page: what no program on it can beat. */
+/** Starts the same browser without our program, and takes the shortest way into a page: no program can be faster. */
 export const startRawBrowser = async (): Promise<RawBrowser> => {
   const profile = await mkdtemp(path.join(tmpdir(), 'raw-browser-'))
   const switches = ['--headless=new', '--no-first-run', '--no-sandbox', '--remote-debugging-port=0']

@@ -1,6 +1,6 @@
 /**
- * What a pharmacy waits for that looks up a sale, a return or its taxes: with 1500 sales, as a log of 5000 entries holds, and
- * with 150,000 of three years, as one of 500,000 does. Beside each answer stands the bare read of a page.
+ * How long it takes to look up a sale, a return or the taxes: with 1500 sales, as a log of 5000 entries holds, and with 150,000
+ * of three years, as one of 500,000 does. Beside each answer stands the bare read of a page.
  */
 import { openStaffedPcs, openTill, sell, stockShelves } from '@corvessa/testing'
 import { sql } from 'kysely'
@@ -30,7 +30,7 @@ for (let at = 0; at < 10; at++) {
 const returned = { saleId: made[0]!, lines: [{ line: 0, quantity: 1, restock: true }] }
 await core.execute({ type: 'returnSale', ...returned, approvalId: await pc.approve({ kind: 'return', ...returned }) })
 
-/** The columns that a copy has of its own: whatever names a sale or a return, and its time and numbers. */
+/** The columns that differ in a copy: the ids of sales and returns, and their times and numbers. */
 const OWN: Record<string, string> = {
   id: `id || ' ' || copy.n`,
   entry_id: `entry_id || ' ' || copy.n`,

@@ -46,7 +46,10 @@ for (let at = 0; at < ENTRIES; at += 1000) {
   })
 }
 
-/** A change made early in what the other PC recorded, and heard of now. */
+/**
+ * Changes the role on the PC that was apart, early among what the other PC has recorded. Answers how long the change takes when
+ * it arrives there, in milliseconds.
+ */
 const hear = async (allowed: Permission[]): Promise<number> => {
   apart.clock.now += 60_000
   const previous = held

@@ -24,7 +24,7 @@ import { daysOf, KEY, openPcOnDisk, PRODUCTS, tradeDays } from './shop.ts'
 
 const DAY_MS = 86_400_000
 const RUNS = 400
-/** In characters. */
+/** The text that the entries of a sale hold, in characters. */
 const ENTRIES_OF_A_SALE = 3300
 
 const folder = await mkdtemp(path.join(tmpdir(), 'sale-bench-'))
@@ -34,7 +34,7 @@ interface Shop extends StaffedPc {
   goods: readonly Goods[]
 }
 
-/** A pharmacy that has traded up to today, until it holds so many entries. */
+/** Opens a pharmacy that has traded up to today, and has this many entries. */
 const openShop = async (entries: number): Promise<Shop> => {
   const file = path.join(folder, `${entries}.db`)
   const { pc, asOne } = await openPcOnDisk(file)
@@ -88,7 +88,7 @@ measure('sale-at-5000', { value: few, unit: 'ms', raw })
 measure('sale-at-500000', { value: many, unit: 'ms', raw })
 measure('sale-at-500000-beside-5000', { value: many, unit: 'ms', raw: few })
 
-/** In bytes, as the write-ahead log holds it. */
+/** The size of a page in the write-ahead log, in bytes. */
 const PAGE = 4096 + 24
 
 const pagesOf = async (shop: Shop): Promise<number> => {

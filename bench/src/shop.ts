@@ -8,7 +8,7 @@ export const KEY = 'ab'.repeat(32)
 export const PRODUCTS = Array.from({ length: 600 }, (_, at) => `Soap ${at}`)
 const SALES_A_DAY = 225
 
-/** A PC whose records lie in an encrypted file, as in the program. What is done `asOne` costs a single commit. */
+/** Opens a PC whose records are in an encrypted file, as in the program. All that is done in one `asOne` is a single commit. */
 export const openPcOnDisk = async (file: string, name = 'a') => {
   const database = openEncryptedDatabase(file, KEY)
   const { connection, asOne } = joiningTransactions(reusingStatements(database))
@@ -16,7 +16,7 @@ export const openPcOnDisk = async (file: string, name = 'a') => {
   return { pc: await openPc(name, { db, ids: { next: randomUUIDv7 }, openTurn }), asOne, database }
 }
 
-/** How long it takes to record so many entries: a sale is two. */
+/** How many days of trade make so many entries: a sale is two. */
 export const daysOf = (entries: number): number => Math.ceil((entries - PRODUCTS.length * 2) / (SALES_A_DAY * 2))
 
 export const tradeDays = async (

@@ -1,7 +1,7 @@
 /**
- * What an owner waits for who looks at stock figures or saves them as a file, in a pharmacy that sold 250,000 times in its
- * last year, and how long a sale waits meanwhile. Beside each stands the bare sum of what one day sold, and beside each wait the
- * longest on a PC that does nothing else.
+ * How long it takes to look at stock figures or to save them as a file, in a pharmacy that sold 250,000 times in its last year,
+ * and how long a sale waits meanwhile. Beside each stands the bare sum of what one day sold, and beside each wait the longest
+ * on a PC that does nothing else.
  */
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -42,7 +42,7 @@ const idle = watchWaits(pc, buy)
 await setTimeout(3000)
 const rawWait = await idle()
 
-/** How long it takes, and how long a sale waits meanwhile at most. */
+/** Measures how long the work takes, and how long a sale waits meanwhile at most. */
 const watched = async (name: string, runs: number, work: () => Promise<unknown>) => {
   const waited = watchWaits(pc, buy)
   const times: number[] = []

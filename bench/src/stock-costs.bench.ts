@@ -1,7 +1,7 @@
 /**
- * A sale's part in stock and costs, on a stock item of three weeks and on the fastest mover of three years: history must
- * not slow a sale. Then a sale that comes a week late to the fastest mover: it changes what the delivery since then has
- * made of the average cost, and so the cost of all that was sold after it.
+ * How long the stock and the costs of a sale take, on a stock item of three weeks and on the fastest mover of three years:
+ * history must not slow a sale. Then a sale that comes a week late to the fastest mover: it changes what the delivery since
+ * then has made of the average cost, and so the cost of all that was sold after it.
  */
 import { projectionRules, recordMovement, recordSaleFacts, replayPosition } from '@corvessa/domain-core/testing'
 import { ANY_SIGNATURE, bring, openPc, type PharmacyPc } from '@corvessa/testing'
@@ -63,7 +63,7 @@ for (let written = 0; written < history.length; written += 500) {
   })
 }
 
-/** All of a sale that has to do with stock and costs, for one line. */
+/** In microseconds, for all that a sale of one line does to stock and costs. */
 const times = new Map<string, number[]>([
   [young.id, []],
   [old.id, []],

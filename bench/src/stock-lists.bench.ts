@@ -1,6 +1,6 @@
 /**
- * What a pharmacy with 10,000 stock items, a hundred of them its own products, waits for when it looks at its stock and
- * receives a delivery. Beside each answer stands the bare read or write of as many rows.
+ * How long it takes to look at the stock and to receive a delivery, in a pharmacy with 10,000 stock items, a hundred of them
+ * its own products. Beside each answer stands the bare read or write of as many rows.
  */
 import { chanceOf, makeCatalogue, openStaffedPcs, stockShelves } from '@corvessa/testing'
 import Database from 'better-sqlite3-multiple-ciphers'

@@ -1,7 +1,8 @@
 /**
- * A new PC takes over 100,000 entries of two PCs' trading from one of them, until somebody can sign in there. What each entry
- * takes stands beside the check of its signature alone; how long a sale on the other PC waits for its turn meanwhile, beside the
- * longest wait of a PC that does nothing else. The two run on threads of their own, as they would on machines of their own.
+ * A new PC takes over 100,000 entries of two PCs' trading from one of them, until somebody can sign in there. The time for each
+ * entry stands beside the check of its signature alone. The longest that a sale on the other PC waits for its turn meanwhile
+ * stands beside the longest wait on a PC that does nothing else. The two run on threads of their own, as they would on machines
+ * of their own.
  */
 import { setTimeout } from 'node:timers/promises'
 import { isMainThread, type MessagePort, parentPort, Worker, workerData } from 'node:worker_threads'
@@ -87,7 +88,7 @@ const trade = async () => {
   return [here, there] as const
 }
 
-/** In milliseconds for each. */
+/** How long the check of one signature takes, in milliseconds. */
 const checkSignatures = async ({ core }: PharmacyPc, keys: Takeover['keys']): Promise<number> => {
   let checked = 0
   let took = 0

@@ -1,7 +1,7 @@
 /**
- * What keeps people waiting who record something in a pharmacy with three years of trade behind it: another PC that was
- * apart for a fortnight brings what it did, a count of thousands of stock items is approved, and the program starts after an
- * update. How long a sale waits for its turn at most stands beside the longest wait on a PC that does nothing else.
+ * What makes people wait in a pharmacy with three years of trade behind it: another PC that was apart for a fortnight brings
+ * its entries, a count of thousands of stock items is approved, and the program starts after an update. The longest that a
+ * sale waits for its turn stands beside the longest wait on a PC that does nothing else.
  *
  *   node scripts/run.js bench/src/three-years-recording.bench.ts apart count    # only these; there are also: index, update
  */
@@ -14,7 +14,7 @@ import { measure } from './measure.ts'
 import { keepThreeYears, openThreeYears, ownerOf, readApart } from './three-years/pharmacy.ts'
 import { watchWaits } from './waits.ts'
 
-/** As many as come in one message. */
+/** How many entries come in one message. */
 const FRAME = 200
 const COUNTED = 3100
 
@@ -23,7 +23,7 @@ const folder = await mkdtemp(path.join(path.dirname(kept), 'recording-'))
 const file = path.join(folder, 'copy.db')
 await copyFile(kept, file)
 
-/** In milliseconds. */
+/** The longest that a sale waits for its turn during the work, in milliseconds. */
 const longestWait = async (pc: PharmacyPc, work: () => Promise<unknown>): Promise<number> => {
   const longest = watchWaits(pc)
   await work()

@@ -1,13 +1,12 @@
 /**
- * Every query with its worst questions, asked in a pharmacy with three years of trade behind it: which make people wait.
- * The slowest stand
- * first; a sale that is to be recorded meanwhile waits as long.
+ * Asks every query its worst questions, in a pharmacy with three years of trade behind it, to find those that make people
+ * wait. The slowest are printed first. A sale that is to be recorded meanwhile waits as long.
  *
  *   npm run bench -- three-years                                 # made once, which takes minutes, and kept
  *   node scripts/run.js bench/src/three-years.bench.ts returns pharmacySales    # only these queries
  *   FORTNIGHTS=4 node scripts/run.js bench/src/three-years.bench.ts             # a smaller pharmacy; the whole one has 75
  *
- * It keeps its records to itself: whoever runs it twice at once gives each a TMPDIR of its own.
+ * Only one run at a time can open the records. For two at once, give each a TMPDIR of its own.
  */
 import type { WorkbookRow } from '@corvessa/domain-core'
 import {
@@ -67,7 +66,7 @@ import { gtinOf, type PharmacyPc } from '@corvessa/testing'
 import { median } from './measure.ts'
 import { keepThreeYears, openThreeYears } from './three-years/pharmacy.ts'
 
-/** In milliseconds. */
+/** Questions that take at least this many milliseconds are printed. */
 const LISTED = 10
 const LIMIT = 50
 /** What takes longer than a second is asked once. */
@@ -78,7 +77,7 @@ const DAY_MS = 86_400_000
 /** Nothing, one and two letters, a receipt's number whole and begun, common words, and what is nowhere. */
 const TEXTS = ['', 'p', 'pa', 'ax-000123', 'ax-00', 'kofi boateng', 'para', '0', 'nosuch']
 
-/** As many rows as whoever imports a workbook asks for at once. */
+/** Fifty rows of a workbook: the import asks about 5 to 250 at a time. */
 const workbookOf = async (db: PharmacyPc['db']): Promise<WorkbookRow[]> => {
   const products = await db.selectFrom('catalogue_products').select(['name', 'strength']).limit(50).execute()
   return products.map(({ name, strength }, row) => ({ row: row + 1, name: `${name} ${strength}`, quantity: 1 }))
@@ -123,7 +122,7 @@ const questionsOn = async ({ core, db, clock }: PharmacyPc): Promise<EveryQuesti
   const order = HISTORY_ORDERS
   const stockDays = { day: [day(0)], text }
   return {
-    // Nobody asks for the whole log but tests.
+    // Only tests ask for the whole log.
     entries: {},
     session: {},
     pharmacySettings: {},
@@ -257,7 +256,7 @@ console.log(`What is read ahead after the start took ${Math.round(performance.no
 const wanted = process.argv.slice(2)
 const questions = await questionsOn(pc)
 const { staffMemberId, deviceId, from } = questions.activity
-/** What many lines hold, among those of one person, one PC or some days. */
+/** A text that many lines hold, together with one person, one PC or some days. */
 const narrowed = [{ staffMemberId: staffMemberId[1] }, { deviceId: deviceId[1] }, { from: from[2] }].map(narrow => ({
   type: 'activity' as const,
   text: 'pa',

@@ -93,11 +93,11 @@ const stock = async ({ core }: StaffedPc, chance: Chance): Promise<Stocked[]> =>
 const later = (column: string) => `${column} + copy.n * ${DAYS * DAY_MS}`
 const laterPosition = (column: string) =>
   `substr('0' || (${later(`cast(substr(${column}, 1, 17) as integer)`)}), -17) || substr(${column}, 18)`
-/** As ids made later, these stand after all others. */
+/** The ids of copies come after all others, as ids that are made later do. */
 const laterId = (column: string) => `'~' || substr('0' || copy.n, -2) || ${column}`
 const receipt = (column: string) => `${column} || '-' || copy.n`
 
-/** The columns that a copy has of its own. */
+/** The columns that differ in a copy. */
 const OWN: Record<string, string> = {
   id: laterId('id'),
   sale_id: laterId('sale_id'),
@@ -115,7 +115,7 @@ const OWN: Record<string, string> = {
   return_number: receipt('return_number'),
 }
 
-/** With what tells which rows are of the days traded. */
+/** The tables to copy, each with the condition for the rows of the days that were traded. */
 const COPIED = {
   sales: 'completed_at >= :start',
   sale_taxes: 'completed_at >= :start',

@@ -1,12 +1,12 @@
 import { setTimeout } from 'node:timers/promises'
 import type { PharmacyPc } from '@corvessa/testing'
 
-/** Of those who ask for a turn, how many buy nothing until one does. */
+/** One turn in so many is used for a sale. */
 const LOOK_FIRST = 50
 
 /**
- * Asks for a turn every few milliseconds, as a sale does; now and then somebody buys. Answers what tells how long one waited
- * for their turn at most.
+ * Asks for a transaction every few milliseconds, as a sale does, and now and then makes a sale with `buy`. Answers a function
+ * that ends this, and tells the longest wait in milliseconds: `const longest = watchWaits(pc)`, then `await longest()`.
  */
 export const watchWaits = ({ db }: Pick<PharmacyPc, 'db'>, buy = async () => {}): (() => Promise<number>) => {
   let longest = 0

@@ -28,7 +28,7 @@ export interface Shop {
 }
 
 const STOCKED = 10_000
-/** Of what anyone may buy. */
+/** How many goods sell that anyone may buy. Of the medicines it is a quarter as many. */
 const SOLD = 400
 const DELIVERED_AT_ONCE = 500
 const FIRST_NAMES = [
@@ -50,7 +50,7 @@ const FAMILY_NAMES = ['Boateng', 'Owusu', 'Asante', 'Addo', 'Appiah', 'Osei', 'T
 const personName = (at: number) =>
   `${FIRST_NAMES[at % FIRST_NAMES.length]} ${FAMILY_NAMES[Math.floor(at / 12) % FAMILY_NAMES.length]} ${at}`
 
-/** What stands before the first sale. */
+/** Makes all that the pharmacy has before its first sale. */
 export const furnish = async (pcs: readonly StaffedPc[]): Promise<Shop> => {
   const [pc] = pcs as [StaffedPc]
   const { core } = pc
@@ -66,7 +66,7 @@ export const furnish = async (pcs: readonly StaffedPc[]): Promise<Shop> => {
     if (medicineClass === 'A') medicines.push(sold)
     else goods.push(sold)
   }
-  // They lie there ever since.
+  // These are delivered once, and never sold.
   const others = [...goods.splice(SOLD), ...medicines.splice(SOLD / 4)]
   for (let at = 0; at < others.length; at += DELIVERED_AT_ONCE) {
     const lines = others.slice(at, at + DELIVERED_AT_ONCE).map(item => batchOf(pc, { ...item, quantity: 20 }, chance))
@@ -184,7 +184,7 @@ const takeBack = async (pc: StaffedPc, [voided, returned]: readonly Sold[]): Pro
   await sell(pc, [{ ...returned!.lines[0]!, quantity: 1 }])
 }
 
-/** What else a day has. */
+/** The rest of a day: a payout, repayments, a product asked for, and once a week an order and a count. */
 const tradeBesides = async (pc: StaffedPc, { chance, goods, suppliers }: Shop, day: number): Promise<void> => {
   const { core } = pc
   const amount = 100 * (1 + chance.below(30))

@@ -3,7 +3,7 @@
  * comes with them. A fortnight is traded by commands; the others are its entries again. The first PC then works everything
  * out from them, as after an update. Of the last fortnight it has yet to hear what the other PC did.
  *
- * It takes minutes, so it is kept in the system's folder for temporary files, and made again where that is gone.
+ * Making it takes minutes, so it is kept in the system's folder for temporary files, and made again when it is gone.
  */
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
@@ -21,14 +21,14 @@ const FOLDER = path.join(tmpdir(), 'corvessa-three-years')
 /** 75 are three years. */
 const FORTNIGHTS = Number(process.env.FORTNIGHTS ?? 75)
 
-/** Its file, which is made first where it isn't there. */
+/** The pharmacy's file. It is made first if it isn't there. */
 export const keepThreeYears = async (): Promise<string> => {
   const file = path.join(FOLDER, `${FORTNIGHTS}.db`)
   if (!existsSync(file)) await make(file)
   return file
 }
 
-/** Its first PC, with the owner signed in, and how long it took to start, in milliseconds. */
+/** The pharmacy's first PC, with the owner signed in, and how long it took to start, in milliseconds. */
 export const openThreeYears = async (file: string) => {
   const began = performance.now()
   const { pc, database } = await openPcOnDisk(file)

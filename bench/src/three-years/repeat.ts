@@ -5,7 +5,9 @@ import { type PharmacyPc, sealEntry } from '@corvessa/testing'
 import { KEY } from '../shop.ts'
 
 const UUID = /[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}/g
-/** "AX-000123" of a receipt, "AX-R000012" of a return, and before it the bare number where the PC that gave it says it. */
+/**
+ * "AX-000123" of a receipt, "AX-R000012" of a return. The entry that gave the number also has it bare, in the fields before it.
+ */
 const NUMBER = /("\w*[sS]equence":\d+,"\w*[nN]umber":)?"([A-Z]{2}-[RP]?)(\d{6,})"/g
 const DAY = /"(\d{4}-\d\d-\d\d)"/g
 const TIME = /(?<=:)1[78]\d{11}\b/g
