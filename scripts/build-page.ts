@@ -4,7 +4,7 @@ import path from 'node:path'
 
 const root = path.join(import.meta.dirname, '..')
 const built = path.join(root, 'app/dist/page/index.html')
-/** Folders are among them: their times tell of files that have gone. */
+/** What the page is built from. Folders are among it, since their times tell of deleted files. */
 const madeOf = ['*/src/**', 'app/vite.config.ts', 'node_modules/.package-lock.json', 'scripts/build-page.ts']
 
 export default async () => {

@@ -1,6 +1,6 @@
 /**
- * The rules on who may use whom. A room offers what its package.json names under `exports`, and the arrows between rooms
- * point one way. The page runs in a browser: of all code that it reaches, nothing may need Node.js. It has floors, and
+ * The rules on which code may use which. A room offers what its package.json names under `exports`, and the arrows between
+ * rooms point one way. The page runs in a browser: of all code that it reaches, nothing may need Node.js. It has floors, and
  * there the arrows point down.
  */
 import { globSync, readFileSync } from 'node:fs'
@@ -34,7 +34,7 @@ const floors = ['kit', 'words', 'dialogs', 'screens', 'frame', 'start']
 
 interface Import {
   from: string
-  /** It vanishes with the types, and nothing is loaded when the program runs. */
+  /** True for an import of types alone, which loads nothing when the program runs. */
   typeOnly: boolean
   line: number
 }
@@ -93,7 +93,7 @@ const exportsOf = (packageFile: string): Exports => {
 
 const roomOf = (file: string) => file.split('/')[0] ?? ''
 
-/** The room and the name under which it would have to offer it, for an import of one of our own rooms. */
+/** For an import of one of our own rooms: the room, and the name that it must have under `exports`. */
 const ownPackage = (from: string) => {
   const [, room, rest] = /^@corvessa\/([^/]+)(.*)$/.exec(from) ?? []
   return room === undefined ? null : { room, name: `.${rest}` }

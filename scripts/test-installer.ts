@@ -1,6 +1,6 @@
 /**
- * `npm run test:installer` installs the program under Wine, updates it while it runs, and removes it. There is no browser
- * for its window, of which it tells in a box: as long as that is open, it runs.
+ * `npm run test:installer` installs the program under Wine, updates it while it runs, and removes it. There is no browser there
+ * for its window. The program says so in a box, and runs as long as that is open.
  */
 import assert from 'node:assert/strict'
 import { execFileSync, spawn } from 'node:child_process'

@@ -2,7 +2,7 @@
 import { spawnSync } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 
-/** The newest that starts there. */
+/** The newest Node.js that starts under Wine. */
 export const WINE_NODE = '22.24.0'
 
 /**

@@ -8,11 +8,11 @@ import { programFile, windowsVersion } from './program-file.ts'
 import { installWindowsPackages } from './windows-packages.ts'
 
 const root = path.join(import.meta.dirname, '../..')
-/** In the user's local data: the installed program learns it from its `app-update.yml`. */
+/** The folder of downloaded updates in the user's local data. The installed program reads its name in `app-update.yml`. */
 const DOWNLOADS = 'corvessa-updater'
 
 export interface InstallerOptions {
-  /** It is emptied first, but for the packages. */
+  /** Where to build. Its folder `program` is made anew each time. */
   folder: string
   version: string
   releaseKeys: readonly string[]
@@ -71,7 +71,7 @@ export const buildInstaller = async (options: InstallerOptions): Promise<string>
   return installer
 }
 
-/** What can't be one with the program's own code. */
+/** The files of packages with native code, which can't be built into the program's own files. */
 const NATIVE_PARTS = [
   'koffi/{package.json,index.*,LICENSE.txt,src/koffi/**/*.{js,cjs}}',
   '@koromix/koffi-win32-x64/**',
@@ -95,7 +95,9 @@ const licencesIn = (packages: string, own: string): string =>
     .map(([name, licence]) => `${name}\n\n${licence}\n`)
     .join(`\n${'-'.repeat(80)}\n\n`)
 
-/** Whoever wrote a part of it says so above that part, most of them above many: each is named once. */
+/**
+ * The copyright notices in the database's source. Most authors have one above many parts, so only the first of each is taken.
+ */
 const cipherNotices = (driver: string): string => {
   const notices = new Map<string, string>()
   const source = readFileSync(path.join(driver, 'deps/sqlite3/sqlite3.c'), 'utf8')

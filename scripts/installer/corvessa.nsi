@@ -135,7 +135,7 @@ Section
   ${GetParameters} $0
   ClearErrors
   ${GetOptions} $0 "--updated" $1
-  ${If} ${Errors} ; who has removed it from the desktop doesn't get it back with each update
+  ${If} ${Errors} ; an update doesn't bring it back to a desktop that it was removed from
     CreateShortCut "$DESKTOP\Corvessa.lnk" "$INSTDIR\Corvessa.exe"
   ${EndIf}
   WriteRegStr HKCU "${LISTED}" "DisplayName" "Corvessa"

@@ -6,7 +6,7 @@ import buildPage from '../build-page.ts'
 
 const root = path.join(import.meta.dirname, '../..')
 const source = path.join(root, 'app/src')
-/** They load native code from their own folders. */
+/** Packages that load native code from their own folders. */
 const NATIVE = ['better-sqlite3-multiple-ciphers', 'koffi']
 
 /** `into` becomes what `app/` is to a run from the sources. */
@@ -44,7 +44,7 @@ export const buildProgramCode = async (
   writeFileSync(path.join(into, 'package.json'), JSON.stringify({ name: 'corvessa', version, type: 'module' }))
 }
 
-/** Where the sources have none. */
+/** Puts in the keys of the releases that the program takes as updates. The sources have none. */
 const withReleaseKeys = (keys: readonly string[]): Plugin => ({
   name: 'release-keys',
   load: id => (id.endsWith('/updates/release-keys.ts') ? `export const RELEASE_KEYS = ${JSON.stringify(keys)}` : null),

@@ -16,7 +16,7 @@ const WINDOWS_SUBSYSTEM = 2
 const ENGLISH = 1033
 const UNICODE = 1200
 const RAW_DATA = 10
-/** Node.js looks for an embedded script only when the last figure is a 1. */
+/** In the file of Node.js a 0 follows this text. Only if it is a 1, Node.js looks for an embedded script. */
 const FUSE = 'NODE_SEA_FUSE_fce680ab2cc467b6e072b8b5df1996b2:'
 
 export const programFile = ({ node, version, icon }: ProgramFile): Buffer => {
