@@ -1,7 +1,7 @@
 import { EXCEPTION_LIST } from '@corvessa/domain-core/rules'
 import { projectionRules } from '@corvessa/domain-core/testing'
+import { openPharmacyOfEverything } from '@corvessa/testing'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { openPharmacyOfEverything } from '../../../../test/pharmacy-of-everything.ts'
 import { pcLookup } from '../../words/pcs.ts'
 import { activityEntryText } from './activity/activity-words.ts'
 import { exceptionText } from './exceptions/exception-words.ts'

@@ -3,22 +3,12 @@
  * whether there is a sentence for every entry.
  */
 import type { ProtectedAction } from '@corvessa/domain-core'
-import {
-  checkedWith,
-  exchange,
-  type Goods,
-  makePcKey,
-  openCloudKey,
-  openPc,
-  openTill,
-  quickPins,
-  type StaffedPc,
-  sell,
-  signedChain,
-  staffPcs,
-  stockShelves,
-} from '@corvessa/testing'
 import { sql } from 'kysely'
+import { checkedWith, openCloudKey } from './cloud-key.ts'
+import { exchange, makePcKey, openPc, quickPins } from './pharmacy-pc.ts'
+import { signedChain } from './signed-chain.ts'
+import { type StaffedPc, staffPcs } from './staffed-pcs.ts'
+import { type Goods, openTill, sell, stockShelves } from './trading.ts'
 
 const MINUTE = 60_000
 const strip = { name: 'strip', baseUnits: 10 }
