@@ -110,7 +110,7 @@ export const openProductCommands = (deps: ProductCommandsDeps) => {
         return { productId }
       },
 
-      /** For the business's own products. Those of the Master Catalogue have theirs from there. */
+      /** For the business's own products only. The Master Catalogue sets the attributes of its products. */
       setRegulatoryAttributes: async (set: { productId: string } & Partial<RegulatoryAttributes>) => {
         const attributes = validateRegulatoryAttributes(set, countryPack)
         await writeAs('editStockItems', async (trx, add, { staff }) => {

@@ -203,7 +203,7 @@ const deleteMovement = prepared((db, p: MovementKey) =>
     .where('entry_id', '=', p.entry_id),
 )
 
-/** Of one stock item, in position order. */
+/** A stock item's movements from a position on, in their order. */
 export const movementsFrom = prepared((db, p: { stockItemId: string; position: string }) =>
   db
     .selectFrom('stock_movements')

@@ -102,7 +102,10 @@ export const openImportMatches = ({ db, scope, countryPack, requireActor }: Impo
     openingImportMatches: async (asked: {
       file: string
       rows: WorkbookRow[]
-      /** The names of all the workbook's rows, when `rows` are only some of them. It must be the same array in each call. */
+      /**
+       * The names of all the workbook's rows, when `rows` are only some of them. Pass the same array in each call: what is read
+       * for it is kept.
+       */
       rowNames?: RowNames
     }): Promise<OpeningImportMatch[]> => {
       await requireImporter(db, requireActor)

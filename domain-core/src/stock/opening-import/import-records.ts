@@ -40,7 +40,7 @@ export interface ImportRowRead {
   expiry: string | null
   batchNumber: string | null
   costPerPack: number | null
-  /** Of one pack. */
+  /** The price of one pack. */
   price: number | null
 }
 

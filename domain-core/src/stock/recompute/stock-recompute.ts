@@ -1,12 +1,12 @@
 /**
- * PCs that are apart sell from the same shelf, and an entry may be heard of long after those that follow it. What the
- * records say of a stock item beyond its entries is therefore worked out anew, from the first position that changed:
+ * Works out anew what follows from a stock item's entries, from the first position that changed. PCs that are apart sell from
+ * the same shelf, and an entry may come to this PC long after entries with later positions.
  *
- * 1. A batch that fell below zero is covered from other batches, while the stock item as a whole still held something: see
+ * 1. A batch that fell below zero is covered from other batches, while the stock item as a whole still has stock:
  *    reallocations.ts.
- * 2. An approved count is corrected by what moved before the counting and was heard of too late: count-corrections.ts.
- * 3. A sale that took a counted stock item below zero is flagged, where its own PC could not see it: missing-stock.ts.
- * 4. What an unseen return put back lies in the batch that it belonged into at the time: unseen-restock.ts.
+ * 2. An approved count is corrected by what moved before the counting and came too late: count-corrections.ts.
+ * 3. A sale that took a counted stock item below zero is flagged, if its own PC could not see that: missing-stock.ts.
+ * 4. What an unseen return put back is moved to the batch that it belonged into at the time: unseen-restock.ts.
  *
  * All of it rests on what stands at or before the position of its entry, and so is the same on every PC in the end.
  */

@@ -1,4 +1,4 @@
-/** The lists of suppliers and of what was bought from them, for those who keep suppliers or receive deliveries. */
+/** The list of suppliers, for those who keep them or receive deliveries, and the history of what each is owed. */
 import { sql } from 'kysely'
 import { nullsAsOnSqlite } from '../../database/dialect.ts'
 import type { Db } from '../../database/tables.ts'
