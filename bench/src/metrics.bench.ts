@@ -1,6 +1,6 @@
 /**
  * Every figure that an owner asks for from afar, of a month and of a year, in a pharmacy with three years of trade behind it.
- * The slowest stand first.
+ * The slowest are printed first.
  *
  *   node scripts/run.js bench/src/metrics.bench.ts margin basket    # only these figures
  */

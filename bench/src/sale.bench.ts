@@ -57,7 +57,7 @@ const large = await openShop(500_000)
 console.log(`500,000 entries were made in ${Math.round((performance.now() - begun) / 1000)} s.`)
 
 const chance = chanceOf(1)
-/** What the next customer takes, a minute later. */
+/** Three products for the next customer, a minute later. */
 const nextBasket = ({ clock, goods }: Shop) => {
   clock.now += 60_000
   const places = chance.shuffled([...goods.keys()]).slice(0, 3)

@@ -69,12 +69,12 @@ import { keepThreeYears, openThreeYears } from './three-years/pharmacy.ts'
 /** Questions that take at least this many milliseconds are printed. */
 const LISTED = 10
 const LIMIT = 50
-/** What takes longer than a second is asked once. */
+/** A question that takes longer than a second is asked once. */
 const RUNS = 5
 const LONG = 1000
 const DAY_MS = 86_400_000
 
-/** Nothing, one and two letters, a receipt's number whole and begun, common words, and what is nowhere. */
+/** Nothing, one and two letters, a receipt's number whole and begun, common words, and a word that is nowhere. */
 const TEXTS = ['', 'p', 'pa', 'ax-000123', 'ax-00', 'kofi boateng', 'para', '0', 'nosuch']
 
 /** Fifty rows of a workbook: the import asks about 5 to 250 at a time. */

@@ -41,7 +41,7 @@ export interface OwnerSetup {
   pharmacistRegistration: string | null
 }
 
-/** What sets a PC up. */
+/** All that a new PC is set up with. */
 export interface DeviceBundle {
   cloudTime: CloudTime
   timeKeys: TimeKey[]

@@ -19,7 +19,7 @@ const DELIVERIES = 14
 
 export interface Shop {
   chance: Chance
-  /** Anyone may buy them. What stands first sells most. */
+  /** Goods that anyone may buy. The first ones sell most. */
   goods: Goods[]
   medicines: Goods[]
   accounts: string[]

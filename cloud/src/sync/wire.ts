@@ -47,7 +47,7 @@ export const wireMessage = (message: CloudSyncMessage): string => {
   return `${JSON.stringify(rest)}\n${frame}`
 }
 
-/** The message with the members that it is known for and no others, or null when anything in it is not as it must be. */
+/** Reads a message of the cloud, with its known members only; null when anything in it is not as it must be. */
 export const readFromCloud = (text: string): MessageFromCloud | null => {
   const end = text.indexOf('\n')
   const head = end === -1 ? null : parsed(text.slice(0, end))

@@ -1,6 +1,6 @@
 /** Shares and averages, worked out exactly, also when the products on the way are too large for a number. */
 
-/** A share in whole parts per ten thousand, halves rounded away from zero; null when the whole is nothing. */
+/** A share in whole parts per ten thousand, halves rounded away from zero; null unless the whole is above 0. */
 export const shareOf = (part: number, whole: number): number | null => {
   if (whole <= 0) return null
   const size = Number((2n * BigInt(Math.abs(part)) * 10_000n + BigInt(whole)) / (2n * BigInt(whole)))

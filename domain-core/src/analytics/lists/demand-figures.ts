@@ -66,7 +66,7 @@ export const wholeTimes = (a: number, b: number, c: number): number => Number((B
 export const daysOfCover = (item: Figures): number | null =>
   hasHistory(item) && item.units > 0 ? wholeTimes(item.unexpired, item.inStockDays, item.units) : null
 
-/** How much it sells a day, in millionths, for what has history. */
+/** How many base units an item with enough history sells a day, in millionths. */
 export const rateOfSale = ({ units, inStockDays }: Figures): number => wholeTimes(units, 1_000_000, inStockDays)
 
 export const demandOf = (item: Figures): Demand => {

@@ -35,7 +35,7 @@ export interface StockRow extends Pick<ProductRecord, 'productId' | 'name' | 'st
 /** How fast something sells, once it has been in stock for long enough to tell. */
 export type Demand =
   | { state: 'notEnoughHistory'; inStockDays: number }
-  /** `units` were sold on those days. How long the stock in date lasts is null for what sold nothing. */
+  /** `units` were sold on the days in stock. `daysOfCover` is null for an item that sold nothing. */
   | { state: 'enough'; inStockDays: number; units: number; daysOfCover: number | null }
 
 export interface DemandQuestion extends StockQuestion {

@@ -28,7 +28,7 @@ export interface StockAnalyticsDeps {
   requireActor: RequireActor
 }
 
-/** The lists that a pharmacist orders by, and who may see what of them. */
+/** The lists about stock, and the permissions that they need. */
 export const openStockAnalytics = ({ db, scope, requireActor }: StockAnalyticsDeps) => {
   const reading = { db, scope }
 

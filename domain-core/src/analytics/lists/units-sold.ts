@@ -18,7 +18,10 @@ export interface UnitsSold {
 
 /** Up to this many stock items are looked up by their movements. For more, all sales are read day by day. */
 const FEW = 200
-/** How many stock items are asked about at once, for which a sale waits: those that are looked up cost many times as much. */
+/**
+ * How many stock items are read in one query, for which a sale waits. Looking up their movements takes many times as long, so
+ * fewer are read at once there.
+ */
 const ITEMS = 100
 const LOOKED_UP = 10
 
