@@ -1,6 +1,6 @@
 /**
- * The screens of the signed-in shell: which main tab holds each, who may open it, and what it wants looked at. All of
- * it follows from the session's permissions alone.
+ * The screens for the signed-in person: on which main tab each stands, who may open it, and which badges it has. Who may open a
+ * screen follows from the session alone.
  */
 import type { Permission } from '@corvessa/domain-core/rules'
 import { t } from '../../shared/texts/index.ts'

@@ -10,8 +10,8 @@ export interface ScreenProps {
   /** Opens another screen, as `leave` says: `onGoTo('counts', leave(COUNTS_VIEW, 'opening'))`. */
   onGoTo: (screen: ScreenId, ...left: Left[]) => void
   /**
-   * Something has changed that a badge may count. It may have changed more: what the signed-in person is called or may do
-   * (`session`), or the till and how the counter sells (`counter`).
+   * To be called when something has changed that a badge may count. Names what else may have changed: the name or the
+   * permissions of the signed-in person (`session`), or the till and how the counter sells (`counter`).
    */
   onChanged: (also?: 'session' | 'counter') => void
 }

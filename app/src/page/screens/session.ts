@@ -11,5 +11,5 @@ export interface Session {
   mustChangePin: boolean
 }
 
-/** On backups, and on PCs that leave the pharmacy. */
+/** Whether the person may decide about backups, and about PCs that leave the pharmacy. */
 export const mayDecide = ({ owner, permissions }: Session): boolean => owner || permissions.includes('receiveAlerts')

@@ -26,7 +26,10 @@ interface SizeClashActionProps extends Pick<ScreenProps, 'session' | 'onGoTo'> {
   className?: string
 }
 
-/** Beside the text. What the pharmacy linked itself is put right by linking it anew, so there is no screen to go to. */
+/**
+ * The button beside the text, which opens the screen that mends the cause. A barcode that the pharmacy linked itself is mended
+ * by linking it anew, so there is no button.
+ */
 export const SizeClashAction = ({ clash, session, onGoTo, className = '' }: SizeClashActionProps) => {
   const screen = clash.product.source === 'local' ? 'merges' : 'packLevels'
   if (clash.why === 'link' || !mayOpenScreen(screen, session)) return null

@@ -5,7 +5,7 @@ import { formatDayAt, formatTime } from '../kit/formats/days.ts'
 import { unseenForThreeDays } from '../kit/reads/pcs-list.ts'
 import { pcDisplayName, pcPrefixLabel } from './pcs.ts'
 
-/** The name of a PC, followed by the letters of its receipts where it has a name of its own. */
+/** The name of a PC, followed by its receipt prefix if the pharmacy has given it a name. */
 export const PcLabel = ({ pc }: { pc: NamedPc }) => {
   const prefix = pcPrefixLabel(pc)
   return (

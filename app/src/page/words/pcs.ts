@@ -16,7 +16,10 @@ export const pcNameWithPrefix = (pc: NamedPc): string => {
   return prefix ? t('pcs.nameAndPrefix', { name: pcDisplayName(pc), prefix }) : pcDisplayName(pc)
 }
 
-/** Every PC that was ever heard of, by its id. What the list does not say, an earlier record may. */
+/**
+ * Finds the names of a PC by its id, also of a retired one. Names that the list lacks are taken from `earlier`, which older
+ * records tell.
+ */
 export const pcLookup = (list: PcList | null, earlier: readonly NamedPc[] = []): ((deviceId: string) => NamedPc) => {
   const known = new Map(earlier.map(pc => [pc.deviceId, pc]))
   for (const { deviceId, prefix, name } of [...(list?.retired ?? []), ...(list?.pcs ?? [])]) {

@@ -31,7 +31,7 @@ export const permissionLabel = (permission: Permission): string => t(`permission
 export const permissionCountText = (count: number): string =>
   count === 1 ? t('staff.permissionCountOne') : t('staff.permissionCount', { count })
 
-/** For a Pharmacist Registration that has not expired. */
+/** The text for a Pharmacist Registration that will soon expire. */
 export const registrationExpiringText = (daysLeft: number | null): string => {
   if (!daysLeft) return t('registration.tagExpiringToday')
   return daysLeft === 1 ? t('registration.tagExpiringOne') : t('registration.tagExpiring', { count: daysLeft })

@@ -4,7 +4,7 @@ import { productTakesClass } from '../kit/formats/country.ts'
 
 type Product = Pick<RowOf<'searchProducts'>, 'kind' | 'medicineClass' | 'source' | 'controlled' | 'precursor'>
 
-/** Tags behind a product's name, as "Controlled": to be known before it is handed over. */
+/** Tags behind a product's name, such as "Controlled". People have to know these before they hand the product over. */
 export const ProductTags = ({ product }: { product: Product }) => {
   const { medicineClass, source, controlled, precursor } = product
   return (

@@ -10,11 +10,11 @@ type Tiles = AnswerOf<'tiles'>
 
 const hasBestSellers = ({ tiles }: Tiles): boolean => tiles.some(({ source }) => source === 'bestSeller')
 
-/** Until the tiles are read, the title is that of the pharmacy's own. */
+/** The title over the tiles of the sale screen. Until they are read, it is that of the pharmacy's best sellers. */
 export const tilesTitle = (tiles: Tiles | null): string =>
   tiles && !hasBestSellers(tiles) ? t('tiles.starterTitle') : t('tiles.title', { days: BEST_SELLER_DAYS })
 
-/** When the tiles that nobody pinned change. */
+/** Says when the tiles that nobody pinned will change. */
 export const tilesNextText = (tiles: Tiles): string =>
   t(hasBestSellers(tiles) ? 'tiles.nextUpdate' : 'tiles.takeOver', {
     date: formatDayAt(tiles.nextRefreshAt, TIME_ZONE),

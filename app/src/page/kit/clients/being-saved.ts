@@ -4,7 +4,7 @@
  */
 const underWay = new Set<Promise<unknown>>()
 
-/** The longest that anybody waits: a printer may never answer. */
+/** The longest that signing out waits: a printer may never answer. */
 const WAIT_MS = 5000
 
 export const beingSaved = <Answer>(work: Promise<Answer>): Promise<Answer> => {

@@ -1,7 +1,7 @@
 import type { DeviceAnswer, DeviceCall, LanAnswer, LanCall } from '../../../shared/device-setup.ts'
 import './bridges.ts'
 
-/** Asks the main process about setting this PC up. Never throws: a failed bridge is a failure as any other. */
+/** Asks the main process about setting this PC up. Never throws: when it can't be reached, that is answered as a failure. */
 export const callDevice = async <Call extends DeviceCall>(call: Call): Promise<DeviceAnswer<Call>> => {
   try {
     return await globalThis.corvessaDevice.call(call)

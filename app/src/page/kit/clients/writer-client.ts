@@ -38,7 +38,7 @@ const plain =
 
 const execute: Core['execute'] = command => callWriter({ kind: 'execute', command })
 
-/** The questions that screens wait for the answers of. */
+/** The questions of screens that aren't answered yet. */
 const underWay = new Set<Promise<unknown>>()
 
 const query: Core['query'] = asked => {

@@ -6,8 +6,8 @@ export const isBarcode = (text: string): boolean => normalizeGtin(text.trim()) !
 const LENGTHS = [13, 12, 14, 8]
 
 /**
- * The barcode at the end of a text, with nothing or a count before it. Its check digit tells, not its speed: a slow scanner
- * is no quicker than a person.
+ * The barcode at the end of a text, with nothing or a count before it. Its check digit tells it from other numbers: by speed
+ * alone, a slow scanner can't be told from a person.
  */
 const barcodeAtEnd = (text: string): string | undefined =>
   [text, ...LENGTHS.map(length => text.slice(-length))].find(

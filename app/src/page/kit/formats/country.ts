@@ -3,7 +3,7 @@ import { ghanaCountryPack } from '@corvessa/country-pack-ghana'
 import { medicineAttributesOf, productKindOf } from '@corvessa/domain-core/rules'
 
 export const CURRENCY = ghanaCountryPack.currency
-/** Every day and time that a screen shows is the pharmacy's, whatever the PC is set to. */
+/** Screens show days and times in the pharmacy's time zone, whatever the PC is set to. */
 export const TIME_ZONE = ghanaCountryPack.timeZone
 export const MEDICINE_CLASSES = ghanaCountryPack.medicineClasses
 export const MEDICINE_RULES = ghanaCountryPack.medicineRules

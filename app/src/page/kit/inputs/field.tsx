@@ -9,10 +9,10 @@ interface Labelled {
   label: ReactNode
   /** Beside the label, in soft ink: that the box may stay empty, for example. */
   note?: string
-  /** What there is to know of it, below. */
+  /** A line below the box that explains it. */
   help?: ReactNode
   invalid?: boolean
-  /** What is wrong with it, in place of its help, where that isn't said beside the button. */
+  /** What is wrong, shown in place of the help. Left out where the form says it beside its button. */
   problem?: string | false | null
 }
 
@@ -42,7 +42,7 @@ export const Field = ({ label, note, help, problem, invalid = false, onChange, .
 }
 
 interface AmountFieldProps extends FieldProps {
-  /** The amount is what its place is there for. */
+  /** For the one amount that a screen or a drawer is about. */
   large?: boolean
 }
 
@@ -163,7 +163,7 @@ interface CheckFieldProps extends Labelled {
   onChange: (ticked: boolean) => void
   readOnly?: boolean
   disabled?: boolean
-  /** At the end of its line: how much it stands for. */
+  /** A number at the end of the line, such as how many products a group has. */
   figures?: string
 }
 

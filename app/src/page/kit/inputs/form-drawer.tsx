@@ -86,7 +86,7 @@ export const FormDrawer = (props: FormDrawerProps & { className?: string; onBack
 
 interface SideFormDrawerProps extends FormDrawerProps {
   icon: IconName
-  /** The other side: what the form would come to, or other ways to go on. */
+  /** The other side, with other ways to go on, as products with a similar name. */
   beside?: ReactNode
 }
 

@@ -83,7 +83,10 @@ export const useSettings = <Values extends object>(
       box: <Name extends keyof Values & string>(name: Name) => ({
         name,
         value: values[name],
-        /** A tick that is pressed twice at once is changed once. Among choices the arrows lead on. */
+        /**
+         * True while a tick is being saved, so that a second press doesn't undo it. Choices can be changed meanwhile, since the
+         * arrow keys pass over several.
+         */
         readOnly: typeof values[name] === 'boolean' && chosen.some(({ changes, saved }) => !saved && name in changes),
         onChange: (value: Values[Name]): void => void change(line, { [name]: value } as unknown as Partial<Values>),
       }),

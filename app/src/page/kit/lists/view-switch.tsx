@@ -7,7 +7,7 @@ interface ViewSwitchProps<View extends string> {
   shown: View
   labelOf: (view: View) => string
   onShow: (view: View) => void
-  /** How many things wait in a view, and what a screen reader then calls it. */
+  /** How many things wait in a view, and the name of its button for screen readers. */
   waiting?: Partial<Record<View, { count: number; label: string }>>
 }
 

@@ -1,4 +1,4 @@
-/** What the page's build makes of files that are no programs: a style sheet is added, a picture gives its address. */
+/** Imports that the build of the page handles: a style sheet is added to the page, and a picture gives its address. */
 declare module '*.css'
 declare module '*.svg' {
   const address: string

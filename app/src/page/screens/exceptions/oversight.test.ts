@@ -5,7 +5,7 @@ import { activityEntryText } from './activity/activity-words.ts'
 import { exceptionApprovalLine, exceptionText } from './exceptions/exception-words.ts'
 import { whenText } from './oversight.ts'
 
-/** Something is missing where a name or an amount belongs, or there is no sentence at all. */
+/** Finds sentences in which a name or an amount is missing, and lines that have no sentence at all. */
 const HOLE =
   /unknown|describe|undefined|null|NaN|[{}]| {2}| ,|,$|: ?(,|$)|^,|(^| )’s|: \/|(of|to|from|for|at) ?[,:/)]|\(\)|[^/] $/i
 

@@ -49,9 +49,9 @@ export const useOversight = () => {
   return {
     pcOf,
     deviceLabel,
-    /** With a single PC nobody needs to know which it was. */
+    /** Whether to show PCs: with a single one nobody needs to know which it was. */
     showPcs: hasSeveralPcs(list) || devices.length > 1,
-    /** For the filters: null while they are being read. */
+    /** The choices of the filter for people; null while they are being read. */
     people: staff?.map(({ staffMemberId, name }) => ({ value: staffMemberId, label: name })) ?? null,
     pcs: read?.map(({ deviceId }) => ({ value: deviceId, label: deviceLabel(deviceId) })) ?? null,
   }

@@ -2,7 +2,7 @@ import { writerClient } from '../../../kit/clients/writer-client.ts'
 import type { TillDone } from '../../../kit/hardware/till-notice.tsx'
 import type { CreditAccount } from './credit-account-fields.ts'
 
-/** What the screen says was done, and the account as it is now; null when it could not be read again. */
+/** The notice of what was done, and the account as it is now; null when that couldn't be read. */
 export interface AccountDone extends TillDone {
   account: CreditAccount | null
 }

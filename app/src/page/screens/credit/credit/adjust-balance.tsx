@@ -19,7 +19,7 @@ interface AdjustBalanceProps {
 /** Corrects what a customer owes: first by how much, then the approval. */
 export const AdjustBalance = ({ account, session, onAdjusted, onCancel }: AdjustBalanceProps) => {
   const { creditAccountId, name, balance } = account
-  /** Becomes the adjustment's: however often it is approved, it is made once. */
+  /** The id of the new adjustment. It stays the same, so that the adjustment is made once, however often it is approved. */
   const [adjustmentId] = useState(() => crypto.randomUUID())
   const [change, setChange] = useState<{ amount: number; owed: number } | null>(null)
   if (change === null) {

@@ -64,7 +64,7 @@ const Fact = ({ label, children }: { label: string; children: ReactNode }) => (
   </div>
 )
 
-/** The graver of the two. */
+/** The tag of an account. "Blocked" counts more than "over the limit". */
 export const AccountTag = ({ account: { blocked, overLimit } }: { account: CreditAccount }) => {
   if (blocked) return <span className="tag tag-bad">{t('creditScreen.blockedTag')}</span>
   return overLimit ? <span className="tag tag-warn">{t('creditScreen.overTag')}</span> : <span />

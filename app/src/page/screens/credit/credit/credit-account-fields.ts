@@ -7,7 +7,7 @@ export type CreditAccount = AnswerOf<'creditAccount'>
 
 type Details = Pick<CreditAccount, 'name' | 'phone' | 'tin' | 'creditLimit'>
 
-/** A limit of 300.50 is "300.5". */
+/** The texts of the form's boxes. A limit of 300.50 is "300.5". */
 export const creditAccountFormOf = (account: Details | null) => ({
   name: account?.name ?? '',
   phone: account?.phone ?? '',
@@ -16,8 +16,8 @@ export const creditAccountFormOf = (account: Details | null) => ({
 })
 
 /**
- * The changed fields, with the limit as an amount: null for no limit, and left out when it is the same amount written
- * otherwise.
+ * The changed fields, with the limit as an amount. An empty box is null, for no limit. A limit that is only written in another
+ * way is left out. Answers null when the limit can't be read.
  */
 export const withCreditLimit = (
   { limit, ...changed }: Partial<ReturnType<typeof creditAccountFormOf>>,

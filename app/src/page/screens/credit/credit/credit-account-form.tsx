@@ -13,7 +13,7 @@ import { type CreditAccount, creditAccountFormOf, withCreditLimit } from './cred
 const { execute } = writerClient
 
 interface CreditAccountFormProps {
-  /** Null adds one. */
+  /** The account to change; null adds a new one. */
   account: CreditAccount | null
   canSetLimits: boolean
   onSaved: (done: AccountDone) => void

@@ -52,7 +52,7 @@ export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
     readAgain()
   }
 
-  /** After a refusal: another PC may have done the same meanwhile. */
+  /** Closes the form, and reads the list again: after a refusal, another PC may have done the same. */
   const cancel = () => {
     start(null)
     readAgain()

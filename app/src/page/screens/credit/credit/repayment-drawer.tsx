@@ -22,10 +22,10 @@ interface RepaymentDrawerProps {
   onCancel: () => void
 }
 
-/** A customer pays back some of what they owe, or all of it. */
+/** Records that a customer pays back some of what they owe, or all of it. */
 export const RepaymentDrawer = ({ account, onTaken, onCancel }: RepaymentDrawerProps) => {
   const { creditAccountId, name, balance } = account
-  /** Becomes the repayment's: however often it is sent, it is taken once. */
+  /** The id of the new repayment. It stays the same, so that the repayment is taken once, however often the form is sent. */
   const [repaymentId] = useState(() => crypto.randomUUID())
   const form = useForm(
     { amount: '', method: METHODS[0] as (typeof METHODS)[number], reference: '' },

@@ -12,9 +12,9 @@ const { execute, query } = writerClient
 
 export interface PatientSaved {
   patientId: string
-  /** As they stand now; null when that could not be read. */
+  /** The patient after saving; null when that couldn't be read. */
   patient: Patient | null
-  /** What the screen says was done. */
+  /** The notice of what was done. */
   text: string
 }
 
@@ -25,7 +25,7 @@ const patientSaved = async (patientId: string, text: string): Promise<PatientSav
 })
 
 interface PatientFormDialogProps {
-  /** Null adds one. */
+  /** The patient to change; null adds a new one. */
   patient: Patient | null
   onSaved: (saved: PatientSaved) => void
   onCancel: () => void

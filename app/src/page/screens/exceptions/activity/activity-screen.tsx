@@ -24,7 +24,7 @@ export const ActivityScreen = () => {
   })
   const today = useToday(TIME_ZONE)
   const list = usePagedList(
-    // A new day is read anew.
+    // With the day in the question, the list is read anew each day.
     { ...filter.asked, today },
     ({ today: _, ...question }) => writerClient.query({ type: 'activity', ...question }),
     line => line.entryId,

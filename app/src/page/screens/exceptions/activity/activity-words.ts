@@ -1,4 +1,4 @@
-/** Each line of the log in a sentence. */
+/** The sentences for the lines of the activity log. */
 import { hasMessage, t } from '../../../../shared/texts/index.ts'
 import type { RowOf } from '../../../kit/clients/writer-client.ts'
 import { labelOf } from '../../../kit/formats/labels.ts'
@@ -7,7 +7,7 @@ import { ENTRY_APPROVAL_KINDS, reasonWithNote } from '../../../words/approvals.t
 
 export type ActivityLine = RowOf<'activity'>
 
-/** Where one type of entry has several sentences. */
+/** The name of the line's sentence: some types of entries have several. */
 const variantOf = ({ entryType, subject, note, amount }: ActivityLine): string => {
   if (entryType === 'salePayment') {
     if (subject === 'momo') return 'salePaymentMomo'

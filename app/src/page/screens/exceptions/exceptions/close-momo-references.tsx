@@ -17,10 +17,10 @@ type AddedReference = ClosePayment['references'][number]
 
 interface CloseMomoReferencesProps {
   payments: readonly ClosePayment[]
-  /** Null where there is one PC alone. */
+  /** The name of a PC. Null when the pharmacy has only one. */
   deviceLabel: ((deviceId: string) => string) | null
   canAdd: boolean
-  /** Whether a reference is half typed. */
+  /** Called with whether a reference is half typed. */
   onTyping: (isTyping: boolean) => void
   onAdded: () => void
 }
@@ -28,7 +28,7 @@ interface CloseMomoReferencesProps {
 /** MoMo payments that had no reference when their till was closed. The references can be added here. */
 export const CloseMomoReferences = ({ payments, deviceLabel, canAdd, onTyping, onAdded }: CloseMomoReferencesProps) => {
   const [typed, setTyped] = useState<Readonly<Record<string, string>>>({})
-  /** The references saved here, until the list tells of them. */
+  /** The references saved here, by their payments. They are needed until the list has them. */
   const [saved, setSaved] = useState<ReadonlyMap<string, string>>(new Map())
   const [saving, setSaving] = useState<string | null>(null)
   const { busy, problem, say, send } = useSending({ otherProblem: 'exceptions.momo.problem' })
@@ -37,7 +37,7 @@ export const CloseMomoReferences = ({ payments, deviceLabel, canAdd, onTyping, o
     if (block.current?.contains(document.activeElement)) say(t('till.momoScanned'))
   })
 
-  // What is said of the references above makes the list longer: the box that is typed in stays in sight.
+  // Added references make the list above longer. The box that is typed in stays in sight.
   // biome-ignore lint/correctness/useExhaustiveDependencies: other payments are the reason
   useLayoutEffect(() => {
     const box = document.activeElement
@@ -69,7 +69,7 @@ export const CloseMomoReferences = ({ payments, deviceLabel, canAdd, onTyping, o
     const add = () =>
       writerClient.execute({ type: 'addMomoReference', paymentId, reference }).catch((error: unknown) => {
         if (errorCodeOf(error) !== 'momoReferenceAlreadyGiven') throw error
-        // The next box comes in place of this one.
+        // The box of the next payment takes the place of this one.
         goOn()
         return refuseForm(t('exceptions.momo.alreadyGiven'))
       })

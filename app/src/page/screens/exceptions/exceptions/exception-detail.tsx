@@ -13,9 +13,9 @@ interface ExceptionDetailProps extends Pick<ScreenProps, 'session' | 'onGoTo'> {
   busy: boolean
   problem: string | null
   onMarkSeen: () => void
-  /** Whether a reference is half typed. */
+  /** Called with whether a reference is half typed. */
   onTyping: (isTyping: boolean) => void
-  /** A reference was added, or a till was closed. */
+  /** Called when a reference was added or a till was closed. */
   onPutRight: () => void
 }
 

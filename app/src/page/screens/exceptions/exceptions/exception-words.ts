@@ -59,7 +59,7 @@ const actionAfterRemovalText: Sentence = ({ staffName, detail }) => {
   })
 }
 
-/** Which PC found it, and whether the clock was fast or slow. */
+/** Says which PC found the wrong clock, and whether it was fast or slow. */
 const clockDriftText: Sentence = (exception, pcOf) => {
   const { detail, count } = exception
   const ahead = (count ?? 0) < 0
@@ -236,7 +236,7 @@ const approvalKindOf = (exception: Exception): ProtectedActionKind | null => {
   return isProtectedActionKind(kind) ? kind : null
 }
 
-/** Empty where nobody did it. */
+/** Who asked for the action and who approved it, with the reason; else who did it. Empty when nobody did. */
 export const exceptionApprovalLine = (exception: Exception): string => {
   const { by, byName, staffName, reason, note } = exception
   const kind = approvalKindOf(exception)

@@ -52,7 +52,7 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
   })
   const today = useToday(TIME_ZONE)
   const list = useGrowingList(
-    // A new day is read anew.
+    // With the day in the question, the list is read anew each day.
     { ...filter.asked, today },
     ({ today: _, kind = '', seen, ...question }) => {
       const [by, chosen] = kind.split(':')
@@ -81,7 +81,7 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
     row?.focus()
   }
 
-  /** What came from another PC may have settled the exception: then there is nothing to mark. */
+  /** Marks an exception as seen. Answers "gone" when there is nothing to mark: records of another PC may have settled it. */
   const mark = (entryId: string): Promise<'seen' | 'gone'> =>
     writerClient.execute({ type: 'markExceptionSeen', entryId }).then(
       () => 'seen',
@@ -171,7 +171,7 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
       </section>
       <aside
         className="side-paper"
-        // The first one is shown though nobody picked it: from now on somebody works on it.
+        // The first exception is shown without being picked. Once somebody works on it, it counts as picked, and stays.
         onFocus={() => picked !== null && pick(picked)}
       >
         {shown && (

@@ -19,7 +19,7 @@ import { TillPlace, tillMoment } from './till-place.tsx'
 
 const { execute, query } = writerClient
 
-/** The till is open already. If the printer takes longer than this to open the drawer, nobody waits for it. */
+/** How long the screen waits for the printer to open the drawer. The till is open by then, so nobody has to wait longer. */
 const DRAWER_WAITED_FOR_MS = 2000
 
 interface OpenTillScreenProps {

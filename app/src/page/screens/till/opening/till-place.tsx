@@ -12,7 +12,7 @@ interface TillPlaceProps {
   intro: string
   facts: readonly { label: string; value: ReactNode }[] | null
   note?: ReactNode
-  /** The way to get the till ready; stands where the basket will be. */
+  /** The steps that get the till ready. They stand where the basket will be. */
   children: ReactNode
   foot: ReactNode
 }

@@ -20,7 +20,7 @@ interface PayOutProps {
 
 /** Takes cash out of the drawer: first how much, then the approval. */
 export const PayOut = ({ session, onDone, onCancel }: PayOutProps) => {
-  /** Becomes the payout's: however often it is approved, it is paid out once. */
+  /** The id of the new payout. It stays the same, so that the cash is paid out once, however often that is approved. */
   const [payoutId] = useState(() => crypto.randomUUID())
   const [amount, setAmount] = useState<number | null>(null)
   if (amount === null) return <PayoutAmountDialog onAmount={setAmount} onCancel={onCancel} />

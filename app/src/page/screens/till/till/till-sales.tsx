@@ -85,7 +85,7 @@ export const TillSales = ({ session, head, views, onChanged }: TillViewProps) =>
           }}
           onCancel={() => {
             setVoiding(null)
-            list.refresh() // what was refused may have come back on another PC meanwhile
+            list.refresh() // after a refusal, another PC may have taken the goods back
           }}
         />
       )}
