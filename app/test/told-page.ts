@@ -68,7 +68,7 @@ export const openToldPage = async (
   })
   const answer = async (request: WriterRequest): Promise<unknown> => {
     told.asked.push(request.kind)
-    if (told.refuses) throw new DomainError(told.refuses, told.refuses)
+    if (told.refuses) throw new DomainError(told.refuses as RefusalCode, told.refuses)
     if (told.unread.has(nameOf(request))) throw new Error('The records are busy.')
     if (told.takes > 0) await new Promise(resolve => setTimeout(resolve, told.takes))
     if (request.kind === 'execute') {

@@ -26,7 +26,7 @@ const level = { productId: 'p', packLevel: { name: 'box', baseUnits: 10 }, by: '
 
 describe('what is recorded together stands or falls together', () => {
   test.each<[string, (trx: Transaction) => Promise<void>]>([
-    ['a refusal', async () => Promise.reject(new DomainError('no', 'No.'))],
+    ['a refusal', async () => Promise.reject(new DomainError('refused', 'No.'))],
     [
       'a row that cannot be written',
       trx =>

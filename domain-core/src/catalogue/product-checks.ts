@@ -25,7 +25,7 @@ export const standardLevels = (levels: unknown): unknown =>
     : levels
 
 interface NameRefusals {
-  readonly code: string
+  readonly code: RefusalCode
   readonly blank: string
   readonly twice: (name: string) => string
 }

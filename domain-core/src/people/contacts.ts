@@ -23,7 +23,7 @@ interface Kind<Details> {
    * Given when no two of a kind may have the same name in a pharmacy: what one of them is called, and the code of the
    * refusal.
    */
-  unique?: { called: string; taken: string }
+  unique?: { called: string; taken: RefusalCode }
   rows: Table
   /** The value that counts for each detail. A change may come from another PC before the entry that adds its person or firm. */
   settings: Table
@@ -116,12 +116,12 @@ export const contactsOf = <Details extends { name: string }>(kind: Kind<Details>
 
 const PHONE = /^\+?\d[\d\s-]*$/
 
-export const contactName = (typed: unknown, code: string, what: string, most: number): string => {
+export const contactName = (typed: unknown, code: RefusalCode, what: string, most: number): string => {
   const name = typeof typed === 'string' ? typed.trim() : ''
   return name !== '' && name.length <= most ? name : refuse(code, `${what} needs a name, up to ${most} characters.`)
 }
 
-export const contactPhone = (typed: unknown, code: string, most: number): string | null =>
+export const contactPhone = (typed: unknown, code: RefusalCode, most: number): string | null =>
   writtenOrNone(
     typed,
     phone => phone.length <= most && PHONE.test(phone),

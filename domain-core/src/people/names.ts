@@ -2,7 +2,7 @@ import { textWords } from '../vocabulary/lists.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 
 /** The name of a patient, of staff or a role as it was typed: without blanks around it, and with one between its words. */
-export const cleanName = (value: unknown, code: string, what: string, maxLength: number): string => {
+export const cleanName = (value: unknown, code: RefusalCode, what: string, maxLength: number): string => {
   const name = typeof value === 'string' ? value.trim().replace(/\s+/g, ' ') : ''
   if (name === '') refuse(code, `${what} needs a name.`)
   if (name.length > maxLength) refuse(code, `${what}'s name is at most ${maxLength} characters.`)

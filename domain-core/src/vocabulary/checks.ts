@@ -25,7 +25,7 @@ export const trimmedOrNull = (text: string | null | undefined): string | null =>
 export const writtenOrNone = (
   value: unknown,
   fits: (text: string) => boolean,
-  code: string,
+  code: RefusalCode,
   sentence: string,
 ): string | null => {
   if (value === undefined || value === null) return null

@@ -138,3 +138,44 @@ export const error = {
   'error.unknownReturn': 'That Return isn’t one of this pharmacy’s.',
   'error.pcRetired': 'This PC was retired: it sells nothing more, and brings nothing in.',
 } as const satisfies Family<'error'>
+
+type CodeOf<Key> = Key extends `error.${infer Code}` ? Code : never
+
+/** Where the rules refuse with one of these, people read "That couldn't be saved", or what their screen says by itself. */
+type WithoutText =
+  // The records came from elsewhere, and nobody waits for an answer.
+  | 'brokenChain'
+  | 'entryConflict'
+  | 'invalidCatalogue'
+  | 'malformedEntry'
+  | 'wrongEntryId'
+  | 'wrongPharmacy'
+  // No screen sends it: what it needs is asked for first.
+  | 'catalogueProductLocked'
+  | 'invalidDelivery'
+  | 'invalidFormId'
+  | 'invalidPcName'
+  | 'invalidProduct'
+  | 'notRetired'
+  | 'unknownCommand'
+  | 'unknownPc'
+  | 'unknownQuery'
+  | 'unsupportedPaymentMethod'
+  // The till's steps have one sentence for them all.
+  | 'invalidMomoReference'
+  | 'momoReferenceAlreadyGiven'
+  | 'notMomoPayment'
+  | 'unknownPayment'
+  // The start says it, and a strip does.
+  | 'databaseTooOld'
+  | 'olderCopy'
+  // The drawer says it, and the form that retires a PC.
+  | 'drawerOpenedAlready'
+  | 'notRecorded'
+  | 'offline'
+  | 'refused'
+  | 'wrongPassword'
+
+declare global {
+  interface RefusalCodes extends Record<CodeOf<keyof typeof error> | WithoutText, unknown> {}
+}

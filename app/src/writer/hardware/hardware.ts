@@ -103,7 +103,7 @@ export const openHardware = (core: Core, { spooler, network, driver, store, shar
     return kickWith(key, store.read())
   }
 
-  const markDone = (key: string, otherwise: string, code?: string): void => {
+  const markDone = (key: string, otherwise: string, code?: RefusalCode): void => {
     if (done.has(key)) refuse(otherwise, code)
     done.add(key)
   }
@@ -267,7 +267,7 @@ export const openHardware = (core: Core, { spooler, network, driver, store, shar
   }
 }
 
-const refuse = (message: string, code = 'notPermitted'): never => {
+const refuse = (message: string, code: RefusalCode = 'notPermitted'): never => {
   throw new DomainError(code, message)
 }
 
