@@ -114,12 +114,11 @@ test('what most of many lines hold is found as what few do', async () => {
   const { staffMemberId } = a.people.owner
   const deviceId = b.core.device.id
   const questions: ActivityQuestion[] = [
+    ...([{ order: 'oldest' }, { deviceId }, { deviceId, activityType: 'credit' }, { activityType: 'sale' }] as const),
     ...['s', 'soap', 'ama', 'ama soap', 'nosuch'].map(text => ({ text })),
-    ...[{ staffMemberId }, { staffMemberId, text: 'so' }, { deviceId }, { deviceId, activityType: 'credit' } as const],
-    ...[{ activityType: 'sale' } as const, { activityType: 'sale', text: 'ama' } as const],
-  ]
+    ...[{ staffMemberId }, { staffMemberId, text: 'so' }, { activityType: 'sale', text: 'ama' } as const],
+  ].flatMap(question => [{ ...question, order: 'oldest' as const }, question])
   const ask = (question: ActivityQuestion) => a.core.query({ type: 'activity', limit: 1, ...question })
-  questions.push(...questions.map(question => ({ ...question, order: 'oldest' as const })))
   const before = await Promise.all(questions.map(ask))
 
   const COPIES = 2000
@@ -129,8 +128,10 @@ test('what most of many lines hold is found as what few do', async () => {
     select ${sql.join(others.map(column => sql.ref(column)))},
       substr(position, 1, length(position) - 12) || printf('%012d', substr(position, -12) + 1000 * n)
     from copy cross join activity`.execute(a.db)
-  // At first only the newest lines are searched, and all of them once they have been read into memory.
-  expect(await ask({ text: 's' })).toMatchObject({ counting: true })
+  // Until all lines have been read into memory, a page is there before they are counted.
+  for (const question of [{ text: 's' }, { order: 'oldest' } as const]) {
+    expect(await ask(question)).toMatchObject({ counting: true })
+  }
   for (const readAhead of [async () => {}, a.core.readAhead]) {
     await readAhead()
     for (const [at, question] of questions.entries()) {

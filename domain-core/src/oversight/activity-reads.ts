@@ -91,16 +91,25 @@ export const openActivityReads = ({ db, scope, device, countryPack, requireActor
     const limit = pageSize(question.limit, 100, 500)
     const [after = null] = readKeyset(question.after, BY_POSITION[order]) ?? []
 
-    return asOfOneMoment(db, async db => {
-      const staffNames = await readStaffNames(db, scope.businessId)
-      const asked = { staffMemberId, deviceId, activityType: activityType ?? null, from, before, words }
-      const page = { order, after: after === null ? null : String(after), limit }
-      const { lines, total, counting } = await findLines(db, scope.businessId, staffNames, asked, page, kept)
-      const columns = lines.select(['activity.entry_id', 'activity.position'])
-      const rows = await keysetSelect(columns, BY_POSITION[order], question.after, limit).execute()
-      const viewOf = await activityViews(db, scope, rows.slice(0, limit), staffNames)
-      return { ...keysetPage(rows, limit, row => [row.position], viewOf, total), ...(counting && { counting }) }
-    })
+    const readPage = () =>
+      asOfOneMoment(db, async db => {
+        const staffNames = await readStaffNames(db, scope.businessId)
+        const asked = { staffMemberId, deviceId, activityType: activityType ?? null, from, before, words }
+        const page = { order, after: after === null ? null : String(after), limit }
+        const found = await findLines(db, scope.businessId, staffNames, asked, page, kept)
+        if (!found) return null
+        const { lines, total, counting } = found
+        const columns = lines.select(['activity.entry_id', 'activity.position'])
+        const rows = await keysetSelect(columns, BY_POSITION[order], question.after, limit).execute()
+        const viewOf = await activityViews(db, scope, rows.slice(0, limit), staffNames)
+        return { ...keysetPage(rows, limit, row => [row.position], viewOf, total), ...(counting && { counting }) }
+      })
+    for (;;) {
+      const page = await readPage()
+      if (page) return page
+      // In turns, while people sell.
+      await kept.readAhead()
+    }
   }
 
   /** The PCs that have lines in the log, this one first. */

@@ -30,7 +30,10 @@ export interface LinesAsked {
   words: readonly string[]
 }
 
-/** Finds the lines asked for. `lines` selects all of them or, when found in memory, at least those of the page. */
+/**
+ * Finds the lines asked for. `lines` selects all of them or, when found in memory, at least those of the page. Answers null
+ * when that takes all lines in memory, and some have yet to be read.
+ */
 export const findLines = async (
   db: Db,
   business: string,
@@ -42,14 +45,18 @@ export const findLines = async (
   const { staffMemberId, deviceId, activityType, from, before, words } = asked
   const ways = await waysToHold(db, business, ACTIVITY, staffNames, words)
   const search = await kept.search(db)
-  // Until all lines are in memory only the newest are searched. Mostly they fill the first page.
-  if (search && (search.newest === null || (page.order === 'newest' && page.after === null))) {
+  const isFirstPage = page.order === 'newest' && page.after === null
+  let totalOfNewest = 0
+  if (search) {
     const tests = await keptTests(db, ways, staffMemberId, search.newest)
     const { places, total } = search.find({ ...asked, tests }, page)
     const counting = search.newest !== null
-    if (!counting || total > page.limit) {
+    // Mostly the newest lines fill the first page.
+    if (!counting || (isFirstPage && total > page.limit)) {
       return { lines: db.selectFrom('activity').where(standsIn(db, places)), total, counting }
     }
+    if (words.length > 0 || staffMemberId !== null) return null
+    totalOfNewest = total
   }
 
   const found = await searchRows(db, ACTIVITY, ways)
@@ -61,6 +68,8 @@ export const findLines = async (
   const areFew = found.some(({ isFew }) => isFew)
   const span = from === null && before === null ? null : await spanOf(db, from, before)
   const types = activityType === null ? null : [activityType]
+  // The lines of a page are soon read from the table, but to count all would keep a sale waiting.
+  if (search) return { lines: narrowed(types), total: totalOfNewest, counting: true }
   const total =
     activityType === 'sale' && !areFew
       ? (await countRows(narrowed(null))) - (await countRows(narrowed(BESIDES_SALES)))
