@@ -54,7 +54,10 @@ export const ApprovalDrawer = <Done,>({
   const { busy, problem, say, send } = useSending({ otherProblem: 'approval.other', onRefused: () => setPin('') })
 
   const said = note.trim()
-  /** Digits alone say no reason: they may be a PIN that was typed too soon. Beside a reason they are an invoice's. */
+  /**
+   * Digits alone are no reason: they may be a PIN that was typed too soon. Beside a chosen reason they may be an invoice
+   * number.
+   */
   const inWords = /\D/.test(said)
   const complete = reason !== null && (!needsNote(reason) || inWords)
   const approver = approvers?.find(({ staffMemberId }) => staffMemberId === picked)

@@ -12,9 +12,9 @@ import { StepHead } from './step-head.tsx'
 export type Approver = RowOf<'approvers'>
 
 interface ApproverStepProps {
-  /** Null until they are read. */
+  /** Null until the approvers are read. */
   approvers: readonly Approver[] | null
-  /** They could not be read. */
+  /** The approvers couldn't be read. */
   failed: boolean
   selected: Approver | null
   requesterId: string

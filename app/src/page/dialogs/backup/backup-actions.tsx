@@ -21,7 +21,10 @@ const exportBackup = async (): Promise<Said | null> => {
   }
 }
 
-/** Buttons that try the backup again or save one as a file, and what came of it. `onChanged` is called after each try. */
+/**
+ * Buttons that try the backup again or save one as a file, and the text that says how that went. `onChanged` is called after
+ * each try.
+ */
 export const useBackupActions = (status: BackupStatus, onChanged: () => void, look: 'plain' | 'nextStep') => {
   const [busy, setBusy] = useState(false)
   const [said, say] = useState<Said | null>(null)

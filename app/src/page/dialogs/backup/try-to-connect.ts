@@ -1,6 +1,6 @@
 import { t } from '../../../shared/texts/index.ts'
 
-/** The answer to what a person asked for. */
+/** A text that says how something went that a person asked for. */
 export interface Said {
   text: string
   failed: boolean

@@ -64,7 +64,7 @@ const AddLocalProduct = ({ onDone, onCancel }: AddLocalProductProps) => {
     stock(product)
   }
 
-  /** Each problem is said at its box. */
+  /** Shows each problem at its box. */
   const box = <Name extends keyof typeof typed>(name: Name) => ({
     ...form.box(name),
     problem: form.wrongBox === name && form.problem,

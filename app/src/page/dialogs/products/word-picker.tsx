@@ -34,7 +34,7 @@ export const WordPicker = ({ label, words, placeholder, optional, above, problem
   /** Null while nothing is being typed. */
   const [typed, setTyped] = useState<string | null>(null)
   const [open, setOpen] = useState(false)
-  /** Null until something was typed, or an arrow pressed: Enter is for the form until then. */
+  /** The place of the marked word. Null until something is typed or an arrow pressed: until then, Enter is for the form. */
   const [marked, mark] = useState<number | null>(null)
   const waitsForWords = useHoldUntilReady(useKeyHold({ escapeGoesThrough: true }), words !== undefined)
   const options = wordSuggestions(words ?? [], typed ?? '')

@@ -22,7 +22,7 @@ interface ModalDialogProps {
   role?: 'dialog' | 'alertdialog'
   labelledBy: string
   describedBy?: string
-  /** What has the focus when the dialog opens; else its first control. */
+  /** The control that gets the focus when the dialog opens. Left out, it is the first one. */
   initialFocus?: RefObject<HTMLElement | null>
   /** Gets every key that no control took, while no other dialog is open above this one. */
   onKey: (event: KeyboardEvent) => void
@@ -51,8 +51,9 @@ export const ModalDialog = ({
 }: ModalDialogProps) => {
   const ref = useRef<HTMLDialogElement>(null)
 
-  // A part of the dialog may take the focus as it is drawn, before the dialog opens: the browser would give it back to that
-  // part. This is the moment before, when a dialog that goes has given it back already.
+  // The element that had the focus before. A part of the dialog may take the focus while it is drawn, before the dialog opens,
+  // and the browser would give it back to that part. This effect runs before that, and after a closing dialog has given the
+  // focus back.
   const opener = useRef<Element | null>(null)
   useInsertionEffect(() => {
     opener.current = document.activeElement

@@ -67,7 +67,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
   const open = hasFocus && wanted !== ''
   const found = !landed || rows.length > 0
 
-  // The line that offers to add it stands in their place.
+  // Without a match, the line that offers to add the typed text counts as the only row.
   const haveMatchesMoved = useRowsMoved(found ? rows.map(idOf) : [wanted])
 
   const type = (typed: string) => {

@@ -68,8 +68,8 @@ export const focusFirstEmpty = (container: HTMLElement | null): void =>
   [...(container?.querySelectorAll('input') ?? [])].find(({ value }) => value.trim() === '')?.focus()
 
 /**
- * The `ref` of the button that says what is shown, as a tab: when what had the focus has gone with what was shown before,
- * the button gets it. A box that has `autoFocus` takes it from there.
+ * The `ref` of the button for the current view, such as a tab. It gets the focus when the element that had it has gone with the
+ * view before. A box with `autoFocus` then takes the focus from there.
  */
 export const focusIfNothingHasIt = (button: HTMLElement | null): void => {
   if (document.activeElement === document.body) button?.focus()

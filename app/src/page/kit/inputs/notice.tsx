@@ -1,7 +1,9 @@
 import type { ReactNode } from 'react'
 import { Icon, type IconName } from './icon.tsx'
 
-/** What went wrong; a screen reader says it at once. The line keeps its room while it is empty, so that nothing moves. */
+/**
+ * Says what went wrong. A screen reader reads it out at once. The line keeps its room while it is empty, so that nothing moves.
+ */
 export const ErrorLine = ({ id, children }: { id?: string; children: string | null }) => (
   <p className="error-line" role="alert" id={id}>
     {children && (
@@ -25,7 +27,7 @@ export const WarningLine = ({ icon = 'alert', children }: { icon?: IconName; chi
   </p>
 )
 
-/** Why this person can't change what stands here. */
+/** Says why this person can't change anything here. */
 export const LockedLine = ({ children }: { children: string }) => (
   <p className="noted">
     <Icon name="lock" size={16} />
@@ -33,7 +35,7 @@ export const LockedLine = ({ children }: { children: string }) => (
   </p>
 )
 
-/** Says that something has been done. `children` are what can be done next. */
+/** Says that something has been done. `children` stand after the text, as a button for the next step. */
 export const DoneNotice = ({ text, children }: { text: string; children?: ReactNode }) => (
   <div className="done-notice" role="status">
     <p>

@@ -53,7 +53,7 @@ export const useForm = <Values extends Typed>(
     say(scanned(name), name)
   })
 
-  /** Takes away what the form said. */
+  /** Changes values in the form, and clears its problem. */
   const change = (changes: Partial<Values>): void => {
     setEdits(now => {
       const all = Object.entries({ ...now, ...changes })

@@ -38,7 +38,7 @@ export const ListFrame = <Row,>(props: ListFrameProps<Row>) => {
   const rows = useRef<HTMLDivElement>(null)
   useRowKeys(rows, props)
 
-  // Whoever asks something else, or turns the page, reads from the top.
+  // With other filters, or on another page, people read from the top.
   // biome-ignore lint/correctness/useExhaustiveDependencies: other rows are the reason
   useLayoutEffect(() => {
     if (rows.current) toFirstRow(rows.current)

@@ -181,7 +181,7 @@ export const useDeeds = <Done = string>(
     done,
     /** Says what is wrong, without sending anything. */
     refuse: (problem: string, at = ''): void => setSaid({ at, done: null, problem }),
-    /** Takes away what was said at that place, or anywhere. */
+    /** Clears the notice at that place, or wherever it is. */
     forget: (at?: string): void => setSaid(now => (at === undefined || now?.at === at ? null : now)),
     /** What was done, at the place of that name. */
     doneAt: (at = ''): Done | null => (here?.at === at ? here.done : null),

@@ -7,7 +7,7 @@ import { Icon } from '../../../kit/inputs/icon.tsx'
 interface HardwareStepProps {
   step: number
   title: string
-  /** How far it is, in a few words. */
+  /** A few words on how far the step is, as the printer's name. */
   state: string
   ready: boolean
   children: ReactNode

@@ -28,7 +28,7 @@ interface StaffFormProps {
 const formProps = ({ form, said: { deeds, at }, busy, onSave }: StaffFormProps) => ({
   ref: form.formRef,
   noValidate: true,
-  // Takes away what the form said.
+  // Clears the notice of the last change.
   onChange: () => deeds.forget(at),
   onSubmit: (event: SyntheticEvent) => {
     event.preventDefault()
@@ -71,7 +71,7 @@ interface StaffSideFormProps extends StaffFormProps {
   title: string
   /** Nothing may be changed, so the form has no buttons. */
   locked?: boolean
-  /** For a form that adds something: leaves it. */
+  /** Leaves a form that adds something. Left out for the others. */
   onCancel?: () => void
 }
 

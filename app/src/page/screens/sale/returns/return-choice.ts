@@ -7,7 +7,7 @@ export type SaleLine = SaleToReturn['lines'][number]
 
 /** What is chosen for one line of the sale. */
 export interface LineChoice {
-  /** Digits; none when nothing of it comes back. */
+  /** How many come back, in digits; empty for none. */
   quantity: string
   /** Whether it goes back on the shelf. If not, it is written off. */
   restock: boolean

@@ -20,7 +20,7 @@ import { UnseenReturnLine } from './unseen-return-line.tsx'
 import './returns.css'
 
 interface UnseenReturnProps {
-  /** As far as it has been typed already. */
+  /** The receipt number, as far as it was typed into the search. */
   receiptNumber: string
   tillOpen: boolean
   session: Session

@@ -11,9 +11,9 @@ const PRICE_FAULTS = ['lacking', 'differing'] as const
 interface ImportFootProps {
   state: ImportState
   opening: ReturnType<typeof useOpeningImport>
-  /** What the screen says of rows that were settled together. */
+  /** The notice after one choice was taken for several rows. */
   said: string | null
-  /** Null while the list shows them. */
+  /** Lists the rows that weren't imported; null while the list shows just those. */
   onShowNotImported: (() => void) | null
 }
 

@@ -2,7 +2,7 @@ import type { ImportState } from '../../../../shared/opening-import.ts'
 import { t } from '../../../../shared/texts/index.ts'
 import { formatCount } from '../../../kit/formats/days.ts'
 
-/** How far the writer has come. People can leave the screen meanwhile. */
+/** Shows how far the writer has come with the import. People can leave the screen meanwhile. */
 export const ImportProgress = ({ state }: { state: ImportState }) => {
   const { phase, done, total } = state
   const text = progressText(state)

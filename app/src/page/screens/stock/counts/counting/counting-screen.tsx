@@ -26,7 +26,7 @@ const MATCHES = 8
 interface CountingScreenProps extends CountsViewProps {
   count: StockCount
   toCount: ItemToCount | null
-  /** The count was finished or discarded, as the text says. */
+  /** Called when the count was finished or discarded, with a text that says so. */
   onClosed: (text: string) => void
 }
 

@@ -264,7 +264,7 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
     finish,
     takeOut,
     close,
-    /** Takes away what the screen said. */
+    /** Clears the notice, and the offer to link a barcode. */
     forget: () => {
       say(null)
       offer(null)

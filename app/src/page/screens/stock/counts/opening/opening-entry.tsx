@@ -38,7 +38,10 @@ interface OpeningEntryProps {
   /** Called when somebody begins to type here. */
   onFocus: () => void
   onRecorded: (text: string) => void
-  /** The count was refused since the item is counted by now: at another PC, or by this very count, whose answer was lost. */
+  /**
+   * Called when the count was refused since the item is counted already: at another PC, or by this very count, whose answer was
+   * lost.
+   */
   onCountedAlready: () => void
 }
 

@@ -64,7 +64,7 @@ export const useOpeningScan = ({ onFound, onLinkingClosed }: OpeningScanOptions)
       closeLinking()
       lookUp(linking, text)
     },
-    /** Takes away what the screen said. */
+    /** Clears what the screen says of the last scan. */
     forget: (): void => setScan(null),
   }
 }
