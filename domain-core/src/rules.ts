@@ -26,7 +26,13 @@ export { PC_NAME_MAX, pcNameOf, unsafeInName } from './oversight/pc-name-rules.t
 export { isLockedOut } from './people/lockout.ts'
 export { CREDIT_LIMIT_PERMISSION, PERMISSIONS, type Permission } from './people/permissions.ts'
 export { isWeakPin } from './people/pins.ts'
-export { PHARMACY_ADDRESS_MAX, PHARMACY_NAME_MAX, PHARMACY_PHONE_MAX } from './people/setting-values.ts'
+export {
+  PHARMACY_ADDRESS_MAX,
+  PHARMACY_NAME_MAX,
+  PHARMACY_PHONE_MAX,
+  type SettingName,
+} from './people/setting-values.ts'
+export type { EntryTypeName } from './projections/entry-types.ts'
 export type { ProtectedAction } from './selling/approvals/approval.ts'
 export {
   isProtectedActionKind,

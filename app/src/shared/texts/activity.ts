@@ -1,3 +1,4 @@
+import type { EntryTypeName } from '@corvessa/domain-core/rules'
 import type { Family } from './family.ts'
 
 /** `activityEntryText` fills in what the entry says. */
@@ -144,4 +145,4 @@ export const activity = {
   'activity.entry.entriesRecovered': 'Brought back records from a backup or a drive',
   'activity.entry.chainSplit': 'Found a PC whose records no longer match the copy the other PCs hold',
   'activity.entry.pcNamed': 'Named a PC {subject}',
-} as const satisfies Family<'activity'>
+} as const satisfies Family<'activity'> & Record<`activity.entry.${Exclude<EntryTypeName, 'tilePlacementSet'>}`, string>

@@ -1,3 +1,4 @@
+import type { SettingName } from '@corvessa/domain-core/rules'
 import type { Family } from './family.ts'
 
 /** The names of settings that any PC may change, by the kind of thing, "." and the field. */
@@ -39,4 +40,4 @@ export const setting = {
   'setting.value.no': 'Off',
   'setting.value.days': '{count} days',
   'setting.value.text': '“{value}”',
-} as const satisfies Family<'setting'>
+} as const satisfies Family<'setting'> & Record<`setting.pharmacy.${SettingName}`, string>

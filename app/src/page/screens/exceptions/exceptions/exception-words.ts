@@ -1,5 +1,10 @@
 /** The sentences for exceptions, and the names of who asked and who approved. */
-import { isProtectedActionKind, PERMISSIONS, type ProtectedActionKind } from '@corvessa/domain-core/rules'
+import {
+  type ExceptionKind,
+  isProtectedActionKind,
+  PERMISSIONS,
+  type ProtectedActionKind,
+} from '@corvessa/domain-core/rules'
 import { t } from '../../../../shared/texts/index.ts'
 import type { RowOf } from '../../../kit/clients/writer-client.ts'
 import { formatCount, formatDay } from '../../../kit/formats/days.ts'
@@ -78,7 +83,7 @@ const dataLossText: Sentence = (exception, pcOf) => {
     : t('exceptions.kind.dataLoss', { pc, from: whenText(from) })
 }
 
-const SENTENCES: Readonly<Record<string, Sentence>> = {
+const SENTENCES: Readonly<Record<ExceptionKind, Sentence>> = {
   void: row => t('exceptions.kind.void', { receiptNumber: receiptOf(row), amount: money(row.amount) }),
   return: row =>
     t(row.detail === 'waitingToMatch' ? 'exceptions.kind.returnWaiting' : 'exceptions.kind.return', {
@@ -225,7 +230,7 @@ const SENTENCES: Readonly<Record<string, Sentence>> = {
 
 export const exceptionText: Sentence = (exception, pcOf) =>
   Object.hasOwn(SENTENCES, exception.kind)
-    ? (SENTENCES[exception.kind]?.(exception, pcOf) ?? '')
+    ? SENTENCES[exception.kind as ExceptionKind](exception, pcOf)
     : t('entry.unknownKind', { kind: exception.kind })
 
 /** The kind of action whose reasons the approval has; null when no approval was needed. */
