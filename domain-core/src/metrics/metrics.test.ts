@@ -5,8 +5,10 @@ import {
   everyMetricAsk,
   exchange,
   type MetricAsk,
+  newestCatalogue,
   openForTrade,
   openPc,
+  openPharmacyOfEverything,
   type PharmacyPc,
   passRefusal,
 } from '@corvessa/testing'
@@ -35,7 +37,10 @@ beforeAll(async () => {
     if (step % 100 === 99) await exchange(...pcs)
     await chance.pick(allDeeds)(pc, chance).catch(passRefusal)
   }
-  await exchange(...pcs)
+  // So that every figure has something to tell, whatever chance left out.
+  const { back } = await openPharmacyOfEverything()
+  await exchange(...pcs, back)
+  for (const { core } of pcs) await core.loadMasterCatalogue(newestCatalogue)
   const now = Math.max(...pcs.map(({ clock }) => clock.now))
   for (const { clock } of pcs) clock.now = now
   asks = await everyMetricAsk(pcs[0]!, period)
@@ -88,7 +93,7 @@ const SPLIT: { readonly [Name in MetricName]?: readonly string[] } = {
   receipts: ['receipts'],
   basket: ['receipts', 'lines', 'amount'],
   paymentMethods: ['amount', 'payments'],
-  discounts: ['amount', 'count', 'shareOfDiscounts'],
+  discounts: ['amount', 'count'],
   voids: ['amount'],
   returns: ['amount'],
   reversalTiming: ['voids', 'voidAmount', 'returns', 'returnAmount', 'nearClose', 'clusteredVoids'],

@@ -78,7 +78,7 @@ const deeds: Deed[] = [
     await core.execute({ type, stockItemId, levels: proposed })
   },
   async ({ core: { catalogueCopies } }, chance) => {
-    const copy = copyOf(1 + chance.below(8))
+    const copy = copyOf(1 + chance.below(NEWEST - 1))
     await catalogueCopies.keepPart(copy.serial!, 0, JSON.stringify(copy.products))
     await catalogueCopies.load({ serial: copy.serial!, version: copy.version, parts: 1, manifest: '' })
   },
@@ -101,7 +101,9 @@ const somePacks = (chance: Chance) => [
   ...(chance.below(2) ? [{ name: 'box', baseUnits: chance.pick([100, 120]) }] : []),
 ]
 
-/** The Master Catalogue copy with this serial, the same on every PC. */
+const NEWEST = 9
+
+/** The Master Catalogue copy with this serial, the same on every PC. Each drops some products, but for the newest. */
 const copyOf = (serial: number): MasterCatalogueCopy => {
   const chance = chanceOf(serial)
   const listed = NAMES.flatMap(name => STRENGTHS.map(strength => ({ name, strength })))
@@ -110,7 +112,7 @@ const copyOf = (serial: number): MasterCatalogueCopy => {
     serial,
     products: listed.flatMap(({ name, strength }, at) => {
       const packLevels = somePacks(chance)
-      if (chance.below(5) === 0) return []
+      if (chance.below(5) === 0 && serial < NEWEST) return []
       const barcodes = at < GTINS.length ? [{ gtin: GTINS[at]!, packLevel: packLevels[0]!.name }] : []
       return [
         {
@@ -131,6 +133,9 @@ const copyOf = (serial: number): MasterCatalogueCopy => {
     }),
   }
 }
+
+/** PCs that hold it agree on every product, whichever copies they held before. */
+export const newestCatalogue = copyOf(NEWEST)
 
 const UNHEARD_OF = { productId: 'unheard of', source: null, medicineClass: null, packLevels: [], stockItem: null }
 
