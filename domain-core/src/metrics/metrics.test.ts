@@ -86,8 +86,11 @@ const ask = async <Name extends MetricName>(metric: Name, more: Partial<MetricRe
   return answer
 }
 
-/** What each row has of its own: not shares, averages, or people who are in several rows. */
-const SPLIT: { readonly [Name in MetricName]?: readonly string[] } = {
+/**
+ * What each row has of its own: not shares, averages, or people who are in several rows. Null where there is nothing of the
+ * kind, where only the newest are listed, and for what takes more weeks of trade than these.
+ */
+const SPLIT: Readonly<Record<MetricName, readonly string[] | null>> = {
   sales: ['sold', 'returned', 'net'],
   unitsSold: ['sold', 'returned', 'net'],
   receipts: ['receipts'],
@@ -113,9 +116,29 @@ const SPLIT: { readonly [Name in MetricName]?: readonly string[] } = {
   shrinkage: ['units', 'cost', 'sold'],
   creditOwed: ['accounts', 'owed'],
   creditAgeing: ['owed', 'upTo30', 'from31To60', 'over60'],
+  creditOverLimit: ['accounts', 'owed', 'over'],
+  deadStock: ['stockItems', 'newer', 'onHand', 'value', 'unknownCost'],
+  movers: ['fast', 'slow', 'notEnoughHistory'],
+  stockValue: ['stockItems', 'unexpired', 'expired', 'unexpiredValue', 'expiredValue', 'unknownCost'],
+  creditQuiet: null,
+  creditNearLimit: null,
+  runOutBeforeDelivery: null,
+  salesComparison: null,
+  daysOfCover: null,
+  boughtTogether: null,
+  saleList: null,
+  creditSaleList: null,
+  voidList: null,
+  returnList: null,
+  creditAccountHistory: null,
+  stockItemBatches: null,
+  expiringBatches: null,
+  deliveryList: null,
+  tillSessionList: null,
+  staffActivity: null,
 }
 
-test.each(Object.entries(SPLIT) as [MetricName, string[]][])(
+test.each(Object.entries(SPLIT).filter(([, fields]) => fields) as [MetricName, string[]][])(
   'the rows of %s add up to its total',
   async (metric, fields) => {
     // A product may be in two groups.
