@@ -1,6 +1,7 @@
 import { compareRows, makePcKey, openPharmacyOfEverything, projectedRows, signedChain } from '@corvessa/testing'
 import { expect, test } from 'vitest'
 import { projectionRules } from './projection-rules.ts'
+import { settingKinds } from './setting-kinds.ts'
 
 /** Of the same form, so that most fields take it. */
 const another = (value: unknown): unknown => {
@@ -35,4 +36,9 @@ test('whatever two PCs record apart, all PCs make the same of it in whatever ord
       await projectedRows(back),
     )
   }
+})
+
+test('whatever has settings that any PC may change has an entry type that names them in "settings"', () => {
+  const named = new Set([...projectionRules.types.values()].flatMap(({ settings }) => settings?.kind ?? []))
+  expect([...named].sort()).toEqual([...settingKinds.keys()].sort())
 })
