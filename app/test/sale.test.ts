@@ -159,6 +159,7 @@ test('a quantity is typed over; a scan into its box is another product', async (
   await quantity.click()
   await press(page, '0', 'Enter')
   await expect.poll(lineTexts).toHaveLength(1)
+  await page.waitForTimeout(600) // a sooner click was aimed at the line that has gone
   await page.getByRole('button', { name: /^Type a new quantity of strip of Cetirizine/ }).click()
   await press(page, '4')
   await scan(page, paracetamol) // without an Enter before it

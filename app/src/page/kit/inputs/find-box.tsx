@@ -1,7 +1,6 @@
 import { type KeyboardEvent, type ReactNode, type Ref, useId, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { useHoldUntilReady, useKeyHold } from '../keys/use-key-hold.ts'
-import { useRowsMoved } from '../lists/rows-moved.ts'
 import { useMatches } from '../reads/use-matches.ts'
 import { preventDefaultHandler } from './focus.ts'
 import { Icon, type IconName } from './icon.tsx'
@@ -67,9 +66,6 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
   const open = hasFocus && wanted !== ''
   const found = !landed || rows.length > 0
 
-  // Without a match, the line that offers to add the typed text counts as the only row.
-  const haveMatchesMoved = useRowsMoved(found ? rows.map(idOf) : [wanted])
-
   const type = (typed: string) => {
     setText(typed)
     setMisread(false)
@@ -98,7 +94,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
     const match = rows[marked]
     if (failed) refresh()
     else if (match) pick(match)
-    else if (!haveMatchesMoved()) onNone?.(wanted)
+    else onNone?.(wanted)
   }
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -148,7 +144,14 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
         </p>
       )}
       {open && rows.length > 0 && (
-        <div className="choice-list" id={`${id}-list`} role="listbox" aria-label={label} aria-busy={!landed}>
+        <div
+          className="choice-list"
+          id={`${id}-list`}
+          role="listbox"
+          aria-label={label}
+          aria-busy={!landed}
+          data-covers
+        >
           {rows.map((match, place) => (
             // biome-ignore lint/a11y/useKeyWithClickEvents: the box has the keys
             <div
@@ -160,7 +163,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
               aria-label={matchLabel?.(match)}
               aria-selected={place === marked}
               onMouseDown={preventDefaultHandler}
-              onClick={() => haveMatchesMoved() || pick(match)}
+              onClick={() => pick(match)}
             >
               {children(match)}
               {place === marked && <KeyCap>Enter</KeyCap>}
@@ -169,7 +172,12 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
         </div>
       )}
       {open && !found && (
-        <div className="choice-list find-says" role="status">
+        <div
+          key={wanted}
+          className="choice-list find-says"
+          role="status"
+          data-offer={onNone && !failed ? '' : undefined}
+        >
           {failed || onNone ? (
             <button
               type="button"

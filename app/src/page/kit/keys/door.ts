@@ -14,7 +14,10 @@
  * 7. The second click of a double click presses nothing that has changed since the first, and leaves the focus alone. Nor
  *    does a click in the same place, soon after, press a button with another text, unless a key was pressed in between.
  * 8. A key that opens or closes a dialog presses and writes nothing there.
+ * 9. A press on a row does nothing just after rows have moved, unless it only picks the row. Nor does Enter just after it
+ *    was offered to add something (`moved-rows.ts`).
  */
+import { hasJustMoved, isJustOffered, watchRows } from './moved-rows.ts'
 import { counts, isSame, type Meaning, newPress, type Press, type Said, typedSince } from './presses.ts'
 import { pressOf } from './replay.ts'
 import { refuseScan } from './scans.ts'
@@ -81,6 +84,7 @@ const stopsHere = (event: KeyboardEvent): boolean => {
   if (event.repeat) return !repeats(event) || waits(event)
   const press = pressOf(event)
   if (waits(event) || refuseScan(event, press.at)) return true
+  if (event.key === 'Enter' && isJustOffered(press.at)) return true
   return (confirms(event) && !counts(press, meaningNow(), focusedAt)) || isForCovered(event, press)
 }
 
@@ -109,8 +113,9 @@ let clicked = { at: 0, x: 0, y: 0, said: [] as Said, focused: null as Element | 
 
 const admitClick = (event: PointerEvent): void => {
   const { detail, clientX: x, clientY: y, timeStamp: at } = event
-  // A key has pressed the button.
-  if (detail === 0) return
+  if (hasJustMoved(event)) stop(event)
+  // Without a number of clicks, a key has pressed the button.
+  if (event.defaultPrevented || detail === 0) return
   const { px, ms } = event.pointerType === 'touch' ? SAME_PLACE_BY_FINGER : SAME_PLACE
   const stays = Math.hypot(x - clicked.x, y - clicked.y) < px && at <= clicked.at + ms && !typedSince(clicked.at)
   // On a touch screen, a quick tap on the next button is a second click too.
@@ -138,4 +143,5 @@ export const openDoor = (): void => {
   window.addEventListener('focusin', event => {
     focusedAt = event.timeStamp
   })
+  watchRows()
 }

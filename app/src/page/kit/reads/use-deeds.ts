@@ -4,12 +4,8 @@ import { beingSaved } from '../clients/being-saved.ts'
 import { focusSearch } from '../inputs/focus.ts'
 import { problemText } from '../inputs/sending.ts'
 import { useKeyHold } from '../keys/use-key-hold.ts'
-import { useRowsMoved } from '../lists/rows-moved.ts'
 
 const ROWS = '.rows > .row, tbody > tr'
-
-/** On or around a button that decides all rows shown. */
-const ALL_ROWS = '[data-decides-rows]'
 
 interface ChangingList {
   rows: readonly unknown[]
@@ -68,7 +64,6 @@ const focusNextRow = (place: Element, { row, button }: Standing): boolean => {
  * 2. The screen says what was done when it shows the changed rows, not sooner.
  * 3. After a change the focus goes where `focus` says, unless the person has gone on to another box. After a refusal it
  *    stays.
- * 4. No press on a row decides anything just after rows have moved: it was meant for the row before.
  */
 export const useDeeds = <Done = string>(
   list: ChangingList,
@@ -96,15 +91,19 @@ export const useDeeds = <Done = string>(
   const over = useRef<(() => void) | null>(null)
   const keyHold = useKeyHold({ escapeGoesThrough: true })
 
-  const haveRowsMoved = useRowsMoved(list.rows.map(list.idOf), () => {
-    // Another page was opened: the row that had the focus has gone.
+  const { settled, question } = list
+
+  // Another page was opened: the row that had the focus has gone.
+  const shownFor = useRef(question)
+  useLayoutEffect(() => {
+    if (!settled || shownFor.current === question) return
+    shownFor.current = question
     const left = !running.current && document.activeElement === document.body
     if (left && focus === 'next row' && place.current && standing.current) {
       focusNextRow(place.current, { ...standing.current, row: 0 })
     }
-  })
+  }, [settled, question, focus])
 
-  const { settled, question } = list
   const pressedAt = useRef(question)
   useLayoutEffect(() => {
     if (!landing || !settled) return
@@ -145,10 +144,7 @@ export const useDeeds = <Done = string>(
   const done = (what: Done, at = ''): void => land({ at, done: what, problem: null })
 
   const send = async (work: () => Promise<Done>, at: string): Promise<boolean> => {
-    const pressed = document.activeElement
-    const onRow = place.current !== null && standingOf(place.current, pressed) !== null
-    const decides = onRow || (pressed?.closest(ALL_ROWS) ?? null) !== null
-    if (running.current || (decides && haveRowsMoved())) return false
+    if (running.current) return false
     running.current = true
     pressedAt.current = question
     setBusy(true)

@@ -9,7 +9,6 @@ import { FilterChips, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { List } from '../../../kit/lists/list.tsx'
 import { useListFilter } from '../../../kit/lists/list-filter.ts'
-import { useRowsMoved } from '../../../kit/lists/rows-moved.ts'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import { ProductTags } from '../../../words/product-tags.tsx'
 import type { Groups, ProductGroup } from './use-groups.ts'
@@ -39,7 +38,6 @@ export const GroupProducts = ({ group, groups, problem, onProblem, onRefused }: 
     product => product.productId,
     GROUP_MEMBERS_PAGE,
   )
-  const haveRowsMoved = useRowsMoved(list.rows.map(list.idOf))
   const [saving, setSaving] = useState<ReadonlySet<string>>(new Set())
   const label = t('groups.members', { name: group.name })
   /** The product that was taken out last, until its row has gone, and the row after it. */
@@ -54,7 +52,7 @@ export const GroupProducts = ({ group, groups, problem, onProblem, onRefused }: 
   }, [list.rows])
 
   const toggle = async ({ productId, member }: GroupProduct, button: Element) => {
-    if (saving.has(productId) || haveRowsMoved()) return
+    if (saving.has(productId)) return
     setSaving(now => new Set(now).add(productId))
     onProblem(null)
     const goes = member && filter.values.filter === 'members'

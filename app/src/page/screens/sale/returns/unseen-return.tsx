@@ -11,7 +11,6 @@ import { FindBox } from '../../../kit/inputs/find-box.tsx'
 import { KeyCap } from '../../../kit/inputs/key-cap.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
 import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
-import { useRowsMoved } from '../../../kit/lists/rows-moved.ts'
 import type { Session } from '../../session.ts'
 import type { ReturnDone } from './new-return.tsx'
 import { TillClosed } from './return-form.tsx'
@@ -39,7 +38,6 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
   const [lines, setLines] = useState<readonly UnseenLine[]>([])
   const [problem, setProblem] = useState<string | null>(null)
   const [asking, ask] = useState(false)
-  const haveLinesMoved = useRowsMoved(lines.map(({ key }) => key))
   useRefusedScan(() => setProblem(t('unseenReturn.scanned')))
 
   const receiptNumber = receiptText.trim().toUpperCase()
@@ -135,7 +133,6 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
                   setProblem(null)
                 }}
                 onRemove={() => {
-                  if (haveLinesMoved()) return
                   setLines(lines.filter(one => one !== line))
                   findBox.current?.focus()
                 }}

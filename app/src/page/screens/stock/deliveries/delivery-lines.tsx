@@ -5,7 +5,6 @@ import { useToday } from '../../../kit/formats/clock.ts'
 import { CURRENCY, TIME_ZONE } from '../../../kit/formats/country.ts'
 import { parseMoney, typedMoney } from '../../../kit/formats/money.ts'
 import { useDateField } from '../../../kit/inputs/date-field.tsx'
-import { useRowsMoved } from '../../../kit/lists/rows-moved.ts'
 import { useScannedOn } from '../scanned-on.ts'
 import { PackLevelCell, RemoveCell } from '../typed-line.tsx'
 import { boxOfLine, type DeliveryDraftLine, type LineField } from './delivery-form.ts'
@@ -23,7 +22,6 @@ interface DeliveryLinesProps {
 /** The lines of the invoice, as a table of boxes. */
 export const DeliveryLines = ({ lines, newest, wrongBox, onChange, onLeave }: DeliveryLinesProps) => {
   const scannedOn = useScannedOn(useRef<HTMLDivElement>(null))
-  const haveLinesMoved = useRowsMoved(lines.map(({ key }) => key))
   if (lines.length === 0) return <p className="empty-place delivery-none">{t('delivery.empty')}</p>
   return (
     <div className="rows" {...scannedOn}>
@@ -54,7 +52,6 @@ export const DeliveryLines = ({ lines, newest, wrongBox, onChange, onLeave }: De
               wrongBox={wrongBox}
               onChange={changes => onChange(lines.map(one => (one === line ? { ...one, ...changes } : one)))}
               onRemove={() => {
-                if (haveLinesMoved()) return
                 onChange(lines.filter(one => one !== line))
                 onLeave()
               }}

@@ -4,7 +4,6 @@ import { formatCount } from '../../../../kit/formats/days.ts'
 import { LocalMoney } from '../../../../kit/formats/local-money.tsx'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
-import { useRowsMoved } from '../../../../kit/lists/rows-moved.ts'
 import type { newPaymentDraft } from '../payment/payment-draft.ts'
 import type { Sale } from '../sale-state.ts'
 import { type Basket, lineKey, oversoldItems, setLineBatch, stepLineQuantity } from './basket.ts'
@@ -43,8 +42,6 @@ export const BasketPanel = (props: BasketPanelProps) => {
   const { sale, done, payment, onChangePrice } = props
   const { basket } = sale
   const last = basket.at(-1)
-  // They stand under a head, so that the first one moves nothing.
-  const haveLinesMoved = useRowsMoved(['head', ...basket.map(lineKey)])
   return (
     <aside className="side-paper basket" aria-label={t('basket.label')}>
       <header className="basket-head">
@@ -63,7 +60,7 @@ export const BasketPanel = (props: BasketPanelProps) => {
           </button>
         )}
       </header>
-      {done ?? (basket.length > 0 ? <Lines {...props} haveLinesMoved={haveLinesMoved} /> : <EmptyBasket />)}
+      {done ?? (basket.length > 0 ? <Lines {...props} /> : <EmptyBasket />)}
       {!done && (payment ?? <WaysToPay {...props} />)}
     </aside>
   )
@@ -78,11 +75,7 @@ const EmptyBasket = () => (
   </div>
 )
 
-interface LinesProps extends BasketPanelProps {
-  haveLinesMoved: () => boolean
-}
-
-const Lines = ({ sale, edit, onEdit, onEdited, choosing, onChoose, onChangePrice, haveLinesMoved }: LinesProps) => {
+const Lines = ({ sale, edit, onEdit, onEdited, choosing, onChoose, onChangePrice }: BasketPanelProps) => {
   const { basket, stock, recording } = sale
   const list = useRef<HTMLUListElement>(null)
   useShownWhenChanged(list, basket)
@@ -121,9 +114,7 @@ const Lines = ({ sale, edit, onEdit, onEdited, choosing, onChoose, onChangePrice
               ) : null
             }
             choosing={choosing === key}
-            onStep={step => {
-              if (!haveLinesMoved()) change(lines => stepLineQuantity(lines, key, step))
-            }}
+            onStep={step => change(lines => stepLineQuantity(lines, key, step))}
             onEditQuantity={() => {
               if (!recording) onEdit({ key, text: String(line.quantity) })
             }}

@@ -4,7 +4,6 @@ import { formatCount } from '../../../../kit/formats/days.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
 import { ListMore } from '../../../../kit/lists/list-foot.tsx'
-import { useRowsMoved } from '../../../../kit/lists/rows-moved.ts'
 import { groupCountText } from '../../../../words/product-groups.ts'
 import { tilesTitle } from '../../../../words/tiles.ts'
 import { mayOpenScreen, type ScreenId } from '../../../navigation.ts'
@@ -33,7 +32,6 @@ interface FinderPanelProps {
 export const FinderPanel = ({ sale, finder, tiles, search, onPickGroup, onGroups, onGoTo }: FinderPanelProps) => {
   const { input, matches, landed } = finder
   const searching = input.kind === 'search' && (matches.length > 0 || !isAllDigits(input.text))
-  const haveMatchesMoved = useRowsMoved(matches.map(({ productId }) => productId))
   const elsewhere = (['dispensing', 'receipts', 'returns'] as const).filter(id => mayOpenScreen(id, sale.session))
 
   return (
@@ -71,16 +69,14 @@ export const FinderPanel = ({ sale, finder, tiles, search, onPickGroup, onGroups
       )}
       <FinderStatus finder={finder} tiles={tiles} searching={searching} session={sale.session} onGoTo={onGoTo} />
       {searching ? (
-        <div className="matches" aria-busy={!landed}>
+        <div className="matches" aria-busy={!landed} data-covers>
           {matches.map((product, place) => (
             <MatchRow
               key={product.productId}
               product={product}
               marked={place === finder.marked}
               onMark={() => finder.mark(place)}
-              onPick={packLevel => {
-                if (!haveMatchesMoved()) finder.pick(product, packLevel, quantityOf(input, product), 'typed')
-              }}
+              onPick={packLevel => finder.pick(product, packLevel, quantityOf(input, product), 'typed')}
             />
           ))}
         </div>

@@ -203,7 +203,7 @@ const AccountsFoot = ({ accounts, busy }: { accounts: CreditAccounts; busy: bool
     )
   }
   return (
-    <div className="list-foot">
+    <div key={text} className="list-foot" data-offer={text || undefined}>
       <p>{text === '' ? t('credit.none') : t('credit.noMatches', { text })}</p>
       {text !== '' && (
         <button type="button" className="button" disabled={busy || adding} onClick={add}>

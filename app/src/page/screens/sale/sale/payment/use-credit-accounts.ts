@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client.ts'
 import { errorMessage } from '../../../../kit/formats/labels.ts'
-import { useRowsMoved } from '../../../../kit/lists/rows-moved.ts'
 import { useRead } from '../../../../kit/reads/use-read.ts'
 import type { Sale } from '../sale-state.ts'
 import type { CreditAccount } from './payment-decision.ts'
@@ -60,7 +59,6 @@ export const useCreditAccounts = (sale: Sale, { method, accountText, accountId }
     rows,
     /** No account has such a name: Enter adds one. */
     offersToAdd,
-    isJustOffered: useRowsMoved(offersToAdd ? [text] : []),
     /** How many more there are than are shown. */
     more: total - rows.length,
     landed,

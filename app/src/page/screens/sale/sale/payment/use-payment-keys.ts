@@ -39,8 +39,8 @@ export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOp
       })
     } else if (key.startsWith('Arrow')) step(key === 'ArrowDown')
     else if (key === 'Enter' && accounts.read.state === 'failed') void accounts.read.refresh()
-    else if (key !== 'Enter' || !accounts.offersToAdd) submit()
-    else if (!accounts.isJustOffered()) accounts.add()
+    else if (key === 'Enter' && accounts.offersToAdd) accounts.add()
+    else submit()
     return true
   }
 

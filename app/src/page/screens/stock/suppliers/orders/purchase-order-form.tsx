@@ -11,7 +11,6 @@ import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../../../kit/inputs/notice.tsx'
 import { refuseForm, useSending } from '../../../../kit/inputs/sending.ts'
 import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
-import { useRowsMoved } from '../../../../kit/lists/rows-moved.ts'
 import { useDraftAutosave } from '../../../../kit/reads/drafts.ts'
 import type { Session } from '../../../session.ts'
 import { DraftStrip } from '../../draft-strip.tsx'
@@ -215,7 +214,6 @@ interface OrderLinesProps {
 
 const OrderLines = ({ lines, wrongBox, onChange, onLeave }: OrderLinesProps) => {
   const scannedOn = useScannedOn(useRef<HTMLDivElement>(null))
-  const haveLinesMoved = useRowsMoved(lines.map(({ productId }) => productId))
   const change = (line: PurchaseOrderDraftLine, changes: Partial<PurchaseOrderDraftLine>) =>
     onChange(lines.map(one => (one === line ? { ...one, ...changes } : one)))
   return (
@@ -261,7 +259,6 @@ const OrderLines = ({ lines, wrongBox, onChange, onLeave }: OrderLinesProps) => 
               <RemoveCell
                 label={t('orderForm.remove', { line: place + 1, name: line.name })}
                 onRemove={() => {
-                  if (haveLinesMoved()) return
                   onChange(lines.filter(one => one !== line))
                   onLeave()
                 }}

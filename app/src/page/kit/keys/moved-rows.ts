@@ -1,0 +1,49 @@
+/**
+ * Notes when the rows of a list move: a press soon after that was aimed at the row that stood there before. Also notes when
+ * an offer appears (`data-offer`), which Enter takes only once a person can have read it.
+ */
+import { otherPressedSince, READ_MS } from './presses.ts'
+
+const ROW = 'li, tr, .row, .match, [role="option"]'
+
+/** By list, and by what `APPEARS` names. */
+const movedAt = new WeakMap<Node, number>()
+let lastMovedAt = Number.NEGATIVE_INFINITY
+
+/** An offer, and a list that opens where other things could be pressed. */
+const APPEARS = '[data-offer], [data-covers]'
+
+const note = (changes: readonly MutationRecord[]): void => {
+  const now = performance.now()
+  const shorter = new Set(changes.flatMap(({ target, removedNodes }) => (removedNodes.length > 0 ? target : [])))
+  for (const { target, nextSibling, addedNodes } of changes) {
+    for (const node of addedNodes) if (node instanceof Element && node.matches(APPEARS)) movedAt.set(node, now)
+    // A row that comes or goes at the end moves no other.
+    const moves = nextSibling !== null || (addedNodes.length > 0 && shorter.has(target))
+    if (!moves || !(target instanceof Element && target.lastElementChild?.matches(ROW))) continue
+    movedAt.set(target, now)
+    lastMovedAt = now
+  }
+}
+
+const observer = new MutationObserver(note)
+
+export const watchRows = (): void => observer.observe(document, { childList: true, subtree: true })
+
+/** Whether the row around the pressed button has just moved, or, inside `data-decides-rows`, any row. */
+export const hasJustMoved = ({ target, timeStamp: at, detail }: UIEvent): boolean => {
+  const button = target instanceof Element ? target.closest('button, [role="option"]') : null
+  if (!button || button.matches('[data-row]')) return false
+  note(observer.takeRecords())
+  const list = button.closest(ROW)?.parentNode
+  const ofList = (list && movedAt.get(list)) ?? Number.NEGATIVE_INFINITY
+  const moved = button.closest('[data-decides-rows]') ? lastMovedAt : ofList
+  // By keyboard, a person who has pressed another key since the rows moved knows where the focus is.
+  return at < moved + READ_MS && !(detail === 0 && otherPressedSince(moved))
+}
+
+export const isJustOffered = (typedAt: number): boolean => {
+  note(observer.takeRecords())
+  const offer = document.querySelector('[data-offer]')
+  return offer !== null && typedAt < (movedAt.get(offer) ?? 0) + READ_MS
+}
