@@ -5,7 +5,6 @@ import { useFittingRow } from '../../kit/inputs/fitting-row.ts'
 import { keepFocusInScreen } from '../../kit/inputs/focus.ts'
 import { Icon } from '../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../kit/inputs/key-cap.tsx'
-import { useCtrlHeld } from '../../kit/keys/modifier-keys.ts'
 import { type TabId, type TabItem, tabDigit, tabLabelWithBadge } from '../../screens/navigation.ts'
 import { MoreMenu } from './more-menu.tsx'
 import { TabFace } from './tab-face.tsx'
@@ -30,7 +29,6 @@ export const TabBar = ({ tabs, current, onPick }: TabBarProps) => {
     tabs.findIndex(({ id }) => id === current),
     tabs.map(({ label, badge }) => `${label} ${badge}`).join(),
   )
-  const ctrlHeld = useCtrlHeld()
   const [opened, setOpened] = useState<{ current: TabId } | null>(null)
 
   const standing = tabs.slice(0, fitting)
@@ -75,7 +73,7 @@ export const TabBar = ({ tabs, current, onPick }: TabBarProps) => {
           onClick={() => pick(tab.id)}
         >
           <TabFace label={tab.label} badge={tab.badge} />
-          {ctrlHeld && <KeyCap>{t('nav.keyCap', { digit: tabDigit(tab.id) })}</KeyCap>}
+          <KeyCap goesWith="ctrl">{t('nav.keyCap', { digit: tabDigit(tab.id) })}</KeyCap>
         </button>
       ))}
       {leftOver.length > 0 && (

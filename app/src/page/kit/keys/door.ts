@@ -17,6 +17,7 @@
  * 9. A press on a row does nothing just after rows have moved, unless it only picks the row. Nor does Enter just after it
  *    was offered to add something (`moved-rows.ts`).
  */
+import { watchModifierKeys } from './modifier-keys.ts'
 import { hasJustMoved, isJustOffered, watchRows } from './moved-rows.ts'
 import { counts, isSame, type Meaning, newPress, type Press, type Said, typedSince } from './presses.ts'
 import { pressOf } from './replay.ts'
@@ -144,4 +145,5 @@ export const openDoor = (): void => {
     focusedAt = event.timeStamp
   })
   watchRows()
+  watchModifierKeys()
 }

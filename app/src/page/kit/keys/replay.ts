@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom'
 import type { KeyHoldBuffer } from './key-hold-buffer.ts'
 import { newPress, type Press } from './presses.ts'
 import { focusNext } from './tab-order.ts'
-import { applyKeyEdit, takesTyping } from './text-fields.ts'
+import { takesTyping, typeText } from './text-fields.ts'
 import { topmostDialog } from './use-window-keys.ts'
 
 const presses = new WeakMap<Event, Press>()
@@ -63,7 +63,8 @@ const replayHeldKey = (target: Element | null, press: Press, buffer: KeyHoldBuff
   const field = document.activeElement
   if (key === 'Tab') focusNext()
   else if (key === 'Enter' && target === field) enter(target)
-  else if (takesTyping(field)) applyKeyEdit(field, key)
+  else if (takesTyping(field) && (key === 'Backspace' || [...key].length === 1))
+    typeText(key === 'Backspace' ? '' : key)
 }
 
 /** Only where a person could still click it. */

@@ -12,7 +12,7 @@
 import { isBarcode } from '../formats/barcode.ts'
 import type { Press } from './presses.ts'
 import { pressAgain } from './replay.ts'
-import { isWritten, type TextField, takesTyping, writeText } from './text-fields.ts'
+import { isWritten, type TextField, takesTyping, typeText } from './text-fields.ts'
 
 /** A person never types so many keys, each so soon after the one before. */
 const SCAN_KEYS = 8
@@ -57,7 +57,8 @@ const contentsNow = () => {
 
 const restore = (box: TextField, { value, selectionStart, selectionEnd }: Content) => {
   if (value === box.value) return
-  writeText(box, value)
+  box.select()
+  typeText(value)
   if (selectionStart !== null) box.setSelectionRange(selectionStart, selectionEnd)
 }
 
@@ -101,7 +102,8 @@ const leadToSearch = (scanned: string): boolean => {
   const search = document.querySelector<TextField>('[data-takes-scans="anywhere"]')
   search?.focus()
   if (!search || document.activeElement !== search) return false
-  writeText(search, scanned)
+  search.select()
+  typeText(scanned)
   return true
 }
 

@@ -14,28 +14,10 @@ export const takesTyping = (target: unknown): target is TextField =>
 export const isWritten = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean =>
   [...key].length === 1 && !ctrlKey && !altKey && !metaKey
 
-const sayEdited = (field: TextField) => field.dispatchEvent(new InputEvent('input', { bubbles: true }))
-
-/** Gives the field another text. React watches the field's own `value`, and would take it for one that it wrote itself. */
-export const writeText = (field: TextField, text: string): void => {
-  const { prototype } = field instanceof HTMLInputElement ? HTMLInputElement : HTMLTextAreaElement
-  Reflect.set(prototype, 'value', text, field)
-  sayEdited(field)
-}
-
-/** Writes or erases in the field as the typed key would. */
-export const applyKeyEdit = (field: TextField, key: string): void => {
-  const erases = key === 'Backspace'
-  if (!erases && [...key].length !== 1) return
-  const text = erases ? '' : key
-  const to = field.selectionEnd ?? field.value.length
-  const selected = field.selectionStart ?? to
-  const from = erases && selected === to ? Math.max(0, to - 1) : selected
-  if (field.selectionStart === null) {
-    // A field without a selection, such as one for an e-mail address, refuses `setRangeText`.
-    writeText(field, field.value.slice(0, from) + text + field.value.slice(to))
-  } else {
-    field.setRangeText(text, from, to, 'end')
-    sayEdited(field)
-  }
+/**
+ * Writes in place of the selected text of the box that has the focus, or erases it, as the keyboard would: the limits of the
+ * box hold, and Ctrl+Z takes it back. No newer function of the browser does that.
+ */
+export const typeText = (text: string): void => {
+  document.execCommand(text === '' ? 'delete' : 'insertText', false, text)
 }

@@ -5,7 +5,6 @@ import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
 import { cycleIndex } from '../../../../kit/keys/cycle-index.ts'
 import { digitOf } from '../../../../kit/keys/digit.ts'
-import { useAltHeld } from '../../../../kit/keys/modifier-keys.ts'
 import { useWindowKeys } from '../../../../kit/keys/use-window-keys.ts'
 import type { Tiles } from './use-tiles.ts'
 import './group-pills.css'
@@ -26,7 +25,6 @@ const MORE_DIGIT = 9
 export const GroupPills = ({ tiles: { groups, group }, onPick, onMenu, active }: GroupPillsProps) => {
   const row = useRef<HTMLDivElement>(null)
   const ruler = useRef<HTMLDivElement>(null)
-  const altHeld = useAltHeld()
   const pills = [{ id: null, name: t('groups.favourites') }, ...groups.map(({ groupId: id, name }) => ({ id, name }))]
   const current = pills.findIndex(({ id }) => id === (group?.groupId ?? null))
   const fitting = Math.max(1, useFittingRow(row, ruler, current, pills.map(({ name }) => name).join()))
@@ -111,7 +109,7 @@ export const GroupPills = ({ tiles: { groups, group }, onPick, onMenu, active }:
         >
           {id === null && <Icon name="star" size={16} />}
           {name}
-          {altHeld && place < MORE_DIGIT - 1 && <KeyCap>{t('groups.keyCap', { digit: place + 1 })}</KeyCap>}
+          {place < MORE_DIGIT - 1 && <KeyCap goesWith="alt">{t('groups.keyCap', { digit: place + 1 })}</KeyCap>}
         </button>
       ))}
       {rest.length > 0 && (
@@ -127,7 +125,7 @@ export const GroupPills = ({ tiles: { groups, group }, onPick, onMenu, active }:
           >
             {hidden?.name ?? t('groups.more')}
             <Icon name="chevronDown" size={16} />
-            {altHeld && <KeyCap>{t('groups.keyCap', { digit: MORE_DIGIT })}</KeyCap>}
+            <KeyCap goesWith="alt">{t('groups.keyCap', { digit: MORE_DIGIT })}</KeyCap>
           </button>
           {open && (
             <div className="pill-menu">
