@@ -228,11 +228,22 @@ test('a large group hides nothing once a product was taken out of it', async () 
   const takeOut = (name: string) => page.getByRole('button', { name: `Take ${name} out of Baby care` })
   await takeOut('Soap 10').waitFor()
   await page.waitForTimeout(600) // the list is read
-  const second = await takeOut('Soap 11').boundingBox()
+  // A click that comes as the rows move up was aimed at "Soap 11". The row that is there now stays in the group.
+  const clicked = takeOut('Soap 11').evaluate(button => {
+    const { x, y } = button.getBoundingClientRect()
+    return new Promise<void>(resolve => {
+      const moved = new MutationObserver(() => {
+        if (button.getBoundingClientRect().y === y) return
+        moved.disconnect()
+        const click = new PointerEvent('click', { bubbles: true, cancelable: true, detail: 1, clientX: x, clientY: y })
+        document.elementFromPoint(x + 5, y + 5)?.dispatchEvent(click)
+        resolve()
+      })
+      moved.observe(document, { childList: true, subtree: true })
+    })
+  })
   await takeOut('Soap 10').click()
-  await takeOut('Soap 10').waitFor({ state: 'detached' })
-  // The click was aimed at the row that has moved up. The row that is there now stays in the group.
-  await page.mouse.click(second!.x + 5, second!.y + 5)
+  await clicked
   await page.getByRole('button', { name: /Baby care.*44 Products$/ }).waitFor()
   await page.getByRole('button', { name: /^Show . more$/ }).click()
   const shown = page.locator('.groups-members b')

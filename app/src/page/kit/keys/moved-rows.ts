@@ -26,15 +26,20 @@ const note = (changes: readonly MutationRecord[]): void => {
   }
 }
 
-const observer = new MutationObserver(note)
+/** Notes what the page has changed until now. Otherwise it is noted only once the code that runs now has ended. */
+let catchUp = () => {}
 
-export const watchRows = (): void => observer.observe(document, { childList: true, subtree: true })
+export const watchRows = (): void => {
+  const observer = new MutationObserver(note)
+  observer.observe(document, { childList: true, subtree: true })
+  catchUp = () => note(observer.takeRecords())
+}
 
 /** Whether the row around the pressed button has just moved, or, inside `data-decides-rows`, any row. */
 export const hasJustMoved = ({ target, timeStamp: at, detail }: UIEvent): boolean => {
   const button = target instanceof Element ? target.closest('button, [role="option"]') : null
   if (!button || button.matches('[data-row]')) return false
-  note(observer.takeRecords())
+  catchUp()
   const list = button.closest(ROW)?.parentNode
   const ofList = (list && movedAt.get(list)) ?? Number.NEGATIVE_INFINITY
   const moved = button.closest('[data-decides-rows]') ? lastMovedAt : ofList
@@ -43,7 +48,7 @@ export const hasJustMoved = ({ target, timeStamp: at, detail }: UIEvent): boolea
 }
 
 export const isJustOffered = (typedAt: number): boolean => {
-  note(observer.takeRecords())
+  catchUp()
   const offer = document.querySelector('[data-offer]')
   return offer !== null && typedAt < (movedAt.get(offer) ?? 0) + READ_MS
 }
