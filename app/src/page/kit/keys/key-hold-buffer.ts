@@ -11,8 +11,6 @@ export type Release = () => void
 export class KeyHoldBuffer {
   #holds = 0
   #queue: Press[] = []
-  /** A key has been given out, and the queue has not been found empty since. */
-  #replaying = false
 
   /** Opens a hold. The function that it answers closes that hold, once. */
   hold(): Release {
@@ -24,13 +22,9 @@ export class KeyHoldBuffer {
     }
   }
 
-  holding(): boolean {
-    return this.#holds > 0
-  }
-
   /** Whether the key was taken. A key that is not taken is the screen's to handle now. */
   offer(key: Press): boolean {
-    if (!this.holding() && this.#queue.length === 0 && !this.#replaying) return false
+    if (this.#holds === 0 && this.#queue.length === 0) return false
     this.#queue.push(key)
     return true
   }
@@ -43,25 +37,18 @@ export class KeyHoldBuffer {
     return this.#queue
   }
 
-  next(): Press | undefined {
-    if (this.holding()) return undefined
-    const key = this.#queue.shift()
-    this.#replaying = key !== undefined
-    return key
-  }
-
   /** Takes out all waiting keys, also during an open hold: the part of the screen that held them is gone. */
   takeAll(): Press[] {
     const keys = this.#queue
     this.#queue = []
-    this.#replaying = false
     return keys
   }
 
   /** Sends the next key; answers whether there was one. A key that can't be sent does not stop those after it. */
   replayNext(send: (key: Press) => void, failed: (error: unknown) => void): boolean {
-    const key = this.next()
-    if (key === undefined) return false
+    if (this.#holds > 0) return false
+    const key = this.#queue.shift()
+    if (!key) return false
     try {
       send(key)
     } catch (error) {

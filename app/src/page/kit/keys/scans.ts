@@ -45,14 +45,15 @@ let slowBurst = burst
 let lastAt = 0
 let ended = true
 
-const contentsNow = () => {
-  const boxes = [...document.querySelectorAll<TextField>('input, textarea')].filter(takesTyping)
-  return new Map(
-    boxes.map(box => {
-      const { value, selectionStart, selectionEnd } = box
-      return [box, { value, selectionStart, selectionEnd }]
-    }),
-  )
+const contentOf = ({ value, selectionStart, selectionEnd }: TextField): Content => ({
+  value,
+  selectionStart,
+  selectionEnd,
+})
+
+const contentsNow = (): Burst['before'] => {
+  const boxes = [...document.querySelectorAll<TextField>('input, textarea')]
+  return new Map(boxes.filter(takesTyping).map(box => [box, contentOf(box)]))
 }
 
 const restore = (box: TextField, { value, selectionStart, selectionEnd }: Content) => {
@@ -70,10 +71,8 @@ export const onRefusedScan = (hear: () => void): (() => void) => {
   return () => hearers.delete(hear)
 }
 
-const looksScanned = (): boolean => burst.written.length >= SCAN_KEYS
-
 /** For a box that takes scans, at its Enter: the scanned text, or null when a person typed. */
-export const scannedText = (): string | null => (looksScanned() ? burst.written : null)
+export const scannedText = (): string | null => (burst.written.length < SCAN_KEYS ? null : burst.written)
 
 /** How many of the keys came each soon enough after the one before. */
 const quickKeys = (keys: readonly Press[], before = keys[0]?.at ?? 0): number => {
@@ -146,7 +145,7 @@ export const refuseScan = (event: KeyboardEvent, typedAt: number): boolean => {
     return false
   }
   if (pause > SLOW_GAP_MS || box?.closest('[data-never-scanned]')) return false
-  if (!looksScanned()) return ends && refuseSlowScan(event)
+  if (scannedText() === null) return ends && refuseSlowScan(event)
   const isKnownNow = burst.written.length === SCAN_KEYS && isWritten(event)
   const typesHere = takesTyping(box)
   if (typesHere) restore(box, burst.before.get(box) ?? NOT_THERE_YET)

@@ -138,8 +138,6 @@ export const useKeyHold = (options: KeyHoldOptions = {}): KeyHold => {
   return keyHold
 }
 
-const ALWAYS = (): boolean => true
-
 /**
  * For a key that acts on a list which may still be on its way. Answers whether the key was held: the caller then ignores it,
  * and gets it again once the list is there, unless `areStillFor` says that the keys are no longer meant for it.
@@ -147,7 +145,7 @@ const ALWAYS = (): boolean => true
 export const useHoldUntilReady = (
   keyHold: KeyHold,
   ready: boolean,
-  areStillFor = ALWAYS,
+  areStillFor?: () => boolean,
 ): ((key: string) => boolean) => {
   const open = useRef<Release | null>(null)
 
@@ -156,7 +154,7 @@ export const useHoldUntilReady = (
     if (!ready || !release) return
     open.current = null
     queueMicrotask(() => {
-      if (!areStillFor()) keyHold.drop()
+      if (areStillFor?.() === false) keyHold.drop()
       keyHold.replay(release)
     })
   }, [ready, keyHold, areStillFor])
