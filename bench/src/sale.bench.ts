@@ -1,60 +1,50 @@
 /**
- * A cash sale of three lines, signed and flushed to disk, on a PC with 5,000 entries and on one with 500,000 of three
- * years of trading. They sell in turns, so that whatever else the machine does slows both. Beside each stands what it takes to
- * write as much text as the sale's entries hold and flush it to disk. Most of a sale is the pages that it writes: how many
+ * A cash sale of three lines, signed and flushed to disk, in a pharmacy that has traded for a fortnight and in the same one
+ * after three years. They sell in turns, so that whatever else the machine does slows both. Beside each stands what it takes
+ * to write as much text as the sale's entries hold and flush it to disk. Most of a sale is the pages that it writes: how many
  * there are is the same on every machine.
  */
-import { mkdtemp, rm, stat } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { copyFile, mkdtemp, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { openEncryptedDatabase } from '@corvessa/app/testing'
-import {
-  chanceOf,
-  type Goods,
-  OPENING_TIME,
-  openTill,
-  type StaffedPc,
-  sell,
-  staffPcs,
-  stockShelves,
-} from '@corvessa/testing'
+import { chanceOf, type Goods, type PharmacyPc, sell } from '@corvessa/testing'
 import { sql } from 'kysely'
 import { measure, median } from './measure.ts'
-import { daysOf, KEY, openPcOnDisk, PRODUCTS, tradeDays } from './shop.ts'
+import { KEY } from './shop.ts'
+import { keepPharmacy, keepThreeYears, openThreeYears } from './three-years/pharmacy.ts'
 
-const DAY_MS = 86_400_000
 const RUNS = 400
-/** The text that the entries of a sale hold, in characters. */
+/** In characters. */
 const ENTRIES_OF_A_SALE = 3300
 
-const folder = await mkdtemp(path.join(tmpdir(), 'sale-bench-'))
+const pharmacies = [await keepPharmacy(1), await keepThreeYears()]
+const folder = await mkdtemp(path.join(path.dirname(pharmacies[0]!), 'sale-'))
 
-interface Shop extends StaffedPc {
+interface Shop extends PharmacyPc {
   file: string
   goods: readonly Goods[]
 }
 
-/** Opens a pharmacy that has traded up to today, and has this many entries. */
-const openShop = async (entries: number): Promise<Shop> => {
-  const file = path.join(folder, `${entries}.db`)
-  const { pc, asOne } = await openPcOnDisk(file)
-  const chance = chanceOf(entries)
-  const days = daysOf(entries)
-  pc.clock.now = OPENING_TIME - days * DAY_MS
-  const [staffed] = await staffPcs(pc)
-  let goods: readonly Goods[] = []
-  await asOne(async () => {
-    goods = await stockShelves(pc, PRODUCTS)
-    await openTill(pc)
-  })
-  await tradeDays({ pc, asOne }, goods, days, chance)
-  return { ...staffed, file, goods }
+/** A copy of the pharmacy, with enough on its shelves of what it sold last. */
+const openShop = async (kept: string): Promise<Shop> => {
+  const file = path.join(folder, path.basename(kept))
+  await copyFile(kept, file)
+  const { pc } = await openThreeYears(file)
+  const goods = await pc.db
+    .selectFrom('fact_sale_lines')
+    .select(['stock_item_id as stockItemId', 'pack_level as packLevel'])
+    .where('medicine_class', '<>', 'A')
+    .groupBy(['stock_item_id', 'pack_level'])
+    .orderBy(({ fn }) => fn.max('completed_at'), 'desc')
+    .limit(300)
+    .execute()
+  const batch = { quantity: 100, batchNumber: 'B1', expiry: '2028-01-31', costPerPack: 300 }
+  const lines = goods.map(item => ({ ...item, ...batch }))
+  await pc.core.execute({ type: 'recordDelivery', supplierInvoiceNumber: 'INV 1', lines })
+  return { ...pc, file, goods }
 }
 
-const small = await openShop(5000)
-const begun = performance.now()
-const large = await openShop(500_000)
-console.log(`500,000 entries were made in ${Math.round((performance.now() - begun) / 1000)} s.`)
+const [small, large] = [await openShop(pharmacies[0]!), await openShop(pharmacies[1]!)]
 
 const chance = chanceOf(1)
 /** Three products for the next customer, a minute later. */
@@ -84,9 +74,9 @@ for (let run = -RUNS / 10; run < RUNS; run++) {
 }
 const [few, many] = [median(times.get(small)!), median(times.get(large)!)]
 const raw = median(flushed)
-measure('sale-at-5000', { value: few, unit: 'ms', raw })
-measure('sale-at-500000', { value: many, unit: 'ms', raw })
-measure('sale-at-500000-beside-5000', { value: many, unit: 'ms', raw: few })
+measure('sale-after-a-fortnight', { value: few, unit: 'ms', raw })
+measure('sale-after-three-years', { value: many, unit: 'ms', raw })
+measure('sale-after-three-years-beside-a-fortnight', { value: many, unit: 'ms', raw: few })
 
 /** The size of a page in the write-ahead log, in bytes. */
 const PAGE = 4096 + 24

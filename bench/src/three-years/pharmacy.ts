@@ -22,9 +22,12 @@ const FOLDER = path.join(tmpdir(), 'corvessa-three-years')
 const FORTNIGHTS = Number(process.env.FORTNIGHTS ?? 75)
 
 /** The pharmacy's file. It is made first if it isn't there. */
-export const keepThreeYears = async (): Promise<string> => {
-  const file = path.join(FOLDER, `${FORTNIGHTS}.db`)
-  if (!existsSync(file)) await make(file)
+export const keepThreeYears = (): Promise<string> => keepPharmacy(FORTNIGHTS)
+
+/** The same after so many fortnights. */
+export const keepPharmacy = async (fortnights: number): Promise<string> => {
+  const file = path.join(FOLDER, `${fortnights}.db`)
+  if (!existsSync(file)) await make(file, fortnights)
   return file
 }
 
@@ -45,7 +48,7 @@ export const ownerOf = async ({ core }: PharmacyPc) => {
 /** What the other PC recorded in the last fortnight. */
 export const readApart = async (file: string): Promise<Entry[]> => JSON.parse(await readFile(`${file}.apart`, 'utf8'))
 
-const make = async (file: string): Promise<void> => {
+const make = async (file: string, fortnights: number): Promise<void> => {
   const began = performance.now()
   const tell = (what: string) => console.log(`${Math.round((performance.now() - began) / 1000)} s: ${what}`)
   await mkdir(FOLDER, { recursive: true })
@@ -53,7 +56,7 @@ const make = async (file: string): Promise<void> => {
   for (const end of ['', '-wal', '-journal']) await rm(partial + end, { force: true })
   const { pc: first, asOne } = await openPcOnDisk(partial)
   const second = await openPc('b')
-  for (const { clock } of [first, second]) clock.now = OPENING_TIME - (FORTNIGHTS * DAYS + 1) * DAY_MS
+  for (const { clock } of [first, second]) clock.now = OPENING_TIME - (fortnights * DAYS + 1) * DAY_MS
   const pcs = await staffPcs(first, second)
   const before = new Map<string, number>()
   await asOne(async () => {
@@ -64,7 +67,7 @@ const make = async (file: string): Promise<void> => {
   })
   tell('a fortnight is traded')
   for (const pc of pcs) await pc.close()
-  const apart = repeat(partial, { before, fortnights: FORTNIGHTS, lasts: DAYS * DAY_MS }, pcs)
+  const apart = repeat(partial, { before, fortnights, lasts: DAYS * DAY_MS }, pcs)
   await writeFile(`${file}.apart`, JSON.stringify(apart))
   tell('three years are on record')
   const { pc } = await openPcOnDisk(partial)
