@@ -3,6 +3,7 @@
  * a port of its own.
  */
 
+import { setFlagsFromString } from 'node:v8'
 import { joinMain, type Port } from '@corvessa/shell/child'
 import { failureName } from '../shared/failure-name.ts'
 import type { LanToWriter, WriterToLan } from '../shared/lan-port.ts'
@@ -17,6 +18,10 @@ import { openMainServices } from './main-services.ts'
 import { openWriter, type Writer } from './open-writer.ts'
 import { fault, refusal } from './page-requests.ts'
 import { whyNotOpened } from './why-not-opened.ts'
+
+// By itself V8 lets garbage grow to three times what is in use before it is collected, and never gives that memory back.
+// Collecting it at half of what is in use costs no time that could be measured.
+setFlagsFromString('--heap-growing-percent=50')
 
 let writer: Writer | null = null
 /** The state of updates, which main may tell before the records are open. */
