@@ -8,6 +8,7 @@ import { asOfOneMoment } from '../database/one-moment.ts'
 import { prepared } from '../database/prepared.ts'
 import { preparedForTexts } from '../database/prepared-for-texts.ts'
 import type { Db } from '../database/tables.ts'
+import { nextTurn } from '../database/turns.ts'
 import type { RequireActor } from '../people/actor.ts'
 import { readStaffNames } from '../people/staff-members.ts'
 import { readLateReferences } from '../selling/payments/momo-close-payments.ts'
@@ -26,7 +27,7 @@ import { type Keyset, keysetPage, keysetSelect, readKeyset, textKey } from '../v
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import type { ActivityLine } from './activity-line.ts'
-import { findLines } from './activity-search.ts'
+import { findLines, waysOfLines } from './activity-search.ts'
 import { openKeptActivity } from './kept-activity.ts'
 import { readPcNames } from './pc-names.ts'
 
@@ -91,12 +92,17 @@ export const openActivityReads = ({ db, scope, device, countryPack, requireActor
     const limit = pageSize(question.limit, 100, 500)
     const [after = null] = readKeyset(question.after, BY_POSITION[order]) ?? []
 
+    // Reads the names ahead, since nothing else gets a turn during `readPage`.
+    const ways = await asOfOneMoment(db, async db =>
+      waysOfLines(db, scope.businessId, await readStaffNames(db, scope.businessId), words),
+    )
+    await nextTurn()
     const readPage = () =>
       asOfOneMoment(db, async db => {
         const staffNames = await readStaffNames(db, scope.businessId)
-        const asked = { staffMemberId, deviceId, activityType: activityType ?? null, from, before, words }
+        const asked = { staffMemberId, deviceId, activityType: activityType ?? null, from, before, ways }
         const page = { order, after: after === null ? null : String(after), limit }
-        const found = await findLines(db, scope.businessId, staffNames, asked, page, kept)
+        const found = await findLines(db, asked, page, kept)
         if (!found) return null
         const { lines, total, counting } = found
         const columns = lines.select(['activity.entry_id', 'activity.position'])

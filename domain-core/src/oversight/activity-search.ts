@@ -26,24 +26,23 @@ export interface LinesAsked {
   activityType: string | null
   from: number | null
   before: number | null
-  /** Each must be in a text of the line, or in the name of a person or thing that it shows. */
-  words: readonly string[]
+  ways: readonly WaysToHold[]
 }
+
+/** The ways in which a line can hold each word: in a text of its own, or in the name of a person or thing that it shows. */
+export const waysOfLines = (
+  db: Db,
+  business: string,
+  staffNames: ReadonlyMap<string, string>,
+  words: readonly string[],
+): Promise<WaysToHold[]> => waysToHold(db, business, ACTIVITY, staffNames, words)
 
 /**
  * Finds the lines asked for. `lines` selects all of them or, when found in memory, at least those of the page. Answers null
  * when that takes all lines in memory, and some have yet to be read.
  */
-export const findLines = async (
-  db: Db,
-  business: string,
-  staffNames: ReadonlyMap<string, string>,
-  asked: LinesAsked,
-  page: LinesPage,
-  kept: KeptActivity,
-) => {
-  const { staffMemberId, deviceId, activityType, from, before, words } = asked
-  const ways = await waysToHold(db, business, ACTIVITY, staffNames, words)
+export const findLines = async (db: Db, asked: LinesAsked, page: LinesPage, kept: KeptActivity) => {
+  const { staffMemberId, deviceId, activityType, from, before, ways } = asked
   const search = await kept.search(db)
   const isFirstPage = page.order === 'newest' && page.after === null
   let totalOfNewest = 0
@@ -55,7 +54,7 @@ export const findLines = async (
     if (!counting || (isFirstPage && total > page.limit)) {
       return { lines: db.selectFrom('activity').where(standsIn(db, places)), total, counting }
     }
-    if (words.length > 0 || staffMemberId !== null) return null
+    if (ways.length > 0 || staffMemberId !== null) return null
     totalOfNewest = total
   }
 
