@@ -132,6 +132,47 @@ test.each(PRESSES)('of the presses %s are heard: %s', async (presses, heard) => 
   expect((await page.getByLabel('Heard').textContent())?.trim()).toBe(heard)
 })
 
+test.each([
+  ['A B C D', 'A B', 'B', true],
+  ['A B', 'A B C', 'B', true],
+  ['A B C', 'B C', 'C', false],
+  ['A B', 'A C', 'C', false],
+])('a click that turns the rows %s into %s: one on %s counts at once: %s', async (before, after, name, counts) => {
+  const heard = await page.evaluate(
+    async ([before, after, name]) => {
+      const list = document.createElement('ul')
+      list.style.cssText = 'position: fixed; top: 0; left: 0; z-index: 9'
+      const heard: string[] = []
+      const show = (names: string[]) => {
+        for (const row of [...list.children]) if (!names.includes(row.textContent)) row.remove()
+        for (const name of names.slice(list.children.length)) {
+          const button = document.createElement('button')
+          button.textContent = name
+          button.onclick = () => (heard.length > 0 ? heard.push(name) : show(after.split(' ')))
+          list.appendChild(document.createElement('li')).append(button)
+        }
+      }
+      const click = (name: string, detail: number) => {
+        const button = [...list.querySelectorAll('button')].find(({ textContent }) => textContent === name)!
+        const { x, y } = button.getBoundingClientRect()
+        const at = { clientX: x + 5, clientY: y + 5 }
+        button.dispatchEvent(new PointerEvent('click', { bubbles: true, cancelable: true, detail, ...at }))
+      }
+      show(before.split(' '))
+      document.body.append(list)
+      click('A', 1)
+      heard.push('moved')
+      click(name, 1)
+      heard.push('read')
+      await new Promise(resolve => setTimeout(resolve, 450))
+      click(name, 2)
+      return heard
+    },
+    [before, after, name] as const,
+  )
+  expect(heard).toEqual(['moved', ...(counts ? [name] : []), 'read', name])
+})
+
 test('a key held down is one press', async () => {
   const form = page.getByRole('dialog', { name: 'Pay out cash' })
   await page.getByRole('button', { name: 'Open the form' }).focus()

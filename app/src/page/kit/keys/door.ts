@@ -114,9 +114,11 @@ let clicked = { at: 0, x: 0, y: 0, said: [] as Said, focused: null as Element | 
 
 const admitClick = (event: PointerEvent): void => {
   const { detail, clientX: x, clientY: y, timeStamp: at } = event
-  if (hasJustMoved(event)) stop(event)
   // Without a number of clicks, a key has pressed the button.
-  if (event.defaultPrevented || detail === 0) return
+  if (detail === 0) {
+    if (hasJustMoved(event)) stop(event)
+    return
+  }
   const { px, ms } = event.pointerType === 'touch' ? SAME_PLACE_BY_FINGER : SAME_PLACE
   const stays = Math.hypot(x - clicked.x, y - clicked.y) < px && at <= clicked.at + ms && !typedSince(clicked.at)
   // On a touch screen, a quick tap on the next button is a second click too.
@@ -126,7 +128,7 @@ const admitClick = (event: PointerEvent): void => {
   else {
     clicked = { at, x, y, said: saidAt(x, y), focused: document.activeElement }
     newPress('click', at)
-    if (waits(event)) stop(event)
+    if (hasJustMoved(event) || waits(event)) stop(event)
   }
 }
 

@@ -18,8 +18,8 @@ const note = (changes: readonly MutationRecord[]): void => {
   const shorter = new Set(changes.flatMap(({ target, removedNodes }) => (removedNodes.length > 0 ? target : [])))
   for (const { target, nextSibling, addedNodes } of changes) {
     for (const node of addedNodes) if (node instanceof Element && node.matches(APPEARS)) movedAt.set(node, now)
-    // A row that comes or goes at the end moves no other.
-    const moves = nextSibling !== null || (addedNodes.length > 0 && shorter.has(target))
+    // Rows that come or go at the end move no other. The one after a row that went may have gone with it.
+    const moves = nextSibling?.parentNode === target || (addedNodes.length > 0 && shorter.has(target))
     if (!moves || !(target instanceof Element && target.lastElementChild?.matches(ROW))) continue
     movedAt.set(target, now)
     lastMovedAt = now
