@@ -1,7 +1,8 @@
 declare global {
   /** Filled where the texts are, in `texts/error.ts` of the app: a code that isn't there doesn't compile. */
   interface RefusalCodes {}
-  type RefusalCode = keyof RefusalCodes
+  /** A program that runs the core without the app has no such list. */
+  type RefusalCode = keyof RefusalCodes extends never ? string : keyof RefusalCodes
 }
 
 /**
