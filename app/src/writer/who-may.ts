@@ -1,6 +1,9 @@
 import { type Core, DomainError } from '@corvessa/domain-core'
 
-/** Checks for requests that the writer answers itself. Commands are checked by the records. */
+/**
+ * Refuses everybody but Owners and managers. Whoever may receive alerts is a manager. For requests that the writer answers
+ * itself: the records check commands.
+ */
 export const requireManager = async (core: Pick<Core, 'query'>): Promise<void> => {
   const person = await core.query({ type: 'session' })
   if (!person?.owner && !person?.permissions.includes('receiveAlerts')) {

@@ -12,7 +12,7 @@ import { PARTS } from '../counts/count-corrections.ts'
 import { type Movement, type MovementRow, recordMovement, takeBackMovement } from '../stock-movements.ts'
 import { stockItemsMoved } from './events.ts'
 
-/** Units moved from one batch to another, at the entry that took the first below zero. */
+/** Units that one batch gives to another, at the entry that took the other below zero. */
 export const batchReallocations = table(
   'batch_reallocations',
   {
@@ -23,6 +23,7 @@ export const batchReallocations = table(
     stock_item_id: text,
     /** The batch that fell below zero: the units are put back into it. */
     from_batch_id: text,
+    /** The batch that gives them. */
     to_batch_id: text,
     base_units: bigint,
     at: bigint,
