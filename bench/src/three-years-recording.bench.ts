@@ -75,7 +75,8 @@ const measures: Record<string, () => Promise<void>> = {
     await pc.close()
   },
 
-  index: () => startAfter('index', 'projectionIndexes', value => value.replace('"activity_search"', '"other"')),
+  index: () =>
+    startAfter('index', 'projectionIndexes', value => value.replace('"activity_device_position"', '"other"')),
   update: () => startAfter('update', 'projectionsVersion', () => ''),
 }
 

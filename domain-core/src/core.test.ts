@@ -20,7 +20,14 @@ const payout = {
   payoutId: 'payout',
   tillSessionId: 'till',
   amount: 500,
-  approval: { approvalId: 'a', requestedBy: 'ama', approvedBy: 'kofi', approvedAt: 1, reason: 'transport', note: null },
+  approval: {
+    approvalId: 'a',
+    requestedBy: 'ama',
+    approvedBy: 'kofi',
+    approvedAt: 1,
+    reason: 'other',
+    note: 'transport',
+  },
 }
 const level = { productId: 'p', packLevel: { name: 'box', baseUnits: 10 }, by: 'ama' }
 
@@ -224,21 +231,23 @@ describe('opening a database again', () => {
       .executeTakeFirstOrThrow()
     const earlier: Record<string, string> = {
       ...JSON.parse(value),
-      activity_search: 'create index if not exists "activity_search" on "activity" ("device_id")',
+      activity_device_position: 'create index if not exists "activity_device_position" on "activity" ("device_id")',
       activity_gone: 'create index if not exists "activity_gone" on "activity" ("at")',
-      activity_words: 'create virtual table if not exists "activity_words" using fts5 ("type")',
+      exception_words: 'create virtual table if not exists "exception_words" using fts5 ("type")',
     }
-    for (const name of ['activity_search', 'activity_gone']) {
+    for (const name of ['activity_device_position', 'activity_gone']) {
       await sql`drop index if exists ${sql.id(name)}`.execute(pc.db)
       await sql.raw(earlier[name]!).execute(pc.db)
     }
-    await sql`insert into activity_words (activity_words) values ('delete-all')`.execute(pc.db)
+    await sql`insert into exception_words (exception_words) values ('delete-all')`.execute(pc.db)
     await meta(pc, 'projectionIndexes', JSON.stringify(earlier))
     await openPc('a', { db: pc.db })
     expect(await indexes()).toEqual(made)
     expect((await shown(pc))[0]).toEqual({ name: 'changed by hand' })
-    const { rows } = await sql`select rowid from activity_words where activity_words match '"transport"'`.execute(pc.db)
-    expect(rows).toHaveLength(63)
+    const { rows } = await sql`select rowid from exception_words where exception_words match '"transport"'`.execute(
+      pc.db,
+    )
+    expect(rows).toHaveLength(64)
   })
 
   test('shows what an earlier program could only hold', async () => {

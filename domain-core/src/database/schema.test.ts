@@ -1,9 +1,9 @@
 import { openPostgres, openSqlite } from '@corvessa/testing'
 import { sql } from 'kysely'
 import { expect, test } from 'vitest'
-import { dialectOf, tableColumns } from './dialect.ts'
+import { type Dialect, dialectOf, tableColumns } from './dialect.ts'
 import { createCatalogue, createCatalogueRelations, createLog, createProjections, dropProjections } from './schema.ts'
-import type { Table } from './table.ts'
+import { indexesOn, type Table } from './table.ts'
 import { type Db, keptTables, logTables, projectionTables } from './tables.ts'
 import type { WordIndex } from './words.ts'
 
@@ -26,11 +26,11 @@ const made = async (db: Db) => {
   return { tables: named('table'), indexes: named('index') }
 }
 
-const namesOf = (relations: readonly (Table | WordIndex)[]) => {
+const namesOf = (relations: readonly (Table | WordIndex)[], dialect: Dialect) => {
   const tables = relations.filter(relation => 'columns' in relation)
   return {
     tables: tables.map(({ name }) => name),
-    indexes: tables.flatMap(({ indexes }) => indexes.map(({ name }) => name)),
+    indexes: tables.flatMap(table => indexesOn(table, dialect).map(({ name }) => name)),
   }
 }
 
@@ -40,8 +40,9 @@ test.each([
 ])('%s gets every table and index, and opens again with its rows', async (_name, open) => {
   const db = await open()
   await createAll(db)
-  const kept = namesOf([...logTables, ...keptTables])
-  const all = namesOf([...logTables, ...keptTables, ...projectionTables])
+  const dialect = dialectOf(db)
+  const kept = namesOf([...logTables, ...keptTables], dialect)
+  const all = namesOf([...logTables, ...keptTables, ...projectionTables], dialect)
   const there = await made(db)
   expect(there.tables).toEqual(expect.arrayContaining(all.tables))
   expect(there.indexes).toEqual(expect.arrayContaining(all.indexes))
@@ -54,7 +55,7 @@ test.each([
   const left = await made(db)
   expect(left.tables).toEqual(expect.arrayContaining(kept.tables))
   expect(left.indexes).toEqual(expect.arrayContaining(kept.indexes))
-  const dropped = namesOf(projectionTables)
+  const dropped = namesOf(projectionTables, dialect)
   expect(
     [...left.tables, ...left.indexes].filter(name => [...dropped.tables, ...dropped.indexes].includes(name)),
   ).toEqual([])

@@ -6,7 +6,7 @@ import { inTransaction } from './in-transaction.ts'
 import { noteChanges } from './noted-changes.ts'
 import { LOCKED_FIRST } from './one-moment.ts'
 import { underSavepoint } from './savepoint.ts'
-import { ddlOf, indexDdl, type Table } from './table.ts'
+import { ddlOf, indexDdl, indexesOn, type Table } from './table.ts'
 import { catalogueRelations, type Db, keptTables, logTables, projectionTables, type Transaction } from './tables.ts'
 import { dropWordIndex, fillWordIndex, type WordIndex, wordIndexDdl } from './words.ts'
 
@@ -107,7 +107,7 @@ export const projectionIndexes = (db: Db): MadeIndexes => {
     projectionTables.flatMap(made =>
       'of' in made
         ? [[made.name, wordIndexDdl(made, dialect).join(';')]]
-        : made.indexes.map(one => [one.name, indexDdl(made, one)]),
+        : indexesOn(made, dialect).map(one => [one.name, indexDdl(made, one)]),
     ),
   )
 }

@@ -29,6 +29,8 @@ export interface Index {
   readonly on: readonly string[]
   /** The condition for the rows that the index holds, in SQL that both databases understand. */
   readonly where?: string
+  /** Left out where the other database finds the same without an index. */
+  readonly onlyOn?: Dialect
 }
 
 export interface Table<N extends string = string, C extends Columns = Columns> {
@@ -79,8 +81,11 @@ const ON_POSTGRES: { readonly [Type in SqlType]?: string } = {
 /** The statements that make a table and its indexes, where they are missing. */
 export const ddlOf = (made: Table, dialect: Dialect): string[] => [
   tableDdl(made, dialect),
-  ...made.indexes.map(one => indexDdl(made, one)),
+  ...indexesOn(made, dialect).map(one => indexDdl(made, one)),
 ]
+
+export const indexesOn = ({ indexes }: Table, dialect: Dialect): Index[] =>
+  indexes.filter(({ onlyOn = dialect }) => onlyOn === dialect)
 
 export const tableDdl = (made: Table, dialect: Dialect): string => {
   const typeOf = ({ sql }: Column<unknown>) => (dialect === 'postgres' ? (ON_POSTGRES[sql] ?? sql) : sql)

@@ -36,7 +36,7 @@ import { dutyPeriods } from '../medicines/duty.ts'
 import { medicineFlags, unsupervisedStretches } from '../medicines/medicine-flags.ts'
 import { patientSettings, patients } from '../medicines/patients.ts'
 import { pharmacistRegistrations } from '../medicines/registrations.ts'
-import { activity, activityWords } from '../oversight/activity.ts'
+import { activity } from '../oversight/activity.ts'
 import { clockSetbacks, deviceClocks } from '../oversight/clock-skew.ts'
 import { creditBlocks, creditLimits } from '../oversight/credit-rules.ts'
 import { exceptions, exceptionWords } from '../oversight/exceptions.ts'
@@ -160,7 +160,6 @@ export const projectionTables = [
   returnTaxLevies,
   tillCloses,
   activity,
-  activityWords,
   saleWords,
   tileSaleDays,
   tileDays,

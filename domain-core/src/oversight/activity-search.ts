@@ -5,7 +5,7 @@ import type { Db } from '../database/tables.ts'
 import { byCodeUnits, END, replayPosition } from '../log/position.ts'
 import { ACTIVITY_TYPES } from '../vocabulary/lists.ts'
 import { countRows } from '../vocabulary/paging.ts'
-import { activityWords, IN_STEP_MS, OUT_OF_STEP } from './activity.ts'
+import { IN_STEP_MS, OUT_OF_STEP } from './activity.ts'
 import type { KeptActivity, LinesPage, LineTest } from './kept-activity.ts'
 import {
   FEW,
@@ -145,7 +145,7 @@ const positionAt = (order: number) => replayPosition({ order, deviceId: END, seq
 const BESIDES_SALES = ACTIVITY_TYPES.filter(type => type !== 'sale')
 
 const ACTIVITY: SearchedList = {
-  words: activityWords,
+  table: 'activity',
   doer: 'staff_member_id',
   people: ['approved_by', 'about'],
   things: { goods: ['goods_id'], roles: ['role_id'], creditAccounts: ['credit_account_id'] },

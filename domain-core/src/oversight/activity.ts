@@ -3,7 +3,6 @@
  */
 import { prepared } from '../database/prepared.ts'
 import { bigint, index, orNull, type Row, table, text } from '../database/table.ts'
-import type { WordIndex } from '../database/words.ts'
 import { ORDER_SHIFT } from '../log/position.ts'
 import type { Step } from '../projections/engine.ts'
 import type { EntryType } from '../projections/entry-type.ts'
@@ -14,7 +13,7 @@ export const IN_STEP_MS = 3_600_000
 /** Holds for the few lines whose position is too far from their time to find them by day. */
 export const OUT_OF_STEP = `cast(substr(position, 1, 17) as bigint) - ${ORDER_SHIFT} - "at" not between 0 and ${IN_STEP_MS}`
 
-/** Rows must never change, since the word index would not follow. */
+/** Rows must never change, since those that are kept in memory would not follow (`kept-activity.ts`). */
 export const activity = table(
   'activity',
   {
@@ -52,8 +51,8 @@ export const activity = table(
       index('activity_device_position', ['device_id', 'position', 'at']),
       index('activity_out_of_step', ['position', 'at'], OUT_OF_STEP),
       // For a word that many lines hold: it is looked for in every line's text and in who did it, which are close together
-      // here.
-      index('activity_search', ['search', 'staff_member_id']),
+      // here. On SQLite both are searched in memory.
+      { ...index('activity_search', ['search', 'staff_member_id']), onlyOn: 'postgres' },
       ...['staff_member_id', 'approved_by', 'about', 'goods_id', 'role_id', 'credit_account_id'].map(column =>
         index(`activity_${column}`, [column], `${column} is not null`),
       ),
@@ -62,8 +61,6 @@ export const activity = table(
     ],
   },
 )
-
-export const activityWords = { name: 'activity_words', of: activity, column: 'search' } as const satisfies WordIndex
 
 /** The seller and receipt number for a payment's line. The PC recorded the sale before its payments, so it is there. */
 const saleOf = prepared((db, p: { sale: string; device: string }) =>

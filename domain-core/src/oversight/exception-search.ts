@@ -27,6 +27,7 @@ export interface ExceptionsAsked {
 const FEW = 5000
 
 const EXCEPTIONS: SearchedList = {
+  table: 'exceptions',
   words: exceptionWords,
   doer: 'staff_member_id',
   people: ['by', 'seen_by'],

@@ -14,8 +14,9 @@ import { idsNamed } from '../selling/sales/sale-search.ts'
 import { countRows, likePattern } from '../vocabulary/paging.ts'
 
 export interface SearchedList {
+  readonly table: 'activity' | 'exceptions'
   /** The word index of the rows' own texts. */
-  readonly words: WordIndex
+  readonly words?: WordIndex
   /**
    * The column of the person who did it, which most rows have. The activity log has it in one index with the rows' own texts,
    * so that one pass finds both.
@@ -121,25 +122,25 @@ export const waysToHold = async (
 
 /** Finds the rows that hold each word. Once a word has few rows, these are looked at one by one for the words after it. */
 export const searchRows = async (db: Db, list: SearchedList, ways: readonly WaysToHold[]): Promise<FoundRows[]> => {
-  const { name: table } = list.words.of
+  const { table } = list
   const found: FoundRows[] = []
   for (const { word, itself, byDoer, besides } of ways) {
-    const isIndexed = isIndexedWord(word)
-    const indexed = isIndexed ? sql`${mayHoldWord(db, list.words, word)} and ${itself}` : itself
+    const isLong = isIndexedWord(word)
+    const indexed = isLong && list.words ? sql`${mayHoldWord(db, list.words, word)} and ${itself}` : itself
     const inPassing = sql<SqlBool>`(${itself} or ${byDoer}
       or ${placeOf(db, table)} in (${rowsWhere(db, table, besides)}))`
     if (found.some(({ isFew }) => isFew)) {
       found.push({ isFew: false, areFound: inPassing, areAmong: inPassing, areMet: inPassing })
       continue
     }
-    const byIndex = await findByIndex(db, table, [indexed, byDoer, ...besides], isIndexed ? FEW : FEW_ALL_OVER)
+    const byIndex = await findByIndex(db, table, [indexed, byDoer, ...besides], isLong ? FEW : FEW_ALL_OVER)
     found.push(byIndex.isFew ? byIndex : { ...byIndex, areFound: inPassing, areMet: inPassing })
   }
   return found
 }
 
-const readThingNames = async (db: Db, businessId: string, { words, things }: SearchedList): Promise<ThingNames> => ({
-  goods: await readGoods(db, businessId, words.of.name, things.goods ?? []),
+const readThingNames = async (db: Db, businessId: string, { table, things }: SearchedList): Promise<ThingNames> => ({
+  goods: await readGoods(db, businessId, table, things.goods ?? []),
   roles: things.roles ? new Map((await readRoles(db, businessId)).map(({ roleId, name }) => [roleId, name])) : NONE,
   creditAccounts: things.creditAccounts
     ? new Map((await accountNames(db, {})).map(row => [row.id, JSON.parse(row.value) as string]))
