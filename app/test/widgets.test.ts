@@ -225,6 +225,16 @@ test('a scan goes only into a box that takes scans', async () => {
   await page.getByLabel('Picked').getByText(`scanned ${barcode}`).waitFor()
 })
 
+test('the hints of Control stay while it is held down, wherever the focus goes', async () => {
+  const areShown = () => page.evaluate(() => document.documentElement.hasAttribute('data-ctrl'))
+  await below().focus()
+  await page.keyboard.down('Control')
+  await page.getByLabel('Amount').focus()
+  expect(await areShown()).toBe(true)
+  await page.keyboard.up('Control')
+  expect(await areShown()).toBe(false)
+})
+
 test('a choice is picked by how it begins, or from the list', async () => {
   const picker = page.getByRole('combobox', { name: 'Pack' })
   const after = async (...keys: string[]) => {

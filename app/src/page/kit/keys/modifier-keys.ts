@@ -14,5 +14,5 @@ export const watchModifierKeys = (): void => {
   window.addEventListener('keydown', hear, true)
   window.addEventListener('keyup', hear, true)
   // The release of a key that happens in another window is never heard.
-  for (const left of ['blur', 'visibilitychange']) window.addEventListener(left, () => note(false, false), true)
+  for (const left of ['blur', 'visibilitychange']) window.addEventListener(left, () => note(false, false))
 }
