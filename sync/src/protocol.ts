@@ -8,7 +8,8 @@
  * |                     | how many entries of each PC it has (`heads`), and the    |                                          |
  * |                     | hash of each PC's newest one (`tops`)                    |                                          |
  * | `heads`             | the same as it is now; `keys` when it knows new PCs      | when any are missing or weren't stored   |
- * | `entries`           | up to 200 entries, each PC's in their order              | when the other lacks them, 8 at a time   |
+ * | `entries`           | up to 200 entries, each PC's in their order; up to 8     | when the other lacks them                |
+ * |                     | such messages may wait for an answer                     |                                          |
  * | `ack`               | how many entries it now has of the PCs that made them    | when entries were taken, or known before |
  * | `rejected`          | which entries were refused, and why                      | when any were; that chain then waits     |
  * | `reports`           | signed reports of how many entries each PC has recorded  | after the hellos, and when one is newer  |

@@ -198,7 +198,7 @@ test.each(['older than it remembers', 'older, and so is what it remembers'])(
     expect(await putBack.mayLeave()).toBe('no')
     await signInOwner(putBack)
     expect(await putBack.mayLeave()).toBe('withoutRecords')
-    // The cloud has all entries that are here, and more, except the one that the Owner has just signed in.
+    // The cloud has all entries that are here, and more, except that of the Owner's sign-in just now.
     expect(await ask(putBack, { kind: 'backup' })).toMatchObject({ retired: true, staysHere: true, entries: 1 })
   },
 )
