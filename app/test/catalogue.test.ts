@@ -235,8 +235,9 @@ test('a large group hides nothing once a product was taken out of it', async () 
       const moved = new MutationObserver(() => {
         if (button.getBoundingClientRect().y === y) return
         moved.disconnect()
-        const click = new PointerEvent('click', { bubbles: true, cancelable: true, detail: 1, clientX: x, clientY: y })
-        document.elementFromPoint(x + 5, y + 5)?.dispatchEvent(click)
+        const at = { bubbles: true, cancelable: true, detail: 1, clientX: x, clientY: y }
+        const there = document.elementFromPoint(x + 5, y + 5)
+        for (const type of ['mousedown', 'click']) there?.dispatchEvent(new PointerEvent(type, at))
         resolve()
       })
       moved.observe(document, { childList: true, subtree: true })

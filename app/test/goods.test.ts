@@ -93,6 +93,13 @@ test('a delivery of ten lines is typed in on credit', async () => {
   await press(page, 'Shift+Tab', '31022030', 'Enter')
   await page.getByRole('cell', { name: /^That date doesn’t exist/ }).waitFor()
   expect(await page.getByLabel('Cost per pack, line 1').inputValue()).toBe('7.00')
+  // The press that takes a line out may be what leaves a wrong day, whose warning moves the lines below.
+  await press(page, 'Enter', 'hone', 'Enter')
+  await page.getByLabel('Packs, line 2').waitFor()
+  await page.getByLabel('Expiry, line 1').fill('30022030')
+  await page.waitForTimeout(500) // it is read
+  await page.getByRole('button', { name: 'Remove line 1, Gauze' }).click()
+  await page.getByRole('button', { name: 'Remove line 1, Honey' }).waitFor()
 })
 
 test('a supplier is paid partly from the till, and never more than they are owed', async () => {

@@ -109,6 +109,12 @@ const SAME_PLACE_BY_FINGER = { px: 20, ms: 500 }
 
 const saidAt = (x: number, y: number): Said => saidBy(document.elementFromPoint(x, y)?.closest('button, dialog'))
 
+/**
+ * Whether the button of the mouse went down on a row that had just moved. The press itself may move rows, as when the box that
+ * it leaves shows a warning: such a click is meant.
+ */
+let pressedMovedRow = false
+
 /** The last click that counted, and the element that had the focus then. */
 let clicked = { at: 0, x: 0, y: 0, said: [] as Said, focused: null as Element | null }
 
@@ -128,12 +134,13 @@ const admitClick = (event: PointerEvent): void => {
   else {
     clicked = { at, x, y, said: saidAt(x, y), focused: document.activeElement }
     newPress('click', at)
-    if (hasJustMoved(event) || waits(event)) stop(event)
+    if ((pressedMovedRow && hasJustMoved(event)) || waits(event)) stop(event)
   }
 }
 
-/** The first click may have led the focus to a box. The second must not take it away: the person types there already. */
-const leaveFocus = (event: MouseEvent): void => {
+const admitMouseDown = (event: MouseEvent): void => {
+  pressedMovedRow = hasJustMoved(event)
+  // The first click may have led the focus to a box. The second must not take it away: the person types there already.
   if (event.detail > 1 && document.activeElement !== clicked.focused) event.preventDefault()
 }
 
@@ -141,7 +148,7 @@ const leaveFocus = (event: MouseEvent): void => {
 export const openDoor = (): void => {
   window.addEventListener('keydown', admitKey, true)
   window.addEventListener('keypress', admitTyping, true)
-  window.addEventListener('mousedown', leaveFocus, true)
+  window.addEventListener('mousedown', admitMouseDown, true)
   window.addEventListener('click', admitClick, true)
   window.addEventListener('focusin', event => {
     focusedAt = event.timeStamp
