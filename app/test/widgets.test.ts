@@ -135,6 +135,8 @@ test.each(PRESSES)('of the presses %s are heard: %s', async (presses, heard) => 
 test.each([
   ['A B C D', 'A B', 'B', true],
   ['A B', 'A B C', 'B', true],
+  ['A B C D', 'A B D', 'B', true],
+  ['A B C D', 'A B D', 'D', false],
   ['A B C', 'B C', 'C', false],
   ['A B', 'A C', 'C', false],
 ])('a click that turns the rows %s into %s: one on %s counts at once: %s', async (before, after, name, counts) => {

@@ -14,7 +14,7 @@
  * 7. The second click of a double click presses nothing that has changed since the first, and leaves the focus alone. Nor
  *    does a click in the same place, soon after, press a button with another text, unless a key was pressed in between.
  * 8. A key that opens or closes a dialog presses and writes nothing there.
- * 9. A press on a row does nothing just after rows have moved, unless it only picks the row. Nor does Enter just after it
+ * 9. A press on a row does nothing just after that row has moved, unless it only picks the row. Nor does Enter just after it
  *    was offered to add something (`moved-rows.ts`).
  */
 import { watchModifierKeys } from './modifier-keys.ts'

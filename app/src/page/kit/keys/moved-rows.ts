@@ -6,7 +6,7 @@ import { otherPressedSince, READ_MS } from './presses.ts'
 
 const ROW = 'li, tr, .row, .match, [role="option"]'
 
-/** By list, and by what `APPEARS` names. */
+/** By row, and by what `APPEARS` names. */
 const movedAt = new WeakMap<Node, number>()
 let lastMovedAt = Number.NEGATIVE_INFINITY
 
@@ -18,11 +18,14 @@ const note = (changes: readonly MutationRecord[]): void => {
   const shorter = new Set(changes.flatMap(({ target, removedNodes }) => (removedNodes.length > 0 ? target : [])))
   for (const { target, nextSibling, addedNodes } of changes) {
     for (const node of addedNodes) if (node instanceof Element && node.matches(APPEARS)) movedAt.set(node, now)
-    // Rows that come or go at the end move no other. The one after a row that went may have gone with it.
-    const moves = nextSibling?.parentNode === target || (addedNodes.length > 0 && shorter.has(target))
-    if (!moves || !(target instanceof Element && target.lastElementChild?.matches(ROW))) continue
-    movedAt.set(target, now)
-    lastMovedAt = now
+    if (!(target instanceof Element && target.lastElementChild?.matches(ROW))) continue
+    // A row that comes at the end stands where none stood, unless others have gone. Those before a change stay in place.
+    const takesPlace = nextSibling !== null || shorter.has(target)
+    let row = (takesPlace && addedNodes[0]) || nextSibling
+    for (; row?.parentNode === target && movedAt.get(row) !== now; row = row.nextSibling) {
+      movedAt.set(row, now)
+      lastMovedAt = now
+    }
   }
 }
 
@@ -40,9 +43,9 @@ export const hasJustMoved = ({ target, timeStamp: at, detail }: UIEvent): boolea
   const button = target instanceof Element ? target.closest('button, [role="option"]') : null
   if (!button || button.matches('[data-row]')) return false
   catchUp()
-  const list = button.closest(ROW)?.parentNode
-  const ofList = (list && movedAt.get(list)) ?? Number.NEGATIVE_INFINITY
-  const moved = button.closest('[data-decides-rows]') ? lastMovedAt : ofList
+  const row = button.closest(ROW)
+  const ofRow = [row, row?.parentNode].map(place => (place && movedAt.get(place)) ?? Number.NEGATIVE_INFINITY)
+  const moved = button.closest('[data-decides-rows]') ? lastMovedAt : Math.max(...ofRow)
   // By keyboard, a person who has pressed another key since the rows moved knows where the focus is.
   return at < moved + READ_MS && !(detail === 0 && otherPressedSince(moved))
 }
