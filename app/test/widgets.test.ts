@@ -157,8 +157,8 @@ test.each([
       const click = (name: string, detail: number) => {
         const button = [...list.querySelectorAll('button')].find(({ textContent }) => textContent === name)!
         const { x, y } = button.getBoundingClientRect()
-        const at = { clientX: x + 5, clientY: y + 5 }
-        button.dispatchEvent(new PointerEvent('click', { bubbles: true, cancelable: true, detail, ...at }))
+        const at = { bubbles: true, cancelable: true, detail, clientX: x + 5, clientY: y + 5 }
+        for (const type of ['mousedown', 'click']) button.dispatchEvent(new PointerEvent(type, at))
       }
       show(before.split(' '))
       document.body.append(list)
