@@ -50,6 +50,14 @@ test('what is typed ahead of a dialog goes into it, and the rest into the screen
   expect(await below().inputValue()).toBe('para')
 })
 
+test('Tab and Space that are typed ahead of a dialog press the next button below', async () => {
+  await below().focus()
+  await press(page, 'F4', '24071', 'Enter', 'Tab', ' ')
+  await arrive()
+  await arrive()
+  await page.getByRole('dialog', { name: 'Pay out cash' }).waitFor()
+})
+
 test('an Enter that comes before the list acts on the list', async () => {
   await page.getByLabel('Search').focus()
   await press(page, 'p', 'Enter')

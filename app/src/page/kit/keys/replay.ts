@@ -42,7 +42,7 @@ export const isHeldKey = (event: KeyboardEvent, buffer: KeyHoldBuffer): boolean 
   HELD.test(event.key) &&
   !(event.key === 'Tab' && event.shiftKey)
 
-/** Presses a button, or sends a form. The browser does so only for an Enter that a person types. */
+/** Presses a button, or sends a form. The browser does so only for keys that a person types. */
 const enter = (target: Element | null): void => {
   if (target instanceof HTMLButtonElement) target.click()
   else if (target instanceof HTMLInputElement) target.form?.querySelector<HTMLElement>('[type="submit"]')?.click()
@@ -62,7 +62,7 @@ const replayHeldKey = (target: Element | null, press: Press, buffer: KeyHoldBuff
   if (!goesOn || ctrlKey) return
   const field = document.activeElement
   if (key === 'Tab') focusNext()
-  else if (key === 'Enter' && target === field) enter(target)
+  else if (target === field && (key === 'Enter' || (key === ' ' && field instanceof HTMLButtonElement))) enter(target)
   else if (takesTyping(field) && (key === 'Backspace' || [...key].length === 1))
     typeText(key === 'Backspace' ? '' : key)
 }
