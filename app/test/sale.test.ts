@@ -136,6 +136,17 @@ test('a double click is one press: its second half is not for what the first has
   expect(await pc.core.query({ type: 'session' })).not.toBeNull()
 })
 
+test('a click beside the change leads back to the tiles, and the next one there presses the tile', async () => {
+  await scan(page, paracetamol)
+  await press(page, 'Enter', 'Enter')
+  const { x, y } = (await page.getByRole('button', { name: /^Paracetamol 500mg, add/ }).boundingBox())!
+  await page.getByText('Type or scan to start the next Sale').waitFor()
+  await page.mouse.click(x + 20, y + 20)
+  await page.waitForTimeout(600) // sooner it would be a double click
+  await page.mouse.click(x + 20, y + 20)
+  await expect.poll(lineTexts).toHaveLength(1)
+})
+
 test('a pointer that rests where the matches appear picks none of them', async () => {
   await press(page, 'parac')
   const second = await page.getByRole('button', { name: 'Paracetamol 120mg/5ml, add one bottle' }).boundingBox()

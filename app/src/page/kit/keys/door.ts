@@ -12,7 +12,8 @@
  * 6. After a function key that an open dialog doesn't know, the number typed next is dropped: it was typed ahead for the
  *    screen below.
  * 7. The second click of a double click presses nothing that has changed since the first, and leaves the focus alone. Nor
- *    does a click in the same place, soon after, press a button with another text, unless a key was pressed in between.
+ *    does a click soon after one on a button, in the same place, press a button with another text, unless a key was pressed
+ *    in between.
  * 8. A key that opens or closes a dialog presses and writes nothing there.
  * 9. A press on a row does nothing just after that row has moved, unless it only picks the row. Nor does Enter just after it
  *    was offered to add something (`moved-rows.ts`).
@@ -129,7 +130,8 @@ const admitClick = (event: PointerEvent): void => {
   const stays = Math.hypot(x - clicked.x, y - clicked.y) < px && at <= clicked.at + ms && !typedSince(clicked.at)
   // On a touch screen, a quick tap on the next button is a second click too.
   const said = saidAt(clicked.x, clicked.y)
-  const changed = detail > 1 ? !isSame(said, clicked.said) : stays && said[1] !== clicked.said[1]
+  const pressedButton = clicked.said[0] instanceof HTMLButtonElement
+  const changed = detail > 1 ? !isSame(said, clicked.said) : stays && pressedButton && said[1] !== clicked.said[1]
   if (changed) stop(event)
   else {
     clicked = { at, x, y, said: saidAt(x, y), focused: document.activeElement }
