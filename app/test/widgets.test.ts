@@ -54,6 +54,7 @@ test('Tab and Space that are typed ahead of a dialog press the next button below
   await below().focus()
   await press(page, 'F4', '24071', 'Enter', 'Tab', ' ')
   await arrive()
+  await page.getByRole('dialog').getByText('24071').waitFor()
   await arrive()
   await page.getByRole('dialog', { name: 'Pay out cash' }).waitFor()
 })

@@ -104,7 +104,8 @@ test('PCs that meet only in the cloud hold the same records, also after it was a
 
   cloud.goAway()
   await sell(a, [{ ...soap, quantity: 1 }])
-  expect(await ask(a, { kind: 'backupConnect' })).toEqual({ reached: false })
+  // What the cloud sent before may be read only now.
+  await expect.poll(() => ask(a, { kind: 'backupConnect' })).toEqual({ reached: false })
   expect(await ask(a, { kind: 'backup' })).toMatchObject({ sales: 1 })
   cloud.comeBack()
   expect(await ask(a, { kind: 'backupConnect' })).toEqual({ reached: true })
