@@ -172,8 +172,8 @@ export const openDomainCore = async (deps: CoreDeps) => {
   const deliveries = openDeliveries({ ...deps, ...acting, ...scope, findStockItem: stockItems.findStockItem })
 
   const stockCounts = openStockCounts({ ...deps, ...acting, ...stockItems })
-  const countApprovals = openCountApprovals({ ...deps, ...acting, ...stockItems })
-  const openingCounts = openOpeningCounts({ ...deps, ...acting, ...stockItems })
+  const countApprovals = openCountApprovals({ ...deps, ...acting, ...stockItems, today })
+  const openingCounts = openOpeningCounts({ ...deps, ...acting, ...stockItems, today })
   const openingImport = openOpeningImport({ ...deps, ...acting, ...products, ...openingCounts })
   const stockAdjustments = openStockAdjustments({ ...deps, ...acting })
   const expiryChecks = openExpiryChecks({ ...deps, ...acting, ...stockItems, today })

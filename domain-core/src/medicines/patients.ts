@@ -171,6 +171,13 @@ export const patientEntries = {
       await insertPatient(trx, { id, ...columnsOf(payload), ...added })
       await contacts.setDetails(trx, id, payload, asAdded(position))
     },
+    copies: {
+      takenAt: async (trx, { payload: { patientId: id } }) => (await addedAt.first(trx, { id }))?.position ?? null,
+      takeBack: async (trx, { payload: { patientId: id } }, position) => {
+        await deletePatient(trx, { id })
+        await deleteDetails(trx, { id, at: asAdded(position) })
+      },
+    },
   }),
 
   patientChanged: entryType<PatientChanged>({
@@ -189,5 +196,14 @@ export const patientEntries = {
 }
 
 const insertPatient = prepared((db, row: Row<typeof patients>) => db.insertInto('patients').values(row))
+
+const addedAt = prepared((db, p: { id: string }) => db.selectFrom('patients').select('position').where('id', '=', p.id))
+
+const deletePatient = prepared((db, p: { id: string }) => db.deleteFrom('patients').where('id', '=', p.id))
+
+/** Those that the patient was added with. */
+const deleteDetails = prepared((db, p: { id: string; at: string }) =>
+  db.deleteFrom('patient_settings').where('patient_id', '=', p.id).where('set_at', '=', p.at),
+)
 
 export const patientSettingKind = contacts.settingKind

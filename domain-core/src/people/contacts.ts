@@ -58,10 +58,13 @@ export const contactsOf = <Details extends { name: string }>(kind: Kind<Details>
   const setDetail = latestStands(settings, 'set_at')
   const standDetail = put(settings)
 
-  /** Copies the details to the row once all are known, which is when the entry that adds it has come. */
+  const nothing = Object.fromEntries(fields.map(field => [field, null]))
+
+  /** Copies the details to the row, which is there once the entry that adds it has come. That of an earlier program lacks some. */
   const copyDetails = async (trx: Transaction, id: string): Promise<void> => {
     const standing = (await detailsOf(trx, { id })).map(({ field, value }) => [field, JSON.parse(value)])
-    if (standing.length === fields.length) await putOnRow(trx, { id, ...columns(Object.fromEntries(standing)) })
+    const details = { ...nothing, ...Object.fromEntries(standing) }
+    if (details.name !== null) await putOnRow(trx, { id, ...columns(details) })
   }
 
   return {

@@ -31,7 +31,7 @@ import { holdsNewlyKnownEntries } from './newer-versions.ts'
  * It does so by itself when a table has another shape. A changed index alone is made anew, which takes a moment instead of
  * minutes.
  */
-const PROJECTIONS_VERSION = '58'
+const PROJECTIONS_VERSION = '59'
 
 const VERSION_META = 'projectionsVersion'
 const INDEXES_META = 'projectionIndexes'

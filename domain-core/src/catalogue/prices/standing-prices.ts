@@ -48,13 +48,12 @@ export const levelsPriced = (
   { pharmacyId, own, kept, keptAt, added }: KnownLevels,
   offers: readonly Offer[],
 ): PricedLevel[] => {
-  if (own) return []
   const addedHere = added.filter(level => level.pharmacyId === pharmacyId)
   const sized = offers
     .filter(offer => offer.base_units !== null && isBeside(offer, keptAt))
     .sort((a, b) => byCodeUnits(a.entry_position, b.entry_position) || byCodeUnits(a.pack_level, b.pack_level))
   const inTurn = [1, 0].flatMap(base => sized.filter(offer => offer.base === base).slice(0, OFFERS_READ))
-  const known = new Set([...kept, ...addedHere].map(({ name }) => standardWord(name)))
+  const known = new Set([...kept, ...(own ?? []), ...addedHere].map(({ name }) => standardWord(name)))
   const addedSizes = new Set(added.map(level => sizeOf(level.name, level.baseUnits)))
   const priced: PricedLevel[] = []
   for (const { pack_level: name, base_units: baseUnits, entry_position: position, pharmacy_id } of inTurn) {
@@ -107,6 +106,7 @@ export const standingOffers = (
     const { pack_level: name, base, base_units: baseUnits } = offer
     const level = levels.get(standardWord(name))
     if (!level) return base === 1 && isBeside(offer, keptAt)
+    if (pricedWords.has(standardWord(name)) && !isBeside(offer, keptAt)) return false
     return baseUnits === null ? !pricedWords.has(standardWord(name)) : baseUnits === level.baseUnits
   }
   const byPack = Map.groupBy([...offers].sort(byPosition).filter(stands), offer => standardWord(offer.pack_level))

@@ -14,9 +14,11 @@ import { saleWords } from './sales.ts'
 export const withReceiptDash = (typed: string): string =>
   typed.replaceAll(/\b([a-z]+)[\s\p{Pd}]*(?=\d{6,}\b)/giu, '$1-')
 
-/** The words that a person types to find sales or returns. */
-export const saleWordsToFind = (text: unknown): string[] =>
-  wordsToFind(textWords(withReceiptDash(optionalText(text, 'Words to find') ?? '')))
+/** The words that a person types to find sales or returns. A whole receipt number is one: it finds that sale alone. */
+export const saleWordsToFind = (text: unknown): string[] => {
+  const typed = withReceiptDash(optionalText(text, 'Words to find') ?? '').trim()
+  return /^[a-z]+-\d{6,}$/i.test(typed) ? [typed.toLowerCase()] : wordsToFind(textWords(typed))
+}
 
 export interface SaleSearch {
   /** The names of everyone who ever sold, by id. */

@@ -69,11 +69,11 @@ const closesWhenRetired = prepared((db, p: Till) =>
 )
 
 /**
- * A close that another PC made because this till's PC was retired, though its position and time lie before the retirement: its
- * clock was slow. It counts when no other close does.
+ * The closes that other PCs made because this till's PC was retired, though their position and time may lie before the
+ * retirement: their clocks were slow. They come after all others.
  */
-const closeBySlowClock = async (trx: Transaction, till: Till) =>
-  (await closesWhenRetired(trx, till)).find(
+const closesBySlowClocks = async (trx: Transaction, till: Till) =>
+  (await closesWhenRetired(trx, till)).filter(
     ({ payload }) => (JSON.parse(payload) as TillSessionClosed).retiredDeviceId === till.device,
   )
 
@@ -100,8 +100,10 @@ const closedTwiceId = (tillSessionId: string): string => `tillClosedTwice:${till
 
 /** The first close counts, with its variance. All later ones make one exception, which tells both counts. */
 const settleCloses = async (trx: Transaction, till: Till): Promise<void> => {
-  const [inOrder, ...later] = await closesOf(trx, till)
-  const first = inOrder ?? (await closeBySlowClock(trx, till))
+  const inOrder = await closesOf(trx, till)
+  const counted = new Set(inOrder.map(close => close.entry_id))
+  const others = (await closesBySlowClocks(trx, till)).filter(close => !counted.has(close.entry_id))
+  const [first, ...later] = [...inOrder, ...others]
   if (!first) return
   const { closed_by, closed_at, expected_cash, counted_cash, variance } = first
   await closeSession(trx, { ...till, closed_by, closed_at, expected_cash, counted_cash, variance })

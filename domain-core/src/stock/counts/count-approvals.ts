@@ -34,6 +34,7 @@ export interface CountApprovalsDeps {
   writeAs: WriteAs
   approvals: HeldApprovals
   findStockItem: FindStockItem
+  today: () => string
 }
 
 interface Compared {
@@ -46,7 +47,7 @@ interface Compared {
 const COMPARED_AT_ONCE = 50
 
 export const openCountApprovals = (deps: CountApprovalsDeps) => {
-  const { db, scope, device, clock, ids, writeAs, approvals, findStockItem } = deps
+  const { db, scope, device, clock, ids, writeAs, approvals, findStockItem, today } = deps
 
   const approvableCount = async (
     trx: Transaction,
@@ -88,7 +89,7 @@ export const openCountApprovals = (deps: CountApprovalsDeps) => {
     const inBatches = batches.reduce((sum, { quantity }) => sum + Math.max(quantity, 0), 0)
     // Batches that were sold out are read only if more was counted than there is: reading them takes longer with the years.
     const settled = counted > inBatches ? await withEmptied(trx, stockItemId, batches, position) : batches
-    const { movements, surplus } = settle(settled, counted)
+    const { movements, surplus } = settle(settled, counted, today())
     movements.push(...clearUnbatched(unbatched))
     if (surplus === 0) return { ...line, movements, newBatches: [] }
     const found = unknownBatch(ids.next(), (await findStockItem(trx, stockItemId)).packLevels)

@@ -8,7 +8,7 @@ import { preparedForTexts } from '../../database/prepared-for-texts.ts'
 import type { Db, Transaction } from '../../database/tables.ts'
 import { END } from '../../log/position.ts'
 import { fields, isCount, isText, orNone } from '../../projections/payload-fields.ts'
-import { isCalendarDate } from '../../vocabulary/calendar.ts'
+import { isCalendarDate, isExpired } from '../../vocabulary/calendar.ts'
 import { isChange, isPrice } from '../../vocabulary/ceilings.ts'
 import { byPickingOrder, makeBatch, type NewBatch, type PickedInOrder } from '../batches/batches.ts'
 import { type Held, recordMovement } from '../stock-movements.ts'
@@ -79,6 +79,7 @@ export const withEmptied = async (
 export const settle = (
   batches: readonly HeldBatch[],
   target: number,
+  day: string,
 ): { movements: BatchMovement[]; surplus: number } => {
   const left = batches.map(({ quantity }) => Math.max(quantity, 0))
   let excess = left.reduce((sum, quantity) => sum + quantity, -target)
@@ -87,7 +88,7 @@ export const settle = (
     left[at] = quantity - given
     excess -= given
   }
-  const last = left.length - 1
+  const last = batches.findLastIndex(({ expiry }) => !isExpired(expiry, day))
   if (excess < 0 && last >= 0) {
     left[last]! -= excess
     excess = 0

@@ -108,9 +108,10 @@ export interface OpeningCountsDeps {
   writeAs: WriteAs
   findStockItem: FindStockItem
   stockProduct: StockProduct
+  today: () => string
 }
 
-export const openOpeningCounts = ({ scope, ids, writeAs, findStockItem, stockProduct }: OpeningCountsDeps) => {
+export const openOpeningCounts = ({ scope, ids, writeAs, findStockItem, stockProduct, today }: OpeningCountsDeps) => {
   const stockItemOf = async (trx: Transaction, add: Add, actor: Actor, count: NewOpeningCount): Promise<string> => {
     const { stockItemId, productId, prices = [] } = count
     if (typeof stockItemId === 'string') return stockItemId
@@ -128,7 +129,7 @@ export const openOpeningCounts = ({ scope, ids, writeAs, findStockItem, stockPro
     if (await isCounted(trx, stockItemId)) {
       refuse('alreadyCounted', 'This Stock Item has been counted already: correct it with a Stock Count.')
     }
-    const opening = await openingStock(trx, stockItemId, packLevels, count.batches, () => ids.next())
+    const opening = await openingStock(trx, stockItemId, packLevels, count.batches, today(), () => ids.next())
     const by = actor.staff.staffMemberId
     await add('openingCount', { stockItemId, ...opening, by, ...(source && { source }) })
     return { stockItemId, counted: opening.counted }
@@ -156,6 +157,7 @@ const openingStock = async (
   stockItemId: string,
   packLevels: readonly PackLevel[],
   asked: readonly OpeningBatch[],
+  day: string,
   newId: () => string,
 ): Promise<Pick<OpeningCount, 'counted' | 'expected' | 'newBatches' | 'movements'>> => {
   const held = await batchesHeld(trx, await readHeld(trx, stockItemId))
@@ -194,7 +196,7 @@ const openingStock = async (
     if (counted !== undefined && counted !== quantity) movements.push({ batchId, baseUnits: counted - quantity })
   }
   const others = batches.filter(({ batchId }) => !named.has(batchId))
-  const settled = settle(others, unnamed)
+  const settled = settle(others, unnamed, day)
   movements.push(...settled.movements, ...clearUnbatched(held.unbatched))
   if (settled.surplus > 0) add(unknownBatch(newId(), packLevels), settled.surplus)
   return { counted: total, expected: held.total, newBatches, movements }

@@ -143,6 +143,16 @@ test('what is found of a stock item that never came in makes a batch without an 
   expect(batches).toMatchObject([{ batchNumber: null, expiry: null, packLevel: 'strip', quantity: 7 }])
 })
 
+test('what is found of a stock item whose batches have all expired lies in none of them', async () => {
+  later(2 * 365 * 24 * 60)
+  await approve(pc, await count(pc, [[soap, 1200]]), true)
+  const { batches } = await pc.core.query({ type: 'stockItemBatches', stockItemId: soap.stockItemId })
+  expect(batches).toMatchObject([
+    { expiry: null, quantity: 200 },
+    { expired: true, quantity: 1000 },
+  ])
+})
+
 test('a count waits until the other PCs have told of all before it, or a manager goes without them', async () => {
   const countId = await count(pc, [[soap, 990]])
   const waiting = () => pc.core.query({ type: 'stockCount', countId })

@@ -2,7 +2,8 @@
  * Some time before a batch expires, somebody counts how much of it is really left, going by the batch number on the packs.
  *
  * 1. If there is more than on record, sales took other batches of the stock item in its place. The difference comes off those.
- * 2. If there is less, it was sold in place of the batch that goes first. The difference is added to that one.
+ * 2. If there is less, it was sold before its delivery was recorded, when there was no batch to take it from. Or else it was sold in
+ *    place of the batch that goes first, and is added to that one.
  * 3. Only a difference that no other batch can account for changes the stock item's total.
  *
  * A batch is checked once for each expiry that it has. Of checks made on PCs apart the first by position stands.
@@ -24,7 +25,7 @@ import { readBatch } from '../batches/batch-details.ts'
 import {
   type BatchMovement,
   batchesHeld,
-  type HeldBatch,
+  type HeldStock,
   isBatchMovement,
   moveBatches,
   withEmptied,
@@ -90,7 +91,7 @@ export const openExpiryChecks = ({ scope, ids, today, writeAs, findStockItem }: 
         const { counted, parts } = readParts(check.parts, packLevels)
         const held = await batchesHeld(trx, await readHeld(trx, stockItemId))
         const batches = await withEmptied(trx, stockItemId, held.batches)
-        const { expected, movements, totalChange } = settleCheck(batches, batchId, counted, day)
+        const { expected, movements, totalChange } = settleCheck({ ...held, batches }, batchId, counted, day)
         const said = { checkId, stockItemId, batchId, batchNumber, expiry, counted, parts }
         await add('expiryChecked', { ...said, expected, movements, totalChange, by: staff.staffMemberId })
         return { checkId, counted, expected, moved: counted - expected - totalChange, totalChange }
@@ -104,7 +105,7 @@ export const openExpiryChecks = ({ scope, ids, today, writeAs, findStockItem }: 
  * `batches` are all of them, in picking order.
  */
 const settleCheck = (
-  batches: readonly HeldBatch[],
+  { batches, unbatched }: Pick<HeldStock, 'batches' | 'unbatched'>,
   batchId: string,
   counted: number,
   day: string,
@@ -114,11 +115,14 @@ const settleCheck = (
   const difference = counted - expected
   if (difference === 0) return { expected, movements: [], totalChange: 0 }
 
-  const movements = [{ batchId, baseUnits: difference }]
+  const movements: BatchMovement[] = [{ batchId, baseUnits: difference }]
   if (difference < 0) {
+    const soldBefore = Math.min(Math.max(-unbatched, 0), -difference)
+    if (soldBefore > 0) movements.push({ batchId: null, baseUnits: soldBefore })
+    const missing = -difference - soldBefore
     const first = batches.slice(0, Math.max(place, 0)).find(({ expiry }) => !isExpired(expiry, day))
-    if (first) movements.push({ batchId: first.batchId, baseUnits: -difference })
-    return { expected, movements, totalChange: first ? 0 : difference }
+    if (first && missing > 0) movements.push({ batchId: first.batchId, baseUnits: missing })
+    return { expected, movements, totalChange: first || missing === 0 ? 0 : -missing }
   }
   let missing = difference
   for (const other of batches.toReversed()) {
