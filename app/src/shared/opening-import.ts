@@ -21,6 +21,12 @@ export type ImportChoice =
   | { kind: 'new'; another?: boolean }
   | { kind: 'skip' }
 
+/** What the workbook has that isn't read: columns by their titles, and sheets. */
+export interface Unread {
+  columns: string[]
+  sheets: string[]
+}
+
 export interface ImportState {
   phase: ImportPhase
   fileName: string | null
@@ -31,8 +37,11 @@ export interface ImportState {
   unconfirmed: number
   /** How many rows are ready to be imported. */
   toImport: number
+  /** How many rows can't be read, though others of their product go in. */
+  leftBehind: number
   /** In how many rows each fault is. */
   priceFaults: Record<PriceFault, number>
+  unread: Unread
   failure: ImportFailure | null
   result: { products: number; newProducts: number } | null
 }

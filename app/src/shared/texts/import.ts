@@ -186,6 +186,13 @@ export const openingImport = {
   'import.bar.lackingOne': '1 row can’t go in: it has no “Selling price per pack”.',
   'import.bar.differing': '{count} rows give another price than their product’s first row, which stands.',
   'import.bar.differingOne': '1 row gives another price than its product’s first row, which stands.',
+  'import.bar.leftBehind':
+    '{count} rows can’t be read, but others of their product go in. Correct them first: a product is counted only once.',
+  'import.bar.leftBehindOne':
+    '1 row can’t be read, but others of its product go in. Correct it first: a product is counted only once.',
+  'import.unread.sheets':
+    'Only the first sheet with a list was read. Save each of the others as a workbook of its own: {names}.',
+  'import.unread.columns': 'Columns not read: {names}. If one matters, give it its title from the template.',
   'import.bar.done': 'Imported. Check the rows not imported, then finish.',
   'import.run': 'Import {count} rows',
   'import.runOne': 'Import 1 row',

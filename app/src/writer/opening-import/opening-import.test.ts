@@ -68,6 +68,7 @@ const ask = async <Type extends OpeningImportType>(
 const rowsOf = (cells: Partial<WorkbookRow>[]): WorkbookRead => ({
   ok: true,
   file: 'f1',
+  unread: { columns: [], sheets: [] },
   rows: cells.map((row, at) => ({ row: at + 2, quantity: 1, price: 5, ...row })),
 })
 

@@ -17,6 +17,7 @@ import {
   type OpeningImportOperations,
   type OpeningImportType,
   type PriceFault,
+  type Unread,
 } from '../../shared/opening-import.ts'
 import { t } from '../../shared/texts/index.ts'
 import { openPace } from '../pace.ts'
@@ -28,6 +29,7 @@ import type { ReadWorkbook } from './read-workbook.ts'
 import {
   cantChoose,
   choose,
+  countLeftBehind,
   countRows,
   findPriceFaults,
   firstChoice,
@@ -68,6 +70,7 @@ interface ImportSession {
   done: number
   total: number
   failure: ImportFailure | null
+  unread: Unread
   /** In the order of the workbook. */
   rows: ReviewRow[]
   result: ImportState['result']
@@ -116,6 +119,7 @@ export const openOpeningImport = ({
     const workbook = await readWorkbook(chosen, kept.dropped.signal)
     if (!workbook.ok) return fail(workbook.failure)
     kept.file = workbook.file
+    kept.unread = workbook.unread
     kept.phase = 'matching'
     kept.total = workbook.rows.length
     const rowNames = workbook.rows.map(({ name }) => name)
@@ -193,7 +197,9 @@ export const openOpeningImport = ({
       counts,
       unconfirmed: counts.toConfirm,
       toImport: rows.filter(goesIn).length,
+      leftBehind: phase === 'review' ? countLeftBehind(rows) : 0,
       priceFaults: { lacking: withFault('lacking'), differing: withFault('differing') },
+      unread: session?.unread ?? { columns: [], sheets: [] },
       failure: session?.failure ?? null,
       result: session?.result ?? null,
     }
@@ -221,6 +227,7 @@ export const openOpeningImport = ({
       done: 0,
       total: 0,
       failure: null,
+      unread: { columns: [], sheets: [] },
       rows: [],
       result: null,
       dropped: new AbortController(),

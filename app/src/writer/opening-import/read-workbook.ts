@@ -5,14 +5,15 @@
 import { fork } from 'node:child_process'
 import path from 'node:path'
 import type { WorkbookRow } from '@corvessa/domain-core'
-import type { ImportFailure } from '../../shared/opening-import.ts'
+import type { ImportFailure, Unread } from '../../shared/opening-import.ts'
 
 export type WorkbookRead =
   /** `file` is the workbook's identity: the SHA-256 of its bytes. */
-  { ok: true; file: string; rows: WorkbookRow[] } | { ok: false; failure: ImportFailure }
+  { ok: true; file: string; rows: WorkbookRow[]; unread: Unread } | { ok: false; failure: ImportFailure }
 
 /** What the process sends: the rows in parts, so that no sale waits for them, and then the result. */
-export type FromReading = { rows: WorkbookRow[] } | { ok: true; file: string } | { ok: false; failure: ImportFailure }
+export type FromReading =
+  { rows: WorkbookRow[] } | { ok: true; file: string; unread: Unread } | { ok: false; failure: ImportFailure }
 
 export type ReadWorkbook = (file: string, dropped: AbortSignal) => Promise<WorkbookRead>
 

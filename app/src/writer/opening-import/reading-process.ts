@@ -19,7 +19,7 @@ const read = async (file: string, say: (said: FromReading) => void): Promise<voi
   if (!read.ok) return say(read)
   for (let from = 0; from < read.rows.length; from += ROWS_AT_ONCE)
     say({ rows: read.rows.slice(from, from + ROWS_AT_ONCE) })
-  say({ ok: true, file: createHash('sha256').update(bytes).digest('hex') })
+  say({ ok: true, file: createHash('sha256').update(bytes).digest('hex'), unread: read.unread })
 }
 
 const bytesOf = async (file: string): Promise<Buffer | 'tooBig' | 'unreadable'> => {

@@ -61,6 +61,14 @@ export const findPriceFaults = (rows: readonly ReviewRow[]): void => {
   }
 }
 
+/** How many rows can't be read, though others of their name go in. Their product is counted then, and takes no more rows. */
+export const countLeftBehind = (rows: readonly ReviewRow[]): number => {
+  const unread = rows.filter(({ match }) => match.status === 'invalid')
+  if (unread.length === 0) return 0
+  const names = new Set(rows.filter(goesIn).map(({ row }) => rowNameKey(row.name)))
+  return unread.filter(({ row }) => names.has(rowNameKey(row.name))).length
+}
+
 /** The choice that counts for a row until the user makes one. */
 export const firstChoice = ({ status, candidates, existingLocal }: OpeningImportMatch): ImportChoice | null => {
   const [likeliest] = candidates
@@ -196,13 +204,13 @@ const sameFor = (row: ReviewRow, chosen: ReviewRow, choice: ImportChoice): Impor
   if (choice.kind === 'skip') return choice
   const candidate = candidateOf(row, choice.productId)
   if (!candidate) return null
-  // Two rows that write their pack alike mean the same one, also where neither writes any.
+  // Two rows that write their pack and price alike mean the same one, also where neither writes any.
   const saysTheSame = packWritten(row) === packWritten(chosen)
   return productChoice(choice.productId, candidate.packLevel ?? (saysTheSame ? choice.packLevel : null))
 }
 
-const packWritten = ({ row }: ReviewRow): string =>
-  [rowNameKey(row.pack), cellText(row.unitsPerPack), rowNameKey(row.unit)].join('|')
+const packWritten = ({ row, match }: ReviewRow): string =>
+  [rowNameKey(row.pack), cellText(row.unitsPerPack), rowNameKey(row.unit), match.read?.price].join('|')
 
 export const isChoosable = (row: ReviewRow | undefined): row is ReviewRow => row !== undefined && isImportable(row)
 

@@ -5,7 +5,13 @@ import writeExcelFile from 'write-excel-file/node'
 import { IMPORT_UNZIPPED_BYTES_MAX } from '../../shared/opening-import.ts'
 import { pack } from './capped-archive.ts'
 import { templateWorkbook } from './template-workbook.ts'
-import { workbookRows } from './workbook-rows.ts'
+import { workbookRows as readRows } from './workbook-rows.ts'
+
+/** The rows alone: what wasn't read has a test of its own. */
+const workbookRows = async (bytes: Buffer) => {
+  const read = await readRows(bytes)
+  return read.ok ? { ok: read.ok, rows: read.rows } : read
+}
 
 type Cell = string | number | boolean | null
 

@@ -5,13 +5,18 @@
 import type { WorkbookRow } from '@corvessa/domain-core'
 import type { ImportColumn } from '@corvessa/domain-core/rules'
 import readExcelFile from 'read-excel-file/universal'
-import { IMPORT_ROWS_MAX, IMPORT_UNZIPPED_BYTES_MAX, type WorkbookFailure } from '../../shared/opening-import.ts'
+import {
+  IMPORT_ROWS_MAX,
+  IMPORT_UNZIPPED_BYTES_MAX,
+  type Unread,
+  type WorkbookFailure,
+} from '../../shared/opening-import.ts'
 import { t } from '../../shared/texts/index.ts'
 import { pack, unpackCapped } from './capped-archive.ts'
 import { withPlainCells } from './plain-cells.ts'
 import { type Cells, type Titles, titlesAt } from './workbook-titles.ts'
 
-export type WorkbookRows = { ok: true; rows: WorkbookRow[] } | { ok: false; failure: WorkbookFailure }
+export type WorkbookRows = { ok: true; rows: WorkbookRow[]; unread: Unread } | { ok: false; failure: WorkbookFailure }
 
 const HEADER_WITHIN = 20
 
@@ -25,6 +30,13 @@ const cellOf = (column: ImportColumn, cell: unknown): string | number | boolean 
   if (cell instanceof Date) return Number.isNaN(cell.getTime()) ? String(cell) : cell.toISOString().slice(0, 10)
   return typeof cell === 'string' || typeof cell === 'number' || typeof cell === 'boolean' ? cell : null
 }
+
+/** "Amoxicillin" with the "500mg" and "caps" of the columns beside it, unless the name says so itself. */
+const wholeName = (name: unknown, more: readonly unknown[]): string =>
+  more.reduce<string>((whole, cell) => {
+    const text = typeof cell === 'string' || typeof cell === 'number' ? String(cell).trim() : ''
+    return whole.toLowerCase().includes(text.toLowerCase()) || isSheetError(cell) ? whole : `${whole} ${text}`
+  }, String(name).trim())
 
 const rowsUnder = (first: Titles, sheet: readonly Cells[]): WorkbookRows => {
   const rows: WorkbookRow[] = []
@@ -48,10 +60,17 @@ const rowsUnder = (first: Titles, sheet: readonly Cells[]): WorkbookRows => {
       // The file holds a text once, and any number of cells may show it.
       if (typeof cell === 'string') textLength += cell.length
     }
+    if (row.name && titles.ofTheName.length > 0)
+      row.name = wholeName(
+        row.name,
+        titles.ofTheName.map(place => cells[place]),
+      )
     if (textLength > IMPORT_UNZIPPED_BYTES_MAX) return { ok: false, failure: 'tooBig' }
     rows.push(row)
   }
-  return rows.length > 0 ? { ok: true, rows } : { ok: false, failure: 'empty' }
+  return rows.length > 0
+    ? { ok: true, rows, unread: { columns: [...first.unread], sheets: [] } }
+    : { ok: false, failure: 'empty' }
 }
 
 export const workbookRows = async (bytes: Buffer): Promise<WorkbookRows> => {
@@ -62,12 +81,19 @@ export const workbookRows = async (bytes: Buffer): Promise<WorkbookRows> => {
   if (!sheets) return { ok: false, failure: 'notWorkbook' }
   const ownName = t('import.template.sheet').toLowerCase()
   const isOwn = ({ sheet }: { sheet: string }) => sheet.toLowerCase() === ownName
-  for (const { data } of [...sheets.filter(isOwn), ...sheets.filter(sheet => !isOwn(sheet))]) {
-    const sheet: readonly Cells[] = data ?? [] // a sheet that is a chart has no cells
-    for (let index = 0; index < HEADER_WITHIN; index++) {
-      const titles = titlesAt(index, sheet)
-      if (titles) return rowsUnder(titles, sheet)
-    }
-  }
-  return { ok: false, failure: 'noHeader' }
+  const tables = [...sheets.filter(isOwn), ...sheets.filter(sheet => !isOwn(sheet))].flatMap(
+    ({ sheet: name, data }) => {
+      const sheet: readonly Cells[] = data ?? [] // a sheet that is a chart has no cells
+      for (let index = 0; index < HEADER_WITHIN; index++) {
+        const titles = titlesAt(index, sheet)
+        if (titles) return [{ name, titles, sheet }]
+      }
+      return []
+    },
+  )
+  const [first, ...others] = tables
+  if (!first) return { ok: false, failure: 'noHeader' }
+  const read = rowsUnder(first.titles, first.sheet)
+  if (read.ok) read.unread.sheets = others.map(({ name }) => name)
+  return read
 }

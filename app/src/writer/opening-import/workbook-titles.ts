@@ -11,7 +11,7 @@ const TITLES: Record<ImportColumn, string[]> = {
   unitsPerPack: ['unitsperpack', 'perpack', 'packsize', 'unitsinpack', 'qtyperpack'],
   unit: ['unit', 'baseunit'],
   quantity: ['quantity', 'qty', 'count', 'stock', 'onhand', 'quantityinpacks'],
-  expiry: ['expiry', 'expirydate', 'exp', 'expdate', 'expires'],
+  expiry: ['expiry', 'expirydate', 'exp', 'expdate', 'expires', 'dateofexpiry', 'expiringdate', 'expirationdate'],
   batch: ['batchnumber', 'batch', 'batchno', 'lot', 'lotnumber', 'lotno'],
   cost: ['costperpack', 'cost', 'costprice', 'unitcost', 'buyingprice'],
   price: ['sellingpriceperpack', 'sellingprice', 'price', 'retailprice', 'saleprice'],
@@ -26,6 +26,8 @@ const VAGUE = ['price', 'stock']
 const TELLING: readonly ImportColumn[] = ['price', 'quantity']
 const SELLS_FOR = /^s[a-z]*price$/
 const KNOWN = new Set(Object.values(TITLES).flat())
+/** Columns that go on with the name. Without them, all strengths of a medicine would become one product. */
+const OF_THE_NAME = ['strength', 'dosage', 'form', 'dosageform', 'formulation', 'size']
 
 const titleKey = (cell: unknown): string =>
   typeof cell === 'string' && cell.length <= TITLE_LENGTH_MAX
@@ -71,8 +73,30 @@ const columnsIn = (titles: readonly string[], below: readonly Cells[]): Columns 
 
 export interface Titles {
   columns: Columns
+  /** Where the rest of the name stands, as its strength. */
+  ofTheName: readonly number[]
+  /** What the columns are called that nothing is read from. */
+  unread: readonly string[]
   /** The first row under them. */
   next: number
+}
+
+const titlesOf = (columns: Columns, rows: readonly Cells[], next: number): Titles => {
+  const titled = rows.flatMap(cells =>
+    cells.flatMap((cell, place) => (titleKey(cell) ? [{ cell: String(cell), place }] : [])),
+  )
+  const places = [...columns.values()]
+  const left = titled.filter(({ place }) => !places.includes(place))
+  // What comes after the next name belongs to another table.
+  const end = left.find(({ cell, place }) => TITLES.name.includes(titleKey(cell)) && place > Math.max(...places))?.place
+  const isOfTheName = ({ cell, place }: { cell: string; place: number }) =>
+    OF_THE_NAME.includes(titleKey(cell)) && place < (end ?? Infinity)
+  return {
+    columns,
+    ofTheName: left.filter(isOfTheName).map(({ place }) => place),
+    unread: left.filter(one => !isOfTheName(one)).map(({ cell }) => cell.trim()),
+    next,
+  }
 }
 
 /** Reads the titles of a table that begins with this row. */
@@ -86,11 +110,11 @@ export const titlesAt = (index: number, sheet: readonly Cells[]): Titles | null 
   // follows.
   const lower = below.map(titleKey)
   const goesOn = lower.some(title => KNOWN.has(title) && !TITLES.name.includes(title)) && !below[columns.get('name')!]
-  if (!goesOn || below.some(cell => typeof cell === 'number')) return { columns, next: index + 1 }
+  if (!goesOn || below.some(cell => typeof cell === 'number')) return titlesOf(columns, [cells], index + 1)
   const both = Array.from({ length: Math.max(upper.length, lower.length) }, (_, place) => {
     const title = lower[place] ?? ''
     return KNOWN.has(title) ? title : (upper[place] ?? '')
   })
   const joined = columnsIn(both, next)
-  return joined && { columns: joined, next: index + 2 }
+  return joined && titlesOf(joined, [cells, below], index + 2)
 }

@@ -34,6 +34,13 @@ export const ImportFoot = ({ state, opening: { busy, run }, said, onShowNotImpor
         <p role="status">
           <b>{summaryText(state)}</b>
         </p>
+        {!done && state.leftBehind > 0 && (
+          <p className="warning help">
+            {state.leftBehind === 1
+              ? t('import.bar.leftBehindOne')
+              : t('import.bar.leftBehind', { count: formatCount(state.leftBehind) })}
+          </p>
+        )}
         {!done &&
           PRICE_FAULTS.filter(fault => priceFaults[fault] > 0).map(fault => (
             <p key={fault} className="warning help">

@@ -11,6 +11,8 @@ import { ImportStart } from './import-start.tsx'
 import { useOpeningImport } from './use-opening-import.ts'
 import './import.css'
 
+const UNREAD = ['sheets', 'columns'] as const
+
 /** Imports the opening stock from a pharmacy's own workbook, which is chosen, read, checked and imported. */
 export const ImportScreen = ({ onChanged }: ScreenProps) => {
   const opening = useOpeningImport()
@@ -37,6 +39,16 @@ export const ImportScreen = ({ onChanged }: ScreenProps) => {
       ) : (
         <p className="intro">{t('import.intro')}</p>
       )}
+      {phase === 'review' &&
+        UNREAD.map(
+          what =>
+            state &&
+            state.unread[what].length > 0 && (
+              <p key={what} className="warning help">
+                {t(`import.unread.${what}`, { names: state.unread[what].join(t('list.separator')) })}
+              </p>
+            ),
+        )}
       {problem && <ErrorLine>{problem}</ErrorLine>}
     </header>
   )
