@@ -40,6 +40,7 @@ const QUIET: { [Kind in RequestKind]?: WriterResult<Kind> } = {
   ownRetirement: null,
   backup: { ...NOT_REGISTERED, registered: true, backedUpAt: Date.now(), checkedAt: Date.now() },
   replacing: null,
+  arriving: null,
   update: { state: 'none' },
   heldEntries: { count: 0 },
   recovery: { state: 'idle' },

@@ -80,6 +80,26 @@ test('somebody who signs in may have the update installed first, and is told why
   await counter.close()
 })
 
+test('who sells before all records have come to a new PC is told so until they have', async () => {
+  const counter = await openToldPage(browser)
+  const { page, says, later } = counter
+  const strip = page.getByRole('status').filter({ hasText: 'Records are still on their way to this PC.' })
+  says.arriving = { held: 13_007, of: 35_098 }
+  await page.reload()
+  await strip.filter({ hasText: '13,007 of 35,098' }).waitFor()
+  says.arriving = { held: 35_000, of: 35_098 }
+  await later()
+  await strip.filter({ hasText: '35,000 of 35,098' }).waitFor()
+  says.arriving = null
+  await later()
+  await strip.waitFor({ state: 'detached' })
+  counter.asked.length = 0
+  await later()
+  await expect.poll(() => counter.asked).toContain('heldEntries')
+  expect(counter.asked).not.toContain('arriving')
+  await counter.close()
+})
+
 test('who may decide doesn’t wait for the PC that this one replaces', async () => {
   const counter = await openToldPage(browser)
   const { page, says, later } = counter

@@ -40,6 +40,8 @@ interface WriterOperations {
   pcs: { asks: object; gives: PcList }
   /** Null unless this PC has just joined the pharmacy, and its records are on their way. */
   joining: { asks: object; gives: JoiningView | null }
+  /** Null unless this PC is new, and some of the pharmacy's records are still on their way to it. */
+  arriving: { asks: object; gives: ArrivingView | null }
   ownChain: { asks: object; gives: OwnChainView }
   /** Tries to reach the cloud for the records that this PC lacks of its own. */
   ownChainConnect: { asks: object; gives: { reached: boolean } }
@@ -129,6 +131,12 @@ export interface JoiningView {
   of: number
   /** Whether the disk is full. The joining goes on by itself once there is room. */
   isDiskFull: boolean
+}
+
+/** How many of the pharmacy's records are here, of how many. */
+export interface ArrivingView {
+  held: number
+  of: number
 }
 
 /** Whether this PC holds all the records that it ever made. While it does not, it records nothing. */

@@ -15,6 +15,7 @@ import { analytics } from './analytics.ts'
 import { analyticsExport } from './analyticsExport.ts'
 import { app } from './app.ts'
 import { approval } from './approval.ts'
+import { arriving } from './arriving.ts'
 import { asked } from './asked.ts'
 import { backup } from './backup.ts'
 import { basket } from './basket.ts'
@@ -141,6 +142,7 @@ export const messages = {
   ...analyticsExport,
   ...app,
   ...approval,
+  ...arriving,
   ...asked,
   ...backup,
   ...basket,

@@ -14,7 +14,7 @@ import { after } from './waits.ts'
 
 type Relays = Pick<
   SyncNodeOptions,
-  'time' | 'cloudHeld' | 'ownerMarks' | 'catalogue' | 'contributions' | 'ownChain' | 'store' | 'onUnknownPc'
+  'time' | 'cloudHeld' | 'ownerMarks' | 'catalogue' | 'contributions' | 'ownChain' | 'store' | 'onUnknownPc' | 'onHeads'
 >
 
 export interface DeviceSyncOptions extends Relays {

@@ -1,7 +1,35 @@
-import { chanceOf, keysOf, openPc, openStaffedPcs, openSync, openTimers, syncThroughPipe } from '@corvessa/testing'
+import {
+  chanceOf,
+  checkedWith,
+  keysOf,
+  openCloudKey,
+  openPc,
+  openStaffedPcs,
+  openSync,
+  openTimers,
+  PHARMACY,
+  type PharmacyPc,
+  syncThroughPipe,
+} from '@corvessa/testing'
 import { expect, test } from 'vitest'
 import { openJoining } from './joining.ts'
 import { pacedLog } from './paced-log.ts'
+
+/** The program starts on a PC that joins. */
+const start = ({ core }: PharmacyPc) => {
+  const timers = openTimers()
+  return {
+    ...openJoining({ core, clock: timers }),
+    staff: async () => (await core.query({ type: 'staff' })).length,
+    /** Lets time pass in steps, so that whatever is due in between happens. */
+    pass: async (ms: number) => {
+      for (let left = ms; left > 0; left -= 10_000) {
+        timers.pass(Math.min(left, 10_000))
+        await new Promise(resolve => setTimeout(resolve, 5))
+      }
+    },
+  }
+}
 
 test.each([
   ['holds all that was recorded', true],
@@ -19,16 +47,7 @@ test.each([
   await other.core.log.keep(await old.core.log.read(old.core.device.id, 0, half))
   await other.core.log.noteReports(await old.core.log.reports())
 
-  const timers = openTimers()
-  const joining = openJoining({ core: joined.core, clock: timers })
-  const staff = async () => (await joined.core.query({ type: 'staff' })).length
-  /** Lets time pass in steps, so that whatever is due in between happens. */
-  const pass = async (ms: number) => {
-    for (let left = ms; left > 0; left -= 10_000) {
-      timers.pass(Math.min(left, 10_000))
-      await new Promise(resolve => setTimeout(resolve, 5))
-    }
-  }
+  const { staff, pass, ...joining } = start(joined)
   await meet(other, joined)
   await expect.poll(() => pass(500).then(joining.view)).toEqual({ done: half, of: 2 * all, isDiskFull: false })
   await pass(280_000)
@@ -41,6 +60,86 @@ test.each([
   await expect.poll(joining.view).toBe(null)
   await joining.close()
   for (const pc of pcs) await pc.close()
+})
+
+test('whoever sells before all records are there is told so until they are, also after a restart', async () => {
+  const cloud = openCloudKey()
+  const [old] = await openStaffedPcs('a')
+  const joined = await openPc('b', { timeProofs: checkedWith([cloud]) })
+  const { id } = old.core.device
+  const all = (await old.core.log.heads())[0]!.sequence
+  const half = Math.floor(all / 2)
+  const report = (deviceId: string, sequence: number) =>
+    joined.core.log.noteReports([{ deviceId, sequence, at: old.clock.now, signature: 'checked by sync' }])
+  await joined.core.log.keep(await old.core.log.read(id, 0, half))
+  await report(id, all)
+  await report('gone', 3)
+
+  const first = start(joined)
+  await expect.poll(() => first.pass(100_000).then(first.staff)).toBeGreaterThan(0)
+  expect(first.arriving()).toEqual({ held: half, of: all + 3 })
+  await expect.poll(first.isBusy).toBe(false)
+  await first.close()
+
+  const second = start(joined)
+  await expect.poll(second.arriving).toEqual({ held: half, of: all + 3 })
+  await joined.core.log.receive(await old.core.log.read(id, half, all))
+  await expect.poll(() => second.pass(10_000).then(second.arriving)).toEqual({ held: all, of: all + 3 })
+  const lost = { reason: 'lost', replacedBy: null, held: null, dataLoss: true, by: null } as const
+  const { pharmacyId } = PHARMACY
+  await joined.core.recordRetirements([
+    cloud.retirement({ pharmacyId, deviceId: 'gone', retiredAt: old.clock.now, ...lost }),
+  ])
+  await expect.poll(() => second.pass(10_000).then(second.arriving)).toBe(null)
+  // From now on it is a PC like all others: what they record meanwhile comes as it always does.
+  await report(id, all + 1)
+  await second.pass(20_000)
+  expect(second.arriving()).toBe(null)
+  await second.close()
+  for (const pc of [old, joined]) await pc.close()
+})
+
+test('a PC whose clock is behind believes no report, and waits for what the others hold all the same', async () => {
+  const [old] = await openStaffedPcs('a')
+  const joined = await openPc('b')
+  joined.clock.now -= 3_600_000
+  const keys = keysOf([old, joined])
+  const half = Math.floor((await old.core.log.heads())[0]!.sequence / 2)
+  const { staff, pass, ...joining } = start(joined)
+  const sendsHalf = {
+    ...old.core.log,
+    read: async (id: string, after: number, limit: number) =>
+      (await old.core.log.read(id, after, limit)).filter(({ sequence }) => sequence <= half),
+  }
+  const nodes = [
+    openSync(old, keys, { store: sendsHalf }),
+    openSync(joined, keys, { store: pacedLog(joined.core.log), onHeads: joining.heard }),
+  ] as const
+  await syncThroughPipe(nodes, chanceOf(1), 0)
+  expect(await joined.core.log.heads()).toMatchObject([{ sequence: half }])
+  await pass(280_000)
+  expect(await staff()).toBe(0)
+  await expect.poll(() => pass(10_000).then(staff)).toBeGreaterThan(0)
+  await joining.close()
+  for (const pc of [old, joined]) await pc.close()
+})
+
+test('a PC that reports more than it has, and sells on, keeps nobody out', async () => {
+  const [liar] = await openStaffedPcs('a')
+  const joined = await openPc('b')
+  const { id } = liar.core.device
+  const { staff, pass, ...joining } = start(joined)
+  for (let sent = 0; sent < 3; sent++) {
+    await liar.core.noteClockChange({ change: 'setBack', by: -600_000, source: 'own' })
+    const entries = await liar.core.log.read(id, 0, 200)
+    const sequence = entries.length + 1
+    await joined.core.log.noteReports([{ deviceId: id, sequence, at: liar.clock.now, signature: 'checked by sync' }])
+    await joined.core.log.keep(entries)
+    await pass(240_000)
+  }
+  await expect.poll(staff).toBeGreaterThan(0)
+  await joining.close()
+  for (const pc of [liar, joined]) await pc.close()
 })
 
 test('a PC that joins says when there is no room for what comes, until there is', async () => {

@@ -98,6 +98,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     time: clock.sessionTime,
     store: pacedLog(store, copyBetweenParts(deps.copyLog)),
     onUnknownPc: deps.onCloudWanted,
+    onHeads: joining.heard,
     cloudHeld: relayTellingChain(backupWatch.relay, ownChain, cloudsWord),
     ownerMarks: ownerMarkSink({ ...cloudsWord, core }),
     ownChain: {
@@ -192,6 +193,7 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     keys: sync.keys,
     isMerging: (): boolean => sync.node.merging || joining.isBusy(),
     joining: joining.view,
+    arriving: joining.arriving,
     connectedPeers: sync.node.connectedPeers,
     tooLarge: sync.node.tooLarge,
     backupWatch,

@@ -5,6 +5,7 @@ import { mayOpenScreen } from '../../screens/navigation.ts'
 import type { ScreenProps } from '../../screens/screen-props.ts'
 import { mayDecide } from '../../screens/session.ts'
 import { retirementSentence } from '../retired/own-retirement.ts'
+import { ArrivingStrip } from './arriving-strip.tsx'
 import { BackupOverdueStrip } from './backup-overdue-strip.tsx'
 import { HeldEntriesStrip } from './held-entries-strip.tsx'
 import { LanNoteStrip } from './lan-note-strip.tsx'
@@ -31,6 +32,7 @@ export const CounterStrips = ({ session, onGoTo, saleInProgress, backup, till, r
       <BackupOverdueStrip status={backup.status} hold={saleInProgress} onChanged={backup.again} />
     )}
     {backup.status.registered && <ReplacingStrip mayDecide={mayDecide(session)} />}
+    <ArrivingStrip hold={saleInProgress} />
     <UpdateStrip hold={saleInProgress} till={till} />
     <LanNoteStrip hold={saleInProgress} onShow={mayOpenScreen('pcs', session) ? () => onGoTo('pcs') : undefined} />
     <HeldEntriesStrip hold={saleInProgress} />

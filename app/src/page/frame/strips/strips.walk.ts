@@ -44,6 +44,10 @@ export const walk: Walk = {
     await later()
     await shows('3 Entries can’t be sent yet.', 'strip-held')
     says.heldEntries = { count: 0 }
+    says.arriving = { held: 13_007, of: 35_098 }
+    await page.reload()
+    await shows('13,007 of 35,098', 'strip-arriving')
+    says.arriving = null
 
     const replacing = {
       prefix: 'AA',

@@ -89,6 +89,7 @@ export const writerClient = {
   reportPc: (report: RequestOf<'reportPc'>['report']): Promise<WriterResult<'reportPc'>> =>
     callWriter({ kind: 'reportPc', report }),
   joining: plain('joining'),
+  arriving: plain('arriving'),
   ownChain: plain('ownChain'),
   ownChainConnect: plain('ownChainConnect'),
   ownRetirement: plain('ownRetirement'),
