@@ -204,6 +204,22 @@ test('an order is typed in, made once, printed and copied', async () => {
   await said('Purchase Order printed.')
 })
 
+test('a product that isn’t stocked yet gets its first price on the way into a delivery', async () => {
+  const { page, pc } = counter
+  const packLevels = [{ name: 'vial', baseUnits: 1 }]
+  await pc.core.execute({ type: 'addLocalProduct', name: 'Insulin', baseUnit: 'vial', packLevels })
+  await press(page, 'Control+4')
+  await page.getByRole('tab', { name: 'Deliveries' }).click()
+  await page.getByLabel('Supplier invoice number').waitFor()
+  await press(page, 'INV-7', 'Tab', 'Tab', 'insu', 'Enter')
+  await page.getByRole('heading', { name: 'Stock Insulin' }).waitFor()
+  await press(page, '12', 'Enter', '3', 'Enter', 'NEW', 'Enter', '31122030', 'Enter', '2')
+  await pressOn('Record Delivery')
+  await said('Delivery recorded: 1 batch from invoice INV-7.')
+  const [insulin] = await pc.core.query({ type: 'searchStockItems', text: 'insulin' })
+  expect(insulin).toMatchObject({ prices: [{ packLevel: 'vial', price: 1200 }] })
+})
+
 test('nobody hears that a delivery is recorded, since the program is killed or they have left: the form says so', async () => {
   const userData = await mkdtemp(path.join(tmpdir(), 'goods-'))
   const first = await startCounter(userData)

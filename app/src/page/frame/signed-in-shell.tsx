@@ -169,7 +169,11 @@ export const SignedInShell = ({ session, onSessionChanged, onSwitch }: SignedInS
           counter={counter}
           onBackup={() => openBackup(true)}
           onTill={() => (counter.till.value ? askFirst('count', countTill) : goTo('sale'))}
-          onDuty={() => openDuty(true)}
+          onDuty={() => {
+            openDuty(true)
+            // It may have changed on another PC.
+            void counter.duty.refresh()
+          }}
           onSwitch={() => askFirst('switch', onSwitch)}
         />
       </TopBar>

@@ -52,6 +52,6 @@ export const delivery = {
   'delivery.problem.expiry': 'Line {line}: pick the expiry date printed on the pack.',
   'delivery.problem.cost': 'Line {line}: type what one pack cost, like 15 or 15.50.',
   'delivery.problem.creditTotal': 'A Delivery on credit needs its costs: type what each pack cost.',
-  'delivery.notStocked': '{name} isn’t stocked here yet: add it under Products first.',
+  'delivery.notStocked': '{name} isn’t stocked here yet: give it a price under Counts › Opening Count first.',
   'delivery.problem.batchNumberLong': 'Line {line}: a batch number has at most {max} characters.',
 } as const satisfies Family<'delivery'>

@@ -231,7 +231,7 @@ export const openHardware = (core: Core, { spooler, network, driver, store, shar
       if (setup.drawerPin === null) return null
       // The page asks again when somebody comes back to a count. Then a kick that failed is repeated, and a printer that can't
       // open the drawer says so again.
-      if (printsThroughDriver(setup) || failedKicks.has(key)) return kickWith(key, setup)
+      if (moved && (!setup.printer || printsThroughDriver(setup) || failedKicks.has(key))) return kickWith(key, setup)
       markDone(key, "That movement's drawer was done already.", 'drawerOpenedAlready')
       return moved ? kickWith(key, setup) : null
     },

@@ -42,6 +42,12 @@ const stageNow = (stage: Stage, duty: Duty): Stage => {
   return stage.kind === 'pin' && stage.confirms ? { ...stage, person: duty } : stage
 }
 
+/** Another pharmacist may have taken over on another PC since this one was read: they stay on duty. */
+const goOffDuty = async ({ staffMemberId }: Person): Promise<void> => {
+  const now = await writerClient.query({ type: 'pharmacistOnDuty' })
+  if (!now || now.staffMemberId === staffMemberId) await writerClient.execute({ type: 'goOffDuty' })
+}
+
 /** Pharmacists go on duty, say that they are still there, and hand over, each with their own PIN. */
 const DutyDrawer = ({ duty, tillOpen, now, signedInId, onChanged, onClose }: DutyDrawerProps) => {
   const all = useRead(() => writerClient.query({ type: 'pharmacists' }))
@@ -106,7 +112,7 @@ const DutyDrawer = ({ duty, tillOpen, now, signedInId, onChanged, onClose }: Dut
     if (!duty || busy) return
     if (action === 'duty.stillOnDuty') goTo({ kind: 'pin', person: duty, confirms: true })
     else if (action === 'duty.handover') goTo({ kind: 'pick' })
-    else send(() => writerClient.execute({ type: 'goOffDuty' }), done)
+    else send(() => goOffDuty(duty), done)
   }
 
   const onKey = (event: KeyboardEvent) => {

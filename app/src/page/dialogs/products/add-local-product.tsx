@@ -83,7 +83,8 @@ const AddLocalProduct = ({ onDone, onCancel }: AddLocalProductProps) => {
       onCancel={onCancel}
       beside={
         products.length > 0 && (
-          <section className="part">
+          // Enter adds the product only once a person can have read these.
+          <section key={products[0]?.productId} className="part" data-offer>
             <h2>{t('addLocal.alike')}</h2>
             <div className="list add-local-alike">
               {products.map((product, place) => (

@@ -15,8 +15,7 @@ import { PackChoice } from './pack-choice.tsx'
 interface StockProductProps {
   product: ProductToStock
   cancelLabel: string
-  /** Gets the product's id. */
-  onDone: (productId: string) => void
+  onDone: (productId: string, stockItemId: string) => void
   onCancel: () => void
 }
 
@@ -31,7 +30,7 @@ export const StockProduct = ({ product, cancelLabel, onDone, onCancel }: StockPr
 
   const stock = async () => {
     const price = parseMoney(form.typed.price, CURRENCY) ?? refuseForm(t('start.priceNeeded'), 'price')
-    await writerClient.execute({ type: 'addStockItem', productId, prices: [{ packLevel, price }] })
+    return writerClient.execute({ type: 'addStockItem', productId, prices: [{ packLevel, price }] })
   }
 
   const pick = (name: string) => {
@@ -46,7 +45,7 @@ export const StockProduct = ({ product, cancelLabel, onDone, onCancel }: StockPr
       confirmLabel={t('addLocal.stock')}
       busyLabel={t('addLocal.stocking')}
       cancelLabel={cancelLabel}
-      onConfirm={() => form.send(stock, () => onDone(productId))}
+      onConfirm={() => form.send(stock, ({ stockItemId }) => onDone(productId, stockItemId))}
       onCancel={onCancel}
     >
       <PackChoice

@@ -2,6 +2,7 @@ import { MOMO_REFERENCE_MAX } from '@corvessa/domain-core/rules'
 import { useLayoutEffect, useRef, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { type AnswerOf, type RowOf, writerClient } from '../../kit/clients/writer-client.ts'
+import { isBarcode } from '../../kit/formats/barcode.ts'
 import { TIME_ZONE } from '../../kit/formats/country.ts'
 import { formatCount, formatTime } from '../../kit/formats/days.ts'
 import { LocalMoney } from '../../kit/formats/local-money.tsx'
@@ -9,7 +10,7 @@ import { formatLocalMoney } from '../../kit/formats/money.ts'
 import { Icon } from '../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../kit/inputs/key-cap.tsx'
 import { ErrorLine } from '../../kit/inputs/notice.tsx'
-import { useSending } from '../../kit/inputs/sending.ts'
+import { refuseForm, useSending } from '../../kit/inputs/sending.ts'
 import { SideDrawer } from '../../kit/inputs/side-drawer.tsx'
 import { useRefusedScan } from '../../kit/keys/use-refused-scan.ts'
 import { CloseTillSteps } from './close-till-steps.tsx'
@@ -52,7 +53,15 @@ export const MomoReferencesStep = ({ till, payments, saved, onSaved, onBack, onD
     if (!payment || !reference || !unsaved(active)) return setActive(nextAfter(active))
     const { paymentId } = payment
     send(
-      () => writerClient.execute({ type: 'addMomoReference', paymentId, reference }),
+      async () => {
+        // Some scanners type no quicker than a person, and a reference that was given can't be changed.
+        const scanned = isBarcode(reference) && writerClient.query({ type: 'productByBarcode', gtin: reference })
+        if (await scanned) {
+          setTyped(all => ({ ...all, [paymentId]: '' }))
+          refuseForm(t('till.momoScanned'))
+        }
+        return writerClient.execute({ type: 'addMomoReference', paymentId, reference })
+      },
       () => {
         onSaved(paymentId, reference)
         setActive(nextAfter(active))

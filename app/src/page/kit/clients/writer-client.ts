@@ -64,6 +64,24 @@ export type AnswerOf<Name extends QueryName> = Awaited<ReturnType<typeof query<N
 export type RowOf<Name extends QueryName> =
   AnswerOf<Name> extends { rows: readonly (infer Row)[] } | readonly (infer Row)[] ? Row : never
 
+type QuestionOf<Name extends QueryName> = Parameters<typeof query<Name>>[0]
+
+/** A field that the query doesn't know, as a filter that it would not apply, doesn't compile, also where it is spread. */
+type ExactQuery = <Name extends QueryName, Asked>(
+  asked: { type: Name } & QuestionOf<Name> & Asked & { [Field in Exclude<keyof Asked, keyof QuestionOf<Name>>]: never },
+) => Promise<AnswerOf<Name>>
+
+type CommandName = Parameters<typeof execute>[0]['type']
+type CommandOf<Name extends CommandName> = Parameters<typeof execute<Name>>[0]
+
+/** `Executed<'signIn'>` is what that command answers. */
+export type Executed<Name extends CommandName> = Awaited<ReturnType<typeof execute<Name>>>
+
+/** The same for what a form sends: a field that the command doesn't know would be lost. */
+type ExactExecute = <Name extends CommandName, Asked>(
+  asked: { type: Name } & CommandOf<Name> & Asked & { [Field in Exclude<keyof Asked, keyof CommandOf<Name>>]: never },
+) => Promise<Executed<Name>>
+
 /** The type of the answer follows from the request's type. */
 const hardware = <Type extends HardwareType>(request: HardwareRequestOf<Type>): Promise<HardwareAnswer<Type>> =>
   callWriter({ kind: 'hardware', request: request as HardwareRequest })
@@ -74,9 +92,9 @@ const openingImport = <Type extends OpeningImportType>(
 
 /** One operation for each kind of request that the writer takes; a refusal is thrown, never answered. */
 export const writerClient = {
-  execute,
-  query,
-  queryLast,
+  execute: execute as ExactExecute,
+  query: query as ExactQuery,
+  queryLast: queryLast as ExactQuery,
   hardware,
   openingImport,
   draft: (request: RequestOf<'draft'>['request']): Promise<unknown> => callWriter({ kind: 'draft', request }),

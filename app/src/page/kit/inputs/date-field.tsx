@@ -53,7 +53,16 @@ export const useDateField = ({
     value: text,
     'aria-invalid': refused || wrong !== null,
     'aria-describedby': `${warningId} ${describedBy}`,
-    onChange: event => take(event.target.value),
+    onChange: ({ target }) => {
+      const before = typedDayOf(target.value.slice(0, target.selectionStart ?? undefined))
+      take(target.value)
+      const shown = typedDayOf(target.value)
+      if (shown === target.value) return
+      // The browser would put the caret at the end, and the digit that corrects another would be written there.
+      target.value = shown
+      const caret = before.length + (/^\d\d(\/\d\d)?$/.test(before) && shown.length > before.length ? 1 : 0)
+      target.setSelectionRange(caret, caret)
+    },
     onBlur: () => setLeft(true),
   }
   return { box, warning: left || refused ? wrong : null, warningId }

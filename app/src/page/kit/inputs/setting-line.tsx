@@ -102,23 +102,27 @@ interface SettingLineProps {
   children: ReactNode
 }
 
-export const SettingLine = ({ ref, title, saving, children }: SettingLineProps) => (
-  <section ref={ref} className="setting">
-    <header>
-      <h2>{title}</h2>
-      <p className="done" role="status">
-        {saving?.state === 'saving' && t('settings.saving')}
-        {saving?.state === 'saved' && !saving.problem && (
-          <>
-            {t('settings.saved')}
-            <Icon name="check" size={16} />
-          </>
-        )}
-      </p>
-    </header>
-    <div className="card">
-      {children}
-      {saving?.problem && <ErrorLine>{saving.problem}</ErrorLine>}
-    </div>
-  </section>
-)
+export const SettingLine = ({ ref, title, saving, children }: SettingLineProps) => {
+  /** "Saved" goes once something else is typed in the line. */
+  const [before, setBefore] = useState<Saving | null>(null)
+  return (
+    <section ref={ref} className="setting">
+      <header>
+        <h2>{title}</h2>
+        <p className="done" role="status">
+          {saving?.state === 'saving' && t('settings.saving')}
+          {saving?.state === 'saved' && saving !== before && !saving.problem && (
+            <>
+              {t('settings.saved')}
+              <Icon name="check" size={16} />
+            </>
+          )}
+        </p>
+      </header>
+      <div className="card" onInput={() => setBefore(saving)}>
+        {children}
+        {saving?.problem && <ErrorLine>{saving.problem}</ErrorLine>}
+      </div>
+    </section>
+  )
+}

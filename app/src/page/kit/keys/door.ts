@@ -9,18 +9,19 @@
  *    function key does nothing so soon after itself. Every other key counts at once.
  * 5. `data-steps` names steps that people know by heart. Between places with the same name these keys mean the same. Between
  *    places with different names only the time since the press before counts, not the focus.
- * 6. After a function key that an open dialog doesn't know, the number typed next is dropped: it was typed ahead for the
- *    screen below.
+ * 6. After a function key that a dialog doesn't know, pressed before a person could see that dialog, the number typed next is
+ *    dropped: it was meant for the screen below.
  * 7. The second click of a double click presses nothing that has changed since the first, and leaves the focus alone. Nor
  *    does a click soon after one on a button, in the same place, press a button with another text, unless a key was pressed
  *    in between.
  * 8. A key that opens or closes a dialog presses and writes nothing there.
  * 9. A press on a row does nothing just after that row has moved, unless it only picks the row. Nor does Enter just after it
  *    was offered to add something (`moved-rows.ts`).
+ * 10. Who types a name while a button has the focus means a box: neither its blanks nor its Enter press that button.
  */
 import { watchModifierKeys } from './modifier-keys.ts'
 import { hasJustMoved, isJustOffered, watchRows } from './moved-rows.ts'
-import { counts, isSame, type Meaning, newPress, type Press, type Said, typedSince } from './presses.ts'
+import { counts, isSame, type Meaning, newPress, type Press, READ_MS, type Said, typedSince } from './presses.ts'
 import { pressOf } from './replay.ts'
 import { refuseScan } from './scans.ts'
 import { isWritten, takesTyping } from './text-fields.ts'
@@ -65,6 +66,9 @@ const meaningNow = (): Meaning => {
 /** When the focus came to where it is. */
 let focusedAt = 0
 
+/** The dialog that the focus is in, and when it came there. */
+let entered = { dialog: null as Element | null, at: 0 }
+
 /** After a longer pause between two digits, the person has seen that the number goes nowhere, and types it anew. */
 const DIGIT_MS = 1000
 
@@ -75,10 +79,25 @@ let unheard: { event: KeyboardEvent; until: number } | null = null
 const isForCovered = (event: KeyboardEvent, { key, at }: Press): boolean => {
   const goesOn = unheard !== null && !unheard.event.defaultPrevented && at < unheard.until
   const isFor = goesOn && /^([\d.,]|Enter)$/.test(key)
-  if (/^F\d+$/.test(key)) unheard = topmostDialog() && { event, until: Number.POSITIVE_INFINITY }
+  // Whoever has seen the dialog means the dialog.
+  const typedAhead = topmostDialog() !== null && at <= entered.at + READ_MS
+  if (/^F\d+$/.test(key)) unheard = typedAhead ? { event, until: Number.POSITIVE_INFINITY } : null
   else if (unheard && isFor && key !== 'Enter') unheard.until = at + DIGIT_MS
   else unheard = null
   return isFor
+}
+
+/** The last key, if it was typed to be written and nothing took it. */
+let stray: KeyboardEvent | null = null
+
+/** Rule 10. */
+const endsStrayText = (event: KeyboardEvent): boolean => {
+  const { key, target } = event
+  const ends =
+    stray !== null && !stray.defaultPrevented && /^( |Enter)$/.test(key) && target instanceof HTMLButtonElement
+  if (!ends) stray = isWritten(event) && key !== ' ' && !takesTyping(target) ? event : null
+  else if (key === 'Enter') stray = null
+  return ends
 }
 
 /** Answers whether the key goes no further. */
@@ -86,6 +105,7 @@ const stopsHere = (event: KeyboardEvent): boolean => {
   if (event.repeat) return !repeats(event) || waits(event)
   const press = pressOf(event)
   if (waits(event) || refuseScan(event, press.at)) return true
+  if (endsStrayText(event)) return true
   if (event.key === 'Enter' && isJustOffered(press.at)) return true
   return (confirms(event) && !counts(press, meaningNow(), focusedAt)) || isForCovered(event, press)
 }
@@ -132,8 +152,10 @@ const admitClick = (event: PointerEvent): void => {
   const said = saidAt(clicked.x, clicked.y)
   const pressedButton = clicked.said[0] instanceof HTMLButtonElement
   const changed = detail > 1 ? !isSame(said, clicked.said) : stays && pressedButton && said[1] !== clicked.said[1]
-  if (changed) stop(event)
-  else {
+  if (changed) {
+    stop(event)
+    if (detail > 1) clicked.said = said
+  } else {
     clicked = { at, x, y, said: saidAt(x, y), focused: document.activeElement }
     newPress('click', at)
     if ((pressedMovedRow && hasJustMoved(event)) || waits(event)) stop(event)
@@ -154,6 +176,8 @@ export const openDoor = (): void => {
   window.addEventListener('click', admitClick, true)
   window.addEventListener('focusin', event => {
     focusedAt = event.timeStamp
+    const dialog = topmostDialog()
+    if (dialog !== entered.dialog) entered = { dialog, at: focusedAt }
   })
   watchRows()
   watchModifierKeys()

@@ -42,6 +42,8 @@ export const watchRows = (): void => {
 export const hasJustMoved = ({ target, timeStamp: at, detail }: UIEvent): boolean => {
   const button = target instanceof Element ? target.closest('button, [role="option"]') : null
   if (!button || button.matches('[data-row]')) return false
+  // By keyboard, a button that moves its own row is pressed again to move it on.
+  if (detail === 0 && button.matches('[data-moves-row]')) return false
   catchUp()
   const row = button.closest(ROW)
   const ofRow = [row, row?.parentNode].map(place => (place && movedAt.get(place)) ?? Number.NEGATIVE_INFINITY)

@@ -18,7 +18,7 @@ import { isWritten, type TextField, takesTyping, typeText } from './text-fields.
 const SCAN_KEYS = 8
 const SCAN_GAP_MS = 35
 /** A scanner's next key is there by then, also on a busy PC: until it is, a digit may be the first of a barcode. */
-export const NEXT_KEY_MS = 60
+export const NEXT_KEY_MS = 150
 /** The slowest scanner takes no longer from one key to the next. An Enter that comes later is a person's. */
 const SLOW_GAP_MS = 300
 /** A date of eight digits can be a short barcode by chance. */
@@ -71,8 +71,13 @@ export const onRefusedScan = (hear: () => void): (() => void) => {
   return () => hearers.delete(hear)
 }
 
-/** For a box that takes scans, at its Enter: the scanned text, or null when a person typed. */
-export const scannedText = (): string | null => (burst.written.length < SCAN_KEYS ? null : burst.written)
+/**
+ * For a box that takes scans, at its Enter: the scanned text, or null when a person typed. Windows tells when the browser took
+ * a key, not when it was pressed: after a busy PC has kept it waiting, a name typed meanwhile comes as quickly as a scan. But
+ * no barcode begins with so many letters.
+ */
+export const scannedText = (): string | null =>
+  /^(?!\w+:\/\/)\D{8}|^.{0,7}$/s.test(burst.written) ? null : burst.written
 
 /** How many of the keys came each soon enough after the one before. */
 const quickKeys = (keys: readonly Press[], before = keys[0]?.at ?? 0): number => {
@@ -82,7 +87,16 @@ const quickKeys = (keys: readonly Press[], before = keys[0]?.at ?? 0): number =>
 
 /** Whether the key handled last is part of a scan, going by the keys that were typed after it and still wait. */
 export const beginsScan = (later: readonly Press[]): boolean =>
-  burst.written.length + quickKeys(later, lastAt) >= SCAN_KEYS
+  burst.written.length + quickKeys(later, lastAt) >= SCAN_KEYS || endsBarcode(later)
+
+/** The first digits of a barcode, behind a digit that a person typed, may look like a barcode too. */
+const endsBarcode = (later: readonly Press[]): boolean => {
+  const end = later.findIndex(({ key }) => !/^\d$/.test(key))
+  const digits = later.slice(0, end).map(({ key }) => key)
+  return /^(Enter|Tab)$/.test(later[end]?.key ?? '') && isLongBarcode(slowBurst.written + digits.join(''))
+}
+
+const isLongBarcode = (text: string): boolean => text.length >= LONG_BARCODE && isBarcode(text)
 
 /**
  * The waiting keys without the number at their beginning, and its Enter: that was the count of a product that wasn't found.
@@ -107,13 +121,13 @@ const leadToSearch = (scanned: string): boolean => {
 }
 
 const isForFigures = (box: Element | null): box is TextField =>
-  takesTyping(box) && /^(numeric|decimal)$/.test(box.inputMode)
+  takesTyping(box) && (/^(numeric|decimal)$/.test(box.inputMode) || box.matches('[data-picks-by-digit]'))
 
 /** For the Enter or Tab after a scan. Answers whether a slow scanner typed into a box for figures. */
 const refuseSlowScan = (event: KeyboardEvent): boolean => {
   const box = document.activeElement
   const { written, before, goesOn } = slowBurst
-  if (!isForFigures(box) || written.length < LONG_BARCODE || !isBarcode(written)) return false
+  if (!isForFigures(box) || !isLongBarcode(written)) return false
   restore(box, before.get(box) ?? NOT_THERE_YET)
   if (goesOn && leadToSearch(written)) pressAgain(event)
   else for (const hear of hearers) hear()

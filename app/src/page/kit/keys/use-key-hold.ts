@@ -85,6 +85,7 @@ const openKeyHold = (options: KeyHoldOptions) => {
      * the keys typed until then.
      */
     unlessScanned: (act: () => void): void => {
+      if (beginsScan(buffer.waiting())) return
       const release = buffer.hold()
       const decide = (seen: number) => {
         const later = buffer.waiting()

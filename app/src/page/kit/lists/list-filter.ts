@@ -33,11 +33,13 @@ type Chosen<N extends Narrows, K extends Keeps> = {
 } & { [Name in keyof K]: ValueOf<K[Name]> }
 
 /** The filter as the list's query takes it. A choice of "any value" is left out. */
-type Asked<N extends Narrows, K extends Keeps> = { text: string; from?: string; to?: string } & {
-  [Name in keyof N as N[Name] extends AnyOf ? never : Name]: ValueOf<N[Name]>
-} & { [Name in keyof N as N[Name] extends AnyOf ? Name : never]?: ValueOf<N[Name]> } & {
-  [Name in keyof K]: ValueOf<K[Name]>
-}
+type Asked<N extends Narrows, K extends Keeps, D> = { text: string } & (D extends DatePreset
+  ? { from?: string; to?: string }
+  : unknown) & {
+    [Name in keyof N as N[Name] extends AnyOf ? never : Name]: ValueOf<N[Name]>
+  } & { [Name in keyof N as N[Name] extends AnyOf ? Name : never]?: ValueOf<N[Name]> } & {
+    [Name in keyof K]: ValueOf<K[Name]>
+  }
 
 interface Kept {
   text: string
@@ -57,7 +59,7 @@ export const leaveSince = (name: string, day: string | null): Left =>
     date: day === null ? dateFilterOf('any') : { preset: 'custom', from: day, to: '' },
   })
 
-interface Choices<N extends Narrows, K extends Keeps> {
+interface Choices<N extends Narrows, K extends Keeps, D extends DatePreset | undefined> {
   /**
    * The choices that hide rows: a few values, of which the first hides nothing, or `anyOf` many, with none chosen at first.
    */
@@ -67,7 +69,7 @@ interface Choices<N extends Narrows, K extends Keeps> {
   /** The values that choices begin with, where that isn't the first one. */
   starts?: Partial<NoInfer<Chosen<N, K>>>
   /** The days that the list begins with. Left out where it has no days. */
-  days?: DatePreset
+  days?: D
   /**
    * For a list within another, as a customer's sales: the customer. With another one the filter begins afresh. Only for a
    * `name` of null.
@@ -85,9 +87,13 @@ interface Choices<N extends Narrows, K extends Keeps> {
  * Under its name the filter is remembered until sign-out; with null it is gone once the screen is left. A value that is no
  * longer offered gives way to the one that the choice began with.
  */
-export const useListFilter = <const N extends Narrows = NoChoices, const K extends Keeps = NoChoices>(
+export const useListFilter = <
+  const N extends Narrows = NoChoices,
+  const K extends Keeps = NoChoices,
+  const D extends DatePreset | undefined = undefined,
+>(
   name: string | null,
-  { narrows, keeps, starts = {}, days, about = null }: Choices<N, K> = {},
+  { narrows, keeps, starts = {}, days, about = null }: Choices<N, K, D> = {},
 ) => {
   const today = useToday(TIME_ZONE)
   const remembered = useScreenMemory(remembersFilter(name ?? ''))
@@ -121,7 +127,7 @@ export const useListFilter = <const N extends Narrows = NoChoices, const K exten
     text: kept.text,
     date,
     values: values as Chosen<N, K>,
-    asked: { ...asked, ...dateRangeOf(date, today) } as Asked<N, K>,
+    asked: { ...asked, ...dateRangeOf(date, today) } as Asked<N, K, D>,
     /** Whether the filter may hide rows. */
     filtered:
       kept.text.trim() !== '' ||

@@ -9,7 +9,9 @@ import { useRefusedScan } from '../../kit/keys/use-refused-scan.ts'
 export const useScannedOn = <Place extends HTMLElement>(place: RefObject<Place | null>) => {
   const scannedOn = useRef<'no' | 'scanned' | 'counted'>('no')
   useRefusedScan(() => {
-    if (place.current?.contains(document.activeElement)) scannedOn.current = 'scanned'
+    // A dialog is about one batch: the number typed next is that of this batch.
+    if (place.current?.contains(document.activeElement) && !place.current.closest('dialog'))
+      scannedOn.current = 'scanned'
   })
 
   /** Answers whether the key belongs to the number typed after such a scan. */

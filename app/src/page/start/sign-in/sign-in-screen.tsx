@@ -2,7 +2,7 @@ import { isLockedOut } from '@corvessa/domain-core/rules'
 import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../../shared/texts/index.ts'
-import { errorCodeOf, writerClient } from '../../kit/clients/writer-client.ts'
+import { type Executed, errorCodeOf, writerClient } from '../../kit/clients/writer-client.ts'
 import { useClock } from '../../kit/formats/clock.ts'
 import { errorMessage } from '../../kit/formats/labels.ts'
 import { Icon } from '../../kit/inputs/icon.tsx'
@@ -19,7 +19,7 @@ import { usePeopleKeys } from './use-people-keys.ts'
 import { useStaffAndRoles } from './use-staff-and-roles.ts'
 import './sign-in-screen.css'
 
-type SignInAnswer = Awaited<ReturnType<typeof writerClient.execute<'signIn'>>>
+type SignInAnswer = Executed<'signIn'>
 
 type Entry = { kind: 'typing'; error: string | null } | { kind: 'checking' } | { kind: 'locked'; until: number }
 

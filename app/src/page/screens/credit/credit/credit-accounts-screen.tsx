@@ -133,7 +133,9 @@ export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
           onCancel={cancel}
         />
       )}
-      {doing === 'repay' && account && <RepaymentDrawer account={account} onTaken={finish} onCancel={cancel} />}
+      {doing === 'repay' && account && (
+        <RepaymentDrawer account={account} onTaken={finish} onRefused={readAgain} onCancel={cancel} />
+      )}
       {doing === 'adjust' && account && (
         <AdjustBalance account={account} session={session} onAdjusted={finish} onCancel={cancel} />
       )}

@@ -19,11 +19,13 @@ const METHODS = ['cash', 'momo'] as const
 interface RepaymentDrawerProps {
   account: CreditAccount
   onTaken: (done: AccountDone) => void
+  /** Called after a refusal, to read the account again: the customer may have paid on another PC. */
+  onRefused: () => void
   onCancel: () => void
 }
 
 /** Records that a customer pays back some of what they owe, or all of it. */
-export const RepaymentDrawer = ({ account, onTaken, onCancel }: RepaymentDrawerProps) => {
+export const RepaymentDrawer = ({ account, onTaken, onRefused, onCancel }: RepaymentDrawerProps) => {
   const { creditAccountId, name, balance } = account
   /** The id of the new repayment. It stays the same, so that the repayment is taken once, however often the form is sent. */
   const [repaymentId] = useState(() => crypto.randomUUID())
@@ -32,6 +34,7 @@ export const RepaymentDrawer = ({ account, onTaken, onCancel }: RepaymentDrawerP
     {
       boxOf: code => (code === 'invalidAmount' || code === 'repaymentTooLarge' ? 'amount' : ''),
       scanned: box => t(box === 'reference' ? 'momo.scannedIntoReference' : 'repayment.amountNeeded'),
+      onRefused,
     },
   )
   const { method, reference } = form.typed

@@ -2,6 +2,7 @@ import { MOMO_REFERENCE_MAX } from '@corvessa/domain-core/rules'
 import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
+import { isBarcode } from '../../../kit/formats/barcode.ts'
 import { formatCount } from '../../../kit/formats/days.ts'
 import { LocalMoney } from '../../../kit/formats/local-money.tsx'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
@@ -66,13 +67,20 @@ export const CloseMomoReferences = ({ payments, deviceLabel, canAdd, onTyping, o
       if (next) block.current?.querySelector<HTMLElement>(`[data-payment="${CSS.escape(next.paymentId)}"]`)?.focus()
       onAdded()
     }
-    const add = () =>
-      writerClient.execute({ type: 'addMomoReference', paymentId, reference }).catch((error: unknown) => {
+    const add = async () => {
+      // Some scanners type no quicker than a person. A reference may look like a barcode, but not like that of a product.
+      const gtin = isBarcode(reference) && reference
+      if (gtin && (await writerClient.query({ type: 'productByBarcode', gtin }).catch(() => null))) {
+        setTyped(all => ({ ...all, [paymentId]: '' }))
+        refuseForm(t('till.momoScanned'))
+      }
+      return writerClient.execute({ type: 'addMomoReference', paymentId, reference }).catch((error: unknown) => {
         if (errorCodeOf(error) !== 'momoReferenceAlreadyGiven') throw error
         // The box of the next payment takes the place of this one.
         goOn()
         return refuseForm(t('exceptions.momo.alreadyGiven'))
       })
+    }
     setSaving(paymentId)
     send(add, () => {
       setSaved(all => new Map(all).set(paymentId, reference))

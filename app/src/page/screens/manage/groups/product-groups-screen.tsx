@@ -35,7 +35,11 @@ export const ProductGroupsScreen = () => {
     if (detail.current && (focused === document.body || focused?.role === 'tab')) focusSearch(detail.current)
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: another group is the reason
-  useEffect(toSearch, [shownId])
+  useEffect(() => {
+    // The first group is shown without being picked. It stays, also when another one becomes the first.
+    if (shownId !== undefined && shownId !== selected) select(shownId)
+    toSearch()
+  }, [shownId])
 
   const show = (groupId: string | null) => {
     sayOfDetail(null)
@@ -196,6 +200,7 @@ const MoveButton = ({ label, icon, off, onPress }: MoveButtonProps) => (
     aria-label={label}
     title={label}
     aria-disabled={off}
+    data-moves-row
     onClick={({ currentTarget }) => {
       if (!off) flushSync(onPress)
       currentTarget.focus()

@@ -148,6 +148,8 @@ export const NewReturn = ({ head, views, session, tillOpen, onChanged }: NewRetu
             onReturned={returned}
             onCancel={() => {
               returnUnseen(null)
+              // The sale may have come meanwhile.
+              sales.list.refresh()
               deeds.toSearch()
             }}
             {...{ session, tillOpen }}

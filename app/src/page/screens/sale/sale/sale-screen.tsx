@@ -33,7 +33,14 @@ export const SaleScreen = (props: SaleScreenProps) => {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it only minds where the focus is */}
       <div className="sides sale" inert={!inline && stage.kind === 'done'} onMouseDown={selling.pressed}>
         <FinderPanel
-          {...{ sale, finder, tiles, search, onGoTo }}
+          {...{ sale, tiles, search, onGoTo }}
+          finder={{
+            ...finder,
+            pick: (...what) => {
+              choose(null)
+              finder.pick(...what)
+            },
+          }}
           onPickGroup={selling.pickGroup}
           onGroups={() => stage.kind === 'done' && leaveDone()}
         />
@@ -69,7 +76,10 @@ export const SaleScreen = (props: SaleScreenProps) => {
             sale.add(pack)
             tiles.refresh()
           }}
-          onCancel={() => finder.setToPrice(null)}
+          onCancel={() => {
+            finder.setToPrice(null)
+            tiles.refresh() // after a refusal, another PC has priced it
+          }}
         />
       )}
       {repricing !== null && (

@@ -7,7 +7,7 @@
  */
 import type { RecordSale } from '@corvessa/domain-core/rules'
 import { useState, useSyncExternalStore } from 'react'
-import { writerClient } from '../../../kit/clients/writer-client.ts'
+import { type Executed, writerClient } from '../../../kit/clients/writer-client.ts'
 import type { ReceiptPrintState } from '../../../kit/hardware/receipt-print.ts'
 import type { Session } from '../../session.ts'
 import { type Basket, lineKey, type PickedPack, type SaleStockRecord } from './basket/basket.ts'
@@ -31,7 +31,7 @@ export interface Paying {
   completing: boolean
 }
 
-type Recorded = Awaited<ReturnType<typeof writerClient.execute<'recordSale'>>>
+type Recorded = Executed<'recordSale'>
 
 export interface Done extends Recorded {
   kind: 'done'

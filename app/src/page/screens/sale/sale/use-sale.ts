@@ -1,7 +1,7 @@
 import type { RecordSale } from '@corvessa/domain-core/rules'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
-import { errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
+import { type Executed, errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { useToday } from '../../../kit/formats/clock.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
 import { errorMessage } from '../../../kit/formats/labels.ts'
@@ -165,6 +165,14 @@ const readStock = async (kept: KeptSale, stockItemId: string, unit?: string): Pr
   }
 }
 
+/** A product of the pharmacy's own may have been merged onto its twin in the catalogue, which has its stock item now. */
+const readProductOf = async ({ productId, stockItemId, name }: BasketItem) => {
+  const product = await query({ type: 'product', productId })
+  if (product.stockItem) return product
+  const alike = await query({ type: 'searchProducts', text: name })
+  return alike.find(({ stockItem }) => stockItem?.stockItemId === stockItemId) ?? product
+}
+
 /**
  * After a refusal: what the lines are by now. Another PC may have changed a price, a pack or a medicine's class since they
  * came into the basket. Answers which have another price, and one that can't be sold any more.
@@ -173,7 +181,7 @@ const readLinesAgain = async (kept: KeptSale): Promise<{ repriced: string[]; uns
   const { basket } = kept.now()
   const stock = [...new Set(basket.map(({ stockItemId }) => stockItemId))].map(id => readStock(kept, id))
   const reads = basket.map(async line => {
-    const product = await query({ type: 'product', productId: line.productId }).catch(() => null)
+    const product = await readProductOf(line).catch(() => null)
     return { line, item: product ? soldItemOf({ product, packLevel: line.packLevel }) : line }
   })
   await Promise.all(stock)
@@ -235,7 +243,7 @@ const saleLinesOf = ({ basket, stock }: SaleState): RecordSale['lines'] =>
 
 const soldState = (
   { saleNumber, saleId, basket }: SaleState,
-  sold: Awaited<ReturnType<typeof execute<'recordSale'>>>,
+  sold: Executed<'recordSale'>,
   payments: SalePayments,
   buyer: Buyer | null,
 ): SaleState => ({

@@ -1,11 +1,10 @@
 import { BATCH_NUMBER_MAX } from '@corvessa/domain-core/rules'
-import { type KeyboardEvent, useRef } from 'react'
+import type { KeyboardEvent } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { useToday } from '../../../kit/formats/clock.ts'
 import { CURRENCY, TIME_ZONE } from '../../../kit/formats/country.ts'
 import { parseMoney, typedMoney } from '../../../kit/formats/money.ts'
 import { useDateField } from '../../../kit/inputs/date-field.tsx'
-import { useScannedOn } from '../scanned-on.ts'
 import { PackLevelCell, RemoveCell } from '../typed-line.tsx'
 import { boxOfLine, type DeliveryDraftLine, type LineField } from './delivery-form.ts'
 
@@ -21,10 +20,9 @@ interface DeliveryLinesProps {
 
 /** The lines of the invoice, as a table of boxes. */
 export const DeliveryLines = ({ lines, newest, wrongBox, onChange, onLeave }: DeliveryLinesProps) => {
-  const scannedOn = useScannedOn(useRef<HTMLDivElement>(null))
   if (lines.length === 0) return <p className="empty-place delivery-none">{t('delivery.empty')}</p>
   return (
-    <div className="rows" {...scannedOn}>
+    <div className="rows" data-scans-go-on>
       <table className="table typed-in delivery-lines" aria-label={t('delivery.title')}>
         <thead>
           <tr>

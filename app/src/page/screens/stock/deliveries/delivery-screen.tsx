@@ -2,6 +2,8 @@ import { BATCH_NUMBER_MAX } from '@corvessa/domain-core/rules'
 import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { type PlainMessageKey, t } from '../../../../shared/texts/index.ts'
+import type { ProductToStock } from '../../../dialogs/products/local-product.ts'
+import { StockProduct } from '../../../dialogs/products/stock-product.tsx'
 import { errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { nameAndStrength } from '../../../kit/formats/labels.ts'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
@@ -98,14 +100,14 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
     setNewest(key)
   }
 
-  const addScanned = (gtin: string) =>
-    looking.send(async () => {
-      const product = await scannedProduct(gtin)
-      const { stockItem } = product
-      return stockItem
-        ? { ...product, ...stockItem }
-        : refuseForm(t('delivery.notStocked', { name: nameAndStrength(product) }))
-    }, addLine)
+  /** A product that isn't stocked here yet gets its first price before its line. */
+  const [stocking, stock] = useState<ProductToStock | null>(null)
+  const mayStock = session.permissions.includes('sell')
+  const add = (product: ProductToStock) => {
+    if (product.stockItem) addLine({ ...product, ...product.stockItem })
+    else if (mayStock && product.packLevels.length > 0) stock(product)
+    else looking.say(t('delivery.notStocked', { name: nameAndStrength(product) }))
+  }
 
   const startAfresh = () => {
     forgetDraft()
@@ -198,15 +200,20 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
               label={t('delivery.find')}
               placeholder={t('delivery.findPlaceholder')}
               invalid={wrongBox === 'find'}
-              find={text => writerClient.query({ type: 'searchStockItems', text })}
-              idOf={item => item.stockItemId}
-              matchLabel={item => t('delivery.addLine', { name: nameAndStrength(item) })}
-              onPick={addLine}
-              onScan={addScanned}
+              find={text => writerClient.query({ type: 'searchProducts', text })}
+              idOf={product => product.productId}
+              matchLabel={product => t('delivery.addLine', { name: nameAndStrength(product) })}
+              onPick={add}
+              onScan={gtin => looking.send(() => scannedProduct(gtin), add)}
               onType={() => looking.say(null)}
               none={text => t('search.noMatches', { text })}
             >
-              {nameAndStrength}
+              {product => (
+                <>
+                  {nameAndStrength(product)}{' '}
+                  {!product.stockItem && <span className="tag">{t('search.notStocked')}</span>}
+                </>
+              )}
             </FindBox>
           </div>
         </div>
@@ -220,6 +227,17 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
         onCredit={onCredit => edit(now => ({ ...now, onCredit }))}
         onRecord={record}
       />
+      {stocking && (
+        <StockProduct
+          product={stocking}
+          cancelLabel={t('addLocal.cancel')}
+          onDone={(_, stockItemId) => {
+            stock(null)
+            addLine({ ...stocking, stockItemId })
+          }}
+          onCancel={() => stock(null)}
+        />
+      )}
     </div>
   )
 }

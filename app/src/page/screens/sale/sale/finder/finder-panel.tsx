@@ -64,9 +64,7 @@ export const FinderPanel = ({ sale, finder, tiles, search, onPickGroup, onGroups
           </button>
         ))}
       </div>
-      {tiles.groups.length > 0 && (
-        <GroupPills tiles={tiles} onPick={onPickGroup} onMenu={onGroups} active={sale.stage.kind !== 'paying'} />
-      )}
+      <GroupPills tiles={tiles} onPick={onPickGroup} onMenu={onGroups} active={sale.stage.kind !== 'paying'} />
       <FinderStatus finder={finder} tiles={tiles} searching={searching} session={sale.session} onGoTo={onGoTo} />
       {searching ? (
         <div className="matches" aria-busy={!landed} data-covers>

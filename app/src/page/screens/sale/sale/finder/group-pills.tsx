@@ -47,6 +47,7 @@ export const GroupPills = ({ tiles: { groups, group }, onPick, onMenu, active }:
 
   useWindowKeys(
     event => {
+      if (groups.length === 0) return
       if (event.altKey && !event.ctrlKey && !event.metaKey) {
         const digit = digitOf(event)
         const arrow = event.key === 'ArrowLeft' || event.key === 'ArrowRight'
@@ -81,6 +82,8 @@ export const GroupPills = ({ tiles: { groups, group }, onPick, onMenu, active }:
     return () => window.removeEventListener('pointerdown', listener, true)
   }, [open])
 
+  // Drawn from the first moment on: the menu's keys must be heard before the search's.
+  if (groups.length === 0) return null
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see
     <div className="pills" ref={row} role="group" aria-label={t('groups.label')}>

@@ -16,7 +16,8 @@ const CHOSEN_GROUP = remembers<string | null>('sale.group', null)
 
 export const useTiles = (saleNumber: number) => {
   const best = useRead(() => query({ type: 'tiles' }))
-  const groups = useRead(() => query({ type: 'productGroups' })).value ?? []
+  const allGroups = useRead(() => query({ type: 'productGroups' }))
+  const groups = allGroups.value ?? []
   const [groupId, keepGroup] = useScreenMemory(CHOSEN_GROUP)
   // It may have been deleted on another PC.
   const group = groups.find(one => one.groupId === groupId) ?? null
@@ -29,6 +30,7 @@ export const useTiles = (saleNumber: number) => {
 
   const refresh = () => {
     void best.refresh()
+    void allGroups.refresh()
     ofGroup.refresh()
   }
 

@@ -91,14 +91,16 @@ export const MomoEntry = ({ payment, box }: EntryProps) => {
   return (
     <>
       {draft.split && (
-        <AmountBox
-          label={t('momo.amount')}
-          placeholder={t('momo.amountPlaceholder', { amount: formatLocalMoney(preview.due) })}
-          box={box}
-          value={draft.momoAmountText}
-          readOnly={busy}
-          onChange={momoAmountText => edit({ momoAmountText })}
-        />
+        <div data-steps={`payment ${draft.parts.length - 1}`} style={{ display: 'contents' }}>
+          <AmountBox
+            label={t('momo.amount')}
+            placeholder={t('momo.amountPlaceholder', { amount: formatLocalMoney(preview.due) })}
+            box={box}
+            value={draft.momoAmountText}
+            readOnly={busy}
+            onChange={momoAmountText => edit({ momoAmountText })}
+          />
+        </div>
       )}
       <div className="labelled">
         <label htmlFor={id}>
@@ -134,6 +136,7 @@ export const CreditEntry = ({ payment, box }: EntryProps) => {
         className="field"
         autoComplete="off"
         spellCheck={false}
+        data-picks-by-digit
         aria-label={t('credit.find')}
         placeholder={t('credit.findPlaceholder')}
         value={draft.accountText}
@@ -154,7 +157,7 @@ export const CreditEntry = ({ payment, box }: EntryProps) => {
                 disabled={busy}
                 onClick={() => submit({ account })}
               >
-                <KeyCap>{String(place + 1)}</KeyCap>
+                {accounts.beginsName(String(place + 1)) ? <span /> : <KeyCap>{String(place + 1)}</KeyCap>}
                 <span className="two-lines">
                   <b>{account.name}</b>
                   <span className="help">{accountFacts(account)}</span>

@@ -54,7 +54,12 @@ export const PaymentStep = ({ sale, inline, box }: StepProps) => {
       <div className={stepClass(inline, active)} onMouseDown={keepFocusInBox}>
         <PaymentHead payment={payment} inline={inline} />
         <div className="sides">
-          <section className="side-ground pay-entry" data-steps={paysAtOnce ? 'sale' : step}>
+          <section
+            className="side-ground pay-entry"
+            data-steps={
+              paysAtOnce ? 'sale' : method === 'cash' && !split && !sale.needs.pharmacist ? 'prescription' : step
+            }
+          >
             {active && <RxSummaryLine rx={sale.rx} needs={sale.needs} />}
             <Entry payment={payment} box={box} />
             <ErrorLine>{error}</ErrorLine>

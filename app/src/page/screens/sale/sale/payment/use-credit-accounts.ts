@@ -45,6 +45,8 @@ export const useCreditAccounts = (sale: Sale, { method, accountText, accountId }
           },
         (error: unknown) => () => {
           setAdding(false)
+          // Another PC may have added it: then it is to be picked.
+          setAdded(added + 1)
           sale.changePaying(() => ({ error: errorMessage(errorCodeOf(error)) }))
         },
       ),

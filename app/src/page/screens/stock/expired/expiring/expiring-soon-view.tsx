@@ -86,7 +86,8 @@ export const ExpiringSoonView = ({ session, views, onChanged, onGoTo }: ExpiryVi
   }
   const cancel = () => {
     start(null)
-    deeds.toSearch()
+    // Once the dialog has closed, which gives the focus back to the button that opened it.
+    queueMicrotask(deeds.toSearch)
     // Another PC may have done the same meanwhile.
     list.refresh()
   }
@@ -153,6 +154,7 @@ export const ExpiringSoonView = ({ session, views, onChanged, onGoTo }: ExpiryVi
           onChanged={() => {
             readAgain()
             onChanged()
+            queueMicrotask(deeds.toSearch)
           }}
         />
       )}

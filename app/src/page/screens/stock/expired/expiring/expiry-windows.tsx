@@ -106,7 +106,8 @@ const ExpiryWindowEditor = ({ field, settings, onSaved, onCancel }: ExpiryWindow
       }
       const refusal = refusalOf(field, days, settings)
       if (refusal !== null) return refuseForm(refusal, 'days')
-      return writerClient.execute({ type: 'setPharmacySettings', [field]: days })
+      const changed: Partial<Record<typeof field, number>> = { [field]: days }
+      return writerClient.execute({ type: 'setPharmacySettings', ...changed })
     }, onSaved)
 
   return (

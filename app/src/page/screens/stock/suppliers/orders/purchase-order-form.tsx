@@ -14,7 +14,6 @@ import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
 import { useDraftAutosave } from '../../../../kit/reads/drafts.ts'
 import type { Session } from '../../../session.ts'
 import { DraftStrip } from '../../draft-strip.tsx'
-import { useScannedOn } from '../../scanned-on.ts'
 import { scannedProduct } from '../../scanned-product.ts'
 import { SupplierPicker } from '../../supplier-picker.tsx'
 import type { PickedSupplier } from '../../supplier-reads.ts'
@@ -213,11 +212,10 @@ interface OrderLinesProps {
 }
 
 const OrderLines = ({ lines, wrongBox, onChange, onLeave }: OrderLinesProps) => {
-  const scannedOn = useScannedOn(useRef<HTMLDivElement>(null))
   const change = (line: PurchaseOrderDraftLine, changes: Partial<PurchaseOrderDraftLine>) =>
     onChange(lines.map(one => (one === line ? { ...one, ...changes } : one)))
   return (
-    <div className="rows" {...scannedOn}>
+    <div className="rows" data-scans-go-on>
       <table className="table typed-in order-lines" aria-label={t('orderForm.title')}>
         <thead>
           <tr>
