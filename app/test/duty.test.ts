@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { openTill } from '@corvessa/testing'
-import { afterAll, beforeAll, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Counter, expectUsableInEveryWindow, press, scan, startCounter } from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
 
@@ -91,4 +91,24 @@ test('a duty that was ended elsewhere can’t be confirmed, and leaves nothing t
   await page.getByRole('heading', { name: 'Go on duty' }).waitFor()
   await press(page, 'Escape')
   await page.getByRole('dialog').waitFor({ state: 'hidden' })
+})
+
+test('who took over on another PC stays on duty, until this PC has named them', async () => {
+  const { page } = counter
+  const { core } = pageCore(page)
+  const { rows } = await core.query({ type: 'staffMembers' })
+  const goOnDuty = (who: string, pin: string) =>
+    core.execute({ type: 'goOnDuty', staffMemberId: rows.find(({ name }) => name === who)?.staffMemberId ?? '', pin })
+  await goOnDuty('Ama Mensah', '4071')
+  await press(page, 'Control+2', 'Control+1')
+  await page.getByRole('button', { name: 'Pharmacist on Duty: Ama Mensah' }).focus()
+  await goOnDuty('Kofi Addo', '6204')
+  await press(page, 'Enter')
+  await page.getByRole('button', { name: 'Mark Kofi Addo off duty' }).waitFor()
+  await press(page, '3', '3')
+  await page.getByRole('alert').filter({ hasText: 'Somebody else is on duty by now.' }).waitFor()
+  expect(await core.query({ type: 'pharmacistOnDuty' })).toMatchObject({ name: 'Kofi Addo' })
+  await page.waitForTimeout(1000)
+  await press(page, '3')
+  await page.getByRole('button', { name: 'Pharmacist on Duty: No pharmacist on duty' }).waitFor()
 })

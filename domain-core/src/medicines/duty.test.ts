@@ -77,6 +77,23 @@ test('a pharmacist who went on duty on two PCs that were apart is marked off onc
   expect(await a.core.query({ type: 'pharmacistOnDuty' })).toBeNull()
 })
 
+test('who means the pharmacist that was on duty before the handover changes nothing, and costs the next one no try', async () => {
+  const [a] = await openCounters()
+  const { staffMemberId, pin } = a.people.manager
+  await goOnDuty(a, 'manager')
+  await goOnDuty(a, 'seller')
+  const before = await a.core.log.heads()
+  for (const command of [
+    { type: 'goOffDuty', staffMemberId } as const,
+    { type: 'confirmOnDuty', staffMemberId, pin } as const,
+  ]) {
+    await expect(a.core.execute(command)).rejects.toThrow('Another pharmacist is on duty by now.')
+  }
+  expect(await a.core.log.heads()).toEqual(before)
+  await a.core.execute({ type: 'goOffDuty', staffMemberId: a.people.seller.staffMemberId })
+  expect(await a.core.query({ type: 'pharmacistOnDuty' })).toBeNull()
+})
+
 test('nobody goes on duty without the right to it', async () => {
   const [pc] = await openCounters()
   const { core, clock, people } = pc

@@ -82,6 +82,11 @@ export interface PharmacistOnDuty extends PharmacistStamp {
  */
 export type DutyAtSale = { onDuty: PharmacistOnDuty; stretchId: null } | { onDuty: null; stretchId: string }
 
+/** Without one it is whoever is on duty. */
+interface MeantPharmacist {
+  staffMemberId?: string
+}
+
 export interface DutyDeps extends PinChecks {
   scope: Scope
   ids: { next(): string }
@@ -96,8 +101,14 @@ export const openDuty = (deps: DutyDeps) => {
   const { db, scope, ids, device, clock, today, writeAs, checkPinFirst, checkPin } = deps
   const { pharmacyId } = scope
 
-  const requireCurrent = async (trx: Transaction) =>
-    (await readCurrentDuty(trx, pharmacyId)) ?? refuse('notOnDuty', 'No pharmacist is on duty.')
+  /** The duty in force. Who names a pharmacist means nobody else, who may have taken over on another PC. */
+  const requireCurrent = async (trx: Transaction, { staffMemberId }: MeantPharmacist) => {
+    const duty = (await readCurrentDuty(trx, pharmacyId)) ?? refuse('notOnDuty', 'No pharmacist is on duty.')
+    if (staffMemberId !== undefined && staffMemberId !== duty.staff_member_id) {
+      refuse('otherOnDuty', 'Another pharmacist is on duty by now.')
+    }
+    return duty
+  }
 
   return {
     commands: {
@@ -126,10 +137,10 @@ export const openDuty = (deps: DutyDeps) => {
       },
 
       /** The pharmacist on duty says with their PIN that they are still there. */
-      confirmOnDuty: async ({ pin }: { pin: string }) => {
+      confirmOnDuty: async ({ pin, ...meant }: { pin: string } & MeantPharmacist) => {
         const attempt = await checkPinFirst((await readCurrentDuty(db, pharmacyId))?.staff_member_id, pin)
         return writeAs(null, async (trx, add, actor) => {
-          const { id: dutyId, staff_member_id: staffMemberId } = await requireCurrent(trx)
+          const { id: dutyId, staff_member_id: staffMemberId } = await requireCurrent(trx, meant)
           const { staff } = await findPharmacist(trx, scope, today(), staffMemberId)
           const refusal = await checkPin(trx, add, staff, attempt)
           if (refusal) return refusal
@@ -142,9 +153,9 @@ export const openDuty = (deps: DutyDeps) => {
        * Ends every open duty of the pharmacist who is on duty. There are two if they went on duty again on a PC that had not
        * heard of the first time.
        */
-      goOffDuty: async () => {
+      goOffDuty: async (meant: MeantPharmacist) => {
         await writeAs(null, async (trx, add, { staff }) => {
-          const { staff_member_id: pharmacist } = await requireCurrent(trx)
+          const { staff_member_id: pharmacist } = await requireCurrent(trx, meant)
           const open = await openDuties(trx, { pharmacy: pharmacyId })
           for (const duty of open.filter(({ staff_member_id }) => staff_member_id === pharmacist)) {
             await endDuty(add, duty, 'markedOff', staff.staffMemberId)

@@ -129,6 +129,7 @@ export const error = {
   'error.registrationExpired': 'That Pharmacist Registration has expired, so it can’t authorise.',
   'error.alreadyOnDuty': 'They are already on duty.',
   'error.notOnDuty': 'Nobody is on duty.',
+  'error.otherOnDuty': 'Somebody else is on duty by now.',
   'error.invalidPatient': 'That Patient isn’t right: check the name and phone.',
   'error.unknownPatient': 'That Patient isn’t one of this pharmacy’s.',
   'error.dispensingNeeded': 'Who is this medicine for? A prescription medicine needs its details, or No prescription.',

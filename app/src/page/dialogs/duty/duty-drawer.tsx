@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { writerClient } from '../../kit/clients/writer-client.ts'
 import { useClock } from '../../kit/formats/clock.ts'
@@ -36,16 +36,21 @@ export const DutyDialogWithClock = ({ duty, ...props }: Omit<DutyDrawerProps, 'n
   return <DutyDrawer {...props} now={now} duty={duty && { ...duty, confirmDue: dutyConfirmDue(duty, now) }} />
 }
 
-/** The step to show, since the pharmacist on duty can change while the drawer is open. */
-const stageNow = (stage: Stage, duty: Duty): Stage => {
-  if (!duty) return stage.kind === 'actions' ? { kind: 'pick' } : stage
-  return stage.kind === 'pin' && stage.confirms ? { ...stage, person: duty } : stage
-}
+const READ_NAME_MS = 1000
 
-/** Another pharmacist may have taken over on another PC since this one was read: they stay on duty. */
-const goOffDuty = async ({ staffMemberId }: Person): Promise<void> => {
-  const now = await writerClient.query({ type: 'pharmacistOnDuty' })
-  if (!now || now.staffMemberId === staffMemberId) await writerClient.execute({ type: 'goOffDuty' })
+/**
+ * Who is on duty as far as a person can have read it. When another pharmacist took over on another PC, a press means for a
+ * moment the one who was named before, and is refused.
+ */
+const usePharmacistRead = (duty: Duty): Person | null => {
+  const [read, setRead] = useState<Person | null>(duty)
+  const takeIn = useEffectEvent(() => setRead(duty))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another pharmacist is the reason
+  useEffect(() => {
+    const timer = setTimeout(takeIn, READ_NAME_MS)
+    return () => clearTimeout(timer)
+  }, [duty?.staffMemberId])
+  return read ?? duty
 }
 
 /** Pharmacists go on duty, say that they are still there, and hand over, each with their own PIN. */
@@ -57,7 +62,9 @@ const DutyDrawer = ({ duty, tillOpen, now, signedInId, onChanged, onClose }: Dut
     if (!duty) return { kind: 'pick' }
     return duty.confirmDue ? { kind: 'pin', person: duty, confirms: true } : { kind: 'actions' }
   })
-  const stage = stageNow(chosen, duty)
+  // The duty can end on another PC while the drawer is open.
+  const stage: Stage = chosen.kind === 'actions' && !duty ? { kind: 'pick' } : chosen
+  const meant = usePharmacistRead(duty)
   const firstAction = useRef<HTMLButtonElement>(null)
   const pinField = useRef<HTMLInputElement>(null)
   const [initialFocus] = useState(() => (stage.kind === 'pin' ? pinField : firstAction))
@@ -101,7 +108,7 @@ const DutyDrawer = ({ duty, tillOpen, now, signedInId, onChanged, onClose }: Dut
     const { staffMemberId, name } = person
     send(async () => {
       const answer = await (confirms
-        ? writerClient.execute({ type: 'confirmOnDuty', pin })
+        ? writerClient.execute({ type: 'confirmOnDuty', staffMemberId, pin })
         : writerClient.execute({ type: 'goOnDuty', staffMemberId, pin }))
       if (answer.outcome === 'wrongPin' || answer.outcome === 'lockedOut')
         refuseForm(approvalPinProblemText(answer, name))
@@ -109,10 +116,11 @@ const DutyDrawer = ({ duty, tillOpen, now, signedInId, onChanged, onClose }: Dut
   }
 
   const act = (action: DutyAction) => {
-    if (!duty || busy) return
-    if (action === 'duty.stillOnDuty') goTo({ kind: 'pin', person: duty, confirms: true })
+    if (!meant || busy) return
+    const { staffMemberId } = meant
+    if (action === 'duty.stillOnDuty') goTo({ kind: 'pin', person: meant, confirms: true })
     else if (action === 'duty.handover') goTo({ kind: 'pick' })
-    else send(() => goOffDuty(duty), done)
+    else send(() => writerClient.execute({ type: 'goOffDuty', staffMemberId }), done)
   }
 
   const onKey = (event: KeyboardEvent) => {
