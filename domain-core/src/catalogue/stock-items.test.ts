@@ -170,6 +170,13 @@ test('a pack that was priced here keeps its size and price when another pharmacy
   expect(await pricesOf(stockItemId)).toEqual(['box 4500', 'carton 40000'])
   const { packLevels } = await core.query({ type: 'product', productId })
   expect(packLevels.at(-1)).toEqual({ name: 'carton', baseUnits: 1000 })
+
+  // A broken PC adds a product of its own under the same id.
+  const forged = { productId, businessId: core.device.businessId, strength: null, form: null, baseUnit: 'tablet' }
+  await pc.write((_, add) =>
+    add('localProductAdded', { ...forged, name: 'Other', packLevels: [{ name: 'strip', baseUnits: 7 }] }),
+  )
+  expect(await pricesOf(stockItemId)).toEqual(['box 4500', 'carton 40000'])
 })
 
 const shown = async (declined = false) => {
@@ -223,6 +230,26 @@ test("the catalogue's new packs are used, or the pharmacy's own kept until they 
   await changePacks(4, { box: 100 })
   await decide('acceptPackLevels', stockItemId, { box: 100 })
   expect(await pricesOf(stockItemId)).toEqual(['box 4500'])
+})
+
+test('a pack that went with its price, as another PC chose the packs by a slow clock, is sold at the price typed since', async () => {
+  const slow = await openPc('b')
+  slow.clock.now -= 3_600_000
+  const { stockItemId } = await stock([
+    ['box', 4500],
+    ['strip', 600],
+  ])
+  await exchange(pc, slow)
+  await slow.core.execute({ type: 'signIn', ...pc.people.owner })
+  const levels = [{ name: 'box', baseUnits: 120 }]
+  const products = [{ ...paracetamol, packLevels: levels, barcodes: [] }]
+  await slow.core.loadMasterCatalogue({ version: 'without strips', serial: 1, products })
+  await slow.core.execute({ type: 'acceptPackLevels', stockItemId, levels })
+  await exchange(pc, slow)
+  expect(await pricesOf(stockItemId)).toEqual([])
+  await price(stockItemId, 'strip', 650)
+  expect(await pricesOf(stockItemId)).toEqual(['strip 650'])
+  await slow.close()
 })
 
 test("the pharmacy's own product becomes the catalogue's once that lists it", async () => {

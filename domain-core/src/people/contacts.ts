@@ -58,13 +58,20 @@ export const contactsOf = <Details extends { name: string }>(kind: Kind<Details>
   const setDetail = latestStands(settings, 'set_at')
   const standDetail = put(settings)
 
-  const nothing = Object.fromEntries(fields.map(field => [field, null]))
+  /**
+   * The details as they stand; null while the name is unknown, since the entry that adds it hasn't come yet. Those that an
+   * earlier program didn't have are empty.
+   */
+  const standingOf = async (trx: Transaction, id: string): Promise<Details | null> => {
+    const known = new Map((await detailsOf(trx, { id })).map(({ field, value }) => [field, JSON.parse(value)]))
+    return known.has('name')
+      ? (Object.fromEntries(fields.map(field => [field, known.get(field) ?? null])) as unknown as Details)
+      : null
+  }
 
-  /** Copies the details to the row, which is there once the entry that adds it has come. That of an earlier program lacks some. */
-  const copyDetails = async (trx: Transaction, id: string): Promise<void> => {
-    const standing = (await detailsOf(trx, { id })).map(({ field, value }) => [field, JSON.parse(value)])
-    const details = { ...nothing, ...Object.fromEntries(standing) }
-    if (details.name !== null) await putOnRow(trx, { id, ...columns(details) })
+  const copyToRow = async (trx: Transaction, id: string): Promise<void> => {
+    const details = await standingOf(trx, id)
+    if (details) await putOnRow(trx, { id, ...columns(details) })
   }
 
   return {
@@ -86,9 +93,8 @@ export const contactsOf = <Details extends { name: string }>(kind: Kind<Details>
 
     /** Answers whether the form has been sent before. Refuses if it says something else now. */
     isAddedAlready: async (trx: Transaction, id: string, typed: Details): Promise<boolean> => {
-      const standing = (await detailsOf(trx, { id })).map(({ field, value }) => [field, JSON.parse(value)])
-      if (standing.length === 0) return false
-      return canonicalJson(Object.fromEntries(standing)) === canonicalJson(typed) || refuseOtherwise()
+      const standing = await standingOf(trx, id)
+      return standing !== null && (canonicalJson(standing) === canonicalJson(typed) || refuseOtherwise())
     },
 
     refuseTakenName: async (trx: Transaction, pharmacy: string, id: string, name: string): Promise<void> => {
@@ -103,14 +109,14 @@ export const contactsOf = <Details extends { name: string }>(kind: Kind<Details>
         if (details[field] === undefined) continue
         await setDetail(trx, { [whose]: id, field, value: JSON.stringify(details[field]), set_at: position })
       }
-      await copyDetails(trx, id)
+      await copyToRow(trx, id)
     },
 
     settingKind: {
       fields,
       stand: async (trx, id, field, { value, position }) => {
         await standDetail(trx, { [whose]: id, field, value, set_at: position })
-        await copyDetails(trx, id)
+        await copyToRow(trx, id)
       },
       known: { by: 'name', read: async (trx, id) => (await nameOf.first(trx, { id }))?.name ?? null },
     } satisfies SettingKind,

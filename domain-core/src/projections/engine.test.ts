@@ -94,8 +94,9 @@ test.each(['after', 'before'])(
     const [soap] = await stockShelves(a, ['Soap'])
     await openTill(a)
     await sell(a, [{ ...soap, quantity: 1 }])
+    await a.core.execute({ type: 'addPatient', name: 'Adwoa Sarpong', phone: '024 555 0101' })
     const copied = (await a.core.query({ type: 'entries' })).filter(({ type }) =>
-      ['delivery', 'sale', 'salePayment'].includes(type),
+      ['delivery', 'sale', 'salePayment', 'patientAdded'].includes(type),
     )
     b.clock.now = a.clock.now + 1
     await b.write(async (_, add) => {

@@ -42,7 +42,8 @@ const byPosition = (a: Offer, b: Offer): number =>
 
 /**
  * Packs that are known only because they were priced with their size. Another pharmacy may add a pack of that name that
- * holds another number: what was priced here is still sold as it was.
+ * holds another number: what was priced here is still sold as it was. So it is if a broken PC adds a product of its own under
+ * the id of the catalogue's.
  */
 export const levelsPriced = (
   { pharmacyId, own, kept, keptAt, added }: KnownLevels,
@@ -106,8 +107,8 @@ export const standingOffers = (
     const { pack_level: name, base, base_units: baseUnits } = offer
     const level = levels.get(standardWord(name))
     if (!level) return base === 1 && isBeside(offer, keptAt)
-    if (pricedWords.has(standardWord(name)) && !isBeside(offer, keptAt)) return false
-    return baseUnits === null ? !pricedWords.has(standardWord(name)) : baseUnits === level.baseUnits
+    if (pricedWords.has(standardWord(name))) return baseUnits === level.baseUnits && isBeside(offer, keptAt)
+    return baseUnits === null || baseUnits === level.baseUnits
   }
   const byPack = Map.groupBy([...offers].sort(byPosition).filter(stands), offer => standardWord(offer.pack_level))
   const standing = [...byPack.values()].flatMap(sincePacksWereChosen)

@@ -1,4 +1,4 @@
-import { openStaffedPcs, openTill, sell, stockShelves } from '@corvessa/testing'
+import { exchange, openStaffedPcs, openTill, sell, stockShelves } from '@corvessa/testing'
 import { expect, test } from 'vitest'
 import { readStockItemNames } from '../../catalogue/stock-item-names.ts'
 import { readStaffNames } from '../../people/staff-members.ts'
@@ -82,4 +82,20 @@ test('after a start the newest sales are found at once, and counted when all are
   expect(await ask({ limit: 2 })).toEqual({ found: [3, 2], total: 3 })
   expect(await ask({ limit: 1 })).toEqual({ found: [3], total: 3 })
   await pc.close()
+})
+
+test('a whole receipt number finds its sale alone, and a name with a number all that fit', async () => {
+  const [pc, other] = await openStaffedPcs('ac', 'ot')
+  const [goods] = await stockShelves(pc, ['Acyclovir'])
+  await exchange(pc, other)
+  for (const seller of [pc, other]) {
+    await openTill(seller)
+    await sell(seller, [{ ...goods, quantity: 1 }])
+  }
+  await exchange(pc, other)
+  const found = async (text: string) =>
+    (await pc.core.query({ type: 'pharmacySales', text })).rows.map(({ receiptNumber }) => receiptNumber).sort()
+  for (const typed of ['AC-000001', ' ac000001 ']) expect(await found(typed), typed).toEqual(['AC-000001'])
+  expect(await found('ama 000001')).toEqual(['AC-000001', 'OT-000001'])
+  for (const { close } of [pc, other]) await close()
 })

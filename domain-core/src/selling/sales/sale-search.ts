@@ -14,10 +14,14 @@ import { saleWords } from './sales.ts'
 export const withReceiptDash = (typed: string): string =>
   typed.replaceAll(/\b([a-z]+)[\s\p{Pd}]*(?=\d{6,}\b)/giu, '$1-')
 
-/** The words that a person types to find sales or returns. A whole receipt number is one: it finds that sale alone. */
+/**
+ * The words that a person types to find sales or returns. A whole receipt number is one word, so that it finds its sale alone.
+ * With a blank in it, it may also be a seller's name and a number: then it is two.
+ */
 export const saleWordsToFind = (text: unknown): string[] => {
-  const typed = withReceiptDash(optionalText(text, 'Words to find') ?? '').trim()
-  return /^[a-z]+-\d{6,}$/i.test(typed) ? [typed.toLowerCase()] : wordsToFind(textWords(typed))
+  const typed = optionalText(text, 'Words to find') ?? ''
+  const [, prefix, number] = /^\s*([a-z]+)\p{Pd}?(\d{6,})\s*$/iu.exec(typed) ?? []
+  return prefix ? [`${prefix}-${number}`.toLowerCase()] : wordsToFind(textWords(withReceiptDash(typed)))
 }
 
 export interface SaleSearch {

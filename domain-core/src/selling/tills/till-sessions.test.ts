@@ -172,7 +172,7 @@ const opens = (staffMemberId: string) => ({
   version: 1,
   payload: { tillSessionId: 'till', staffMemberId, openingFloat: 100 },
 })
-const closes = (staffMemberId: string, countedCash: number) => ({
+const closes = (staffMemberId: string, countedCash: number, more: object = {}) => ({
   type: 'tillSessionClosed',
   version: 4,
   payload: {
@@ -185,6 +185,7 @@ const closes = (staffMemberId: string, countedCash: number) => ({
     cashSales: 0,
     expectedCash: 100,
     count: null,
+    ...more,
   },
 })
 const sessionsAt = ({ db }: PharmacyPc) => db.selectFrom('till_sessions').selectAll().orderBy('device_id').execute()
@@ -193,16 +194,18 @@ test('of the closes of a retired PC’s till the first by position stands, in wh
   const cloud = openCloudKey()
   const pc = await openPc('a', { timeProofs: checkedWith([cloud]) })
   const { pharmacyId } = pc.core.device
-  const statement = { pharmacyId, deviceId: 'a', retiredAt: 1, replacedBy: null, held: null, dataLoss: false, by: null }
+  const retiredAt = Date.UTC(2026, 8, 1, 8, 6)
+  const statement = { pharmacyId, deviceId: 'a', retiredAt, replacedBy: null, held: null, dataLoss: false, by: null }
   const retirement = cloud.retirement({ ...statement, reason: 'lost' })
   await hearInEveryOrder(
     pc,
     [
       { pc: 'a', at: 0, does: opens('ama') },
       { pc: 'b', at: 7, does: { type: 'deviceRetired', version: 1, payload: { retirement } } },
+      // Counted after the retirement too, by a clock that was slow then.
+      { pc: 'c', at: 5, does: closes('yaw', 80, { retiredDeviceId: 'a' }) },
       { pc: 'c', at: 9, does: closes('kofi', 70) },
       { pc: 'b', at: 8, does: closes('esi', 90) },
-      { pc: 'b', at: 10, does: closes('yaw', 80) },
     ],
     async order => {
       expect(await sessionsAt(pc), order).toMatchObject([

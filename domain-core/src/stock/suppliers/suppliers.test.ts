@@ -114,3 +114,11 @@ test('a change stands over what a PC with a fast clock added, and waits for the 
     expect(await core.query({ type: 'supplier', supplierId })).toMatchObject({ name: 'Osu', phone: null })
   }
 })
+
+test('a supplier added before notes were kept can still be changed', async () => {
+  const [pc] = await openStaffedPcs('a')
+  const { supplierId } = await pc.core.execute({ type: 'addSupplier', name: 'Osu' })
+  await pc.db.deleteFrom('supplier_settings').where('field', '=', 'notes').execute()
+  await pc.core.execute({ type: 'changeSupplier', supplierId, phone: '030 222' })
+  expect(await pc.core.query({ type: 'supplier', supplierId })).toMatchObject({ phone: '030 222', notes: null })
+})
