@@ -112,7 +112,13 @@ test('a repayment is what somebody paid: some of what is owed, and then the rest
   await focus('Take a Repayment')
   await press(page, 'Enter')
   await page.getByRole('button', { name: 'Take GHS 70.00' }).waitFor()
-  await pc.core.execute({ type: 'recordRepayment', creditAccountId, amount: 7000, method: 'momo' })
+  await pc.core.execute({ type: 'recordRepayment', creditAccountId, amount: 2000, method: 'momo' })
+  await press(page, '80', 'Enter')
+  await refused('That’s more than Asante family owes (GHS 50.00).')
+  await page.getByText('Asante family owes GHS 50.00.').waitFor()
+  await press(page, 'Backspace', 'Backspace')
+  await page.getByRole('button', { name: 'Take GHS 50.00' }).waitFor()
+  await pc.core.execute({ type: 'recordRepayment', creditAccountId, amount: 5000, method: 'momo' })
   await page.waitForTimeout(500) // sooner, an Enter belongs to the press that opened it
   await press(page, 'Enter')
   await refused('That’s more than the account owes.')
@@ -140,7 +146,8 @@ test('a repayment is what somebody paid: some of what is owed, and then the rest
   expect(rows.map(({ amount, reference }) => [amount, reference])).toEqual([
     [5000, 'MP-7349'],
     [1000, null],
-    [7000, null],
+    [5000, null],
+    [2000, null],
     [5000, null],
   ])
 })

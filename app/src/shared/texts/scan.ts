@@ -2,6 +2,7 @@ import type { Family } from './family.ts'
 
 export const scan = {
   'scan.misread': "That scan didn't read properly. Scan it again.",
+  'scan.howMany': 'How many of them? Type a number like 3, and scan again.',
   'scan.notForThisBox': 'That was a barcode. Type what this box asks for.',
   'scan.unknown': 'No product has barcode {gtin}.',
   'scan.sizesLink':

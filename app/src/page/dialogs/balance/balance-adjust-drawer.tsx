@@ -19,6 +19,8 @@ interface BalanceAdjustDrawerProps {
   readBalance?: () => Promise<number>
   /** Gets the change, which is below zero when less is owed, and the balance that it was checked against. */
   onNext: (amount: number, balance: number) => void
+  /** Called after a refusal, to read the account again: the refusal says what is owed now. */
+  onRefused: () => void
   onCancel: () => void
 }
 
@@ -30,9 +32,13 @@ export const BalanceAdjustDrawer = ({
   owedToPharmacy = true,
   readBalance = async () => balance,
   onNext,
+  onRefused,
   onCancel,
 }: BalanceAdjustDrawerProps) => {
-  const form = useForm({ amount: '', direction: initialDirection }, { scanned: () => t('adjust.amountNeeded') })
+  const form = useForm(
+    { amount: '', direction: initialDirection },
+    { scanned: () => t('adjust.amountNeeded'), onRefused },
+  )
   const family = owedToPharmacy ? 'adjust' : 'supplierAdjust'
   const valuesOf = (owed: number) => ({ name, balance: formatLocalMoney(Math.max(0, owed)) })
 

@@ -13,11 +13,12 @@ interface AdjustBalanceProps {
   account: CreditAccount
   session: Session
   onAdjusted: (done: AccountDone) => void
+  onRefused: () => void
   onCancel: () => void
 }
 
 /** Corrects what a customer owes: first by how much, then the approval. */
-export const AdjustBalance = ({ account, session, onAdjusted, onCancel }: AdjustBalanceProps) => {
+export const AdjustBalance = ({ account, session, onAdjusted, onRefused, onCancel }: AdjustBalanceProps) => {
   const { creditAccountId, name, balance } = account
   /** The id of the new adjustment. It stays the same, so that the adjustment is made once, however often it is approved. */
   const [adjustmentId] = useState(() => crypto.randomUUID())
@@ -32,6 +33,7 @@ export const AdjustBalance = ({ account, session, onAdjusted, onCancel }: Adjust
         })}
         readBalance={async () => (await readAccount(creditAccountId))?.balance ?? balance}
         onNext={(amount, owed) => setChange({ amount, owed })}
+        onRefused={onRefused}
         onCancel={onCancel}
       />
     )

@@ -137,7 +137,13 @@ export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
         <RepaymentDrawer account={account} onTaken={finish} onRefused={readAgain} onCancel={cancel} />
       )}
       {doing === 'adjust' && account && (
-        <AdjustBalance account={account} session={session} onAdjusted={finish} onCancel={cancel} />
+        <AdjustBalance
+          account={account}
+          session={session}
+          onAdjusted={finish}
+          onRefused={readAgain}
+          onCancel={cancel}
+        />
       )}
     </div>
   )

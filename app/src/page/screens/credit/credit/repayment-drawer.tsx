@@ -11,7 +11,7 @@ import { FormDrawer } from '../../../kit/inputs/form-drawer.tsx'
 import { refuseForm } from '../../../kit/inputs/sending.ts'
 import { useForm } from '../../../kit/inputs/use-form.ts'
 import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
-import { type AccountDone, accountDone } from './account-done.ts'
+import { type AccountDone, accountDone, readAccount } from './account-done.ts'
 import type { CreditAccount } from './credit-account-fields.ts'
 
 const METHODS = ['cash', 'momo'] as const
@@ -41,15 +41,18 @@ export const RepaymentDrawer = ({ account, onTaken, onRefused, onCancel }: Repay
   const paid = repaymentAmount(form.typed.amount, balance)
   const owed = formatLocalMoney(balance)
 
+  /** More than was owed when the form was drawn may be owed by now. */
+  const readAmount = async (): Promise<number> => {
+    if (paid.ok) return paid.amount
+    if (paid.problem === 'unreadable') return refuseForm(t('repayment.amountNeeded'), 'amount')
+    const owes = (await readAccount(creditAccountId))?.balance ?? balance
+    const now = repaymentAmount(form.typed.amount, owes)
+    if (now.ok) return now.amount
+    return refuseForm(t('repayment.tooMuch', { name, balance: formatLocalMoney(owes) }), 'amount')
+  }
+
   const take = async (): Promise<AccountDone> => {
-    if (!paid.ok) {
-      const tooMuch = paid.problem === 'tooMuch'
-      return refuseForm(
-        tooMuch ? t('repayment.tooMuch', { name, balance: owed }) : t('repayment.amountNeeded'),
-        'amount',
-      )
-    }
-    const { amount } = paid
+    const amount = await readAmount()
     const said = method === 'momo' && reference.trim()
     const { balance: left } = await writerClient.execute({
       type: 'recordRepayment',

@@ -39,6 +39,18 @@ test.each([
 })
 
 test.each([
+  ['', 1],
+  ['amo', 1],
+  ['2*', 2],
+  [' 2 * ', 2],
+  ['2x', 0],
+  ['20000', 0],
+  ['2 amo', 0],
+])('with "%s" before it, %i of the scanned pack are sold', (before, quantity) => {
+  expect(parseBasketInput(before + barcode, barcode)).toEqual({ kind: 'scan', quantity, gtin: barcode })
+})
+
+test.each([
   ['percent', '15', 1050, 893],
   ['percent', '64.4', 125, 45],
   ['percent', '100', 1050, 0],

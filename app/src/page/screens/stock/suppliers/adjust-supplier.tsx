@@ -18,11 +18,12 @@ interface AdjustSupplierProps {
   supplier: Supplier
   session: Session
   onAdjusted: (done: SupplierDone) => void
+  onRefused: () => void
   onCancel: () => void
 }
 
 /** Corrects what the pharmacy owes a supplier: first by how much, then the approval. */
-export const AdjustSupplier = ({ supplier, session, onAdjusted, onCancel }: AdjustSupplierProps) => {
+export const AdjustSupplier = ({ supplier, session, onAdjusted, onRefused, onCancel }: AdjustSupplierProps) => {
   const { supplierId, name, balance } = supplier
   /** The id of the new adjustment. It stays the same, so that the adjustment is made once, however often it is approved. */
   const [adjustmentId] = useState(() => crypto.randomUUID())
@@ -41,6 +42,7 @@ export const AdjustSupplier = ({ supplier, session, onAdjusted, onCancel }: Adju
         initialDirection={balance > 0 ? 'down' : 'up'}
         readBalance={async () => (await readSupplier(supplierId))?.balance ?? balance}
         onNext={(amount, owed) => setChange({ amount, owed })}
+        onRefused={onRefused}
         onCancel={onCancel}
       />
     )

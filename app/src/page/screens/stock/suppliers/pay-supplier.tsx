@@ -24,17 +24,20 @@ interface PaySupplierProps {
   supplier: Supplier
   session: Session
   onPaid: (done: SupplierDone) => void
+  /** Called after a refusal, to read the supplier again: another PC may have paid them. */
+  onRefused: () => void
   onCancel: () => void
 }
 
 /** Records a payment to a supplier. Cash from the till needs an approval. */
-export const PaySupplier = ({ supplier, session, onPaid, onCancel }: PaySupplierProps) => {
+export const PaySupplier = (props: PaySupplierProps) => {
+  const { supplier, session, onPaid, onCancel } = props
   /** The id of the new payment. It stays the same, so that it is paid once, however often it is sent or approved. */
   const [supplierPaymentId] = useState(() => crypto.randomUUID())
   /** The cash to take from the till, and what the supplier was owed when that was checked. */
   const [fromTill, takeFromTill] = useState<{ amount: number; balance: number } | null>(null)
   if (!fromTill) {
-    return <PaymentForm {...{ supplierPaymentId, supplier, session, onPaid, onCancel }} onFromTill={takeFromTill} />
+    return <PaymentForm {...props} supplierPaymentId={supplierPaymentId} onFromTill={takeFromTill} />
   }
 
   const { supplierId, name } = supplier
@@ -80,7 +83,7 @@ interface PaymentFormProps extends PaySupplierProps {
 }
 
 const PaymentForm = (props: PaymentFormProps) => {
-  const { supplierPaymentId, supplier, session, onPaid, onCancel, onFromTill } = props
+  const { supplierPaymentId, supplier, session, onPaid, onRefused, onCancel, onFromTill } = props
   const { supplierId, name, balance } = supplier
   const maySell = session.permissions.includes('sell')
   const methods = SUPPLIER_PAYMENT_METHODS.filter(method => method !== 'till' || maySell)
@@ -89,33 +92,39 @@ const PaymentForm = (props: PaymentFormProps) => {
     {
       boxOf: code => (code === 'invalidAmount' || code === 'supplierPaymentTooLarge' ? 'amount' : ''),
       scanned: box => t(box === 'reference' ? 'scan.notForThisBox' : 'supplierPay.amountNeeded'),
+      onRefused,
     },
   )
   const { method, reference } = form.typed
   const hasReference = method === 'momo' || method === 'bank'
   const paid = repaymentAmount(form.typed.amount, balance)
 
+  const readOwed = async () => (await readSupplier(supplierId))?.balance ?? balance
+
   const refuseMoreThan = (owed: number): never =>
     refuseForm(t('supplierPay.tooMuch', { name, balance: formatLocalMoney(owed) }), 'amount')
 
-  /** The amount on the button. With nothing typed it is what was owed when the form opened. */
-  const readAmount = (): number => {
+  /** The amount on the button. More than was owed when the form was drawn may be owed by now. */
+  const readAmount = async (): Promise<number> => {
     if (paid.ok) return paid.amount
-    return paid.problem === 'tooMuch' ? refuseMoreThan(balance) : refuseForm(t('supplierPay.amountNeeded'), 'amount')
+    if (paid.problem === 'unreadable') return refuseForm(t('supplierPay.amountNeeded'), 'amount')
+    const owed = await readOwed()
+    const now = repaymentAmount(form.typed.amount, owed)
+    return now.ok ? now.amount : refuseMoreThan(owed)
   }
 
   /** Checks the till and the amount first, so that nobody is called over to approve a payment that would be refused. */
   const takeFromTill = async () => {
-    const amount = readAmount()
+    const amount = await readAmount()
     const till = await query({ type: 'tillSession' })
     if (!till) return refuseForm(t('error.noOpenTillSession'))
     if (till.handoverDue) return refuseForm(t('error.tillHandoverDue'))
-    const now = (await readSupplier(supplierId))?.balance ?? balance
+    const now = await readOwed()
     return amount > now ? refuseMoreThan(now) : { amount, balance: now }
   }
 
   const pay = async (): Promise<SupplierDone> => {
-    const amount = readAmount()
+    const amount = await readAmount()
     const said = hasReference && reference.trim()
     const payment = { supplierPaymentId, supplierId, amount, method, ...(said && { reference: said }) }
     const { balance: left } = await execute({ type: 'recordSupplierPayment', ...payment })

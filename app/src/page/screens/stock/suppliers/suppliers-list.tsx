@@ -143,10 +143,16 @@ export const SuppliersList = ({ session, onChanged, views, onOrder }: SuppliersL
         />
       )}
       {doing === 'pay' && supplier && (
-        <PaySupplier supplier={supplier} session={session} onPaid={finish} onCancel={cancel} />
+        <PaySupplier supplier={supplier} session={session} onPaid={finish} onRefused={readAgain} onCancel={cancel} />
       )}
       {doing === 'adjust' && supplier && (
-        <AdjustSupplier supplier={supplier} session={session} onAdjusted={finish} onCancel={cancel} />
+        <AdjustSupplier
+          supplier={supplier}
+          session={session}
+          onAdjusted={finish}
+          onRefused={readAgain}
+          onCancel={cancel}
+        />
       )}
     </div>
   )

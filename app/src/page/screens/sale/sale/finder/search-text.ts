@@ -6,18 +6,25 @@ import type { Product } from '../basket/basket.ts'
 
 export type BasketInput =
   | { kind: 'blank' }
+  /** The quantity is 0 where something else than a count stood before the scan. */
   | { kind: 'scan'; quantity: number; gtin: string }
   | { kind: 'search'; quantity: number; text: string }
 
 /**
- * "3 paracetamol" is three of it, and "3" before a barcode three of that pack. `scanned` is the text that came too
- * quickly for a person.
+ * "3 paracetamol" is three of it, and "3" or "3*" before a barcode three of that pack. A scan takes the place of a name that
+ * was begun. `scanned` is the text that came too quickly for a person.
  */
 export const parseBasketInput = (typed: string, scanned: string | null = null): BasketInput => {
-  const whole = typed.trim().replace(/\s+/g, ' ')
+  const whole = typed
+    .replace(/^\s*(\d{1,4})\s*\*/, '$1 ')
+    .replace(/\s+/g, ' ')
+    .trim()
   if (whole === '') return { kind: 'blank' }
   const scan = scanInto(whole, scanned)
-  if (scan) return { kind: 'scan', quantity: scan.count || 1, gtin: scan.gtin }
+  if (scan) {
+    const { gtin, count } = scan
+    return { kind: 'scan', quantity: count ?? (/^\d/.test(whole) && whole !== gtin ? 0 : 1), gtin }
+  }
   const [, count, text] = /^(\d{1,4}) (.+)$/.exec(whole) ?? []
   const counted = text !== undefined && Number(count) > 0
   return counted ? { kind: 'search', quantity: Number(count), text } : { kind: 'search', quantity: 1, text: whole }

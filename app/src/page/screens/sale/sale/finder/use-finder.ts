@@ -92,6 +92,7 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
     const entered = parseBasketInput(text, scanned)
     const match = matches[marked]
     if (entered.kind === 'blank') sale.startPaying()
+    else if (entered.kind === 'scan' && entered.quantity === 0) miss(t('scan.howMany'))
     else if (entered.kind === 'scan') lookUp(entered.gtin, entered.quantity)
     else if (isAllDigits(entered.text) && scanned !== null) finish(t('scan.misread'))
     else if (!landed) return false
