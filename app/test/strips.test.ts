@@ -83,7 +83,7 @@ test('somebody who signs in may have the update installed first, and is told why
 test('who sells before all records have come to a new PC is told so until they have', async () => {
   const counter = await openToldPage(browser)
   const { page, says, later } = counter
-  const strip = page.getByRole('status').filter({ hasText: 'Records are still on their way to this PC.' })
+  const strip = page.getByRole('status').filter({ hasText: 'This PC doesn’t have all records yet.' })
   says.arriving = { held: 13_007, of: 35_098 }
   await page.reload()
   await strip.filter({ hasText: '13,007 of 35,098' }).waitFor()

@@ -54,7 +54,7 @@ import type { PinHasher } from './people/pins.ts'
 import { openStaff } from './people/staff.ts'
 import { readStaffHere, readStaffMember } from './people/staff-members.ts'
 import { openProjectionEngine } from './projections/engine.ts'
-import { holdsKeptEntries } from './projections/joining.ts'
+import { holdsKeptEntries, openAwaitedEntries } from './projections/joining.ts'
 import { projectionRules } from './projections/projection-rules.ts'
 import { type NoteWorkedOut, openProjections, rebuildProjections, workOutKept } from './projections/rebuild.ts'
 import type { OpenTurn } from './projections/turns-of-work.ts'
@@ -341,6 +341,7 @@ export const openDomainCore = async (deps: CoreDeps) => {
     holdsKeptEntries: () => holdsKeptEntries(db),
     workOutKept: (worked: (done: number, of: number) => void) =>
       workOutKept(db, engine, countryPack.timeZone, deps.hasher.hash, worked),
+    ...openAwaitedEntries(db),
     ...(deps.catalogue === 'provided' ? providedMasterCatalogue : openMasterCatalogue({ db, writeEntries })),
     wholeStockList: stockAnalytics.wholeStockList,
     taxDocumentPages: taxDocuments.taxDocumentPages,

@@ -53,7 +53,6 @@ export const openHearing = (options: HearingOptions) => {
     peer.asksAgain = true
     const ofThisPc = heads.find(([deviceId]) => deviceId === id)?.[1] ?? 0
     ignoringFailure(() => ownChain?.heard(peer.node, ofThisPc))
-    ignoringFailure(() => options.onHeads?.(heads))
   }
 
   const noteForged = (peer: Peer, forged: readonly Report[]): void => {

@@ -65,8 +65,6 @@ export interface SyncNodeOptions extends VerifyContext, Omit<OfferingOptions, 's
   }
   /** Called when entries came from a PC that isn't on the key list: the list may be an old one. */
   onUnknownPc?: () => void
-  /** Called when a peer says how many entries of each PC it has. */
-  onHeads?: (heads: readonly (readonly [deviceId: string, sequence: number])[]) => void
   onFailure?: (failure: Failure) => void
   newestVersion?: number
   capabilities?: readonly string[]

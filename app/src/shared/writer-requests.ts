@@ -40,7 +40,7 @@ interface WriterOperations {
   pcs: { asks: object; gives: PcList }
   /** Null unless this PC has just joined the pharmacy, and its records are on their way. */
   joining: { asks: object; gives: JoiningView | null }
-  /** Null unless this PC is new, and some of the pharmacy's records are still on their way to it. */
+  /** Null unless this PC is new, and lacks some of the records that the pharmacy had when it joined. */
   arriving: { asks: object; gives: ArrivingView | null }
   ownChain: { asks: object; gives: OwnChainView }
   /** Tries to reach the cloud for the records that this PC lacks of its own. */
@@ -133,7 +133,7 @@ export interface JoiningView {
   isDiskFull: boolean
 }
 
-/** How many of the pharmacy's records are here, of how many. */
+/** How many records are here of those that there were when this PC joined. */
 export interface ArrivingView {
   held: number
   of: number

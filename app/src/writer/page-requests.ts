@@ -95,7 +95,7 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
       return null
     },
     joining: async () => sync?.joining() ?? null,
-    arriving: async () => sync?.arriving() ?? null,
+    arriving: async () => (await sync?.arriving()) ?? null,
     ownChain: async () => {
       const view = (!ownRetirement.now() && ownChain?.view()) || { state: 'ok' }
       return view.state === 'behind' ? { ...view, contact: (sync?.connectedPeers().length ?? 0) > 0 } : view

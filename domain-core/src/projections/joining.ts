@@ -31,4 +31,16 @@ export const awaitsEntries = async (db: Db): Promise<boolean> => (await readMeta
 
 export const awaitNoMore = (trx: Transaction): Promise<void> => writeMeta(trx, KEPT_META, ALL_HERE)
 
+/** For each PC how many entries there are, as far as this one has heard while it joined. Gone once it has them. */
+const AWAITED_META = 'entriesAwaited'
+
+export const openAwaitedEntries = (db: Db) => ({
+  awaitedEntries: async (): Promise<ReadonlyMap<string, number> | null> => {
+    const noted = await readMeta(db, AWAITED_META)
+    return noted === null ? null : new Map(JSON.parse(noted) as [string, number][])
+  },
+  noteAwaitedEntries: (awaited: ReadonlyMap<string, number> | null): Promise<void> =>
+    awaited ? writeMeta(db, AWAITED_META, JSON.stringify([...awaited])) : deleteMeta(db, AWAITED_META),
+})
+
 export const leaveNoneKept = (trx: Transaction): Promise<void> => deleteMeta(trx, KEPT_META)

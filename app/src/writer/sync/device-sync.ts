@@ -14,7 +14,7 @@ import { after } from './waits.ts'
 
 type Relays = Pick<
   SyncNodeOptions,
-  'time' | 'cloudHeld' | 'ownerMarks' | 'catalogue' | 'contributions' | 'ownChain' | 'store' | 'onUnknownPc' | 'onHeads'
+  'time' | 'cloudHeld' | 'ownerMarks' | 'catalogue' | 'contributions' | 'ownChain' | 'store' | 'onUnknownPc'
 >
 
 export interface DeviceSyncOptions extends Relays {

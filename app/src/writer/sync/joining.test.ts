@@ -15,11 +15,11 @@ import { expect, test } from 'vitest'
 import { openJoining } from './joining.ts'
 import { pacedLog } from './paced-log.ts'
 
-/** The program starts on a PC that joins. */
-const start = ({ core }: PharmacyPc) => {
+/** The program starts on a PC that joins. The others say that they hold so many entries of each PC. */
+const start = ({ core }: PharmacyPc, heldByOthers: [deviceId: string, entries: number][] = []) => {
   const timers = openTimers()
   return {
-    ...openJoining({ core, clock: timers }),
+    ...openJoining({ core, clock: timers, heldByOthers: () => heldByOthers }),
     staff: async () => (await core.query({ type: 'staff' })).length,
     /** Lets time pass in steps, so that whatever is due in between happens. */
     pass: async (ms: number) => {
@@ -62,64 +62,58 @@ test.each([
   for (const pc of pcs) await pc.close()
 })
 
-test('whoever sells before all records are there is told so until they are, also after a restart', async () => {
+/** Notes a report, as sync does once it has checked the signature. */
+const report = ({ core, clock }: PharmacyPc, deviceId: string, sequence: number) =>
+  core.log.noteReports([{ deviceId, sequence, at: clock.now, signature: 'checked' }])
+
+test('a new PC loses the others midway: it waits for minutes, and then tells people until all is there', async () => {
+  const [old] = await openStaffedPcs('a')
+  const joined = await openPc('b')
+  const { id } = old.core.device
+  const all = (await old.core.log.heads())[0]!.sequence
+  const half = Math.floor(all / 2)
+  await joined.core.log.keep(await old.core.log.read(id, 0, half))
+  const connected = start(joined, [[id, all]])
+  await connected.pass(100_000)
+  await connected.close()
+
+  const alone = start(joined)
+  await alone.pass(280_000)
+  expect(await alone.staff()).toBe(0)
+  await expect.poll(() => alone.pass(10_000).then(alone.staff)).toBeGreaterThan(0)
+  await expect.poll(alone.isBusy).toBe(false)
+  await alone.close()
+
+  const restarted = start(joined)
+  expect(await restarted.arriving()).toEqual({ held: half, of: all })
+  await joined.core.log.receive(await old.core.log.read(id, half, all))
+  expect(await restarted.arriving()).toBe(null)
+  // From now on it is a PC like all others: what they record meanwhile comes as it always does.
+  await report(joined, id, all + 1)
+  expect(await restarted.arriving()).toBe(null)
+  await restarted.close()
+  for (const pc of [old, joined]) await pc.close()
+})
+
+test('a new PC doesn’t wait for ever for entries that nobody has', async () => {
   const cloud = openCloudKey()
   const [old] = await openStaffedPcs('a')
   const joined = await openPc('b', { timeProofs: checkedWith([cloud]) })
   const { id } = old.core.device
   const all = (await old.core.log.heads())[0]!.sequence
-  const half = Math.floor(all / 2)
-  const report = (deviceId: string, sequence: number) =>
-    joined.core.log.noteReports([{ deviceId, sequence, at: old.clock.now, signature: 'checked by sync' }])
-  await joined.core.log.keep(await old.core.log.read(id, 0, half))
-  await report(id, all)
-  await report('gone', 3)
-
-  const first = start(joined)
-  await expect.poll(() => first.pass(100_000).then(first.staff)).toBeGreaterThan(0)
-  expect(first.arriving()).toEqual({ held: half, of: all + 3 })
-  await expect.poll(first.isBusy).toBe(false)
-  await first.close()
-
-  const second = start(joined)
-  await expect.poll(second.arriving).toEqual({ held: half, of: all + 3 })
-  await joined.core.log.receive(await old.core.log.read(id, half, all))
-  await expect.poll(() => second.pass(10_000).then(second.arriving)).toEqual({ held: all, of: all + 3 })
-  const lost = { reason: 'lost', replacedBy: null, held: null, dataLoss: true, by: null } as const
+  await joined.core.log.keep(await old.core.log.read(id, 0, all))
+  await report(joined, 'lost', 3)
+  const joining = start(joined, [[id, 1_000_000]])
+  await expect.poll(() => joining.pass(100_000).then(joining.staff)).toBeGreaterThan(0)
+  expect(await joining.arriving()).toEqual({ held: all, of: 1_000_003 })
+  await report(joined, id, all)
+  expect(await joining.arriving()).toEqual({ held: all, of: all + 3 })
   const { pharmacyId } = PHARMACY
+  const lost = { reason: 'lost', replacedBy: null, held: null, dataLoss: true, by: null } as const
   await joined.core.recordRetirements([
-    cloud.retirement({ pharmacyId, deviceId: 'gone', retiredAt: old.clock.now, ...lost }),
+    cloud.retirement({ pharmacyId, deviceId: 'lost', retiredAt: joined.clock.now, ...lost }),
   ])
-  await expect.poll(() => second.pass(10_000).then(second.arriving)).toBe(null)
-  // From now on it is a PC like all others: what they record meanwhile comes as it always does.
-  await report(id, all + 1)
-  await second.pass(20_000)
-  expect(second.arriving()).toBe(null)
-  await second.close()
-  for (const pc of [old, joined]) await pc.close()
-})
-
-test('a PC whose clock is behind believes no report, and waits for what the others hold all the same', async () => {
-  const [old] = await openStaffedPcs('a')
-  const joined = await openPc('b')
-  joined.clock.now -= 3_600_000
-  const keys = keysOf([old, joined])
-  const half = Math.floor((await old.core.log.heads())[0]!.sequence / 2)
-  const { staff, pass, ...joining } = start(joined)
-  const sendsHalf = {
-    ...old.core.log,
-    read: async (id: string, after: number, limit: number) =>
-      (await old.core.log.read(id, after, limit)).filter(({ sequence }) => sequence <= half),
-  }
-  const nodes = [
-    openSync(old, keys, { store: sendsHalf }),
-    openSync(joined, keys, { store: pacedLog(joined.core.log), onHeads: joining.heard }),
-  ] as const
-  await syncThroughPipe(nodes, chanceOf(1), 0)
-  expect(await joined.core.log.heads()).toMatchObject([{ sequence: half }])
-  await pass(280_000)
-  expect(await staff()).toBe(0)
-  await expect.poll(() => pass(10_000).then(staff)).toBeGreaterThan(0)
+  expect(await joining.arriving()).toBe(null)
   await joining.close()
   for (const pc of [old, joined]) await pc.close()
 })
@@ -132,8 +126,7 @@ test('a PC that reports more than it has, and sells on, keeps nobody out', async
   for (let sent = 0; sent < 3; sent++) {
     await liar.core.noteClockChange({ change: 'setBack', by: -600_000, source: 'own' })
     const entries = await liar.core.log.read(id, 0, 200)
-    const sequence = entries.length + 1
-    await joined.core.log.noteReports([{ deviceId: id, sequence, at: liar.clock.now, signature: 'checked by sync' }])
+    await report(joined, id, entries.length + 1)
     await joined.core.log.keep(entries)
     await pass(240_000)
   }
@@ -154,7 +147,7 @@ test('a PC that joins says when there is no room for what comes, until there is'
       throw full
     },
   }
-  const joining = openJoining({ core, clock: timers })
+  const joining = openJoining({ core, clock: timers, heldByOthers: () => [] })
   const viewAfter = (ms: number) => {
     timers.pass(ms)
     return joining.view()

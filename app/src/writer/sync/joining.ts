@@ -4,11 +4,15 @@
  *
  * How much that is, it learns from signed reports: each PC says how many entries it has recorded, and all others pass that
  * on. So it doesn't take another new PC, or the cloud, for the whole pharmacy while these are still being sent the entries
- * themselves. It also learns from each that it meets how many that one holds, since a report may come late.
+ * themselves. Until a report comes, it goes by how many the others say that they hold.
  *
- * It never waits for ever. When nothing has come for five minutes, it works out what it has, and people sign in. The rest
- * comes while they sell, and until all is there a strip tells them so. For a PC of which there is no report, as one that is
- * long gone, it waits only 15 seconds.
+ * What it has learned is noted, so that neither a restart nor a pulled cable makes it forget what is missing. It never waits
+ * for ever:
+ *
+ * 1. While entries are missing, it waits until hardly any have come for five minutes.
+ * 2. While none is missing, but a PC hasn't reported, as one that is long gone, it waits 15 seconds for word of more.
+ * 3. Then it works out what it has, and people sign in. What is missing comes while they sell, and until it has, a strip tells
+ *    them so.
  */
 
 import type { Core } from '@corvessa/domain-core'
@@ -23,73 +27,75 @@ const WAITS_FOR_MORE_MS = 300_000
 const WAITS_FOR_WORD_MS = 15_000
 /** After a failure, as of a full disk. */
 const TRY_AGAIN_MS = 10_000
-/** So many entries show that somebody is still sending. Fewer may be what a PC records that sells on. */
+/**
+ * So many entries within the wait show that somebody is still sending. The slowest line brings more, and the sales of a
+ * whole pharmacy are fewer: these go on also when what is missing never comes.
+ */
 const NEWS_ENTRIES = 200
 
 export interface JoiningOptions {
-  core: Pick<Core, 'log' | 'query' | 'retiredDevices' | 'holdsKeptEntries' | 'workOutKept' | 'readAhead'>
+  core: Pick<
+    Core,
+    | 'log'
+    | 'query'
+    | 'retirementOf'
+    | 'holdsKeptEntries'
+    | 'workOutKept'
+    | 'readAhead'
+    | 'awaitedEntries'
+    | 'noteAwaitedEntries'
+  >
   clock: SyncNodeOptions['clock']
+  /** How many entries of each PC the others hold, as far as those say that are connected now. */
+  heldByOthers(): Counts
 }
 
-interface Chain {
-  held: number
-  /** How many entries there are, as far as this PC has heard. */
-  recorded: number
-  /** Whether its own PC has said so. */
-  isReported: boolean
+type Counts = Iterable<readonly [deviceId: string, entries: number]>
+
+const countsOf = (heads: readonly { deviceId: string; sequence: number }[]) =>
+  new Map(heads.map(({ deviceId, sequence }) => [deviceId, sequence]))
+
+/** For each PC the highest of its counts. */
+const highest = (...all: Counts[]): Map<string, number> => {
+  const found = new Map<string, number>()
+  for (const counts of all) {
+    for (const [deviceId, entries] of counts) found.set(deviceId, Math.max(entries, found.get(deviceId) ?? 0))
+  }
+  return found
 }
 
-const waitsFor = ({ held, recorded, isReported }: Chain): number => {
-  if (held < recorded) return WAITS_FOR_MORE_MS
-  return isReported ? 0 : WAITS_FOR_WORD_MS
-}
+const sum = (counts: ReadonlyMap<string, number>): number => counts.values().reduce((all, count) => all + count, 0)
 
-export const openJoining = ({ core, clock }: JoiningOptions) => {
+export const openJoining = ({ core, clock, heldByOthers }: JoiningOptions) => {
   const waits = openWaits(clock)
-  /** How many entries of each PC the others have said that they hold. */
-  const heldByOthers = new Map<string, number>()
-  let lastNews = clock.now()
-  let heldAtNews = Number.NEGATIVE_INFINITY
+  /** When so many entries were here that somebody had to be sending. */
+  let news = { held: Number.NEGATIVE_INFINITY, at: clock.now() }
   let progress: { done: number; of: number } | null = null
-  let arriving: ArrivingView | null = null
   /** The progress at which the disk was full. When there is more, there was room again. */
   let fullAt = -1
   let isOver = false
 
-  const readChains = async (): Promise<Chain[]> => {
-    const reported = new Map((await core.log.reports()).map(({ deviceId, sequence }) => [deviceId, sequence]))
-    const held = new Map((await core.log.heads()).map(({ deviceId, sequence }) => [deviceId, sequence]))
-    // What a retired PC has sent to nobody may never come.
-    for (const { deviceId } of await core.retiredDevices()) reported.set(deviceId, 0)
-    const chains = new Set([...held.keys(), ...reported.keys(), ...heldByOthers.keys()])
-    return [...chains].map(deviceId => ({
-      held: held.get(deviceId) ?? 0,
-      recorded: Math.max(...[held, reported, heldByOthers].map(counts => counts.get(deviceId) ?? 0)),
-      isReported: reported.has(deviceId),
-    }))
-  }
-
   const look = async (): Promise<void> => {
     // Asked first: once there is somebody who can sign in, entries are no longer only kept.
     const hasStaff = (await core.query({ type: 'staff' })).length > 0
-    const isKeeping = await core.holdsKeptEntries()
-    if (!isKeeping && !hasStaff) return
-    const chains = await readChains()
-    const held = sum(chains.map(chain => chain.held))
-    const all = sum(chains.map(chain => chain.recorded))
-    arriving = held < all ? { held, of: all } : null
-    if (!isKeeping) {
-      progress = null
-      isOver ||= !arriving
+    if (!(await core.holdsKeptEntries())) {
+      isOver ||= hasStaff
+      if (hasStaff) progress = null
       return
     }
+    const reported = countsOf(await core.log.reports())
+    const held = countsOf(await core.log.heads())
+    const noted = (await core.awaitedEntries()) ?? new Map()
+    const recorded = highest(noted, heldByOthers(), reported, held)
+    const here = sum(held)
+    const all = sum(recorded)
+    if (all > sum(noted)) await core.noteAwaitedEntries(recorded)
     // Working them out takes about as long as receiving them.
-    progress = { done: held, of: 2 * all }
-    if (held >= heldAtNews + NEWS_ENTRIES) {
-      heldAtNews = held
-      lastNews = clock.now()
-    }
-    if (clock.now() - lastNews < Math.max(...chains.map(waitsFor))) return
+    progress = { done: here, of: 2 * all }
+    if (here >= news.held + NEWS_ENTRIES) news = { held: here, at: clock.now() }
+    const haveAllReported = [...recorded.keys()].every(deviceId => reported.has(deviceId))
+    const wait = here < all ? WAITS_FOR_MORE_MS : haveAllReported ? 0 : WAITS_FOR_WORD_MS
+    if (clock.now() - news.at < wait) return
     await core.workOutKept((done, of) => {
       if (isOver) throw new Error('The program ends: the next start goes on with it.')
       progress = { done: of + done, of: 2 * of }
@@ -103,7 +109,7 @@ export const openJoining = ({ core, clock }: JoiningOptions) => {
     progress ??= { done: 0, of: 1 }
     fullAt = progress.done
     // The other PCs are still there, and go on sending.
-    lastNews = clock.now()
+    news.at = clock.now()
   }
 
   const lookAgain = async (): Promise<void> => {
@@ -127,21 +133,32 @@ export const openJoining = ({ core, clock }: JoiningOptions) => {
   const view = (): JoiningView | null => progress && { ...progress, isDiskFull: progress.done <= fullAt }
 
   return {
-    /** To be called when another PC, or the cloud, says how many entries of each PC it holds. */
-    heard: (heads: readonly (readonly [deviceId: string, sequence: number])[]): void => {
-      if (isOver) return
-      for (const [deviceId, sequence] of heads) {
-        heldByOthers.set(deviceId, Math.max(sequence, heldByOthers.get(deviceId) ?? 0))
-      }
-    },
     /** To be called when entries couldn't be kept. They are sent again. */
     keepingFailed: (error: unknown): void => {
       if (isDiskFull(error)) noteFull()
     },
     /** How far it has come; null when this PC isn't joining. */
     view,
-    /** How many of all entries are here; null once none is missing. */
-    arriving: (): ArrivingView | null => arriving,
+    /** How much is here of what there was when this PC joined; null once that is all. */
+    arriving: async (): Promise<ArrivingView | null> => {
+      const awaited = await core.awaitedEntries()
+      if (!awaited) return null
+      const reported = countsOf(await core.log.reports())
+      const held = countsOf(await core.log.heads())
+      const view = { held: 0, of: 0 }
+      for (const [deviceId, noted] of awaited) {
+        // What others said of a PC may have been wrong: its own report corrects that. Of a retired one no more may be left than
+        // the cloud had.
+        const retirement = await core.retirementOf(deviceId)
+        const left = retirement ? (retirement.held?.[0] ?? 0) : noted
+        const count = Math.min(noted, left, reported.get(deviceId) ?? noted)
+        view.of += count
+        view.held += Math.min(count, held.get(deviceId) ?? 0)
+      }
+      if (view.held < view.of) return view
+      await core.noteAwaitedEntries(null)
+      return null
+    },
     /** While true, no update is installed. After a failure one may be, since it could help. */
     isBusy: (): boolean => view()?.isDiskFull === false,
     close: async (): Promise<void> => {
@@ -151,5 +168,3 @@ export const openJoining = ({ core, clock }: JoiningOptions) => {
     },
   }
 }
-
-const sum = (counts: readonly number[]): number => counts.reduce((all, count) => all + count, 0)

@@ -84,10 +84,9 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
       .catch(error => console.error("writer: couldn't record a PC's split records", failureName(error)))
   }
 
-  const joining = openJoining({ core, clock: steadyClock })
   const store = watchedLog(core.log, ownChain, {
     received: () => void lookAtPcs(),
-    notKept: joining.keepingFailed,
+    notKept: error => joining.keepingFailed(error),
     split: ({ deviceId, sequence }) => noteSplit(deviceId, sequence),
   })
 
@@ -98,7 +97,6 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
     time: clock.sessionTime,
     store: pacedLog(store, copyBetweenParts(deps.copyLog)),
     onUnknownPc: deps.onCloudWanted,
-    onHeads: joining.heard,
     cloudHeld: relayTellingChain(backupWatch.relay, ownChain, cloudsWord),
     ownerMarks: ownerMarkSink({ ...cloudsWord, core }),
     ownChain: {
@@ -114,6 +112,17 @@ export const openPharmacySync = async (deps: PharmacySyncDeps) => {
       onLoaded: ({ serial }) => console.log(`writer: Master Catalogue copy ${serial} loaded`),
     }),
     contributions: contributionsRelay(core.contributionPages, { ...believed, business: businessId }),
+  })
+
+  const joining = openJoining({
+    core,
+    clock: steadyClock,
+    heldByOthers: () =>
+      sync.node
+        .connectedPeers()
+        .flatMap(peer => [...(sync.node.confirmedBy(peer) ?? [])])
+        // Of a PC that nobody registered no entry is ever taken.
+        .filter(([deviceId]) => sync.keys.entries.keyOf(deviceId) !== null),
   })
 
   const cloud = openCloudLink({
