@@ -19,6 +19,7 @@ export type {
   ImportDecision,
   ImportOutcome,
   OpeningImportMatch,
+  WorkbookCell,
   WorkbookRow,
 } from './stock/opening-import/import-records.ts'
 export type { PurchaseOrderView } from './stock/orders/purchase-orders.ts'

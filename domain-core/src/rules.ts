@@ -3,7 +3,7 @@ export type * from './analytics/lists/questions.ts'
 export { ASKED_COUNT_MAX, ASKED_WORD_MAX, askedWordOf } from './catalogue/asked-word.ts'
 export { normalizeGtin } from './catalogue/gtin.ts'
 export { productKindOf } from './catalogue/product-kind.ts'
-export { calledAs, countedUnit, namesFirst, searchWords, standardWord } from './catalogue/words.ts'
+export { calledAs, countedUnit, namesFirst, normalisedText, searchWords, standardWord } from './catalogue/words.ts'
 export {
   DUTY_CONFIRM_AFTER_MS,
   dispensingNeeds,

@@ -191,8 +191,9 @@ export const openingImport = {
   'import.bar.leftBehindOne':
     '1 row can’t be read, but others of its product go in. Correct it first: a product is counted only once.',
   'import.unread.sheets':
-    'Only the first sheet with a list was read. Save each of the others as a workbook of its own: {names}.',
+    'Only the first sheet with a list was read. Not read: {names}. Copy their rows below that list, titles and all: a product is counted only once.',
   'import.unread.columns': 'Columns not read: {names}. If one matters, give it its title from the template.',
+  'import.unread.untitled': '{column} (it has no title)',
   'import.bar.done': 'Imported. Check the rows not imported, then finish.',
   'import.run': 'Import {count} rows',
   'import.runOne': 'Import 1 row',

@@ -1,12 +1,13 @@
 /**
- * Turns a workbook's dates and errors into the text that their cells show, before the library reads them. The library takes
- * every date for a day, also where only its month is shown, and gives nothing for an error or an impossible date. But an empty
- * expiry or cost means that it isn't known, so such a cell has to keep some text.
+ * Turns a workbook's dates, percentages and errors into the text that their cells show, before the library reads them. The
+ * library takes every date for a day, also where only its month is shown, and gives nothing for an error or an impossible date.
+ * But an empty expiry or cost means that it isn't known, so such a cell has to keep some text. The strength "1%" it takes for
+ * 0.01.
  */
 import type { ArchiveEntry } from './capped-archive.ts'
 
-/** What a cell shows of its date. */
-type Shown = 'day' | 'month' | 'dayWithoutYear' | 'noDate'
+/** What a cell shows of its number. */
+type Shown = 'day' | 'month' | 'dayWithoutYear' | 'noDate' | 'percent'
 
 const DAY_MS = 86_400_000
 /** Day 0 of a workbook's dates, in days since 1970. The first holds for all dates from March 1900 on. */
@@ -15,6 +16,8 @@ const EPOCH_1904 = Date.UTC(1904, 0, 1) / DAY_MS
 
 /** The formats that every spreadsheet knows by their number alone. */
 const KNOWN_FORMATS: Readonly<Record<number, Shown>> = {
+  9: 'percent',
+  10: 'percent',
   14: 'day',
   15: 'day',
   16: 'dayWithoutYear',
@@ -36,7 +39,7 @@ export const withPlainCells = (entries: readonly ArchiveEntry[]): ArchiveEntry[]
     const entry = entries.find(entry => entry.name === name)
     return entry ? textOf(entry) : ''
   })
-  const shown = datesShown(styles!)
+  const shown = shownByStyles(styles!)
   const epoch = /\bdate1904\s*=\s*["'](1|true)["']/.test(workbook!) ? EPOCH_1904 : EPOCH
   return entries.map(entry => {
     const { name } = entry
@@ -55,8 +58,8 @@ const SHEET = /^xl\/worksheets\/[^/]+\.xml$/
 const textOf = ({ data }: ArchiveEntry): string => data.toString('latin1')
 const bytesOf = (text: string): Buffer => Buffer.from(text, 'latin1')
 
-/** What each of the workbook's cell styles shows of a date; null for a style that shows none. */
-const datesShown = (styles: string): (Shown | null)[] => {
+/** What each of the workbook's cell styles shows; null for a plain number. */
+const shownByStyles = (styles: string): (Shown | null)[] => {
   const formats = new Map<number, Shown | null>()
   for (const [tag] of styles.matchAll(/<(?:\w+:)?numFmt\s[^<>]*>/g))
     formats.set(
@@ -76,7 +79,7 @@ const attribute = (tag: string, name: string): string | undefined =>
     ?.slice(1)
     .find(value => value !== undefined)
 
-/** What a number format shows of a date; null when it shows none. */
+/** What a number format shows; null for a plain number. */
 const shownBy = (formatCode: string): Shown | null => {
   const format = formatCode.replaceAll('&quot;', '"')
   if (/\[(h+|m+|s+)\]/i.test(format)) return 'noDate' // hours gone by
@@ -84,6 +87,7 @@ const shownBy = (formatCode: string): Shown | null => {
     .replaceAll(/"[^"]*"|\\.|\[[^\]]*\]|[_*]./g, ' ') // texts, currencies, colours and blanks
     .split(';', 1)[0]!
     .toLowerCase()
+  if (letters.includes('%')) return 'percent'
   if (/[0#?]|general|@/.test(letters.replaceAll(/s\.0+/g, 's'))) return null
   const [day, year, month] = [/d/, /y/, /m/].map(letter => letter.test(letters))
   if (day) return year ? 'day' : 'dayWithoutYear'
@@ -125,12 +129,16 @@ const TYPE = /\st\s*=\s*["'](\w+)["']/
 const textShown = (type: string, value: string, look: Shown, epoch: number): string | null => {
   if (type === 'e') return value
   if (type !== 'n' && type !== 'd') return null
+  if (look === 'percent') return percentText(Number(value))
   const day = type === 'd' ? Date.parse(value) / DAY_MS : Number(value) + epoch
   return Number.isNaN(day) ? null : (dateText(day, look) ?? value)
 }
 
+const percentText = (share: number): string | null =>
+  Number.isNaN(share) ? null : `${Number((share * 100).toFixed(6))}%`
+
 /** A date as its cell shows it; null when there is no such date, or nobody can tell which one was meant. */
-const dateText = (day: number, shown: Shown): string | null => {
+const dateText = (day: number, shown: Exclude<Shown, 'percent'>): string | null => {
   const date = new Date(Math.floor(day) * DAY_MS)
   const year = date.getUTCFullYear()
   if (shown === 'noDate' || !(year > 1900 && year < 10_000)) return null

@@ -28,8 +28,9 @@ const FORMATS = [
   'd\\-mmm',
   '[h]:mm',
   '[$-409]mm/yyyy',
+  '0.0%',
 ]
-const [, MONTH, DAY, CEDIS, DAYS, NO_YEAR, HOURS, MONTH_IN_ENGLISH] = FORMATS.keys()
+const [, MONTH, DAY, CEDIS, DAYS, NO_YEAR, HOURS, MONTH_IN_ENGLISH, PERCENT] = FORMATS.keys()
 
 const XML = '<?xml version="1.0" encoding="UTF-8"?>'
 const RELATION = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
@@ -147,6 +148,14 @@ test.for<[what: string, rows: Cell[][], read: object[]]>([
     [{ row: 2, name: 'Soap', quantity: 3 }],
   ],
   [
+    'what it cost beside what it sells for, in letters',
+    [
+      ['Product', 'Qty', 'Price', 'S.P.'],
+      ['Soap', 3, 4, 5],
+    ],
+    [{ row: 2, name: 'Soap', quantity: 3 }],
+  ],
+  [
     'titles that go on in the row below',
     [
       ['Product', 'Qty', 'Price', null],
@@ -157,6 +166,25 @@ test.for<[what: string, rows: Cell[][], read: object[]]>([
   ],
 ])('no price or number is taken from the wrong column of a sheet with %s', async ([, rows, read]) => {
   expect(await workbookRows(await saved({ rows }))).toEqual({ ok: true, rows: read })
+})
+
+test('a strength beside the name belongs to it, and what isn’t read is named', async () => {
+  const titles = ['No.', 'DRUG NAME', 'STRENGTH', 'FORM', 'QTY', 'REMARKS', 'SUPPLIER', null]
+  const names: [written: Cell[], read: string | null][] = [
+    [['Zinnat', 250, 'Tab'], 'Zinnat 250 Tab'],
+    [['Zinnat', '500mg', ' '], 'Zinnat 500mg'],
+    [['Zinnat', '#N/A', 'Tab'], null],
+    [['Paracetamol 500 MG tablets', '500mg', 'TAB'], 'Paracetamol 500 MG tablets'],
+    [['Amlodipine 10mg', 1, null], 'Amlodipine 10mg 1'],
+  ]
+  const rows = names.map(([written], at) => [at + 1, ...written, 3, null, at === 2 ? 'Ernest' : null, 'by Ama'])
+  const syrups = [['Syrups on the top shelf'], ['Zincofer', 4]]
+  const book = await saved({ rows: [titles, ...rows] }, { name: 'Syrups', rows: syrups }, { name: 'Sheet9', rows: [] })
+  expect(await readRows(book)).toEqual({
+    ok: true,
+    rows: names.map(([, name], at) => ({ row: at + 2, name, quantity: 3 })),
+    unread: { columns: ['No.', 'H (it has no title)', 'SUPPLIER'], sheets: ['Syrups'] },
+  })
 })
 
 test('the template is empty, and its titles are known again', async () => {
@@ -179,6 +207,7 @@ test.for<[what: string, cell: string, expiry: Cell]>([
   ['an hour', `<c r="C2" s="${HOURS}"><v>0.5</v></c>`, '0.5'],
   ['a date as the file format has them too', '<c r="C2" t="d"><v>2027-03-31T00:00:00</v></c>', '2027-03-31'],
   ['an amount', `<c r="C2" s="${CEDIS}"><v>1250.5</v></c>`, 1250.5],
+  ['a strength in percent', `<c r="C2" s="${PERCENT}"><v>0.003</v></c>`, '0.3%'],
   ['a number with a word', `<c r="C2" s="${DAYS}"><v>12</v></c>`, 12],
   ['a formula that gave a text', '<c r="C2" t="str"><f>A1</f><v>03/2027</v></c>', '03/2027'],
   ['a formula that gave a number', '<c r="C2"><f>1+1</f><v>2</v></c>', 2],

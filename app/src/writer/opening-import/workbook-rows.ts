@@ -2,8 +2,8 @@
  * The rows of a filled-in workbook. They come from the first sheet that has column titles; the template's own sheet is looked
  * at before all others.
  */
-import type { WorkbookRow } from '@corvessa/domain-core'
-import type { ImportColumn } from '@corvessa/domain-core/rules'
+import type { WorkbookCell, WorkbookRow } from '@corvessa/domain-core'
+import { cellText, type ImportColumn, normalisedText } from '@corvessa/domain-core/rules'
 import readExcelFile from 'read-excel-file/universal'
 import {
   IMPORT_ROWS_MAX,
@@ -24,27 +24,39 @@ const HEADER_WITHIN = 20
 const WORDS: readonly ImportColumn[] = ['name', 'pack', 'unit', 'batch']
 const isSheetError = (cell: unknown): boolean => typeof cell === 'string' && /^#[A-Z][A-Z0-9_/]*[!?]?$/.test(cell)
 
-const cellOf = (column: ImportColumn, cell: unknown): string | number | boolean | null => {
+const cellOf = (column: ImportColumn, cell: unknown): WorkbookCell => {
   if (WORDS.includes(column) && isSheetError(cell)) return null
   // Only where the file keeps its formats in an unusual place: all other dates are texts by now.
   if (cell instanceof Date) return Number.isNaN(cell.getTime()) ? String(cell) : cell.toISOString().slice(0, 10)
   return typeof cell === 'string' || typeof cell === 'number' || typeof cell === 'boolean' ? cell : null
 }
 
-/** "Amoxicillin" with the "500mg" and "caps" of the columns beside it, unless the name says so itself. */
-const wholeName = (name: unknown, more: readonly unknown[]): string =>
-  more.reduce<string>((whole, cell) => {
-    const text = typeof cell === 'string' || typeof cell === 'number' ? String(cell).trim() : ''
-    return whole.toLowerCase().includes(text.toLowerCase()) || isSheetError(cell) ? whole : `${whole} ${text}`
+/**
+ * "Amoxicillin" with the "500mg" and "caps" of the columns beside it, unless it says so itself. Where one of these is an error,
+ * the name is left empty: without its strength it would be another product's.
+ */
+const wholeName = (name: WorkbookCell, more: readonly unknown[]): WorkbookCell => {
+  if (cellText(name) === null || more.some(isSheetError)) return null
+  return more.reduce<string>((whole, cell) => {
+    const part = cellText(cellOf('name', cell))
+    return part === null || says(whole, part) ? whole : `${whole} ${part}`
   }, String(name).trim())
+}
+
+/** Whether the words of one text stand in the other, as "500" and "TAB" do in "Paracetamol 500mg tablets". */
+const says = (text: string, words: string): boolean =>
+  ` ${normalisedText(text)} `.includes(` ${normalisedText(words)} `)
+
+const isEmpty = (cell: unknown): boolean => cell === null || cell === undefined || cell === ''
 
 const rowsUnder = (first: Titles, sheet: readonly Cells[]): WorkbookRows => {
   const rows: WorkbookRow[] = []
+  const unread = new Set<string>()
   let titles = first
   let textLength = 0
   for (let index = first.next; index < sheet.length; index++) {
     const cells = sheet[index]!
-    if (cells.every(cell => cell === null || cell === '')) continue
+    if (cells.every(isEmpty)) continue
     // Another table may follow, with its columns in another order, or the same titles on each page.
     const again = cells.some(cell => typeof cell === 'number') ? null : titlesAt(index, sheet)
     if (again) {
@@ -54,22 +66,19 @@ const rowsUnder = (first: Titles, sheet: readonly Cells[]): WorkbookRows => {
     }
     if (rows.length === IMPORT_ROWS_MAX) return { ok: false, failure: 'tooMany' }
     const row: WorkbookRow = { row: index + 1 }
-    for (const [column, place] of titles.columns) {
-      const cell = cellOf(column, cells[place])
-      row[column] = cell
-      // The file holds a text once, and any number of cells may show it.
-      if (typeof cell === 'string') textLength += cell.length
+    for (const [column, place] of titles.columns) row[column] = cellOf(column, cells[place])
+    if (titles.ofTheName.length > 0) {
+      const more = titles.ofTheName.map(place => cells[place])
+      row.name = wholeName(row.name ?? null, more)
     }
-    if (row.name && titles.ofTheName.length > 0)
-      row.name = wholeName(
-        row.name,
-        titles.ofTheName.map(place => cells[place]),
-      )
+    for (const [place, title] of titles.unread) if (!isEmpty(cells[place])) unread.add(title)
+    // The file holds a text once, and any number of cells may show it.
+    for (const cell of Object.values(row)) if (typeof cell === 'string') textLength += cell.length
     if (textLength > IMPORT_UNZIPPED_BYTES_MAX) return { ok: false, failure: 'tooBig' }
     rows.push(row)
   }
   return rows.length > 0
-    ? { ok: true, rows, unread: { columns: [...first.unread], sheets: [] } }
+    ? { ok: true, rows, unread: { columns: [...unread], sheets: [] } }
     : { ok: false, failure: 'empty' }
 }
 
@@ -79,21 +88,25 @@ export const workbookRows = async (bytes: Buffer): Promise<WorkbookRows> => {
   const archive = pack(withPlainCells(unpacked.entries))
   const sheets = await readExcelFile(new Uint8Array(archive).buffer).catch(() => null)
   if (!sheets) return { ok: false, failure: 'notWorkbook' }
-  const ownName = t('import.template.sheet').toLowerCase()
-  const isOwn = ({ sheet }: { sheet: string }) => sheet.toLowerCase() === ownName
-  const tables = [...sheets.filter(isOwn), ...sheets.filter(sheet => !isOwn(sheet))].flatMap(
-    ({ sheet: name, data }) => {
-      const sheet: readonly Cells[] = data ?? [] // a sheet that is a chart has no cells
-      for (let index = 0; index < HEADER_WITHIN; index++) {
-        const titles = titlesAt(index, sheet)
-        if (titles) return [{ name, titles, sheet }]
-      }
-      return []
-    },
-  )
-  const [first, ...others] = tables
-  if (!first) return { ok: false, failure: 'noHeader' }
-  const read = rowsUnder(first.titles, first.sheet)
-  if (read.ok) read.unread.sheets = others.map(({ name }) => name)
-  return read
+  const isOwn = ({ sheet }: Sheet) => sheet.toLowerCase() === t('import.template.sheet').toLowerCase()
+  for (const read of [...sheets.filter(isOwn), ...sheets.filter(sheet => !isOwn(sheet))]) {
+    const sheet = cellsOf(read)
+    for (let index = 0; index < HEADER_WITHIN; index++) {
+      const titles = titlesAt(index, sheet)
+      if (!titles) continue
+      const found = rowsUnder(titles, sheet)
+      if (found.ok) found.unread.sheets = sheets.filter(other => other !== read && isFilled(other)).map(nameOf)
+      return found
+    }
+  }
+  return { ok: false, failure: 'noHeader' }
 }
+
+type Sheet = Awaited<ReturnType<typeof readExcelFile>>[number]
+
+const nameOf = ({ sheet }: Sheet): string => sheet
+const cellsOf = ({ data }: Sheet): readonly Cells[] => data ?? [] // a sheet that is a chart has no cells
+
+/** Whether anything stands in a sheet, other than what the template says itself. */
+const isFilled = (sheet: Sheet): boolean =>
+  nameOf(sheet) !== t('import.template.instructionsSheet') && !cellsOf(sheet).every(cells => cells.every(isEmpty))

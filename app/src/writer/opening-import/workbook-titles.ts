@@ -1,11 +1,15 @@
 /** What the columns of a shop's own list are called, and where they stand. */
 import { IMPORT_COLUMNS, type ImportColumn } from '@corvessa/domain-core/rules'
+import { t } from '../../shared/texts/index.ts'
 
 const TITLE_LENGTH_MAX = 200
 
 /** The titles by which each column is known, in the form that `titleKey` gives them. */
 const TITLES: Record<ImportColumn, string[]> = {
-  name: ['productname', 'product', 'name', 'item', 'itemname', 'description', 'drug', 'medicine'],
+  name: [
+    ...['productname', 'product', 'name', 'item', 'itemname', 'description', 'drug', 'medicine'],
+    ...['drugname', 'medicinename', 'productdescription', 'itemdescription'],
+  ],
   barcode: ['barcode', 'gtin', 'ean', 'upc'],
   pack: ['pack', 'packlevel', 'packtype'],
   unitsPerPack: ['unitsperpack', 'perpack', 'packsize', 'unitsinpack', 'qtyperpack'],
@@ -24,10 +28,10 @@ const TITLES: Record<ImportColumn, string[]> = {
 const VAGUE = ['price', 'stock']
 /** Columns that are left out when two of the sheet's could be meant: the wrong one would bring a wrong price or stock. */
 const TELLING: readonly ImportColumn[] = ['price', 'quantity']
-const SELLS_FOR = /^s[a-z]*price$/
-const KNOWN = new Set(Object.values(TITLES).flat())
+const SELLS_FOR = /^(?:s[a-z]*price|sp|selling)$/
 /** Columns that go on with the name. Without them, all strengths of a medicine would become one product. */
 const OF_THE_NAME = ['strength', 'dosage', 'form', 'dosageform', 'formulation', 'size']
+const KNOWN = new Set([...Object.values(TITLES).flat(), ...OF_THE_NAME])
 
 const titleKey = (cell: unknown): string =>
   typeof cell === 'string' && cell.length <= TITLE_LENGTH_MAX
@@ -38,13 +42,23 @@ const titleKey = (cell: unknown): string =>
     : ''
 
 export type Cells = readonly unknown[]
-type Columns = ReadonlyMap<ImportColumn, number>
+
+export interface Titles {
+  columns: ReadonlyMap<ImportColumn, number>
+  /** Where the name goes on, as with its strength. */
+  ofTheName: readonly number[]
+  /** What all other columns are called, by their place. */
+  unread: ReadonlyMap<number, string>
+  /** The first row under them. */
+  next: number
+}
 
 /** How many rows below the titles are looked at. Some may be blank, or headings such as "TABLETS". */
 const ROWS_LOOKED_AT = 10
 
 /** Finds the columns by a row of titles; null when the row isn't one. */
-const columnsIn = (titles: readonly string[], below: readonly Cells[]): Columns | null => {
+const titlesIn = (cells: Cells, below: readonly Cells[], next: number): Titles | null => {
+  const titles = cells.map(titleKey)
   const isName = (title: string) => TITLES.name.includes(title)
   const counts = titles.findIndex(title => TITLES.quantity.includes(title))
   const again = titles.findIndex((title, place) => isName(title) && titles.indexOf(title) < place && place > counts)
@@ -60,61 +74,44 @@ const columnsIn = (titles: readonly string[], below: readonly Cells[]): Columns 
   const isUnclear = (column: ImportColumn, title: string) =>
     TELLING.includes(column) &&
     (own.indexOf(title) !== own.lastIndexOf(title) || (title === 'price' && own.some(other => SELLS_FOR.test(other))))
-  const places = new Map<ImportColumn, number>()
+  const columns = new Map<ImportColumn, number>()
   for (const vague of [false, true]) {
     for (const [place, title] of own.entries()) {
       if (isVague(title, place) !== vague) continue
-      const column = IMPORT_COLUMNS.find(named => !places.has(named) && TITLES[named].includes(title))
-      if (column && !isUnclear(column, title)) places.set(column, place)
+      const column = IMPORT_COLUMNS.find(named => !columns.has(named) && TITLES[named].includes(title))
+      if (column && !isUnclear(column, title)) columns.set(column, place)
     }
   }
-  return places.has('name') && places.has('quantity') ? places : null
+  if (!columns.has('name') || !columns.has('quantity')) return null
+  const ofTheName = [...own.keys()].filter(place => OF_THE_NAME.includes(own[place]!))
+  const read = new Set([...columns.values(), ...ofTheName])
+  // Without a title, a column before the name has the rows' numbers. One behind it may have the strengths.
+  const unread = [...titles.keys()].filter(place => !read.has(place) && (titles[place] || place > columns.get('name')!))
+  const calledAt = (place: number): [number, string] => [
+    place,
+    titles[place] ? String(cells[place]).trim() : t('import.unread.untitled', { column: letterOf(place) }),
+  ]
+  return { columns, ofTheName, unread: new Map(unread.map(calledAt)), next }
 }
 
-export interface Titles {
-  columns: Columns
-  /** Where the rest of the name stands, as its strength. */
-  ofTheName: readonly number[]
-  /** What the columns are called that nothing is read from. */
-  unread: readonly string[]
-  /** The first row under them. */
-  next: number
-}
-
-const titlesOf = (columns: Columns, rows: readonly Cells[], next: number): Titles => {
-  const titled = rows.flatMap(cells =>
-    cells.flatMap((cell, place) => (titleKey(cell) ? [{ cell: String(cell), place }] : [])),
-  )
-  const places = [...columns.values()]
-  const left = titled.filter(({ place }) => !places.includes(place))
-  // What comes after the next name belongs to another table.
-  const end = left.find(({ cell, place }) => TITLES.name.includes(titleKey(cell)) && place > Math.max(...places))?.place
-  const isOfTheName = ({ cell, place }: { cell: string; place: number }) =>
-    OF_THE_NAME.includes(titleKey(cell)) && place < (end ?? Infinity)
-  return {
-    columns,
-    ofTheName: left.filter(isOfTheName).map(({ place }) => place),
-    unread: left.filter(one => !isOfTheName(one)).map(({ cell }) => cell.trim()),
-    next,
-  }
-}
+/** A column as spreadsheets call it: "A", or "AB". */
+const letterOf = (place: number): string =>
+  (place < 26 ? '' : letterOf(Math.floor(place / 26) - 1)) + String.fromCharCode(65 + (place % 26))
 
 /** Reads the titles of a table that begins with this row. */
 export const titlesAt = (index: number, sheet: readonly Cells[]): Titles | null => {
-  const [cells = [], ...under] = sheet.slice(index, index + 1 + ROWS_LOOKED_AT)
-  const [below = [], ...next] = under
-  const upper = cells.map(titleKey)
-  const columns = columnsIn(upper, under)
-  if (!columns) return null
+  const [upper = [], ...under] = sheet.slice(index, index + 1 + ROWS_LOOKED_AT)
+  const [lower = [], ...below] = under
+  const titles = titlesIn(upper, under, index + 1)
+  if (!titles) return null
   // The titles may take two rows, with "Price" over "Cost" and "Selling price". A "Medicine" alone is a heading of what
   // follows.
-  const lower = below.map(titleKey)
-  const goesOn = lower.some(title => KNOWN.has(title) && !TITLES.name.includes(title)) && !below[columns.get('name')!]
-  if (!goesOn || below.some(cell => typeof cell === 'number')) return titlesOf(columns, [cells], index + 1)
-  const both = Array.from({ length: Math.max(upper.length, lower.length) }, (_, place) => {
-    const title = lower[place] ?? ''
-    return KNOWN.has(title) ? title : (upper[place] ?? '')
-  })
-  const joined = columnsIn(both, next)
-  return joined && titlesOf(joined, [cells, below], index + 2)
+  const isKnown = (cell: unknown) => KNOWN.has(titleKey(cell))
+  const goesOn =
+    lower.some(cell => isKnown(cell) && !TITLES.name.includes(titleKey(cell))) && !lower[titles.columns.get('name')!]
+  if (!goesOn || lower.some(cell => typeof cell === 'number')) return titles
+  const both = Array.from({ length: Math.max(upper.length, lower.length) }, (_, place) =>
+    isKnown(lower[place]) ? lower[place] : (upper[place] ?? lower[place]),
+  )
+  return titlesIn(both, below, index + 2)
 }
