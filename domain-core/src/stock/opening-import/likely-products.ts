@@ -19,7 +19,7 @@ import { isMadeId } from '../../vocabulary/made-id.ts'
 import type { Scope } from '../../vocabulary/scope.ts'
 import { rowNameKey } from './cell-text.ts'
 import type { WorkbookCell } from './import-records.ts'
-import { type NameTerms, nameConfidence, nameWords } from './name-likeness.ts'
+import { type NameTerms, nameConfidence, nameWords, numbersShared } from './name-likeness.ts'
 
 export interface LikelyProduct {
   productId: string
@@ -57,11 +57,16 @@ interface NamesBefore {
 }
 
 interface Scored extends LikelyProduct {
+  /** Decides between the strengths of a medicine, which are all as likely. */
+  numbers: number
   displayName: string
 }
 
 const likeliestFirst = (a: Scored, b: Scored): number =>
-  b.confidence - a.confidence || byCodeUnits(a.displayName, b.displayName) || byCodeUnits(a.productId, b.productId)
+  b.confidence - a.confidence ||
+  b.numbers - a.numbers ||
+  byCodeUnits(a.displayName, b.displayName) ||
+  byCodeUnits(a.productId, b.productId)
 
 export const openLikelyProducts = (scope: Scope) => {
   const keptOwnNames = keptAnswer<ArrangedNames>()
@@ -82,10 +87,11 @@ export const openLikelyProducts = (scope: Scope) => {
     for (const words of wordsToShare(row)) {
       const scored: Scored[] = []
       for (const product of productsSharing(lists, words)) {
-        const confidence = nameConfidence(row, termsOf(product))
+        const terms = termsOf(product)
+        const confidence = nameConfidence(row, terms)
         if (confidence < LEAST_CONFIDENCE) continue
         const displayName = [product.name, product.strength].filter(Boolean).join(' ')
-        scored.push({ productId: product.id, confidence, displayName })
+        scored.push({ productId: product.id, confidence, numbers: numbersShared(row, terms), displayName })
       }
       if (scored.length > 0) return scored.sort(likeliestFirst).slice(0, KEPT)
     }

@@ -2,6 +2,7 @@
  * How sure it is that two names mean one product: "Paracetmol 500 mg tabs" and "Paracetamol 500mg tablet". Of most weight
  * is that the words of the product's name are found again; another strength or form makes it unlikely.
  */
+import { isNumber } from '../../catalogue/words.ts'
 
 /** Each list holds its words once, in the order first met. */
 export interface NameTerms {
@@ -148,3 +149,8 @@ export const nameConfidence = (row: NameTerms, product: NameTerms): number => {
   const strength = 0.6 + 0.4 * strengthFactor(row.strengths, product.strengths)
   return Math.round(100 * words * strength * formFactor(row.forms, product.forms))
 }
+
+/** How many numbers of a row's name are strengths of the product, where the row leaves their unit out: "Amoxicillin 500". */
+export const numbersShared = (row: NameTerms, product: NameTerms): number =>
+  row.words.filter(word => isNumber(word) && product.strengths.some(strength => parseFloat(strength) === Number(word)))
+    .length

@@ -133,6 +133,11 @@ test('a misspelt name is found among thousands of products of its strength', asy
   expect(row).toMatchObject({ status: 'unsure', candidates: [{ productId, confidence: 75 }] })
 })
 
+test('a strength without its unit puts the product of that strength first', async () => {
+  const rows = await match(pc, [{ name: 'Amoxicillin 250 caps' }, { name: 'Amoxicillin 500 caps' }])
+  expect(rows.map(({ candidates }) => candidates[0]!.strength)).toEqual(['250mg', '500mg'])
+})
+
 test('the rows of one name become one product, each in its own pack', async () => {
   const name = 'Shea butter  soap'
   const outcomes = await take(pc, [
