@@ -58,6 +58,8 @@ export interface ImportRowView {
   cells: { name: string | null; pack: string | null; quantity: string | null }
   choice: ImportChoice | null
   priceFault: PriceFault | null
+  /** An earlier row that says exactly the same. */
+  repeats: number | null
   outcome: ImportOutcome | null
 }
 

@@ -141,6 +141,8 @@ export const openingImport = {
   'import.problem.needsPrice': 'This pharmacy doesn’t sell this product yet, and no row of it gives a selling price.',
   'import.problem.packClash': 'Another row gives this new product’s pack a different number of units.',
   'import.problem.isTotal': 'This looks like the list’s total and no product: leave it out, unless it is one.',
+  'import.problem.repeated':
+    'Row {row} says exactly the same: leave this one out, unless there is twice as much on the shelf.',
   'import.problem.counted': 'This product is counted here already: correct it with a Stock Count.',
   'import.problem.imported': 'This row was imported from this same workbook already.',
   'import.problem.unknownProduct': 'The product picked is no longer there.',

@@ -163,6 +163,38 @@ test('a row without a price isn’t ready to go in, and one with another price t
   expect(await run()).toMatchObject({ counts: { imported: 4, notImported: 2 }, total: 4 })
 })
 
+test('a row that can’t be read is told of while others of its product are still to go in', async () => {
+  const state = await choose([
+    { name: 'Stool' },
+    { name: 'STOOL', quantity: 'two' },
+    { name: 'Chair', quantity: 'two' },
+  ])
+  expect(state).toMatchObject({ toImport: 1, leftBehind: 1 })
+  await ask('chooseForRow', { row: 2, choice: { kind: 'skip' } })
+  expect(await ask('importState')).toMatchObject({ toImport: 0, leftBehind: 0 })
+})
+
+test('the pack chosen for a row isn’t taken for one with another price', async () => {
+  const productId = await addSoap()
+  await choose([5, 5, 48].map((price, at) => ({ name: 'Ama’s soap', price, batch: `B${at}` })))
+  const strip = { kind: 'product', productId, packLevel: 'strip' } as const
+  expect(await ask('chooseForRow', { row: 2, choice: strip })).toMatchObject({ alsoChosen: 1 })
+  expect(await listed({ filter: 'toConfirm' })).toEqual([4])
+})
+
+test('a row that was written twice counts once, unless somebody says otherwise', async () => {
+  const productId = await addSoap()
+  const rows = [{ quantity: 3 }, { quantity: 3 }, { quantity: 4 }, { quantity: 0 }, { quantity: 0 }]
+  await choose(rows.map(row => ({ name: 'Ama’s soap', ...row })))
+  // What is chosen for the first holds for all but its repetition, and the other way round.
+  const box = { kind: 'product', productId, packLevel: 'box' } as const
+  expect(await ask('chooseForRow', { row: 2, choice: box })).toMatchObject({ alsoChosen: 3 })
+  expect((await ask('importRows', { filter: 'toConfirm' })).rows).toMatchObject([{ row: 3, repeats: 2 }])
+  await ask('chooseForRow', { row: 3, choice: { kind: 'skip' } })
+  await run()
+  expect(await held()).toEqual([700])
+})
+
 test('a choice is one that the row is offered', async () => {
   const productId = await addSoap()
   await choose([

@@ -32,12 +32,12 @@ import {
   countLeftBehind,
   countRows,
   findPriceFaults,
-  firstChoice,
   goesIn,
   isChoosable,
   pageOf,
   productKey,
   type ReviewRow,
+  toReview,
   viewOf,
 } from './review.ts'
 import { templateWorkbook } from './template-workbook.ts'
@@ -123,6 +123,7 @@ export const openOpeningImport = ({
     kept.phase = 'matching'
     kept.total = workbook.rows.length
     const rowNames = workbook.rows.map(({ name }) => name)
+    const first = new Map<string, number>()
     const pace = openPace(MATCHED_AT_ONCE)
     while (kept.done < kept.total) {
       if (!(await goesOn(kept))) {
@@ -133,9 +134,7 @@ export const openOpeningImport = ({
       try {
         await pace.timed(rows.length, async () => {
           const matches = await core.query({ type: 'openingImportMatches', file: kept.file, rows, rowNames })
-          for (const [index, match] of matches.entries()) {
-            kept.rows.push({ row: rows[index]!, match, choice: firstChoice(match), priceFault: null, outcome: null })
-          }
+          for (const [index, match] of matches.entries()) kept.rows.push(toReview(rows[index]!, match, first))
         })
       } catch (error) {
         if (error instanceof DomainError) return fail('refused')

@@ -23,6 +23,8 @@ export interface ReviewRow {
   choice: ImportChoice | null
   /** As `findPriceFaults` last found it. */
   priceFault: PriceFault | null
+  /** An earlier row that says exactly the same. */
+  repeats: number | null
   outcome: ImportOutcome | null
 }
 
@@ -61,7 +63,7 @@ export const findPriceFaults = (rows: readonly ReviewRow[]): void => {
   }
 }
 
-/** How many rows can't be read, though others of their name go in. Their product is counted then, and takes no more rows. */
+/** How many rows can't be read, though others of their name go in. Then their product is counted, and takes no more rows. */
 export const countLeftBehind = (rows: readonly ReviewRow[]): number => {
   const unread = rows.filter(({ match }) => match.status === 'invalid')
   if (unread.length === 0) return 0
@@ -69,8 +71,19 @@ export const countLeftBehind = (rows: readonly ReviewRow[]): number => {
   return unread.filter(({ row }) => names.has(rowNameKey(row.name))).length
 }
 
+/**
+ * The row as its review begins. `first` holds the first row that says each thing: one that was written twice would double the
+ * stock, so somebody has to decide about it.
+ */
+export const toReview = (row: WorkbookRow, match: OpeningImportMatch, first: Map<string, number>): ReviewRow => {
+  const said = JSON.stringify({ ...row, row: null })
+  const repeats = match.read?.quantity ? (first.get(said) ?? null) : null
+  if (repeats === null) first.set(said, row.row)
+  return { row, match, choice: repeats === null ? firstChoice(match) : null, priceFault: null, repeats, outcome: null }
+}
+
 /** The choice that counts for a row until the user makes one. */
-export const firstChoice = ({ status, candidates, existingLocal }: OpeningImportMatch): ImportChoice | null => {
+const firstChoice = ({ status, candidates, existingLocal }: OpeningImportMatch): ImportChoice | null => {
   const [likeliest] = candidates
   if (status === 'matched' && likeliest) return productChoice(likeliest.productId, likeliest.packLevel)
   return status === 'new' && existingLocal === null ? { kind: 'new' } : null
@@ -102,12 +115,13 @@ export const countRows = (rows: readonly ReviewRow[], phase: ImportPhase): Recor
   }
 }
 
-export const viewOf = ({ row, match, choice, priceFault, outcome }: ReviewRow): ImportRowView => ({
+export const viewOf = ({ row, match, choice, priceFault, repeats, outcome }: ReviewRow): ImportRowView => ({
   row: row.row,
   match,
   cells: { name: cellText(row.name), pack: cellText(row.pack), quantity: cellText(row.quantity) },
   choice,
   priceFault,
+  repeats,
   outcome,
 })
 
@@ -178,6 +192,7 @@ export const choose = (rows: readonly ReviewRow[], chosen: ReviewRow, choice: Im
           row !== chosen &&
           isUnconfirmed(row) &&
           row.match.status === chosen.match.status &&
+          (row.repeats === null) === (chosen.repeats === null) &&
           rowNameKey(row.row.name) === rowNameKey(chosen.row.name),
       )
     : []
@@ -205,11 +220,11 @@ const sameFor = (row: ReviewRow, chosen: ReviewRow, choice: ImportChoice): Impor
   const candidate = candidateOf(row, choice.productId)
   if (!candidate) return null
   // Two rows that write their pack and price alike mean the same one, also where neither writes any.
-  const saysTheSame = packWritten(row) === packWritten(chosen)
+  const saysTheSame = packAndPrice(row) === packAndPrice(chosen)
   return productChoice(choice.productId, candidate.packLevel ?? (saysTheSame ? choice.packLevel : null))
 }
 
-const packWritten = ({ row, match }: ReviewRow): string =>
+const packAndPrice = ({ row, match }: ReviewRow): string =>
   [rowNameKey(row.pack), cellText(row.unitsPerPack), rowNameKey(row.unit), match.read?.price].join('|')
 
 export const isChoosable = (row: ReviewRow | undefined): row is ReviewRow => row !== undefined && isImportable(row)

@@ -59,7 +59,7 @@ export const ImportRowDetail = ({ row, done, busy, problem, onChoose }: ImportRo
 type ProductChoiceProps = Pick<ImportRowDetailProps, 'row' | 'done' | 'busy' | 'onChoose'>
 
 const ProductChoice = ({ row, done, busy, onChoose }: ProductChoiceProps) => {
-  const { match, choice } = row
+  const { match, choice, repeats } = row
   const { candidates, existingLocal, read } = match
   const [asking, ask] = useState(false)
   const chosen = chosenCandidate(row)
@@ -67,8 +67,8 @@ const ProductChoice = ({ row, done, busy, onChoose }: ProductChoiceProps) => {
   const localName = local ? nameAndStrength(local) : (read?.name ?? row.cells.name ?? '')
   // A button that is disabled while it works would lose the focus.
   const shared = { type: 'button', className: 'row', 'aria-disabled': busy } as const
-  // "Leave this row out" gets the focus first for a total, or when the likeliest product was counted already.
-  const isNone = candidates[0]?.counted || match.problem === 'isTotal'
+  // "Leave this row out" gets the focus first for a total or a repeated row, or when the likeliest product was counted already.
+  const isNone = candidates[0]?.counted || match.problem === 'isTotal' || repeats !== null
 
   return (
     <>

@@ -34,6 +34,7 @@ const rowOf = (match: Partial<Match>, choice: ImportChoice | null): ImportRowVie
   cells: { name: 'Para', pack: 'strip', quantity: '3' },
   choice,
   priceFault: null,
+  repeats: null,
   outcome: null,
 })
 

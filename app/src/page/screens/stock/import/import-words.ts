@@ -103,8 +103,9 @@ export const faultText = (row: ImportRowView): string | null => {
 
 /** Why the row waits for a person's choice; null once it was made. */
 export const warningText = (row: ImportRowView): string | null => {
-  const { match, choice } = row
+  const { match, choice, repeats } = row
   if (!isUnconfirmed(row)) return null
+  if (choice === null && repeats !== null) return t('import.problem.repeated', { row: formatCount(repeats) })
   const problem = choice === null ? match.problem : 'pickPack'
   // Nobody can choose the pack of a product that can't be chosen.
   if (problem === 'pickPack' && choice === null && match.candidates[0]?.counted) return null
