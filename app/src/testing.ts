@@ -2,7 +2,7 @@
 import { generateKeyPairSync, randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import path from 'node:path'
-import { openDesktop } from '@corvessa/shell'
+import { openSealer } from '@corvessa/shell'
 import { publicKeyOf, type TimeKey } from '@corvessa/sync'
 import { loadOrCreateDeviceSecrets, writeSealedDevice } from './main/sealed-device.ts'
 import { writeSealedFile } from './main/sealed-file.ts'
@@ -33,10 +33,7 @@ export const program = path.join(import.meta.dirname, 'main/main.ts')
 
 const deviceFile = (userData: string) => path.join(userData, 'device.sealed')
 
-const sealerOf = (userData: string) => {
-  const folder = path.join(import.meta.dirname, '..')
-  return openDesktop({ name: 'Corvessa', id: 'test', folder, userData }).sealer
-}
+const sealerOf = (userData: string) => openSealer({ packaged: false, userData })
 
 const deviceSecrets = (userData: string) => loadOrCreateDeviceSecrets(deviceFile(userData), sealerOf(userData))
 

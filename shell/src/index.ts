@@ -3,3 +3,5 @@
 export { findBrowser } from './browser.ts'
 export type * from './desktop.ts'
 export { openDesktop } from './open-desktop.ts'
+/** The store of secrets alone, for what opens a data folder without being the program. */
+export { openSealer } from './sealer.ts'
