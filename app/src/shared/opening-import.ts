@@ -37,27 +37,31 @@ export interface ImportState {
   unconfirmed: number
   /** How many rows are ready to be imported. */
   toImport: number
-  /** How many rows can't be read, though others of their product go in. */
-  leftBehind: number
   /** In how many rows each fault is. */
-  priceFaults: Record<PriceFault, number>
+  faults: Record<RowFault, number>
   unread: Unread
   failure: ImportFailure | null
   result: { products: number; newProducts: number } | null
 }
 
 /**
- * What is wrong with the price of a product that isn't sold here yet. "lacking": none of its rows gives a price, so it can't be
- * imported. "differing": this row's price isn't that of the first row of its pack, which counts.
+ * What is wrong with a row beside the others of its product.
+ * - "leftBehind": it can't be read, but others go in. Then their product is counted, and takes no more rows.
+ * - "clashing": it gives another size than the first row of its pack. Only new products take their packs from the rows.
+ * - "lacking": the product isn't sold here yet, and none of its rows gives a price.
+ * - "differing": neither is this one, and the price isn't that of the first row of its pack, which counts.
+ *
+ * Only the last of them goes in.
  */
-export type PriceFault = 'lacking' | 'differing'
+export const ROW_FAULTS = ['leftBehind', 'clashing', 'lacking', 'differing'] as const
+export type RowFault = (typeof ROW_FAULTS)[number]
 
 export interface ImportRowView {
   row: number
   match: OpeningImportMatch
   cells: { name: string | null; pack: string | null; quantity: string | null }
   choice: ImportChoice | null
-  priceFault: PriceFault | null
+  fault: RowFault | null
   /** An earlier row that says exactly the same. */
   repeats: number | null
   outcome: ImportOutcome | null

@@ -121,6 +121,7 @@ export const openingImport = {
   'import.status.confirmed': 'Confirmed',
   'import.status.skipped': 'Left out',
   'import.status.new': 'New product',
+  'import.status.clashing': 'Other pack size',
   'import.status.lacking': 'No price',
   'import.status.differing': 'Other price',
   'import.status.invalid': 'Can’t read',
@@ -175,15 +176,23 @@ export const openingImport = {
   'import.another.keep': 'Don’t add',
   'import.whichPack': 'Which pack is the quantity in?',
   'import.packOf': '{pack} ({units} {unit})',
-  'import.priceHint.lacking':
+  'import.faultHint.leftBehind':
+    'Other rows of this product count it without this one, and a product is counted only once.',
+  'import.faultHint.clashing':
+    'A row above says that this product’s pack holds another number of units. Give each size its own “Pack” in the workbook, or this row won’t import.',
+  'import.faultHint.lacking':
     'This product isn’t sold here yet: give a selling price in the workbook (on this row or another of the product’s), or this row won’t import.',
-  'import.priceHint.differing':
+  'import.faultHint.differing':
     'A row above gives this product and pack another price, and it will sell for that one. If they are two products, give each its own name in the workbook.',
 
   'import.bar.toConfirm': '{count} rows to confirm before importing',
   'import.bar.toConfirmOne': '1 row to confirm before importing',
   'import.bar.ready': '{count} rows ready to import',
   'import.bar.readyOne': '1 row ready to import',
+  'import.bar.clashing':
+    '{count} rows can’t go in: their pack has another size than in the product’s first row. Correct them first.',
+  'import.bar.clashingOne':
+    '1 row can’t go in: its pack has another size than in the product’s first row. Correct it first.',
   'import.bar.lacking': '{count} rows can’t go in: they have no “Selling price per pack”.',
   'import.bar.lackingOne': '1 row can’t go in: it has no “Selling price per pack”.',
   'import.bar.differing': '{count} rows give another price than their product’s first row, which stands.',
@@ -193,7 +202,7 @@ export const openingImport = {
   'import.bar.leftBehindOne':
     '1 row can’t be read, but others of its product go in. Correct it first: a product is counted only once.',
   'import.unread.sheets':
-    'Only the first sheet with a list was read. Not read: {names}. Copy their rows below that list, titles and all: a product is counted only once.',
+    'Sheets not read: {names}. Copy their rows below the first list, titles and all: a product is counted only once.',
   'import.unread.columns': 'Columns not read: {names}. If one matters, give it its title from the template.',
   'import.unread.untitled': '{column} (it has no title)',
   'import.bar.done': 'Imported. Check the rows not imported, then finish.',

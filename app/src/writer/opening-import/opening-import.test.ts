@@ -156,22 +156,27 @@ test('a row without a price isn’t ready to go in, and one with another price t
   ]
   const state = await choose(rows)
   expect(state).toMatchObject({ counts: { toConfirm: 1, problems: 1 }, toImport: 4 })
-  expect(state.priceFaults).toEqual({ lacking: 1, differing: 1 })
+  expect(state.faults).toEqual({ leftBehind: 0, clashing: 0, lacking: 1, differing: 1 })
   expect(await listed({ filter: 'problems' })).toEqual([2])
   // The row with the total becomes a product unless somebody skips it.
   await ask('chooseForRow', { row: 7, choice: { kind: 'skip' } })
   expect(await run()).toMatchObject({ counts: { imported: 4, notImported: 2 }, total: 4 })
 })
 
-test('a row that can’t be read is told of while others of its product are still to go in', async () => {
+test('rows that would be shut out by others of their product are told of before these go in', async () => {
   const state = await choose([
     { name: 'Stool' },
     { name: 'STOOL', quantity: 'two' },
     { name: 'Chair', quantity: 'two' },
+    { name: 'Syrup', unitsPerPack: 30 },
+    { name: 'Syrup', unitsPerPack: 100, price: 9 },
+    { name: 'Syrup', unitsPerPack: 30, batch: 'B2' },
   ])
-  expect(state).toMatchObject({ toImport: 1, leftBehind: 1 })
+  expect(state).toMatchObject({ toImport: 3, faults: { leftBehind: 1, clashing: 1, differing: 0 } })
+  expect(await listed({ filter: 'problems' })).toEqual([3, 4, 6])
   await ask('chooseForRow', { row: 2, choice: { kind: 'skip' } })
-  expect(await ask('importState')).toMatchObject({ toImport: 0, leftBehind: 0 })
+  expect(await ask('importState')).toMatchObject({ faults: { leftBehind: 0 } })
+  expect(await run()).toMatchObject({ counts: { imported: 2, notImported: 4 }, total: 2 })
 })
 
 test('the pack chosen for a row isn’t taken for one with another price', async () => {

@@ -16,7 +16,7 @@ import {
   type OpeningImportAnswer,
   type OpeningImportOperations,
   type OpeningImportType,
-  type PriceFault,
+  type RowFault,
   type Unread,
 } from '../../shared/opening-import.ts'
 import { t } from '../../shared/texts/index.ts'
@@ -29,9 +29,8 @@ import type { ReadWorkbook } from './read-workbook.ts'
 import {
   cantChoose,
   choose,
-  countLeftBehind,
   countRows,
-  findPriceFaults,
+  findFaults,
   goesIn,
   isChoosable,
   pageOf,
@@ -143,7 +142,7 @@ export const openOpeningImport = ({
       kept.done += rows.length
       await nextTurn()
     }
-    findPriceFaults(kept.rows)
+    findFaults(kept.rows)
     kept.phase = 'review'
   }
 
@@ -187,7 +186,7 @@ export const openOpeningImport = ({
   const stateNow = (): ImportState => {
     const { rows = [], phase = 'none' } = session ?? {}
     const counts = countRows(rows, phase)
-    const withFault = (fault: PriceFault) => rows.filter(({ priceFault }) => priceFault === fault).length
+    const withFault = (fault: RowFault) => rows.filter(row => row.fault === fault).length
     return {
       phase,
       fileName: session?.fileName ?? null,
@@ -196,8 +195,12 @@ export const openOpeningImport = ({
       counts,
       unconfirmed: counts.toConfirm,
       toImport: rows.filter(goesIn).length,
-      leftBehind: phase === 'review' ? countLeftBehind(rows) : 0,
-      priceFaults: { lacking: withFault('lacking'), differing: withFault('differing') },
+      faults: {
+        leftBehind: withFault('leftBehind'),
+        clashing: withFault('clashing'),
+        lacking: withFault('lacking'),
+        differing: withFault('differing'),
+      },
       unread: session?.unread ?? { columns: [], sheets: [] },
       failure: session?.failure ?? null,
       result: session?.result ?? null,

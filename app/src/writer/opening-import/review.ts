@@ -13,7 +13,7 @@ import {
   type ImportSort,
   isImportable,
   isUnconfirmed,
-  type PriceFault,
+  type RowFault,
 } from '../../shared/opening-import.ts'
 import { t } from '../../shared/texts/index.ts'
 
@@ -21,8 +21,8 @@ export interface ReviewRow {
   row: WorkbookRow
   match: OpeningImportMatch
   choice: ImportChoice | null
-  /** As `findPriceFaults` last found it. */
-  priceFault: PriceFault | null
+  /** As `findFaults` last found it. */
+  fault: RowFault | null
   /** An earlier row that says exactly the same. */
   repeats: number | null
   outcome: ImportOutcome | null
@@ -36,7 +36,7 @@ const candidateOf = ({ match }: ReviewRow, productId: string) =>
 
 const isWanted = (row: ReviewRow): boolean => isImportable(row) && !isUnconfirmed(row) && row.choice?.kind !== 'skip'
 
-export const goesIn = (row: ReviewRow): boolean => isWanted(row) && row.priceFault !== 'lacking'
+export const goesIn = (row: ReviewRow): boolean => isWanted(row) && (row.fault === null || row.fault === 'differing')
 
 /** A key that all rows of one product share. */
 export const productKey = ({ row, choice }: ReviewRow): string =>
@@ -45,30 +45,33 @@ export const productKey = ({ row, choice }: ReviewRow): string =>
 const isSoldHere = (row: ReviewRow): boolean =>
   row.choice?.kind === 'product' && candidateOf(row, row.choice.productId)?.stocked === true
 
-/** Sets the `priceFault` of each row. It depends on all rows of the same product. */
-export const findPriceFaults = (rows: readonly ReviewRow[]): void => {
-  for (const row of rows) row.priceFault = null
+/** Sets the `fault` of each row. It depends on all rows of the same product. */
+export const findFaults = (rows: readonly ReviewRow[]): void => {
+  for (const row of rows) row.fault = null
   const unsold = rows.filter(row => isWanted(row) && !isSoldHere(row))
   for (const product of Map.groupBy(unsold, productKey).values()) {
-    const prices = new Map<string, number>()
+    const packs = new Map<string, { size: number; price: number | null }>()
     for (const row of product) {
       const { read } = row.match
-      if (!read || read.price === null) continue
-      const pack = standardWord(chosenPack(row) ?? newPackName(read))
-      const first = prices.get(pack) ?? read.price
-      prices.set(pack, first)
-      if (first !== read.price) row.priceFault = 'differing'
+      if (!read) continue
+      const { unitsPerPack, price } = read
+      const name = standardWord(chosenPack(row) ?? newPackName(read))
+      const size = row.choice?.kind === 'new' ? (unitsPerPack ?? 1) : 0
+      const pack = packs.get(name) ?? { size, price }
+      packs.set(name, pack)
+      if (size !== pack.size) {
+        row.fault = 'clashing'
+        continue
+      }
+      pack.price ??= price
+      if (price !== null && price !== pack.price) row.fault = 'differing'
     }
-    if (prices.size === 0) for (const row of product) row.priceFault = 'lacking'
+    if ([...packs.values()].every(({ price }) => price === null)) for (const row of product) row.fault ??= 'lacking'
   }
-}
-
-/** How many rows can't be read, though others of their name go in. Then their product is counted, and takes no more rows. */
-export const countLeftBehind = (rows: readonly ReviewRow[]): number => {
-  const unread = rows.filter(({ match }) => match.status === 'invalid')
-  if (unread.length === 0) return 0
   const names = new Set(rows.filter(goesIn).map(({ row }) => rowNameKey(row.name)))
-  return unread.filter(({ row }) => names.has(rowNameKey(row.name))).length
+  for (const row of rows) {
+    if (row.match.status === 'invalid' && names.has(rowNameKey(row.row.name))) row.fault = 'leftBehind'
+  }
 }
 
 /**
@@ -79,7 +82,7 @@ export const toReview = (row: WorkbookRow, match: OpeningImportMatch, first: Map
   const said = JSON.stringify({ ...row, row: null })
   const repeats = match.read?.quantity ? (first.get(said) ?? null) : null
   if (repeats === null) first.set(said, row.row)
-  return { row, match, choice: repeats === null ? firstChoice(match) : null, priceFault: null, repeats, outcome: null }
+  return { row, match, choice: repeats === null ? firstChoice(match) : null, fault: null, repeats, outcome: null }
 }
 
 /** The choice that counts for a row until the user makes one. */
@@ -97,7 +100,7 @@ const isIn: Record<ImportFilter, (row: ReviewRow, phase: ImportPhase) => boolean
   toConfirm: isUnconfirmed,
   matched: ({ match }) => match.status === 'matched',
   new: ({ match }) => match.status === 'new',
-  problems: row => !isImportable(row) || row.priceFault === 'lacking',
+  problems: row => !isImportable(row) || (isWanted(row) && !goesIn(row)),
   imported: ({ outcome }) => outcome?.outcome === 'imported',
   notImported: ({ outcome }, phase) => phase === 'done' && outcome?.outcome !== 'imported',
 }
@@ -115,12 +118,12 @@ export const countRows = (rows: readonly ReviewRow[], phase: ImportPhase): Recor
   }
 }
 
-export const viewOf = ({ row, match, choice, priceFault, repeats, outcome }: ReviewRow): ImportRowView => ({
+export const viewOf = ({ row, match, choice, fault, repeats, outcome }: ReviewRow): ImportRowView => ({
   row: row.row,
   match,
   cells: { name: cellText(row.name), pack: cellText(row.pack), quantity: cellText(row.quantity) },
   choice,
-  priceFault,
+  fault,
   repeats,
   outcome,
 })
@@ -198,7 +201,7 @@ export const choose = (rows: readonly ReviewRow[], chosen: ReviewRow, choice: Im
     : []
   chosen.choice = choice
   for (const row of alike) row.choice = sameFor(row, chosen, choice) ?? row.choice
-  findPriceFaults(rows)
+  findFaults(rows)
   return alike.filter(row => !isUnconfirmed(row)).length
 }
 

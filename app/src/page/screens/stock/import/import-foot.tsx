@@ -1,12 +1,10 @@
 import { useState } from 'react'
-import type { ImportState } from '../../../../shared/opening-import.ts'
+import { type ImportState, ROW_FAULTS } from '../../../../shared/opening-import.ts'
 import { t } from '../../../../shared/texts/index.ts'
 import { formatCount } from '../../../kit/formats/days.ts'
 import { ConfirmDrawer } from '../../../kit/inputs/dialogs.tsx'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import type { useOpeningImport } from './use-opening-import.ts'
-
-const PRICE_FAULTS = ['lacking', 'differing'] as const
 
 interface ImportFootProps {
   state: ImportState
@@ -19,7 +17,7 @@ interface ImportFootProps {
 
 /** Below the rows: how many are ready, and the button for the next step. */
 export const ImportFoot = ({ state, opening: { busy, run }, said, onShowNotImported }: ImportFootProps) => {
-  const { phase, counts, unconfirmed, toImport, priceFaults } = state
+  const { phase, counts, unconfirmed, toImport, faults } = state
   /** What comes after the question whether to give the review up. */
   const [leaving, askToLeave] = useState<'closeImport' | 'chooseWorkbook' | null>(null)
 
@@ -34,19 +32,12 @@ export const ImportFoot = ({ state, opening: { busy, run }, said, onShowNotImpor
         <p role="status">
           <b>{summaryText(state)}</b>
         </p>
-        {!done && state.leftBehind > 0 && (
-          <p className="warning help">
-            {state.leftBehind === 1
-              ? t('import.bar.leftBehindOne')
-              : t('import.bar.leftBehind', { count: formatCount(state.leftBehind) })}
-          </p>
-        )}
         {!done &&
-          PRICE_FAULTS.filter(fault => priceFaults[fault] > 0).map(fault => (
+          ROW_FAULTS.filter(fault => faults[fault] > 0).map(fault => (
             <p key={fault} className="warning help">
-              {priceFaults[fault] === 1
+              {faults[fault] === 1
                 ? t(`import.bar.${fault}One`)
-                : t(`import.bar.${fault}`, { count: formatCount(priceFaults[fault]) })}
+                : t(`import.bar.${fault}`, { count: formatCount(faults[fault]) })}
             </p>
           ))}
         {state.result && <ImportOutcome counts={counts} result={state.result} />}

@@ -50,6 +50,7 @@ export const ImportRowDetail = ({ row, done, busy, problem, onChoose }: ImportRo
         )}
         {warning && <p className="warning">{warning}</p>}
         {isImportable(row) && <ProductChoice {...{ row, done, busy, onChoose }} />}
+        {row.fault && <p className="warning">{t(`import.faultHint.${row.fault}`)}</p>}
         {problem && <ErrorLine>{problem}</ErrorLine>}
       </section>
     </section>
@@ -126,7 +127,6 @@ const ProductChoice = ({ row, done, busy, onChoose }: ProductChoiceProps) => {
           onPick={packLevel => onChoose({ ...productChoice(chosen), packLevel })}
         />
       )}
-      {row.priceFault && <p className="warning">{t(`import.priceHint.${row.priceFault}`)}</p>}
       {asking && (
         <ConfirmDrawer
           tone="proceed"

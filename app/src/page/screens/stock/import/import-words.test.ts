@@ -33,7 +33,7 @@ const rowOf = (match: Partial<Match>, choice: ImportChoice | null): ImportRowVie
   },
   cells: { name: 'Para', pack: 'strip', quantity: '3' },
   choice,
-  priceFault: null,
+  fault: null,
   repeats: null,
   outcome: null,
 })

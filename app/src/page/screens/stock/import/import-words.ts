@@ -20,7 +20,7 @@ const statusOf = (row: ImportRowView) => {
   const { match, choice } = row
   if (!isImportable(row)) return match.status
   if (choice === null || isUnconfirmed(row)) return 'unsure'
-  if (row.priceFault) return row.priceFault
+  if (row.fault && row.fault !== 'leftBehind') return row.fault
   if (choice.kind === 'skip') return 'skipped'
   if (choice.kind === 'new') return 'new'
   const asMatched = match.status === 'matched' && choice.productId === match.candidates[0]?.productId
@@ -32,6 +32,7 @@ const STATUS_LOOKS = {
   confirmed: 'tag-good',
   unsure: 'tag-warn',
   new: 'tag-line',
+  clashing: 'tag-bad',
   lacking: 'tag-bad',
   differing: 'tag-warn',
   invalid: 'tag-bad',
