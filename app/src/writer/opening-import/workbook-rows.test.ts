@@ -156,6 +156,18 @@ test.for<[what: string, rows: Cell[][], read: object[]]>([
     [{ row: 2, name: 'Soap', quantity: 3 }],
   ],
   [
+    'the pack over its quantities',
+    [
+      ['Product', 'Pack', 'Qty (TABS)'],
+      ['Soap', null, 300],
+      ['Comb', 'box', 3],
+    ],
+    [
+      { row: 2, name: 'Soap', pack: 'TABS', quantity: 300 },
+      { row: 3, name: 'Comb', pack: 'box', quantity: 3 },
+    ],
+  ],
+  [
     'titles that go on in the row below',
     [
       ['Product', 'Qty', 'Price', null],

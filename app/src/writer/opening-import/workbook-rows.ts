@@ -71,6 +71,7 @@ const rowsUnder = (first: Titles, sheet: readonly Cells[]): WorkbookRows => {
       const more = titles.ofTheName.map(place => cells[place])
       row.name = wholeName(row.name ?? null, more)
     }
+    if (titles.pack) row.pack ??= titles.pack
     for (const [place, title] of titles.unread) if (!isEmpty(cells[place])) unread.add(title)
     // The file holds a text once, and any number of cells may show it.
     for (const cell of Object.values(row)) if (typeof cell === 'string') textLength += cell.length

@@ -1,5 +1,5 @@
 /** What the columns of a shop's own list are called, and where they stand. */
-import { IMPORT_COLUMNS, type ImportColumn } from '@corvessa/domain-core/rules'
+import { IMPORT_COLUMNS, type ImportColumn, standardWord } from '@corvessa/domain-core/rules'
 import { t } from '../../shared/texts/index.ts'
 
 const TITLE_LENGTH_MAX = 200
@@ -31,6 +31,8 @@ const TELLING: readonly ImportColumn[] = ['price', 'quantity']
 const SELLS_FOR = /^(?:s[a-z]*price|sp|selling)$/
 /** Columns that go on with the name. Without them, all strengths of a medicine would become one product. */
 const OF_THE_NAME = ['strength', 'dosage', 'form', 'dosageform', 'formulation', 'size']
+/** What a quantity's title may name. "Units" or "pcs" could be any pack. */
+const COUNTED_IN = ['tablet', 'capsule', 'strip', 'bottle', 'box', 'tin', 'carton']
 const KNOWN = new Set([...Object.values(TITLES).flat(), ...OF_THE_NAME])
 
 const titleKey = (cell: unknown): string =>
@@ -47,6 +49,8 @@ export interface Titles {
   columns: ReadonlyMap<ImportColumn, number>
   /** Where the name goes on, as with its strength. */
   ofTheName: readonly number[]
+  /** The pack that the quantity's title names: "Qty (boxes)". */
+  pack: string | null
   /** What all other columns are called, by their place. */
   unread: ReadonlyMap<number, string>
   /** The first row under them. */
@@ -91,7 +95,13 @@ const titlesIn = (cells: Cells, below: readonly Cells[], next: number): Titles |
     place,
     titles[place] ? String(cells[place]).trim() : t('import.unread.untitled', { column: letterOf(place) }),
   ]
-  return { columns, ofTheName, unread: new Map(unread.map(calledAt)), next }
+  const pack = packIn(String(cells[columns.get('quantity')!]))
+  return { columns, ofTheName, pack, unread: new Map(unread.map(calledAt)), next }
+}
+
+const packIn = (title: string): string | null => {
+  const [, written = ''] = /\(([^)]*)\)/.exec(title) ?? []
+  return COUNTED_IN.includes(standardWord(written)) ? written.trim() : null
 }
 
 /** A column as spreadsheets call it: "A", or "AB". */
