@@ -70,7 +70,7 @@ test('what another PC corrected meanwhile is not put back with a new batch numbe
 })
 
 test('expired stock is written off, and so is any other batch that is scanned', async () => {
-  const { page } = counter
+  const { page, pc } = counter
   await page.getByRole('button', { name: 'Expired stock, 1 expired' }).click()
   await page.getByRole('button', { name: 'Write off batch GONE of Paracetamol 500mg' }).click()
   await expectUsableInEveryWindow(page)
@@ -101,5 +101,21 @@ test('expired stock is written off, and so is any other batch that is scanned', 
   await press(page, 'Tab', '4', 'Enter', '1', 'Enter', 'Enter', '4071', 'Enter')
   await page.getByText('Wrote off 4 tablets of Paracetamol 500mg.').waitFor()
   expect(await held()).toMatchObject({ 'SOON-2': 20 })
+
+  // Another PC writes most of it off while the approver types.
+  await page.getByRole('button', { name: 'Write off from batch SOON-2' }).click()
+  await press(page, 'Tab', '4', 'Enter', '1', 'Enter', 'Enter', '407')
+  await page.getByLabel('PIN for Ama Mensah').waitFor()
+  const { stockItemId } = counter.goods
+  const { batches } = await pc.core.query({ type: 'stockItemBatches', stockItemId })
+  const batchId = batches.find(({ batchNumber }) => batchNumber === 'SOON-2')?.batchId ?? ''
+  const elsewhere = { stockItemId, batchId, quantity: 18 }
+  const approvalId = await pc.approve({ kind: 'stockAdjustment', ...elsewhere })
+  await pc.core.execute({ type: 'adjustStock', ...elsewhere, approvalId })
+  await press(page, '1', 'Enter')
+  await page.getByText('That is more than the batch holds on record.').waitFor()
+  await press(page, 'Escape', 'Escape', 'Escape')
+  await page.getByText('Batch SOON-2 of Paracetamol 500mg holds 2 tablets on record.').waitFor()
+  await press(page, 'Escape')
   await expectUsableInEveryWindow(page)
 })

@@ -203,7 +203,13 @@ test('a prescription medicine needs its patient, its prescriber, and a pharmacis
   await press(page, 'amox', 'Enter', 'F2', 'Enter')
   await hears('Who is this medicine for? Pick a Patient, or add one.')
   await expectUsableHere()
-  await press(page, 'Kwesi Boakye, 024 555 0190', 'Enter', 'Dr Owusu', 'Enter', 'Enter')
+  // The phone has no box of its own: typed after the name and Enter, it is the patient's all the same, and no doctor.
+  await press(page, 'Ama Darko', 'Enter', '024 555 0177', 'Enter')
+  await page.getByText('024 555 0177, New Patient').waitFor()
+  await press(page, '12', 'Enter')
+  await hears('Which doctor or clinic wrote the prescription?')
+  await page.getByRole('button', { name: 'Change', exact: true }).click()
+  await press(page, 'Kwesi Boakye, 024 555 0190', 'Enter', 'Backspace', 'Backspace', 'Dr Owusu', 'Enter', 'Enter')
   await page.getByRole('button', { name: 'Payment received' }).waitFor()
   await page.waitForTimeout(500) // sooner, an Enter belongs to the one before: nobody has seen the SMS yet
   await press(page, 'Enter')

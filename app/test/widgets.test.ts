@@ -471,6 +471,7 @@ test('days are picked from a few, or typed', async () => {
   for (const [typed, says] of [
     ['31042026', 'That date doesn’t exist. Type it as dd/mm/yyyy.'],
     ['05100999', 'That date doesn’t exist. Type it as dd/mm/yyyy.'],
+    ['010228', 'Type the whole date as dd/mm/yyyy, with four digits for the year.'],
   ] as const) {
     await press(page, 'Control+a', typed, 'Tab')
     await shows(says)
@@ -480,6 +481,10 @@ test('days are picked from a few, or typed', async () => {
   await press(page, 'Control+a', '05102026', 'Tab', '04102026', 'Tab')
   expect(await from.inputValue()).toBe('05/10/2026')
   await shows('Use 5 Oct 2026 or a later date.')
+  // Whoever goes back over the stroke corrects the day and the month.
+  await from.focus()
+  await press(page, 'End', ...Array(5).fill('ArrowLeft'), 'Backspace', 'Backspace', 'Backspace', '711')
+  expect(await from.inputValue()).toBe('07/11/2026')
   await page.getByRole('button', { name: 'Clear When' }).click()
   expect(await from.count()).toBe(0)
 })
@@ -544,7 +549,7 @@ test('a form sends what was typed, and puts nothing back that another PC changed
   await scan(page, '5603101500000')
   await page.getByRole('alert').getByText('That was a barcode.').waitFor()
   await press(page, 'Fridays ', 'Tab', '0510', 'Enter')
-  await page.getByRole('alert').getByText('That date doesn’t exist.').waitFor()
+  await page.getByRole('alert').getByText('Type the whole date').waitFor()
   await press(page, '05102026', 'Enter')
   await arrive()
   await page.getByRole('dialog').waitFor({ state: 'detached' })

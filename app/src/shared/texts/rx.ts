@@ -14,6 +14,8 @@ export const rx = {
     'Type their name or phone and pick them with ↑ ↓ and Enter. Someone new: their name, then their phone if they have one.',
   'rx.patientHintNoAdd':
     'Type their name or phone and pick them with ↑ ↓ and Enter. Adding a new Patient needs someone who sells on credit; with No prescription, a name typed is kept on its own.',
+  'rx.patientHintOthersAdd':
+    'Type their name or phone and pick them with ↑ ↓ and Enter. Adding a new Patient needs someone who sells on credit.',
   'rx.prescriber': 'Doctor or clinic on the prescription',
   'rx.prescriberPlaceholder': 'e.g. Dr Owusu, Asafo Clinic',
   'rx.reference': 'Prescription number',
@@ -43,4 +45,5 @@ export const rx = {
   'rx.problem.pin': 'A pharmacist must enter their PIN first.',
   'rx.problem.noPrescription': 'Controlled medicines need a prescription: the patient and the prescriber.',
   'rx.problem.notAllowedToAdd': 'You can’t add a Patient. Pick one from the list, or sell with No prescription.',
+  'rx.problem.othersAdd': 'You can’t add a Patient. Pick one from the list, or ask someone who sells on credit.',
 } as const satisfies Family<'rx'>

@@ -4,7 +4,7 @@ import { t } from '../../../shared/texts/index.ts'
 import { writerClient } from '../../kit/clients/writer-client.ts'
 import { Icon } from '../../kit/inputs/icon.tsx'
 import { PinPad } from '../../kit/inputs/pin-pad.tsx'
-import { refuseForm, useSending } from '../../kit/inputs/sending.ts'
+import { refuseForm, type SendingOptions, useSending } from '../../kit/inputs/sending.ts'
 import { SideDrawer } from '../../kit/inputs/side-drawer.tsx'
 import { cycleIndex } from '../../kit/keys/cycle-index.ts'
 import { isWritten } from '../../kit/keys/text-fields.ts'
@@ -24,6 +24,8 @@ interface ApprovalDrawerProps<Done> {
   confirmLabel: string
   requester: { staffMemberId: string; name: string }
   reasons?: readonly string[]
+  /** What to say when the writer refuses the action, by the refusal's code, where there is a better word for it here. */
+  sentences?: SendingOptions['sentences']
   /** Does the approved action. When that fails, the drawer says why, and stays. */
   onApproved: (approvalId: string) => Promise<Done>
   /** Closes the drawer. `done` is the answer of `onApproved`. */
@@ -39,6 +41,7 @@ export const ApprovalDrawer = <Done,>({
   confirmLabel,
   requester,
   reasons = PROTECTED_ACTIONS[action.kind].reasons,
+  sentences,
   onApproved,
   onDone,
   onCancel,
@@ -51,7 +54,11 @@ export const ApprovalDrawer = <Done,>({
   const [picked, pick] = useState<string | null>(null)
   const [pin, setPin] = useState('')
   const { approvers, failed, available, now, lock, readAgain } = useApprovers(action.kind)
-  const { busy, problem, say, send } = useSending({ otherProblem: 'approval.other', onRefused: () => setPin('') })
+  const { busy, problem, say, send } = useSending({
+    otherProblem: 'approval.other',
+    sentences,
+    onRefused: () => setPin(''),
+  })
 
   const said = note.trim()
   /**

@@ -30,6 +30,7 @@ export const useDateField = ({
   const [left, setLeft] = useState(false)
   const text = typed.day === value ? typed.text : typedFromDay(value)
   const wrong = dayWarning(text, { min, max })
+  const unfinished = text !== '' && wrong === null && value === '' ? t('date.unfinished') : null
 
   const take = (typing: string) => {
     const shown = typedDayOf(typing)
@@ -41,7 +42,7 @@ export const useDateField = ({
   }
 
   // Marks the box as invalid: a form must not send half a day as if the box were empty, nor a list be saved by it.
-  const unread = text !== '' && value === '' ? (wrong ?? t('date.doesNotExist')) : ''
+  const unread = value === '' ? (wrong ?? unfinished ?? '') : ''
   const box: ComponentProps<'input'> = {
     inputMode: 'numeric',
     maxLength: 10,
@@ -53,19 +54,20 @@ export const useDateField = ({
     value: text,
     'aria-invalid': refused || wrong !== null,
     'aria-describedby': `${warningId} ${describedBy}`,
-    onChange: ({ target }) => {
-      const before = typedDayOf(target.value.slice(0, target.selectionStart ?? undefined))
-      take(target.value)
+    onChange: ({ target, nativeEvent }) => {
       const shown = typedDayOf(target.value)
+      take(target.value)
       if (shown === target.value) return
       // The browser would put the caret at the end, and the digit that corrects another would be written there.
+      const before = typedDayOf(target.value.slice(0, target.selectionStart ?? undefined)).length
+      const goesBack = nativeEvent instanceof InputEvent && nativeEvent.inputType === 'deleteContentBackward'
+      const caret = shown[before] === '/' && !goesBack ? before + 1 : before
       target.value = shown
-      const caret = before.length + (/^\d\d(\/\d\d)?$/.test(before) && shown.length > before.length ? 1 : 0)
       target.setSelectionRange(caret, caret)
     },
     onBlur: () => setLeft(true),
   }
-  return { box, warning: left || refused ? wrong : null, warningId }
+  return { box, warning: left || refused ? (wrong ?? unfinished) : null, warningId }
 }
 
 export const DateField = (props: DateFieldProps) => {

@@ -42,6 +42,8 @@ export const problemText = (error: unknown, otherProblem: PlainMessageKey): stri
 export interface SendingOptions {
   /** Said of a failure that has no sentence of its own, in place of "That couldn't be saved". */
   otherProblem?: PlainMessageKey
+  /** What this form says of the writer's refusals, by their code, in place of the sentence for everywhere. */
+  sentences?: Readonly<Record<string, string>>
   /** The box that is wrong, by the code of the writer's refusal. */
   boxOf?: (code: string) => string
   /** Called after a refusal, before any key that was typed meanwhile reaches the form. */
@@ -56,6 +58,7 @@ export interface SendingOptions {
 
 export const useSending = ({
   otherProblem = 'error.tillOther',
+  sentences = {},
   boxOf,
   onRefused,
   dropsKeys,
@@ -70,8 +73,9 @@ export const useSending = ({
   const [problem, setProblem] = useState<FormProblem | null>(null)
 
   const problemOf = (error: unknown): FormProblem => {
-    const box = error instanceof FormRefusal ? error.box : boxOf?.(errorCodeOf(error))
-    return { text: problemText(error, otherProblem), box: box ?? null }
+    const code = errorCodeOf(error)
+    const box = error instanceof FormRefusal ? error.box : boxOf?.(code)
+    return { text: sentences[code] ?? problemText(error, otherProblem), box: box ?? null }
   }
 
   const run = async <Answer>(work: () => Promise<Answer>, done: (answer: Answer) => void): Promise<void> => {

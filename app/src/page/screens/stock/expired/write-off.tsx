@@ -37,14 +37,20 @@ export const WriteOff = ({ item, batch, session, onDone, onCancel }: WriteOffPro
   const form = useSending()
   useRefusedScan(() => form.say(t('writeOff.scanned')))
 
+  /** Some of it may have been sold or written off since the list was read. */
+  const readHeld = async (): Promise<number> => {
+    const { batches } = await writerClient.query({ type: 'stockItemBatches', stockItemId })
+    const now = batches.find(one => one.batchId === batchId)?.quantity ?? 0
+    hold(now)
+    return now
+  }
+
   const next = () =>
     form.send(async () => {
       const counted = countParts(units, draft)
       if (!counted.ok || counted.total === 0) return refuseForm(t('stock.count.empty'), 'count')
-      // Some of it may have been sold since the list was read: that is said before anybody approves it.
-      const { batches } = await writerClient.query({ type: 'stockItemBatches', stockItemId })
-      const now = batches.find(one => one.batchId === batchId)?.quantity ?? 0
-      hold(now)
+      // Said before anybody approves it.
+      const now = await readHeld()
       return counted.total > now ? refuseForm(t('writeOff.tooMany'), 'count') : counted.total
     }, approve)
 
@@ -60,6 +66,7 @@ export const WriteOff = ({ item, batch, session, onDone, onCancel }: WriteOffPro
         ]}
         confirmLabel={t('writeOff.confirm')}
         requester={session}
+        sentences={{ invalidQuantity: t('writeOff.tooMany') }}
         onApproved={async approvalId => {
           const adjustment = { adjustmentId, stockItemId, batchId, quantity, approvalId }
           await writerClient.execute({ type: 'adjustStock', ...adjustment })
@@ -70,7 +77,10 @@ export const WriteOff = ({ item, batch, session, onDone, onCancel }: WriteOffPro
           })
         }}
         onDone={onDone}
-        onCancel={() => approve(null)}
+        onCancel={() => {
+          approve(null)
+          readHeld().catch(() => {}) // it is read again before the next approval
+        }}
       />
     )
   }

@@ -66,7 +66,11 @@ const BOXES = ['patient', 'prescriber', 'reference', 'pin'] as const
 export const previousRxBox = (box: PrescriptionDraft['box']): PrescriptionDraft['box'] | null =>
   BOXES[BOXES.indexOf(box) - 1] ?? null
 
-export type RxProblem = 'patientNeeded' | 'prescriberNeeded' | 'pinNeeded' | 'noPrescriptionRefused' | 'notAllowedToAdd'
+export type RxProblem =
+  'patientNeeded' | 'prescriberNeeded' | 'pinNeeded' | 'noPrescriptionRefused' | 'notAllowedToAdd' | 'othersAdd'
+
+/** Whether somebody can have written a prescription under this name: a number alone is the patient's phone. */
+export const isPrescriber = (text: string): boolean => !/^[\d +]*$/.test(text)
 
 /** The draft with how it was finished, or what is still missing. */
 export const finishRx = (
@@ -76,7 +80,7 @@ export const finishRx = (
 ): PrescriptionDraft | RxProblem => {
   if (done === 'noPrescription') return needs.pharmacist ? 'noPrescriptionRefused' : { ...draft, done }
   if (!draft.patient) return 'patientNeeded'
-  if (draft.prescriberText.trim() === '') return 'prescriberNeeded'
+  if (!isPrescriber(draft.prescriberText)) return 'prescriberNeeded'
   return needs.pharmacist && !draft.authorisation ? 'pinNeeded' : { ...draft, done }
 }
 
@@ -89,6 +93,13 @@ export const patientFromText = (text: string): { name: string; phone: string | n
   const name = (phone ? typed.slice(0, phone.index) : typed).trim()
   if (/^[\d +]*$/.test(name)) return null
   return { name: name.slice(0, PATIENT_NAME_MAX), phone: phone?.[1]?.slice(0, PATIENT_PHONE_MAX) ?? null }
+}
+
+/** A new patient's phone, typed a box too late: after their name and Enter. Null for anything else. */
+export const withLatePhone = ({ patient, prescriberText }: PrescriptionDraft): Partial<PrescriptionDraft> | null => {
+  const phone = prescriberText.trim().slice(0, PATIENT_PHONE_MAX)
+  if (patient?.kind !== 'new' || patient.phone || !/^\+?\d[\d ]{5,}\d$/.test(phone)) return null
+  return { patient: { ...patient, phone }, prescriberText: '' }
 }
 
 /** What the sale's record says of it. */

@@ -15,11 +15,11 @@ interface RxFieldProps {
 }
 
 export const RxFields = (props: RxFieldProps) => {
-  const { rx, mayAdd } = props.prescription
+  const { rx, patientHint } = props.prescription
   return (
     <>
       {rx.patient ? <PickedPatient {...props} patient={rx.patient} /> : <PatientBox {...props} />}
-      {!rx.patient && <p className="help rx-hint">{mayAdd ? t('rx.patientHint') : t('rx.patientHintNoAdd')}</p>}
+      {!rx.patient && <p className="help rx-hint">{patientHint}</p>}
       <PrescriberBox {...props} />
       <RxBox
         {...props}

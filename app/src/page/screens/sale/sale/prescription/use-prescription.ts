@@ -10,11 +10,13 @@ import type { Sale } from '../sale-state.ts'
 import {
   type DraftPatient,
   finishRx,
+  isPrescriber,
   type PrescriptionDraft,
   patientFromText,
   previousRxBox,
   RX_DRAFT_EMPTY,
   type RxProblem,
+  withLatePhone,
 } from './prescription-draft.ts'
 
 const { query, execute } = writerClient
@@ -34,6 +36,7 @@ const PROBLEMS = {
   pinNeeded: 'rx.problem.pin',
   noPrescriptionRefused: 'rx.problem.noPrescription',
   notAllowedToAdd: 'rx.problem.notAllowedToAdd',
+  othersAdd: 'rx.problem.othersAdd',
 } as const satisfies Record<RxProblem, string>
 
 /** Whoever is on duty is most likely standing here. */
@@ -49,6 +52,11 @@ export const usePrescription = (sale: Sale) => {
   const [checking, setChecking] = useState(false)
   const busy = checking || sale.recording
   const mayAdd = session.permissions.includes('sellOnCredit')
+
+  /** What those are told who add no patients: with a pharmacist's PIN there is no sale without a prescription. */
+  const withoutAdding = needs.pharmacist
+    ? ({ hint: 'rx.patientHintOthersAdd', problem: 'othersAdd' } as const)
+    : ({ hint: 'rx.patientHintNoAdd', problem: 'notAllowedToAdd' } as const)
 
   const text = patientText.trim()
   const searching = box === 'patient' && !patient && text !== ''
@@ -112,13 +120,15 @@ export const usePrescription = (sale: Sale) => {
     if (picked) return pickPatient({ kind: 'existing', ...pickedFields(picked) })
     if (!typed) return refuse('patientNeeded')
     if (toAdd) pickPatient({ kind: 'new', ...toAdd })
-    else refuse('notAllowedToAdd')
+    else refuse(withoutAdding.problem)
   }
 
   const nextOfPrescriber = () => {
     const picked = names[highlight - 1]
+    const latePhone = withLatePhone(rx)
     if (picked !== undefined) pickPrescriber(picked)
-    else if (wanted === '') refuse('prescriberNeeded')
+    else if (latePhone) edit(latePhone)
+    else if (!isPrescriber(wanted)) refuse('prescriberNeeded')
     else edit({ box: 'reference' })
   }
 
@@ -131,7 +141,7 @@ export const usePrescription = (sale: Sale) => {
     if (box === 'patient') nextOfPatient()
     else if (box === 'prescriber') nextOfPrescriber()
     else if (!patient) refuse('patientNeeded', { box: 'patient', highlight: 0 })
-    else if (prescriberText.trim() === '') refuse('prescriberNeeded', { box: 'prescriber', highlight: 0 })
+    else if (!isPrescriber(prescriberText)) refuse('prescriberNeeded', { box: 'prescriber', highlight: 0 })
     else if (needs.pharmacist && !rx.authorisation) edit({ box: 'pin', pin: '' })
     else finish('prescription')
   }
@@ -182,7 +192,7 @@ export const usePrescription = (sale: Sale) => {
     rx,
     busy,
     checking,
-    mayAdd,
+    patientHint: t(mayAdd ? 'rx.patientHint' : withoutAdding.hint),
     patients: { rows: found.rows, more: found.total - found.rows.length, toAdd, read: patients },
     names,
     landed,
