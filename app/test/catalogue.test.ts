@@ -3,7 +3,7 @@ import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
 import { chanceOf, makeCatalogue } from '@corvessa/testing'
 import type { Browser, Locator } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { expectUsableInEveryWindow, press, scan } from './counter.ts'
+import { expectUsableInEveryWindow, press, scan, untilRead } from './counter.ts'
 import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
 
@@ -202,7 +202,7 @@ test('a group is moved to the top, filled and named by keyboard', async () => {
   await focus('Delete Baby care')
   await press(page, 'Enter')
   await page.getByRole('alertdialog', { name: 'Delete Baby care?' }).waitFor()
-  await page.waitForTimeout(500) // sooner, an Enter belongs to the press that asked
+  await untilRead(page) // sooner, an Enter belongs to the press that asked
   await press(page, 'Enter')
   await heading(before[0]!)
   await focused(page.getByRole('searchbox'))
@@ -227,7 +227,7 @@ test('a large group hides nothing once a product was taken out of it', async () 
     .click()
   const takeOut = (name: string) => page.getByRole('button', { name: `Take ${name} out of Baby care` })
   await takeOut('Soap 10').waitFor()
-  await page.waitForTimeout(600) // the list is read
+  await untilRead(page) // the list is read
   // A click that comes as the rows move up was aimed at "Soap 11". The row that is there now stays in the group.
   const clicked = takeOut('Soap 11').evaluate(button => {
     const { x, y } = button.getBoundingClientRect()
@@ -279,7 +279,7 @@ test('thirty merges are decided one by one, and a double press decides no second
   // After a decision the list begins at its first page again, where nobody has looked at a row yet.
   await press(page, 'PageDown')
   await said('26–29 of 29')
-  await page.waitForTimeout(600) // sooner, a press was meant for the rows before
+  await untilRead(page) // sooner, a press was meant for the rows before
   await press(page, 'Enter')
   await said('1–25 of 28')
   await focused(page.getByRole('searchbox'))
@@ -314,7 +314,7 @@ test('a price or pack that was decided elsewhere meanwhile is not said to be dec
   await refused('That price has changed, or was looked over already. The list now shows what is left.')
   await said('1–3 of 3')
   await page.getByRole('button', { name: 'Mark this page as looked over' }).focus()
-  await page.waitForTimeout(500)
+  await untilRead(page)
   await press(page, 'Enter')
   await said('3 prices marked as looked over.')
 
@@ -341,7 +341,7 @@ test('a price or pack that was decided elsewhere meanwhile is not said to be dec
   await press(page, 'Enter')
   await refused("The catalogue's Pack Levels for this product changed again, or were decided already.")
   await said('1–1 of 1')
-  await page.waitForTimeout(600)
+  await untilRead(page)
   await press(page, 'Enter')
   await said(`${changes[1]!.name} ${changes[1]!.strength} keeps its own Pack Levels.`)
   expect(await core.query({ type: 'packLevelChanges', declined: true })).toMatchObject({ total: 1 })

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { openTill, sell, stockShelves } from '@corvessa/testing'
 import { openReceiptPrinter, type ReceiptPrinter } from '@corvessa/testing/paper'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Counter, expectUsableInEveryWindow, press, scan, startCounter } from './counter.ts'
+import { type Counter, expectUsableInEveryWindow, press, scan, startCounter, untilRead } from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
 
 let userData: string
@@ -40,7 +40,7 @@ test('a till is closed by keyboard: it is counted blind, and then says what is m
   const says = (text: string) => page.getByText(text).waitFor()
   const leaveSale = async () => {
     await heading('There is an ongoing sale')
-    await page.waitForTimeout(500) // sooner, an Enter belongs to the press that asked
+    await untilRead(page) // sooner, an Enter belongs to the press that asked
     await press(page, 'Enter')
   }
 
@@ -120,14 +120,14 @@ test('a till is closed by keyboard: it is counted blind, and then says what is m
   // A double Enter asks, and doesn't answer.
   await press(page, ...Array(10).fill('Enter'))
   await says('The count can’t be changed once the till is closed.')
-  await page.waitForTimeout(500)
+  await untilRead(page)
   // An Enter too many doesn't close the result.
   await press(page, 'Enter', 'Enter')
 
   await heading('Short by GHS 0.50')
   await says('1 MoMo payment (GHS 5.00) has no MoMo Reference.')
   await expectUsableInEveryWindow(page)
-  await page.waitForTimeout(500)
+  await untilRead(page)
   await press(page, 'Enter')
   await heading('Who’s at the counter?')
   await press(page, 'ama', 'Enter', '4071', 'Enter')

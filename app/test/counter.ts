@@ -1,7 +1,7 @@
 /** A counter for one test: the running program, on a PC that was set up without the cloud and has nobody yet. */
 import { type RunningProgram, startProgram } from '@corvessa/testing/program'
 import axe from 'axe-core'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect } from 'vitest'
 import '../src/page/kit/clients/bridges.ts'
 import { program as file, setUpPc } from '../src/testing.ts'
@@ -69,6 +69,44 @@ export const scan = async (page: Page, code: string, end = ['Enter'], keyMs = 10
   await keyboard.detach()
 }
 
+/**
+ * Waits until somebody can have read what the page has come to show: it stands still, and so does the focus. A press that
+ * comes sooner belongs to what stood there before.
+ */
+export const untilRead = (page: Page): Promise<void> =>
+  page.evaluate(
+    () =>
+      new Promise<void>(resolve => {
+        let timer: ReturnType<typeof setTimeout>
+        const begin = () => {
+          clearTimeout(timer)
+          timer = setTimeout(done, 450)
+        }
+        const changes = new MutationObserver(begin)
+        const done = () => {
+          changes.disconnect()
+          window.removeEventListener('focusin', begin)
+          resolve()
+        }
+        changes.observe(document, { attributes: true, characterData: true, childList: true, subtree: true })
+        window.addEventListener('focusin', begin)
+        begin()
+      }),
+  )
+
+/** Brings it into sight. What is drawn anew at that moment is looked for again. */
+export const bringIntoSight = async (part: Locator): Promise<void> => {
+  const isThere = await part.evaluate(element => {
+    element.scrollIntoView({ block: 'center' })
+    return element.isConnected
+  })
+  if (!isThere) await bringIntoSight(part)
+}
+
+/** Where it stands on the page. */
+export const placeOf = async (part: Locator): Promise<{ x: number; y: number; width: number; height: number }> =>
+  (await part.boundingBox()) ?? placeOf(part)
+
 /** The usual window, the smallest, and the usual one at 150 % scaling. */
 export const WINDOWS = [
   { width: 911, height: 464 },
@@ -78,7 +116,7 @@ export const WINDOWS = [
 
 /** Expects that everybody can use what the page shows now, also with a screen reader. */
 export const expectUsable = async (page: Page): Promise<void> => {
-  await page.evaluate(axe.source)
+  if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source)
   const faults: unknown = await page.evaluate(
     'axe.run().then(({ violations }) => violations.map(({ id, nodes }) => [id, ...nodes.map(({ target }) => target.join())]))',
   )

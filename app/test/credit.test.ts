@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { openTill, sell, stockShelves } from '@corvessa/testing'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Counter, expectUsableInEveryWindow, holdDown, press, scan, startCounter } from './counter.ts'
+import { type Counter, expectUsableInEveryWindow, holdDown, press, scan, startCounter, untilRead } from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
 
 let userData: string
@@ -119,7 +119,7 @@ test('a repayment is what somebody paid: some of what is owed, and then the rest
   await press(page, 'Backspace', 'Backspace')
   await page.getByRole('button', { name: 'Take GHS 50.00' }).waitFor()
   await pc.core.execute({ type: 'recordRepayment', creditAccountId, amount: 5000, method: 'momo' })
-  await page.waitForTimeout(500) // sooner, an Enter belongs to the press that opened it
+  await untilRead(page) // sooner, an Enter belongs to the press that opened it
   await press(page, 'Enter')
   await refused('That’s more than the account owes.')
   await press(page, 'Escape')

@@ -6,7 +6,7 @@ import { stockShelves } from '@corvessa/testing'
 import { openReceiptPrinter, type ReceiptPrinter } from '@corvessa/testing/paper'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Counter, press, startCounter } from './counter.ts'
+import { type Counter, press, startCounter, untilRead } from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
 
 let userData: string
@@ -88,7 +88,7 @@ test('a cashier’s day, from the float to a close that is short by GHS 0.50', a
   await says('Type or scan to start the next Sale')
   await press(page, '4 gauze', 'Enter', 'F3', 'asante', 'Enter')
   await says('Asante family now owes GHS 20.00')
-  await page.waitForTimeout(500) // sooner, a key belongs to the press that completed the sale
+  await untilRead(page) // sooner, a key belongs to the press that completed the sale
   await press(page, 'Escape')
   await says('Tap a tile, type or scan to start a Sale')
 
@@ -127,13 +127,13 @@ test('a cashier’s day, from the float to a close that is short by GHS 0.50', a
   // No 200s and no 100s, a 50 and two 20s, and coins.
   await press(page, 'Enter', 'Enter', '1', 'Enter', '2', 'Enter', 'Enter', 'Enter', 'Enter', 'Enter', '1.50', 'Enter')
   await says('The count can’t be changed once the till is closed.')
-  await page.waitForTimeout(500) // sooner, a key belongs to the press that asked
+  await untilRead(page) // sooner, a key belongs to the press that asked
   await press(page, 'Enter')
   await heading('Short by GHS 0.50')
   expect(await page.getByRole('dialog').innerText()).toMatch(/Expected\s+GHS\s+92.00\s+Counted\s+GHS\s+91.50/)
   // For the float, a cash sale, two returns, a repayment, a payout and the count; not for what went on or off the account.
   expect(printer.jobs.filter(job => Buffer.from(job).includes(Buffer.of(0x1b, 0x70)))).toHaveLength(7)
-  await page.waitForTimeout(500) // and to the one that closed it
+  await untilRead(page) // and to the one that closed it
   await press(page, 'Enter')
   await heading('Who’s at the counter?')
 })

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { openTill } from '@corvessa/testing'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Counter, expectUsableInEveryWindow, press, scan, startCounter } from './counter.ts'
+import { type Counter, expectUsableInEveryWindow, press, scan, startCounter, untilRead } from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
 
 let userData: string
@@ -108,7 +108,7 @@ test('who took over on another PC stays on duty, until this PC has named them', 
   await press(page, '3', '3')
   await page.getByRole('alert').filter({ hasText: 'Somebody else is on duty by now.' }).waitFor()
   expect(await core.query({ type: 'pharmacistOnDuty' })).toMatchObject({ name: 'Kofi Addo' })
-  await page.waitForTimeout(1000)
+  await untilRead(page)
   await press(page, '3')
   await page.getByRole('button', { name: 'Pharmacist on Duty: No pharmacist on duty' }).waitFor()
 })

@@ -4,7 +4,7 @@
 import { sell } from '@corvessa/testing'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { expectUsable, press } from './counter.ts'
+import { expectUsable, press, untilRead } from './counter.ts'
 import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
 
@@ -57,7 +57,7 @@ test('a controlled medicine is sold though nothing could be read at first', asyn
   await press(page, '4071', 'Enter')
   await failed()
   unread.delete('creditAccounts')
-  await page.waitForTimeout(500) // sooner, a key belongs to the press that opened the payment
+  await untilRead(page) // sooner, a key belongs to the press that opened the payment
   await press(page, 'Enter')
   await page.getByRole('button', { name: /Asante family/ }).waitFor()
   await press(page, 'Enter')

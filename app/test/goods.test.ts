@@ -5,8 +5,8 @@ import path from 'node:path'
 import { gtinOf, stockShelves } from '@corvessa/testing'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { expectUsableInEveryWindow, press, scan, startCounter } from './counter.ts'
-import { pageCore, setUpOwner } from './page-core.ts'
+import { expectUsableInEveryWindow, press, scan, startCounter, untilRead } from './counter.ts'
+import { askWriter, pageCore, setUpOwner } from './page-core.ts'
 import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
 
@@ -57,7 +57,7 @@ test('a delivery of ten lines is typed in on credit', async () => {
   await press(page, '4006381333931', 'Enter')
   const add = async (name: string) => {
     await said(`Add “${name}” as a new Supplier`)
-    await page.waitForTimeout(500) // it is read
+    await untilRead(page) // it is read
     await press(page, 'Enter')
     await page.getByRole('heading', { name: 'Add a Supplier' }).waitFor()
     await press(page, 'Enter')
@@ -97,7 +97,7 @@ test('a delivery of ten lines is typed in on credit', async () => {
   await press(page, 'Enter', 'hone', 'Enter')
   await page.getByLabel('Packs, line 2').waitFor()
   await page.getByLabel('Expiry, line 1').fill('30022030')
-  await page.waitForTimeout(500) // it is read
+  await untilRead(page) // it is read
   await page.getByRole('button', { name: 'Remove line 1, Gauze' }).click()
   await page.getByRole('button', { name: 'Remove line 1, Honey' }).waitFor()
 })
@@ -234,15 +234,24 @@ test('nobody hears that a delivery is recorded, since the program is killed or t
     press(page, invoice, 'Tab', 'Tab', 'gauz', 'Enter', '3', 'Enter', 'NEW', 'Enter', '31122030', 'Enter', '2')
   await openDeliveries(first.page)
   await typeDelivery(first.page, 'INV-7')
-  await first.page.waitForTimeout(600) // the form is kept by then
-  // The page sends the delivery, and is then too busy to get any answer.
-  const deaf = first.page.getByRole('button', { name: 'Record Delivery' }).evaluate((button: HTMLElement) => {
-    button.click()
-    for (const until = Date.now() + 30_000; Date.now() < until; );
+  const draft = () => askWriter(first.page, { kind: 'draft', request: { type: 'read', draft: 'delivery' } })
+  await expect.poll(async () => JSON.stringify(await draft())).toContain('INV-7')
+  // The page sends the delivery, and never hears that it is recorded.
+  await first.page.evaluate(() => {
+    const { set } = Map.prototype
+    Map.prototype.set = function (request: unknown, hear: unknown) {
+      if (typeof hear !== 'function') return set.call(this, request, hear)
+      return set.call(this, request, (answer: { result?: { deliveryId?: string } } | undefined) => {
+        if (!answer?.result?.deliveryId) hear(answer)
+      })
+    }
   })
-  await Promise.race([deaf, new Promise(resolve => setTimeout(resolve, 3000))])
+  await first.page.getByRole('button', { name: 'Record Delivery' }).click()
+  const [gauze] = await pageCore(first.page).core.query({ type: 'searchStockItems', text: 'gauze' })
+  const stocked = { type: 'stockItemQuantity', stockItemId: gauze?.stockItemId ?? '' } as const
+  await expect.poll(() => pageCore(first.page).core.query(stocked)).toBe(1030)
   first.program.process.kill('SIGKILL')
-  await Promise.allSettled([deaf, first.program.stop()])
+  await first.program.stop()
 
   const { program, page } = await startCounter(userData)
   await page.getByRole('button', { name: 'Ama Mensah' }).waitFor()
@@ -251,8 +260,6 @@ test('nobody hears that a delivery is recorded, since the program is killed or t
   await openDeliveries(page)
   await page.getByText('Delivery recorded: 1 batch from invoice INV-7.').waitFor()
   expect(await page.getByLabel('Supplier invoice number').inputValue()).toBe('')
-  const [item] = await pageCore(page).core.query({ type: 'searchStockItems', text: 'gauze' })
-  const stocked = { type: 'stockItemQuantity', stockItemId: item?.stockItemId ?? '' } as const
   expect(await pageCore(page).core.query(stocked)).toBe(1030)
 
   // Somebody who leaves for a customer at once, and comes back, also sees that the delivery is recorded.

@@ -5,7 +5,7 @@ import path from 'node:path'
 import type { RunningProgram } from '@corvessa/testing/program'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { expectUsableInEveryWindow, press, startCounter } from './counter.ts'
+import { expectUsableInEveryWindow, placeOf, press, startCounter, untilRead } from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
 import { openBrowser } from './plain-page.ts'
 import { type StockRow, writeStockWorkbook } from './stock-workbook.ts'
@@ -34,7 +34,7 @@ const pressOn = async (page: Page, name: string) => {
 const read = async (page: Page, row: string) => {
   await page.getByRole('heading', { name: row, exact: true }).waitFor()
   await page.getByRole('button', { name: 'Leave this row out', exact: true, disabled: false }).waitFor()
-  await page.waitForTimeout(600)
+  await untilRead(page)
 }
 
 const openImport = async (page: Page) => {
@@ -142,7 +142,7 @@ test('everybody can use the import in each of its phases', async () => {
   await expectUsableInEveryWindow(page)
   await strip.click()
   // A second click half a second later doesn't close the result.
-  const { x, y } = (await page.getByRole('button', { name: 'Import 1 row', disabled: false }).boundingBox())!
+  const { x, y } = await placeOf(page.getByRole('button', { name: 'Import 1 row', disabled: false }))
   await page.mouse.click(x + 10, y + 10)
   await page.waitForTimeout(500)
   await page.mouse.click(x + 10, y + 10)

@@ -11,7 +11,7 @@ import { type RunningProgram, startProgram } from '@corvessa/testing/program'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { program as file } from '../src/testing.ts'
-import { press } from './counter.ts'
+import { press, untilRead } from './counter.ts'
 import { signInAtCounter } from './owners-pc.ts'
 import { askWriter, pageCore } from './page-core.ts'
 
@@ -273,7 +273,7 @@ test('the till of a PC that is gone is still open, and its cash is counted from 
   await press(third, '104', 'Enter')
   const close = third.getByRole('button', { name: 'Close with GHS 104.00' })
   await close.waitFor()
-  await third.waitForTimeout(500) // sooner, a press belongs to the one that asked
+  await untilRead(third) // sooner, a press belongs to the one that asked
   await close.click()
   await third.getByText('Closed here: GHS 104.00 counted, GHS 115.00 expected from what reached this PC.').waitFor()
   await third.getByRole('button', { name: 'Till short by GHS 11.00' }).waitFor()

@@ -2,7 +2,7 @@
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { NOT_REGISTERED } from '../src/shared/backups.ts'
-import { expectUsableInEveryWindow, holdDown, press } from './counter.ts'
+import { expectUsableInEveryWindow, holdDown, press, untilRead } from './counter.ts'
 import { openEventfulPharmacy } from './eventful-pharmacy.ts'
 import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
@@ -62,7 +62,7 @@ test('missing MoMo References are typed in a row, and the exceptions seen one by
   const markSeen = page.getByRole('button', { name: 'Mark seen' })
   for (let left = 10; left > 0; left--) {
     await page.getByText(`${left} of ${left}`).waitFor()
-    await page.waitForTimeout(550) // to see which one it is now
+    await untilRead(page) // to see which one it is now
     await markSeen.focus()
     if (left === 10) {
       // A Tab that comes before the answer goes on from the next one, too.
@@ -122,7 +122,7 @@ test('an exception that holds no more goes when it is marked seen, and the next 
   await kind.selectOption('Every kind')
   await page.getByRole('button', { name: 'Till short by' }).click()
   await pc.db.deleteFrom('exceptions').where('kind', '=', 'tillVariance').execute()
-  await page.waitForTimeout(550) // to see which one it is
+  await untilRead(page) // to see which one it is
   await page.getByRole('button', { name: 'Mark seen' }).click()
   await page.getByText('9 of 9').waitFor()
   await page.getByRole('heading', { name: 'Price change on' }).waitFor()

@@ -7,7 +7,7 @@ import { openReceiptPrinter, type ReceiptPrinter } from '@corvessa/testing/paper
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { HardwareRequest } from '../src/shared/hardware.ts'
-import { type Counter, expectUsable, press, scan, startCounter, WINDOWS } from './counter.ts'
+import { type Counter, expectUsable, press, scan, startCounter, untilRead, WINDOWS } from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
 
 let userData: string
@@ -171,7 +171,7 @@ test('a customer is added and buys on credit; over the limit a manager is asked;
   await scan(page, strip)
   await press(page, 'F3', 'Efua')
   await page.getByRole('button', { name: 'Add “Efua” as a Credit Account' }).waitFor()
-  await page.waitForTimeout(450) // sooner nobody has read that there is none
+  await untilRead(page) // sooner nobody has read that there is none
   await press(page, 'Enter')
   await page.getByRole('button', { name: 'Efua', pressed: true }).waitFor()
   await press(page, 'Enter')
@@ -211,7 +211,7 @@ test('a prescription medicine needs its patient, its prescriber, and a pharmacis
   await page.getByRole('button', { name: 'Change', exact: true }).click()
   await press(page, 'Kwesi Boakye, 024 555 0190', 'Enter', 'Backspace', 'Backspace', 'Dr Owusu', 'Enter', 'Enter')
   await page.getByRole('button', { name: 'Payment received' }).waitFor()
-  await page.waitForTimeout(500) // sooner, an Enter belongs to the one before: nobody has seen the SMS yet
+  await untilRead(page) // sooner, an Enter belongs to the one before: nobody has seen the SMS yet
   await press(page, 'Enter')
   await done().getByText('Dispensed for Kwesi Boakye, No pharmacist').waitFor()
   await done().getByText('No MoMo Reference yet').waitFor()
@@ -219,7 +219,7 @@ test('a prescription medicine needs its patient, its prescriber, and a pharmacis
   await pc.core.execute({ type: 'setPharmacySettings', requirePharmacistForClassA: true })
   // This counter hears of it when a sale is refused, and offers "No prescription" no more.
   await press(page, 'amox', 'Enter', 'F1', 'F6')
-  await page.waitForTimeout(500) // sooner, an Enter belongs to the one before
+  await untilRead(page) // sooner, an Enter belongs to the one before
   await press(page, 'Enter')
   await hears('This needs a prescription: the patient and the prescriber.')
   await page.getByRole('button', { name: 'No prescription' }).waitFor({ state: 'detached' })
@@ -238,7 +238,7 @@ test('a prescription medicine needs its patient, its prescriber, and a pharmacis
   await page.getByText('6 capsules').waitFor()
   await press(page, '4071', 'Enter', 'Enter')
   await page.getByText('For Kwesi Boakye, Dr Owusu').waitFor()
-  await page.waitForTimeout(500) // sooner, an Enter belongs to the PIN
+  await untilRead(page) // sooner, an Enter belongs to the PIN
   await press(page, 'Enter')
   await done().getByText('Dispensed for Kwesi Boakye, Pharmacist Ama Mensah').waitFor()
 })

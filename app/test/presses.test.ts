@@ -11,7 +11,7 @@ import { canHaveScreen, openScreen, type Screen } from '@corvessa/testing/screen
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { program as file, setUpPc } from '../src/testing.ts'
-import { press } from './counter.ts'
+import { placeOf, press } from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
 
 let userData: string
@@ -56,7 +56,7 @@ const buttonNamed = (name: string | RegExp) => page.getByRole('button', { name }
 
 /** By the mouse itself, as the browser hears it. */
 const doubleClick = async (name: string | RegExp) => {
-  const { x, y, width, height } = (await buttonNamed(name).boundingBox())!
+  const { x, y, width, height } = await placeOf(buttonNamed(name))
   const left = await page.evaluate(() => window.screenX + (window.outerWidth - window.innerWidth) / 2)
   const top = await page.evaluate(() => window.screenY + window.outerHeight - window.innerHeight)
   const at = [left + x + width / 2, top + y + height / 2].map(place => String(Math.round(place)))

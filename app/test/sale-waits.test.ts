@@ -4,7 +4,7 @@ import { chanceOf, openStaffedPcs, openTill, type StaffedPc, sell } from '@corve
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { WriterRequest } from '../src/shared/writer-requests.ts'
-import { expectUsable, press, scan } from './counter.ts'
+import { expectUsable, press, scan, untilRead } from './counter.ts'
 import { openBrowser, openCounterPage } from './plain-page.ts'
 
 type Command = Parameters<StaffedPc['core']['execute']>[0]
@@ -252,7 +252,7 @@ test('a till that has come to be somebody else’s is counted first, and the bas
   await pc.core.execute({ type: 'setPharmacySettings', splitTillAtHandover: true })
   await pc.signIn('seller')
   await press(page, 'F1')
-  await page.waitForTimeout(500) // sooner, an Enter belongs to the F1
+  await untilRead(page) // sooner, an Enter belongs to the F1
   await press(page, 'Enter')
   await page.getByRole('heading', { name: /till is still open$/ }).waitFor()
   await page.getByRole('button', { name: /^Count/ }).click()

@@ -6,7 +6,17 @@ import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
 import { openTill, stockShelves } from '@corvessa/testing'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { type Counter, expectUsableInEveryWindow, holdDown, press, scan, startCounter, WINDOWS } from './counter.ts'
+import {
+  type Counter,
+  expectUsableInEveryWindow,
+  holdDown,
+  placeOf,
+  press,
+  scan,
+  startCounter,
+  untilRead,
+  WINDOWS,
+} from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
 
 let userData: string
@@ -99,14 +109,14 @@ test('a key held down is one press, and a press on a button that Tab has reached
 
 test('a double click is one press: its second half is not for what the first has brought up', async () => {
   const doubleClick = async (name: RegExp) => {
-    const { x, y, width, height } = (await page.getByRole('button', { name }).last().boundingBox())!
+    const { x, y, width, height } = await placeOf(page.getByRole('button', { name }).last())
     await page.mouse.dblclick(x + width / 2, y + height / 2, { delay: 50 })
   }
   await pc.core.execute({ type: 'addCreditAccount', name: 'Adom Transport' })
   const before = await sales()
   await scan(page, paracetamol)
   await lines().first().waitFor()
-  await page.waitForTimeout(550) // to see where it stands
+  await untilRead(page) // to see where it stands
   await doubleClick(/^One more strip/)
   await expect.poll(lineTexts).toEqual(['Paracetamol 500mg 3 GHS 7.50 strip, GHS 2.50'])
   for (const [keys, button, opens] of [
@@ -139,7 +149,7 @@ test('a double click is one press: its second half is not for what the first has
 test('a click beside the change leads back to the tiles, and the next one there presses the tile', async () => {
   await scan(page, paracetamol)
   await press(page, 'Enter', 'Enter')
-  const { x, y } = (await page.getByRole('button', { name: /^Paracetamol 500mg, add/ }).boundingBox())!
+  const { x, y } = await placeOf(page.getByRole('button', { name: /^Paracetamol 500mg, add/ }))
   await page.getByText('Type or scan to start the next Sale').waitFor()
   await page.mouse.click(x + 20, y + 20)
   await page.waitForTimeout(600) // sooner it would be a double click
@@ -149,9 +159,9 @@ test('a click beside the change leads back to the tiles, and the next one there 
 
 test('a pointer that rests where the matches appear picks none of them', async () => {
   await press(page, 'parac')
-  const second = await page.getByRole('button', { name: 'Paracetamol 120mg/5ml, add one bottle' }).boundingBox()
+  const second = await placeOf(page.getByRole('button', { name: 'Paracetamol 120mg/5ml, add one bottle' }))
   await press(page, 'Escape')
-  await page.mouse.move(second!.x + 20, second!.y + 20)
+  await page.mouse.move(second.x + 20, second.y + 20)
   await press(page, 'parac', 'Enter')
   await expect.poll(lineTexts).toEqual(['Paracetamol 500mg 1 GHS 2.50 strip, GHS 2.50'])
 })
@@ -170,7 +180,7 @@ test('a quantity is typed over; a scan into its box is another product', async (
   await quantity.click()
   await press(page, '0', 'Enter')
   await expect.poll(lineTexts).toHaveLength(1)
-  await page.waitForTimeout(600) // a sooner click was aimed at the line that has gone
+  await untilRead(page) // a sooner click was aimed at the line that has gone
   await page.getByRole('button', { name: /^Type a new quantity of strip of Cetirizine/ }).click()
   await press(page, '4')
   await scan(page, paracetamol) // without an Enter before it

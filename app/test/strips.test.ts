@@ -2,7 +2,7 @@
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { UpdateView } from '../src/shared/updates.ts'
-import { expectUsable, press } from './counter.ts'
+import { expectUsable, press, untilRead } from './counter.ts'
 import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
 
@@ -156,7 +156,7 @@ test('a PC that was retired records the sale under way and begins no other; its 
   /** A double Enter asks, and doesn't answer. */
   const askAndConfirm = async () => {
     await press(page, 'Enter')
-    await page.waitForTimeout(500)
+    await untilRead(page)
     await press(page, 'Enter')
   }
   await askAndConfirm()

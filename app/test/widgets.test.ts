@@ -2,7 +2,7 @@ import path from 'node:path'
 import type { Browser, Page } from 'playwright-core'
 import { build } from 'vite'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { expectUsable, holdDown, press, scan } from './counter.ts'
+import { expectUsable, holdDown, placeOf, press, scan, untilRead } from './counter.ts'
 import { openBrowser, pageAddress, showPage } from './plain-page.ts'
 
 const files = new Map<string, string | Buffer>()
@@ -129,7 +129,7 @@ test.each(PRESSES)('of the presses %s are heard: %s', async (presses, heard) => 
   for (const one of presses.split(', ')) {
     const [, name = '', edge, far, pause] = /^(\w+)(?:([+-])(\d+))? (\d+)$/.exec(one)!
     if (edge) {
-      const { x, y, width } = (await page.getByRole('button', { name }).boundingBox())!
+      const { x, y, width } = await placeOf(page.getByRole('button', { name }))
       const touchPoints = [{ x: edge === '+' ? x + Number(far) : x + width - Number(far), y: y + 10 }]
       const timestamp = now / 1000
       await screen.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints, timestamp })
@@ -577,13 +577,13 @@ test('what is looked for is picked by name and Enter, scanned, or added', async 
   const first = page.getByRole('option').first()
   await first.click()
   expect(await box.inputValue()).toBe('p')
-  await page.waitForTimeout(600)
+  await untilRead(page)
   await first.click()
   expect(await box.inputValue()).toBe('')
   // Somebody who types ahead thinks that "x" was found: nothing is added before the offer can have been read.
   await press(page, 'x', 'Enter')
   await arrive()
-  await page.waitForTimeout(500)
+  await untilRead(page)
   expect(await page.getByLabel('Said').getByText('adds x').count()).toBe(0)
   await press(page, 'Enter')
   await says('adds x')
@@ -597,7 +597,7 @@ test('what is looked for is picked by name and Enter, scanned, or added', async 
 test('one press decides one row, and the next one has the focus', async () => {
   await showChanges()
   await arrive()
-  await page.waitForTimeout(600) // they have read it
+  await untilRead(page) // they have read it
   await page.getByRole('button', { name: 'Aspirin looks right' }).dblclick()
   await arrive()
   expect(await page.getByText('Aspirin was looked over.').count()).toBe(0)
@@ -605,7 +605,7 @@ test('one press decides one row, and the next one has the focus', async () => {
   await shows('Aspirin was looked over.')
   await focused('Bandage looks right')
   await press(page, 'Enter') // meant for the row before
-  await page.waitForTimeout(600)
+  await untilRead(page)
   await press(page, 'Enter')
   await arrive()
   await arrive()

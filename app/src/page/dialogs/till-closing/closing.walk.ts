@@ -1,6 +1,6 @@
 import { openTill, sell, stockShelves } from '@corvessa/testing'
 import type { Walk } from '@corvessa/testing/walk'
-import { press } from '../../../../test/counter.ts'
+import { press, untilRead } from '../../../../test/counter.ts'
 import { pageCore, setUpOwner } from '../../../../test/page-core.ts'
 
 export const walk: Walk = {
@@ -48,7 +48,7 @@ export const walk: Walk = {
     await press(page, 'Enter')
     await picture('close-total')
     await press(page, '34.50', 'Enter')
-    await page.waitForTimeout(500) // sooner, an Enter belongs to the one before
+    await untilRead(page) // sooner, an Enter belongs to the one before
     await press(page, 'Enter')
     await page.getByText('Short by').waitFor()
     await picture('close-short')

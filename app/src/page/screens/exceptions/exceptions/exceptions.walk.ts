@@ -1,5 +1,5 @@
 import type { Walk } from '@corvessa/testing/walk'
-import { press } from '../../../../../test/counter.ts'
+import { bringIntoSight, press } from '../../../../../test/counter.ts'
 import { openEventfulPharmacy } from '../../../../../test/eventful-pharmacy.ts'
 import { openBrowser } from '../../../../../test/plain-page.ts'
 import { openToldPage } from '../../../../../test/told-page.ts'
@@ -27,7 +27,7 @@ export const walk: Walk = {
     await pick('Front counter was retired')
     await page.getByRole('button', { name: 'Count its cash' }).waitFor()
     await picture('exceptions-lost-pc', page)
-    await page.getByText('If its sales turn up later').scrollIntoViewIfNeeded()
+    await bringIntoSight(page.getByText('If its sales turn up later'))
     await picture('exceptions-lost-pc-steps', page)
 
     await pick('5 MoMo payments')

@@ -1,5 +1,5 @@
 import type { Walk } from '@corvessa/testing/walk'
-import { press, scan } from '../../../../../test/counter.ts'
+import { bringIntoSight, press, scan } from '../../../../../test/counter.ts'
 import { openBrowser } from '../../../../../test/plain-page.ts'
 import { plugIn } from '../../../../../test/plugged-in.ts'
 import { openToldPage } from '../../../../../test/told-page.ts'
@@ -15,7 +15,7 @@ export const walk: Walk = {
     counter.hardware = plugged.handle
     const button = (name: string) => page.getByRole('button', { name, exact: true })
     const shows = async (name: string, text: string) => {
-      await page.getByText(text).first().scrollIntoViewIfNeeded()
+      await bringIntoSight(page.getByText(text).first())
       await picture(name, page)
     }
 

@@ -1,5 +1,5 @@
 import type { Walk } from '@corvessa/testing/walk'
-import { press } from '../../../../../test/counter.ts'
+import { bringIntoSight, press } from '../../../../../test/counter.ts'
 import { openBrowser } from '../../../../../test/plain-page.ts'
 import { THREE_PCS } from '../../../../../test/three-pcs.ts'
 import { openToldPage } from '../../../../../test/told-page.ts'
@@ -50,7 +50,7 @@ export const walk: Walk = {
     says.recovery = { state: 'reading', source: 'backup', read: 1200, total: 5000 }
     await page.getByRole('tab', { name: 'Settings' }).click()
     await page.getByRole('tab', { name: 'PCs' }).click()
-    await page.getByText('Load a backup…').scrollIntoViewIfNeeded()
+    await bringIntoSight(page.getByText('Load a backup…'))
     await shows('1,200 of 5,000 changes', 'pcs-recovering')
     const tally = { read: 5000, added: 310, held: 4680, unknown: 8, refused: 2 }
     says.recovery = { state: 'done', source: 'disk', pc: 'AA', partly: true, ...tally }

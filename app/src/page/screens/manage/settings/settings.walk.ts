@@ -1,5 +1,5 @@
 import type { Walk } from '@corvessa/testing/walk'
-import { press } from '../../../../../test/counter.ts'
+import { bringIntoSight, press } from '../../../../../test/counter.ts'
 
 export const walk: Walk = {
   args: ['--seed-demo=conflicts'],
@@ -20,7 +20,7 @@ export const walk: Walk = {
     await page.setViewportSize({ width: 1366, height: 696 })
     await page.getByRole('radio', { name: /Yes, VAT-registered/ }).click()
     await page.getByRole('textbox', { name: 'TIN' }).fill('-1')
-    await page.getByRole('button', { name: 'Save Tax Registration' }).scrollIntoViewIfNeeded()
+    await bringIntoSight(page.getByRole('button', { name: 'Save Tax Registration' }))
     await picture('settings-tax')
   },
 }

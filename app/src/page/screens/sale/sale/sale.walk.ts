@@ -1,6 +1,7 @@
 import { openTill } from '@corvessa/testing'
 import type { Walk } from '@corvessa/testing/walk'
 import type { Page } from 'playwright-core'
+import { untilRead } from '../../../../../test/counter.ts'
 import { pageCore } from '../../../../../test/page-core.ts'
 
 const type = async (page: Page, ...keys: string[]) => {
@@ -22,7 +23,7 @@ export const walk: Walk = {
 
     const search = page.getByRole('textbox', { name: 'Find a product' })
     await search.waitFor()
-    await page.waitForTimeout(500)
+    await untilRead(page)
     await picture('sale-empty')
     await type(page, 'Alt+2')
     await page.getByText('4 Products').waitFor()

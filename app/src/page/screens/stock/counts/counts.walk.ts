@@ -1,6 +1,6 @@
 import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
 import type { Walk } from '@corvessa/testing/walk'
-import { press, scan } from '../../../../../test/counter.ts'
+import { press, scan, untilRead } from '../../../../../test/counter.ts'
 import { pageCore } from '../../../../../test/page-core.ts'
 
 const barcodeOf = (name: string, packLevel: string): string =>
@@ -18,7 +18,7 @@ export const walk: Walk = {
     await press(page, 'Control+4')
     await page.getByRole('tab', { name: 'Counts' }).click()
     await page.getByRole('heading', { name: 'What was counted' }).waitFor()
-    await page.waitForTimeout(500)
+    await untilRead(page)
     await picture('counts-clock-ahead')
 
     await page.getByRole('button', { name: 'Start a Stock Count' }).click()

@@ -1,6 +1,6 @@
 import { stockShelves } from '@corvessa/testing'
 import type { Walk } from '@corvessa/testing/walk'
-import { press } from '../../../../../test/counter.ts'
+import { press, untilRead } from '../../../../../test/counter.ts'
 import { pageCore, setUpOwner } from '../../../../../test/page-core.ts'
 
 const LINES = [
@@ -44,7 +44,7 @@ export const walk: Walk = {
     await press(page, 'INV-20418', 'Enter', 'accra')
     await page.getByText('Add “accra” as a new Supplier').waitFor()
     await picture('delivery-supplier-none')
-    await page.waitForTimeout(500) // the offer is read
+    await untilRead(page) // the offer is read
     await press(page, 'Enter')
     await page.getByRole('heading', { name: 'Add a Supplier' }).waitFor()
     await picture('delivery-supplier-form')

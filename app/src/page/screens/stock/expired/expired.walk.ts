@@ -1,5 +1,5 @@
 import type { Walk } from '@corvessa/testing/walk'
-import { press } from '../../../../../test/counter.ts'
+import { press, untilRead } from '../../../../../test/counter.ts'
 
 export const walk: Walk = {
   args: ['--seed-demo=busy'],
@@ -10,7 +10,7 @@ export const walk: Walk = {
     await press(page, 'Control+4')
     await page.getByRole('tab', { name: /^Expiring/ }).click()
     await page.getByRole('heading', { name: 'Expiring soon' }).waitFor()
-    await page.waitForTimeout(500)
+    await untilRead(page)
     await picture('expired-expiring')
     await page.getByRole('button', { name: 'Change the Expiring soon window' }).click()
     await press(page, '0', 'Enter')
@@ -39,15 +39,15 @@ export const walk: Walk = {
     await picture('expired-checked')
     await page.getByRole('button', { name: 'Unknown expiry' }).click()
     await page.getByRole('heading', { name: 'Stock with an unknown expiry' }).waitFor()
-    await page.waitForTimeout(500)
+    await untilRead(page)
     await picture('expired-unknown')
     await page.getByRole('button', { name: /^Expired stock/ }).click()
     await page.getByRole('heading', { name: 'Expired stock to write off' }).waitFor()
-    await page.waitForTimeout(500)
+    await untilRead(page)
     await picture('expired-expired')
     await page.getByRole('button', { name: 'Write off', exact: true }).first().click()
     await page.getByRole('heading', { name: 'Write off stock' }).waitFor()
-    await page.waitForTimeout(500)
+    await untilRead(page)
     await picture('expired-write-off')
     await page
       .getByRole('button', { name: /^Write off from batch/ })

@@ -2,7 +2,7 @@ import { rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { Walk } from '@corvessa/testing/walk'
-import { press } from '../../../../../test/counter.ts'
+import { press, untilRead } from '../../../../../test/counter.ts'
 import { setUpOwner } from '../../../../../test/page-core.ts'
 import { openBrowser } from '../../../../../test/plain-page.ts'
 import { type StockRow, writeStockWorkbook } from '../../../../../test/stock-workbook.ts'
@@ -69,7 +69,7 @@ export const walk: Walk = {
     await pressButton(/^To confirm/)
     await page.getByText('4 of 4').waitFor()
     await pressButton(/^5 Artem/)
-    await page.waitForTimeout(600) // sooner, nobody has read what stands there
+    await untilRead(page) // sooner, nobody has read what stands there
     await pressButton(/^Artemether \+ Lumefantrine 20/)
     await page.getByText('Which pack is the quantity in?').waitFor()
     await picture('import-pack')
@@ -77,7 +77,7 @@ export const walk: Walk = {
     await picture('import-leave')
     await press(page, 'Escape')
     for (;;) {
-      await page.waitForTimeout(600)
+      await untilRead(page)
       if (await page.getByText('ready to import').first().isVisible()) break
       await page.locator('.import-choices, .import-packs').last().getByRole('button').first().click()
     }

@@ -1,6 +1,6 @@
 import { openTill } from '@corvessa/testing'
 import type { Walk } from '@corvessa/testing/walk'
-import { scan } from '../../../../../test/counter.ts'
+import { scan, untilRead } from '../../../../../test/counter.ts'
 import { pageCore, signInToDemo } from '../../../../../test/page-core.ts'
 
 export const walk: Walk = {
@@ -16,7 +16,7 @@ export const walk: Walk = {
     await page.getByRole('button', { name: 'Review Product Merges' }).click()
     await page.getByText('1–1 of 1').waitFor()
     await picture('merges')
-    await page.waitForTimeout(600)
+    await untilRead(page)
     await page.getByRole('button', { name: /^Merge Oral/ }).click()
     await page.getByText('now follows the catalogue').waitFor()
     await picture('merges-none')

@@ -1,5 +1,5 @@
 import type { Walk } from '@corvessa/testing/walk'
-import { press } from '../../../../../test/counter.ts'
+import { press, untilRead } from '../../../../../test/counter.ts'
 import { signInToDemo } from '../../../../../test/page-core.ts'
 
 export const walk: Walk = {
@@ -11,7 +11,7 @@ export const walk: Walk = {
     await press(page, 'Alt+p')
     await page.getByText('1–2 of 2').waitFor()
     await picture('pack-levels')
-    await page.waitForTimeout(600)
+    await untilRead(page)
     await page.getByRole('button', { name: /^Keep the Pack Levels Amoxicillin/ }).click()
     await page.getByText('keeps its own Pack Levels.').waitFor()
     await picture('pack-levels-kept')

@@ -1,6 +1,6 @@
 import { stockShelves } from '@corvessa/testing'
 import type { Walk } from '@corvessa/testing/walk'
-import { press } from '../../../../../test/counter.ts'
+import { press, untilRead } from '../../../../../test/counter.ts'
 import { pageCore, setUpOwner } from '../../../../../test/page-core.ts'
 
 export const walk: Walk = {
@@ -32,7 +32,7 @@ export const walk: Walk = {
     await openPrices()
     await page.getByText('1–3 of 3').waitFor()
     await picture('prices')
-    await page.waitForTimeout(600)
+    await untilRead(page)
     await page.getByRole('button', { name: /Mark the price of Paracetamol/ }).click()
     await page.getByText('Marked as looked over.').waitFor()
     await picture('prices-reviewed')

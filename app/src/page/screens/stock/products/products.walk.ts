@@ -1,5 +1,5 @@
 import type { Walk } from '@corvessa/testing/walk'
-import { press } from '../../../../../test/counter.ts'
+import { bringIntoSight, press } from '../../../../../test/counter.ts'
 import { signInToDemo } from '../../../../../test/page-core.ts'
 
 export const walk: Walk = {
@@ -16,7 +16,7 @@ export const walk: Walk = {
     await picture('products-pinned')
     await page.getByRole('button', { name: 'Local', exact: true }).click()
     await press(page, 'ArrowDown')
-    await page.getByRole('combobox', { name: 'Tax Category' }).scrollIntoViewIfNeeded()
+    await bringIntoSight(page.getByRole('combobox', { name: 'Tax Category' }))
     await picture('products-local')
     await page.getByRole('searchbox').fill('nothing like it')
     await page.getByText('Nothing matches.').waitFor()

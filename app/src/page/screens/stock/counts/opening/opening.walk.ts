@@ -1,6 +1,6 @@
 import { gtinOf } from '@corvessa/testing'
 import type { Walk } from '@corvessa/testing/walk'
-import { press, scan } from '../../../../../../test/counter.ts'
+import { press, scan, untilRead } from '../../../../../../test/counter.ts'
 
 export const walk: Walk = {
   args: ['--seed-demo'],
@@ -41,7 +41,7 @@ export const walk: Walk = {
     await press(page, 'Enter', '2')
     await picture('opening-link-pack')
     await press(page, 'Enter')
-    await page.waitForTimeout(1000)
+    await untilRead(page)
     await picture('opening-linked')
   },
 }

@@ -1,7 +1,7 @@
 import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
 import { stockShelves } from '@corvessa/testing'
 import type { Walk } from '@corvessa/testing/walk'
-import { press } from '../../../../../../test/counter.ts'
+import { bringIntoSight, press } from '../../../../../../test/counter.ts'
 import { pageCore, setUpOwner } from '../../../../../../test/page-core.ts'
 
 export const walk: Walk = {
@@ -64,8 +64,8 @@ export const walk: Walk = {
     await page.getByRole('button', { name: 'Print', exact: true }).click()
     await page.getByText(/No printer/).waitFor()
     await picture('orders')
-    await page.getByText('WhatsApp message').scrollIntoViewIfNeeded()
-    await page.locator('.preview').scrollIntoViewIfNeeded()
+    await bringIntoSight(page.getByText('WhatsApp message'))
+    await bringIntoSight(page.locator('.preview'))
     await picture('orders-message')
   },
 }
