@@ -56,8 +56,8 @@ const start = async (secrets: DeviceSecrets): Promise<Writer> => {
   return writer
 }
 
-/** Plays the LAN processes of all PCs. */
-const openLan = () => {
+/** Plays the LAN processes of all PCs. Messages like `lost` never arrive. */
+const openLan = (lost = /^$/) => {
   const ports = new Map<string, { tell: (message: LanToWriter) => void; said: WriterToLan[] }>()
   const ends = new Map<number, { at: string; other: number }>()
   let last = 0
@@ -74,7 +74,7 @@ const openLan = () => {
     }
     const end = 'conn' in message ? ends.get(message.conn) : undefined
     const other = end && ends.get(end.other)
-    if (!end || !other) return
+    if (!end || !other || (message.t === 'send' && lost.test(message.text))) return
     if (message.t === 'send') tell(other.at, { t: 'message', conn: end.other, text: message.text })
     if (message.t === 'close') {
       for (const conn of [end.other, other.other]) {
@@ -136,6 +136,15 @@ test('PCs of a pharmacy exchange what they record, until one is retired', async 
   await a.core.noteClockChange({ change: 'setBack', by: -600_000, source: 'own' })
   await expect.poll(() => headsOf(c)).toEqual(await headsOf(a))
   expect(await headsOf(b)).not.toEqual(await headsOf(a))
+})
+
+test('a new PC knows how many records are missing before any PC’s report has come', async () => {
+  const [a, b, c] = [await start(pcs[0]!), await start(pcs[1]!), await start(pcs[2]!)]
+  for (const { core } of [a, c]) await core.recordGivenName('Front')
+  await a.core.log.receive(await c.core.log.read('cc', 0, 1))
+  const lan = openLan(/"kind":"reports"|"deviceId":"cc"/)
+  for (const writer of [a, b]) await lan.join(writer)
+  await expect.poll(() => b.answer({ kind: 'arriving' })).toEqual({ ok: true, result: { held: 1, of: 2 } })
 })
 
 test('a newer Master Catalogue copy reaches every PC, though the cloud told it to one', async () => {
