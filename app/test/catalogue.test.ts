@@ -280,13 +280,23 @@ test('thirty merges are decided one by one, and a double press decides no second
   await press(page, 'PageDown')
   await said('26–29 of 29')
   await untilRead(page) // sooner, a press was meant for the rows before
+  await first.focus()
   await press(page, 'Enter')
   await said('1–25 of 28')
   await focused(page.getByRole('searchbox'))
-  await first.focus()
+  // Who goes on typing means the search, not the row that took the merged one's place.
+  const [, { local } = { local: { name: '' } }] = (await pc.core.query({ type: 'productMerges' })).rows
+  await press(page, local.name, 'Enter', 'Enter')
+  await said('1–1 of 1')
+  expect(await waiting()).toBe(28)
+  await page.getByRole('searchbox').fill('')
+  await said('1–25 of 28')
 
-  // The next row has the focus, so that nobody needs more than one key.
-  while ((await waiting()) > 0) await press(page, 'Enter')
+  for (let left = 28; left > 0; left--) {
+    await said(`1–${Math.min(25, left)} of ${left}`)
+    await first.focus()
+    await press(page, 'Enter')
+  }
   await said('Nothing to merge. Every Local Product here is merged, kept apart, or not in the catalogue.')
   const merged = (await pc.core.query({ type: 'entries' })).filter(({ type }) => type === 'productMerged')
   expect(merged).toHaveLength(30)
@@ -342,6 +352,7 @@ test('a price or pack that was decided elsewhere meanwhile is not said to be dec
   await refused("The catalogue's Pack Levels for this product changed again, or were decided already.")
   await said('1–1 of 1')
   await untilRead(page)
+  await keep.focus()
   await press(page, 'Enter')
   await said(`${changes[1]!.name} ${changes[1]!.strength} keeps its own Pack Levels.`)
   expect(await core.query({ type: 'packLevelChanges', declined: true })).toMatchObject({ total: 1 })

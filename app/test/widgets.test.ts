@@ -117,7 +117,9 @@ const PRESSES: [presses: string, heard: string][] = [
   ['Tab 100, Enter 2500, Enter 100', '1'],
   // The banknote was for the payment that F1 begins, and is no price.
   ['Ask+20 100, F1 100, 2 100, 0 100, Enter 100', ''],
-  ['Ask+20 100, F1 1500, 2 100, 0 1100, 4 100, Enter 100', '4 confirmed'],
+  ['Ask+20 100, F1 100, 2 100, 0 1100, 4 100, Enter 100', '4 confirmed'],
+  // Whoever has seen the question answers it.
+  ['Ask+20 600, F1 100, 2 100, 0 100, Enter 100', '2 20 confirmed'],
   ['Ask+20 100, F1 100, Enter 100, 4 100, Enter 100', '4 confirmed'],
 ]
 
@@ -501,7 +503,6 @@ const shut = (now: boolean) =>
   page.evaluate(is => {
     globalThis.shut = is
   }, now)
-const focused = (name: string) => page.locator(':focus').and(page.getByRole('button', { name })).waitFor()
 
 test('what could not be read says so, and is read again', async () => {
   await showChanges()
@@ -594,24 +595,25 @@ test('what is looked for is picked by name and Enter, scanned, or added', async 
   expect(await box.inputValue()).toBe('')
 })
 
-test('one press decides one row, and the next one has the focus', async () => {
+test('one press decides one row, and what is typed next is looked for', async () => {
   await showChanges()
   await arrive()
   await untilRead(page) // they have read it
   await page.getByRole('button', { name: 'Aspirin looks right' }).dblclick()
+  await press(page, 'Zinc ', 'Enter', 'Enter')
   await arrive()
   expect(await page.getByText('Aspirin was looked over.').count()).toBe(0)
   await arrive()
   await shows('Aspirin was looked over.')
-  await focused('Bandage looks right')
-  await press(page, 'Enter') // meant for the row before
-  await untilRead(page)
-  await press(page, 'Enter')
-  await arrive()
-  await arrive()
-  await shows('Bandage was looked over.')
-  await focused('Cetirizine looks right')
-  expect(await page.getByRole('row').count()).toBe(3)
+  const search = page.getByRole('searchbox', { name: 'Find a price' })
+  expect(await search.inputValue()).toBe('Zinc ')
+  expect(await page.getByRole('row').count()).toBe(4)
+
+  // So it is where a button has the focus.
+  await page.getByRole('button', { name: 'Bandage looks right' }).focus()
+  await press(page, 'Vitamin C', 'Enter')
+  expect(await search.inputValue()).toBe('Vitamin C')
+  expect(await page.getByRole('row').count()).toBe(4)
   await expectUsable(page)
 })
 

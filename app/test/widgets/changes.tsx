@@ -111,7 +111,7 @@ const Prices = () => {
   )
   const { rows } = list
   const [asking, ask] = useState(false)
-  const deeds = useDeeds(list, { focus: 'next row' })
+  const deeds = useDeeds(list)
   const decide = (name: string) =>
     deeds.run(() =>
       answered(() => {

@@ -9,7 +9,7 @@ const LENGTHS = [13, 12, 14, 8]
  * The barcode at the end of a text, with nothing or a count before it. Its check digit tells it from other numbers: by speed
  * alone, a slow scanner can't be told from a person.
  */
-const barcodeAtEnd = (text: string): string | undefined =>
+export const barcodeAtEnd = (text: string): string | undefined =>
   [text, ...LENGTHS.map(length => text.slice(-length))].find(
     end => normalizeGtin(end) && /^(\d{1,4} ?)?$/.test(text.slice(0, -end.length)),
   )

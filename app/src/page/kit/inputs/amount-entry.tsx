@@ -13,6 +13,8 @@ interface AmountEntryProps {
   onChange: (text: string) => void
   invalid: boolean
   placeholder?: string
+  /** Left empty, the amount is that of the placeholder. */
+  assumes?: boolean
   /** While the amount is being sent. */
   readOnly?: boolean
   autoFocus?: boolean
@@ -21,12 +23,23 @@ interface AmountEntryProps {
 }
 
 /** The one amount of a screen: typed wherever the focus is, or pressed on the number keys. */
-export const AmountEntry = ({ children, placeholder = t('number.amountPlaceholder'), ...props }: AmountEntryProps) => {
+export const AmountEntry = ({
+  children,
+  placeholder = t('number.amountPlaceholder'),
+  assumes = false,
+  ...props
+}: AmountEntryProps) => {
   const { value, onChange, readOnly } = props
   const field = useRef<HTMLInputElement>(null)
   return (
     <>
-      <AmountField ref={field} large placeholder={placeholder} {...props} />
+      <AmountField
+        ref={field}
+        large
+        placeholder={placeholder}
+        data-assumes={(assumes && value === '') || undefined}
+        {...props}
+      />
       {children}
       <MoneyKeypad
         field={field}

@@ -1,9 +1,23 @@
-import { type ReactNode, type RefObject, useId, useInsertionEffect, useLayoutEffect, useRef } from 'react'
+import {
+  type ReactNode,
+  type RefObject,
+  use,
+  useEffect,
+  useId,
+  useInsertionEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { t } from '../../../shared/texts/index.ts'
+import { onDropped } from '../keys/dropped.ts'
 import { isTextField } from '../keys/text-fields.ts'
+import { useRefusedScan } from '../keys/use-refused-scan.ts'
 import { DialogAround, topmostDialog, useWindowKeys } from '../keys/use-window-keys.ts'
 import { keepFocusOnMouseDown } from './focus.ts'
 import { Icon } from './icon.tsx'
 import { KeyCap } from './key-cap.tsx'
+import { ErrorLine } from './notice.tsx'
 import './dialogs.css'
 
 /** Whether a dialog is open, which keeps the rest of the page out of reach. */
@@ -88,7 +102,10 @@ export const ModalDialog = ({
       onCancel={event => event.preventDefault()}
     >
       <DialogAround value={ref}>
-        <div className="dialog-body">{children}</div>
+        <div className="dialog-body">
+          {children}
+          <DroppedLine />
+        </div>
         <DialogKeys onKey={onKey} />
       </DialogAround>
     </dialog>
@@ -103,6 +120,15 @@ const DialogKeys = ({ onKey }: Pick<ModalDialogProps, 'onKey'>) => {
     onKey(event)
   })
   return null
+}
+
+/** Says that something was typed which goes nowhere, until another key is pressed. */
+const DroppedLine = () => {
+  const around = use(DialogAround)
+  const [isShown, show] = useState(false)
+  useEffect(() => onDropped(what => show(what === 'typed' && topmostDialog() === around?.current)), [around])
+  useWindowKeys(() => show(false), { active: isShown })
+  return isShown && <ErrorLine>{t('keys.dropped')}</ErrorLine>
 }
 
 interface ConfirmDrawerProps {
@@ -127,6 +153,8 @@ export const ConfirmDrawer = ({
 }: ConfirmDrawerProps) => {
   const id = useId()
   const confirm = useRef<HTMLButtonElement>(null)
+  const [scanned, sayScanned] = useState(false)
+  useRefusedScan(() => sayScanned(true))
 
   const onKey = (event: KeyboardEvent) => {
     if (event.key === 'Escape') onCancel()
@@ -154,6 +182,7 @@ export const ConfirmDrawer = ({
         <h2 id={`${id}-title`}>{title}</h2>
         <p id={`${id}-body`}>{body}</p>
       </header>
+      {scanned && <ErrorLine>{t('scan.answerFirst')}</ErrorLine>}
       <footer className="dialog-actions">
         <button type="button" className="button" onClick={onCancel}>
           {cancelLabel}

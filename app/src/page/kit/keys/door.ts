@@ -9,22 +9,24 @@
  *    function key does nothing so soon after itself. Every other key counts at once.
  * 5. `data-steps` names steps that people know by heart. Between places with the same name these keys mean the same. Between
  *    places with different names only the time since the press before counts, not the focus.
- * 6. After a function key that a dialog doesn't know, pressed before a person could see that dialog, the number typed next is
- *    dropped: it was meant for the screen below.
+ * 6. A letter typed where no box has the focus, as on the button that was pressed last, goes into the nearest search. In a dialog
+ *    without one it goes nowhere. Nor does a number behind a function key that was pressed before anybody could see the dialog: it
+ *    was meant for the screen below. The dialog then says so, and the Enter that follows presses nothing. Until another key is
+ *    pressed, Enter takes nothing that nobody typed (`data-assumes`): neither here nor after a scan that was refused.
  * 7. The second click of a double click presses nothing that has changed since the first, and leaves the focus alone. Nor
  *    does a click soon after one on a button, in the same place, press a button with another text, unless a key was pressed
  *    in between.
  * 8. A key that opens or closes a dialog presses and writes nothing there.
  * 9. A press on a row does nothing just after that row has moved, unless it only picks the row. Nor does Enter just after it
  *    was offered to add something (`moved-rows.ts`).
- * 10. Who types a name while a button has the focus means a box: neither its blanks nor its Enter press that button.
  */
+import { onDropped, sayDropped } from './dropped.ts'
 import { watchModifierKeys } from './modifier-keys.ts'
 import { hasJustMoved, isJustOffered, watchRows } from './moved-rows.ts'
 import { counts, isSame, type Meaning, newPress, type Press, READ_MS, type Said, typedSince } from './presses.ts'
 import { pressOf } from './replay.ts'
 import { refuseScan } from './scans.ts'
-import { isWritten, takesTyping } from './text-fields.ts'
+import { isWritten, takesTyping, typeInSearch } from './text-fields.ts'
 import { topmostDialog } from './use-window-keys.ts'
 
 /** Answers whether it holds the press now. */
@@ -69,45 +71,55 @@ let focusedAt = 0
 /** The dialog that the focus is in, and when it came there. */
 let entered = { dialog: null as Element | null, at: 0 }
 
-/** After a longer pause between two digits, the person has seen that the number goes nowhere, and types it anew. */
-const DIGIT_MS = 1000
+/** After a longer pause the person has seen that it goes nowhere, and types it anew. */
+const GOES_ON_MS = 1000
 
-/** The last function key pressed in a dialog, and until when a digit belongs to the number typed after it. */
-let unheard: { event: KeyboardEvent; until: number } | null = null
+const MODIFIERS = /^(Shift|Control|Alt|AltGraph|Meta|CapsLock|NumLock)$/
 
-/** Rule 6. */
-const isForCovered = (event: KeyboardEvent, { key, at }: Press): boolean => {
-  const goesOn = unheard !== null && !unheard.event.defaultPrevented && at < unheard.until
-  const isFor = goesOn && /^([\d.,]|Enter)$/.test(key)
-  // Whoever has seen the dialog means the dialog.
-  const typedAhead = topmostDialog() !== null && at <= entered.at + READ_MS
-  if (/^F\d+$/.test(key)) unheard = typedAhead ? { event, until: Number.POSITIVE_INFINITY } : null
-  else if (unheard && isFor && key !== 'Enter') unheard.until = at + DIGIT_MS
-  else unheard = null
-  return isFor
+/** What belongs to a function key, and to a letter. */
+const NUMBER = /^([\d.,]|Enter)$/
+const TEXT = /^(.|Enter)$/u
+
+/** The last key typed into a dialog that may have gone nowhere, and what belongs to it when it follows soon. */
+let stray: { event: KeyboardEvent; at: number; with: RegExp } | null = null
+
+/** Rule 6. A key that some part of the dialog took has its default prevented. */
+const goesNowhere = (event: KeyboardEvent, { key, at }: Press): boolean => {
+  if (MODIFIERS.test(key)) return false
+  const { target } = event
+  const before = stray
+  stray = null
+  if (!topmostDialog()) return false
+  if (/^F\d+$/.test(key)) {
+    // Whoever has seen the dialog means the dialog.
+    if (at <= entered.at + READ_MS) stray = { event, at, with: NUMBER }
+    return false
+  }
+  const isText = isWritten(event) && !takesTyping(target)
+  const follows =
+    before !== null && !before.event.defaultPrevented && at <= before.at + GOES_ON_MS && before.with.test(key)
+  const belongs = follows && (before.with === NUMBER || !takesTyping(target))
+  if (belongs && key !== 'Enter') stray = { ...before, at }
+  else if (isText && key !== ' ') stray = { event, at, with: TEXT }
+  if (belongs) sayDropped('typed')
+  return belongs
 }
 
-/** The last key, if it was typed to be written and nothing took it. */
-let stray: KeyboardEvent | null = null
-
-/** Rule 10. */
-const endsStrayText = (event: KeyboardEvent): boolean => {
-  const { key, target } = event
-  const ends =
-    stray !== null && !stray.defaultPrevented && /^( |Enter)$/.test(key) && target instanceof HTMLButtonElement
-  if (!ends) stray = isWritten(event) && key !== ' ' && !takesTyping(target) ? event : null
-  else if (key === 'Enter') stray = null
-  return ends
-}
+/** Whether something was dropped, and no other key pressed since. */
+let dropped = false
 
 /** Answers whether the key goes no further. */
 const stopsHere = (event: KeyboardEvent): boolean => {
   if (event.repeat) return !repeats(event) || waits(event)
   const press = pressOf(event)
-  if (waits(event) || refuseScan(event, press.at)) return true
-  if (endsStrayText(event)) return true
-  if (event.key === 'Enter' && isJustOffered(press.at)) return true
-  return (confirms(event) && !counts(press, meaningNow(), focusedAt)) || isForCovered(event, press)
+  if (waits(event) || refuseScan(event, press.at) || goesNowhere(event, press)) return true
+  if (
+    event.key === 'Enter' &&
+    (isJustOffered(press.at) || (dropped && topmostDialog()?.querySelector('[data-assumes]')))
+  )
+    return true
+  if (!MODIFIERS.test(event.key)) dropped = false
+  return confirms(event) && !counts(press, meaningNow(), focusedAt)
 }
 
 /** The open dialog when the key that is down now was pressed. */
@@ -118,9 +130,11 @@ const admitKey = (event: KeyboardEvent): void => {
   if (stopsHere(event)) stop(event)
 }
 
-/** Rule 8. */
+/** Comes after the key itself, unless some part of the page took that. */
 const admitTyping = (event: KeyboardEvent): void => {
-  if (topmostDialog() !== pressedIn) event.preventDefault()
+  // Rule 8.
+  const isElsewhere = topmostDialog() !== pressedIn
+  if (isElsewhere || typeInSearch(event)) event.preventDefault()
 }
 
 /** A person who clicks again without moving the mouse has not looked for another button. */
@@ -178,6 +192,10 @@ export const openDoor = (): void => {
     focusedAt = event.timeStamp
     const dialog = topmostDialog()
     if (dialog !== entered.dialog) entered = { dialog, at: focusedAt }
+  })
+  onDropped(what => {
+    dropped = true
+    if (what === 'scan') stray = null
   })
   watchRows()
   watchModifierKeys()

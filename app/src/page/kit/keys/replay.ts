@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom'
 import type { KeyHoldBuffer } from './key-hold-buffer.ts'
 import { newPress, type Press } from './presses.ts'
 import { focusNext } from './tab-order.ts'
-import { takesTyping, typeText } from './text-fields.ts'
+import { takesTyping, typeInSearch, typeText } from './text-fields.ts'
 import { topmostDialog } from './use-window-keys.ts'
 
 const presses = new WeakMap<Event, Press>()
@@ -65,6 +65,7 @@ const replayHeldKey = (target: Element | null, press: Press, buffer: KeyHoldBuff
   else if (target === field && (key === 'Enter' || (key === ' ' && field instanceof HTMLButtonElement))) enter(target)
   else if (takesTyping(field) && (key === 'Backspace' || [...key].length === 1))
     typeText(key === 'Backspace' ? '' : key)
+  else typeInSearch(event)
 }
 
 /** Only where a person could still click it. */

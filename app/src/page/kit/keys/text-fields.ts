@@ -21,3 +21,22 @@ export const isWritten = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boo
 export const typeText = (text: string): void => {
   document.execCommand(text === '' ? 'delete' : 'insertText', false, text)
 }
+
+/**
+ * For a key typed where no box has the focus, as on the button that was pressed last: writes it into the nearest search. Answers
+ * whether there is one.
+ */
+export const typeInSearch = (event: KeyboardEvent): boolean => {
+  const { key, target } = event
+  if (!isWritten(event) || key === ' ' || !(target instanceof Element) || target.matches('input, select, textarea'))
+    return false
+  for (let around: Element | null = target; around; around = around.matches('dialog') ? null : around.parentElement) {
+    const search = around.querySelector<HTMLInputElement>('input[type="search"]')
+    search?.focus()
+    if (!search || document.activeElement !== search) continue
+    search.select()
+    typeText(key)
+    return true
+  }
+  return false
+}

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent } from 'react'
-import { onRefusedScan } from './scans.ts'
+import { onDropped } from './dropped.ts'
 
 /** For a form whose boxes take no scans: `say` tells the person so when something is scanned there. */
 export const useRefusedScan = (say: () => void): void => {
   const hear = useEffectEvent(say)
-  useEffect(() => onRefusedScan(() => hear()), [])
+  useEffect(() => onDropped(what => what === 'scan' && hear()), [])
 }

@@ -5,13 +5,9 @@ import { focusSearch } from '../inputs/focus.ts'
 import { problemText } from '../inputs/sending.ts'
 import { useKeyHold } from '../keys/use-key-hold.ts'
 
-const ROWS = '.rows > .row, tbody > tr'
-
 interface ChangingList {
   rows: readonly unknown[]
   idOf(row: unknown): string
-  /** The filters and the page that the rows answer. */
-  question?: string | null
   settled: boolean
   refresh(): void
 }
@@ -22,36 +18,14 @@ interface DeedsOptions {
   /** Called once a change has been answered, for other parts that show it, as badges. */
   onChanged?: () => void
   /**
-   * Where the focus goes after a change. `search`: to the list's search. `next row`, where row after row is decided: to the
-   * same button of the row that took the changed one's place. `stays`, where several things about one row are changed.
+   * Where the focus goes after a change: to the list's search, so that nobody presses the row that took the changed one's place.
+   * Or it stays, where several things about one row are changed.
    */
-  focus?: 'search' | 'next row' | 'stays'
+  focus?: 'search' | 'stays'
 }
 
 /** What was done or refused, and the name of the place on the screen that says so. */
 type Said<Done> = { at: string } & ({ done: Done; problem: null } | { done: null; problem: string })
-
-/** The row and the button in it that have the focus, or had it last, by their numbers. */
-interface Standing {
-  row: number
-  button: number
-}
-
-const standingOf = (place: Element, button: Element | null): Standing | null => {
-  const row = button?.closest(ROWS)
-  if (!row || !place.contains(row)) return null
-  return {
-    row: [...place.querySelectorAll(ROWS)].indexOf(row),
-    button: [...row.querySelectorAll('button')].indexOf(button as HTMLButtonElement),
-  }
-}
-
-const focusNextRow = (place: Element, { row, button }: Standing): boolean => {
-  const rows = [...place.querySelectorAll(ROWS)]
-  const next = rows[Math.min(row, rows.length - 1)]?.querySelectorAll('button')[button]
-  next?.focus()
-  return next !== undefined
-}
 
 /**
  * Changes to the rows of a list:
@@ -75,36 +49,14 @@ export const useDeeds = <Done = string>(
   const [landing, setLanding] = useState(false)
   const running = useRef(false)
   const place = useRef<HTMLElement | null>(null)
-  const standing = useRef<Standing | null>(null)
   const [placeRef] = useState(() => (element: HTMLElement | null) => {
-    if (!element) return
-    const stand = () => {
-      standing.current = standingOf(element, document.activeElement) ?? standing.current
-    }
     place.current = element
-    element.addEventListener('focusin', stand)
-    return () => {
-      place.current = null
-      element.removeEventListener('focusin', stand)
-    }
   })
   const over = useRef<(() => void) | null>(null)
   const keyHold = useKeyHold({ escapeGoesThrough: true })
 
-  const { settled, question } = list
+  const { settled } = list
 
-  // Another page was opened: the row that had the focus has gone.
-  const shownFor = useRef(question)
-  useLayoutEffect(() => {
-    if (!settled || shownFor.current === question) return
-    shownFor.current = question
-    const left = !running.current && document.activeElement === document.body
-    if (left && focus === 'next row' && place.current && standing.current) {
-      focusNextRow(place.current, { ...standing.current, row: 0 })
-    }
-  }, [settled, question, focus])
-
-  const pressedAt = useRef(question)
   useLayoutEffect(() => {
     if (!landing || !settled) return
     running.current = false
@@ -113,18 +65,10 @@ export const useDeeds = <Done = string>(
     over.current?.()
     // By then the buttons are no longer disabled.
     queueMicrotask(() => {
-      const around = place.current
-      const now = document.activeElement
-      if (!around || now?.matches('input, select, textarea')) return
-      // The focus is on a button outside the rows, as one that decides a whole page: it may be pressed again.
-      if (focus === 'next row' && now !== document.body && !now?.closest(ROWS)) return
-      // On another page nobody has read the rows yet: the focus goes to none of them.
-      const samePage = question === pressedAt.current
-      if (focus === 'next row' && samePage && standing.current && focusNextRow(around, standing.current)) return
       // The row that had the focus has gone.
-      if (now === document.body) focusSearch(around)
+      if (place.current && document.activeElement === document.body) focusSearch(place.current)
     })
-  }, [landing, settled, focus, question])
+  }, [landing, settled])
 
   const toSearch = (): void => {
     if (place.current) focusSearch(place.current)
@@ -146,7 +90,6 @@ export const useDeeds = <Done = string>(
   const send = async (work: () => Promise<Done>, at: string): Promise<boolean> => {
     if (running.current) return false
     running.current = true
-    pressedAt.current = question
     setBusy(true)
     setSaid(null)
     const release = keyHold.hold()
@@ -158,7 +101,6 @@ export const useDeeds = <Done = string>(
       over.current = resolve
     })
     land(next)
-    if (focus === 'next row') keyHold.drop()
     queueMicrotask(() => keyHold.replay(release))
     await landed
     return next.problem === null

@@ -12,6 +12,8 @@ interface CountBoxesProps {
   units: readonly CountBox[]
   baseUnit: string
   draft: CountDraft
+  /** Nobody has typed the draft. */
+  assumed?: boolean
   invalid?: boolean
   /** A problem, said below the sum, where its room is kept. Left out when it is said elsewhere. */
   problem?: string | null
@@ -48,7 +50,7 @@ export const CountBoxes = (props: CountBoxesProps) => {
 
   return (
     <div className="counted-boxes">
-      <div className="count-boxes" {...scannedOn}>
+      <div className="count-boxes" data-assumes={props.assumed || undefined} {...scannedOn}>
         {units.map(({ packLevel, label, baseUnits }, place) => {
           const key = packKeyOf(packLevel)
           return (

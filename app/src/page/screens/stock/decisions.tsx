@@ -7,7 +7,7 @@ import './decisions.css'
 
 /** After each decision, done or refused, the list begins at its first page again. */
 export const useDecisions = <Row,>(list: PagedList<Row>, onChanged: () => void): Deeds =>
-  useDeeds({ ...list, refresh: list.restart }, { otherProblem: 'error.changeOther', onChanged, focus: 'next row' })
+  useDeeds({ ...list, refresh: list.restart }, { otherProblem: 'error.changeOther', onChanged })
 
 interface DecisionsPlaceProps {
   deeds: Deeds

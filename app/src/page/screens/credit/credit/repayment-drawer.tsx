@@ -96,6 +96,7 @@ export const RepaymentDrawer = ({ account, onTaken, onRefused, onCancel }: Repay
         label={t('repayment.amount')}
         placeholder={t('repayment.amountPlaceholder', { amount: owed })}
         {...form.box('amount')}
+        assumes
       >
         {method === 'momo' && (
           <Field

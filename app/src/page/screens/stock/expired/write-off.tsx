@@ -105,6 +105,7 @@ export const WriteOff = ({ item, batch, session, onDone, onCancel }: WriteOffPro
         units={units}
         baseUnit={baseUnit}
         draft={draft}
+        assumed={draft === all}
         invalid={form.wrongBox === 'count'}
         onChange={typed => {
           // The boxes begin with the whole batch. The first change, in whichever box, replaces that.

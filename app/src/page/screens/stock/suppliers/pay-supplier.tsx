@@ -161,6 +161,7 @@ const PaymentForm = (props: PaymentFormProps) => {
         label={t('supplierPay.amount')}
         placeholder={t('supplierPay.amountPlaceholder', { amount: formatLocalFigures(balance) })}
         {...form.box('amount')}
+        assumes
       >
         <p className="key-hint">
           {method === 'till' && <Icon name="lock" size={14} />}
