@@ -1,12 +1,12 @@
 /** Stock that was damaged, expired or lost is written off its batch, with a manager's approval. */
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
-import type { Db } from '../database/tables.ts'
+import type { Db, Transaction } from '../database/tables.ts'
 import { readEntry } from '../log/reads.ts'
 import { refuseOtherwise } from '../log/sent-again.ts'
 import type { WriteAs } from '../people/actor.ts'
 import { entryType } from '../projections/entry-type.ts'
-import { fields, isText } from '../projections/payload-fields.ts'
+import { fields, isText, maybe } from '../projections/payload-fields.ts'
 import {
   type Approval,
   approvalFacts,
@@ -16,11 +16,13 @@ import {
   type ProtectedAction,
 } from '../selling/approvals/approval.ts'
 import type { CheckAction } from '../selling/approvals/protected-actions.ts'
-import { isChange } from '../vocabulary/ceilings.ts'
+import { isChange, isSum } from '../vocabulary/ceilings.ts'
 import { isPlainId, isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
-import { recordMovement } from './stock-movements.ts'
+import { firstOriginOf } from './batches/batches.ts'
+import { moveBatches } from './counts/count-settling.ts'
+import { readHeld } from './stock-movements.ts'
 
 type StockAdjustment = Extract<ProtectedAction, { kind: 'stockAdjustment' }>
 
@@ -30,6 +32,8 @@ export interface StockAdjusted {
   batchId: string
   /** The quantity taken off, as a number below zero. */
   baseUnits: number
+  /** How much of that had been sold before the batch was on record: the stock item's total lacked it already. */
+  soldBefore?: number
   approval: Approval
 }
 
@@ -54,36 +58,68 @@ export const openStockAdjustments = ({ scope, ids, writeAs, approvals }: StockAd
     }) => {
       const adjustmentId = asked.adjustmentId ?? ids.next()
       if (!isPlainId(adjustmentId)) refuse('invalidQuantity', "A write-off's id is a text without blanks.")
-      await approvals.spending(takeApproval =>
+      return approvals.spending(takeApproval =>
         writeAs(null, async (trx, add) => {
-          if (asked.adjustmentId !== undefined && (await isRecorded(trx, adjustmentId, asked))) return
+          const recorded = asked.adjustmentId === undefined ? null : await readRecorded(trx, adjustmentId, asked)
+          if (recorded) return { adjustmentId, soldBefore: recorded.soldBefore ?? 0 }
           const action = await adjustableBatch(trx, scope, asked)
           const approval = takeApproval(asked.approvalId, action)
           const { stockItemId, batchId, quantity } = action
-          await add('stockAdjusted', { adjustmentId, stockItemId, batchId, baseUnits: -quantity, approval })
+          const soldBefore = await readSoldBefore(trx, action)
+          const adjustment = { adjustmentId, stockItemId, batchId, baseUnits: -quantity, approval }
+          await add('stockAdjusted', { ...adjustment, ...(soldBefore > 0 && { soldBefore }) })
+          return { adjustmentId, soldBefore }
         }),
       )
-      return { adjustmentId }
     },
   },
 })
 
 /**
- * Answers whether this write-off was recorded already. If it is sent again, that was a moment ago, so only the stock item's
- * latest ones are looked at.
+ * Packs may be sold before their delivery is recorded, when there is no batch to take them from. The stock item's total is
+ * right then, but the batch goes on showing them, until somebody writes off all that it shows. Answers how much of a write-off
+ * had been sold like that. Who writes off only a part of a batch has counted it, so all of it was there.
  */
-const isRecorded = async (
+const readSoldBefore = async (
+  trx: Transaction,
+  { stockItemId, batchId, quantity }: StockAdjustment,
+): Promise<number> => {
+  const held = await readHeld(trx, stockItemId)
+  const outside = held.get(null) ?? 0
+  if (outside >= 0 || quantity < (held.get(batchId) ?? 0)) return 0
+  // What was sold from no batch while this one was there came from a later delivery: this one had expired.
+  const position = (await firstOriginOf(trx, [batchId])) ?? ''
+  const since = Number((await soldOutsideSince.first(trx, { stockItemId, position }))?.base_units ?? 0)
+  return Math.max(0, Math.min(quantity, since - outside))
+}
+
+/** What was sold from no batch since a position, as a number below zero. */
+const soldOutsideSince = prepared((db, p: { stockItemId: string; position: string }) =>
+  db
+    .selectFrom('stock_movements')
+    .select(({ fn }) => fn.sum('base_units').as('base_units'))
+    .where('stock_item_id', '=', p.stockItemId)
+    .where('position', '>=', p.position)
+    .where('batch_id', 'is', null)
+    .where('base_units', '<', sql.lit(0)),
+)
+
+/**
+ * The write-off, if it was recorded already. If it is sent again, that was a moment ago, so only the stock item's latest ones
+ * are looked at.
+ */
+const readRecorded = async (
   db: Db,
   adjustmentId: string,
   { stockItemId, batchId, quantity }: Unchecked<StockAdjustment>,
-): Promise<boolean> => {
-  if (typeof stockItemId !== 'string' || !isWholeNumber(quantity, 1)) return false
+): Promise<StockAdjusted | null> => {
+  if (typeof stockItemId !== 'string' || !isWholeNumber(quantity, 1)) return null
   for (const { entry_id } of await latestWrittenOff(db, { stockItemId })) {
     const recorded = (await readEntry(db, entry_id))?.payload as StockAdjusted | undefined
     if (recorded?.adjustmentId !== adjustmentId) continue
-    return (recorded.batchId === batchId && recorded.baseUnits === -quantity) || refuseOtherwise()
+    return recorded.batchId === batchId && recorded.baseUnits === -quantity ? recorded : refuseOtherwise()
   }
-  return false
+  return null
 }
 
 /** Found by the reason of its movements, since years of sales and deliveries may lie between two write-offs. */
@@ -138,6 +174,7 @@ export const stockAdjustmentEntries = {
       stockItemId: isText,
       batchId: isText,
       baseUnits: isChange,
+      soldBefore: maybe(isSum),
       approval: isApproval,
     }),
     needs: 'receiveStock',
@@ -152,7 +189,9 @@ export const stockAdjustmentEntries = {
       ...approvalLine(approval),
       goodsId: stockItemId,
     }),
-    apply: async (trx, { id: entryId, payload: { stockItemId, batchId, baseUnits } }, position) =>
-      recordMovement(trx, { entryId, part: 0, position }, { stockItemId, batchId, baseUnits }),
+    apply: async (trx, { id: entryId, payload: { stockItemId, batchId, baseUnits, soldBefore = 0 } }, position) => {
+      const movements = [{ batchId, baseUnits }, ...(soldBefore > 0 ? [{ batchId: null, baseUnits: soldBefore }] : [])]
+      await moveBatches(trx, { entryId, position }, stockItemId, movements)
+    },
   }),
 }

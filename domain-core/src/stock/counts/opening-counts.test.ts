@@ -1,4 +1,4 @@
-import { exchange, type Goods, openStaffedPcs, type StaffedPc, stockShelves } from '@corvessa/testing'
+import { exchange, type Goods, openStaffedPcs, openTill, type StaffedPc, sell, stockShelves } from '@corvessa/testing'
 import { beforeEach, expect, test } from 'vitest'
 
 let pc: StaffedPc
@@ -126,4 +126,30 @@ test('what is damaged is written off its batch as approved, down to nothing', as
     .orderBy('count')
     .execute()
   expect(flagged.map(({ count }) => count)).toEqual([2, 2, 6])
+})
+
+test('what was sold before its delivery was recorded is not lost again when all that its batch shows is written off', async () => {
+  const [gauze] = await stockShelves(pc, ['Gauze'], { quantity: 0 })
+  const { stockItemId } = gauze
+  const deliver = async (quantity: number, expiry: string) => {
+    const lines = [{ ...gauze, quantity, batchNumber: 'B1', expiry, costPerPack: 300 }]
+    const { batchIds } = await core.execute({ type: 'recordDelivery', supplierInvoiceNumber: expiry, lines })
+    return batchIds[0]!
+  }
+  const expired = await deliver(4, '2026-08-31')
+  await openTill(pc)
+  await sell(pc, [{ ...gauze, quantity: 3 }])
+  const good = await deliver(10, '2027-01-31')
+  for (const [batchId, quantity, soldBefore, left] of [
+    [expired, 40, 0, 70],
+    [good, 20, 0, 50],
+    [good, 80, 30, 0],
+  ] as const) {
+    const approvalId = await pc.approve({ kind: 'stockAdjustment', stockItemId, batchId, quantity })
+    const adjustment = { adjustmentId: `${quantity}`, stockItemId, batchId, quantity, approvalId }
+    for (const _ of ['sent', 'sent again']) {
+      expect(await core.execute({ type: 'adjustStock', ...adjustment })).toMatchObject({ soldBefore })
+    }
+    expect(await core.query({ type: 'stockItemQuantity', stockItemId })).toBe(left)
+  }
 })

@@ -1,4 +1,4 @@
-import { exchange, openStaffedPcs, type StaffedPc, stockShelves } from '@corvessa/testing'
+import { exchange, openStaffedPcs, openTill, type StaffedPc, sell, stockShelves } from '@corvessa/testing'
 import { beforeEach, expect, test } from 'vitest'
 
 let pc: StaffedPc
@@ -57,6 +57,17 @@ test.each([
   expect(await check(pc, batch, counted)).toMatchObject({ counted: counted * 10, moved, totalChange })
   expect(await quantities(pc)).toBe(left)
   expect(await flagged(pc)).toEqual(totalChange === 0 ? [] : [{ count: totalChange, batch_number: batch }])
+})
+
+test('what was sold before its delivery was recorded is not missing, and only the rest is told of', async () => {
+  const [gauze] = await stockShelves(pc, ['Gauze'], { quantity: 0 })
+  await openTill(pc)
+  await sell(pc, [{ ...gauze, quantity: 3 }])
+  const lines = [{ ...gauze, quantity: 10, batchNumber: 'G1', expiry: '2026-10-31', costPerPack: 0 }]
+  const { batchIds } = await pc.core.execute({ type: 'recordDelivery', supplierInvoiceNumber: '2', lines })
+  expect(await check(pc, batchIds[0]!, 6)).toMatchObject({ moved: -30, soldBefore: 30, totalChange: -10 })
+  expect(await flagged(pc)).toEqual([{ count: -10, batch_number: 'G1' }])
+  expect(await pc.core.query({ type: 'stockItemQuantity', stockItemId: gauze.stockItemId })).toBe(60)
 })
 
 test('a batch is checked once for each expiry, and while it can still be sold', async () => {

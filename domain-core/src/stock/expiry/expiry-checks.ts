@@ -2,8 +2,8 @@
  * Some time before a batch expires, somebody counts how much of it is really left, going by the batch number on the packs.
  *
  * 1. If there is more than on record, sales took other batches of the stock item in its place. The difference comes off those.
- * 2. If there is less, it was sold before its delivery was recorded, when there was no batch to take it from. Or else it was sold in
- *    place of the batch that goes first, and is added to that one.
+ * 2. If there is less, it was sold before its delivery was recorded, when there was no batch to take it from. What can't have been
+ *    was sold in place of the batch that goes first, and is added to that one.
  * 3. Only a difference that no other batch can account for changes the stock item's total.
  *
  * A batch is checked once for each expiry that it has. Of checks made on PCs apart the first by position stands.
@@ -91,10 +91,11 @@ export const openExpiryChecks = ({ scope, ids, today, writeAs, findStockItem }: 
         const { counted, parts } = readParts(check.parts, packLevels)
         const held = await batchesHeld(trx, await readHeld(trx, stockItemId))
         const batches = await withEmptied(trx, stockItemId, held.batches)
-        const { expected, movements, totalChange } = settleCheck({ ...held, batches }, batchId, counted, day)
+        const settled = settleCheck({ ...held, batches }, batchId, counted, day)
+        const { expected, movements, totalChange, soldBefore } = settled
         const said = { checkId, stockItemId, batchId, batchNumber, expiry, counted, parts }
         await add('expiryChecked', { ...said, expected, movements, totalChange, by: staff.staffMemberId })
-        return { checkId, counted, expected, moved: counted - expected - totalChange, totalChange }
+        return { checkId, counted, expected, moved: counted - expected - totalChange, totalChange, soldBefore }
       })
     },
   },
@@ -109,11 +110,11 @@ const settleCheck = (
   batchId: string,
   counted: number,
   day: string,
-): Pick<ExpiryChecked, 'expected' | 'movements' | 'totalChange'> => {
+): Pick<ExpiryChecked, 'expected' | 'movements' | 'totalChange'> & { soldBefore: number } => {
   const place = batches.findIndex(batch => batch.batchId === batchId)
   const expected = batches[place]?.quantity ?? 0
   const difference = counted - expected
-  if (difference === 0) return { expected, movements: [], totalChange: 0 }
+  if (difference === 0) return { expected, movements: [], totalChange: 0, soldBefore: 0 }
 
   const movements: BatchMovement[] = [{ batchId, baseUnits: difference }]
   if (difference < 0) {
@@ -122,16 +123,17 @@ const settleCheck = (
     const missing = -difference - soldBefore
     const first = batches.slice(0, Math.max(place, 0)).find(({ expiry }) => !isExpired(expiry, day))
     if (first && missing > 0) movements.push({ batchId: first.batchId, baseUnits: missing })
-    return { expected, movements, totalChange: first || missing === 0 ? 0 : -missing }
+    return { expected, movements, totalChange: first ? 0 : 0 - missing, soldBefore }
   }
   let missing = difference
-  for (const other of batches.toReversed()) {
+  // What is on record outside any batch lies in one, so it is taken first.
+  for (const other of [{ batchId: null, expiry: null, quantity: unbatched }, ...batches.toReversed()]) {
     const taken = Math.min(other.quantity, missing)
     if (other.batchId === batchId || isExpired(other.expiry, day) || taken <= 0) continue
     movements.push({ batchId: other.batchId, baseUnits: -taken })
     missing -= taken
   }
-  return { expected, movements, totalChange: missing }
+  return { expected, movements, totalChange: missing, soldBefore: 0 }
 }
 
 const checksOf = prepared((db, p: { batchId: string; expiry: string }) =>

@@ -69,12 +69,13 @@ export const WriteOff = ({ item, batch, session, onDone, onCancel }: WriteOffPro
         sentences={{ invalidQuantity: t('writeOff.tooMany') }}
         onApproved={async approvalId => {
           const adjustment = { adjustmentId, stockItemId, batchId, quantity, approvalId }
-          await writerClient.execute({ type: 'adjustStock', ...adjustment })
-          return t('writeOff.done', {
+          const { soldBefore } = await writerClient.execute({ type: 'adjustStock', ...adjustment })
+          const done = t('writeOff.done', {
             quantity: formatCount(quantity),
             baseUnit: countedUnit(baseUnit, quantity),
             name,
           })
+          return soldBefore === 0 ? done : `${done} ${t('writeOff.soldBefore', { quantity: formatCount(soldBefore) })}`
         }}
         onDone={onDone}
         onCancel={() => {

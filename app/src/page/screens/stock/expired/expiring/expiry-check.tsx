@@ -78,13 +78,17 @@ interface Check {
   expected: number
   moved: number
   totalChange: number
+  soldBefore: number
 }
 
 /** The count beside what was on record, and where the difference went. */
-const expiryCheckText = ({ counted, expected, moved, totalChange }: Check, batch: string, baseUnit: string): string => {
+const expiryCheckText = (check: Check, batch: string, baseUnit: string): string => {
+  const { counted, expected, totalChange, soldBefore } = check
+  const moved = check.moved + soldBefore
   const units = (amount: number) => quantityText(Math.abs(amount), baseUnit)
   return [
     counted === expected && t('check.result.matches', { batch }),
+    soldBefore > 0 && t('check.result.soldBefore', { batch, units: units(soldBefore) }),
     moved > 0 && t('check.result.movedOnto', { batch, units: units(moved) }),
     moved < 0 && t('check.result.movedOff', { batch, units: units(moved) }),
     totalChange > 0 && t('check.result.found', { units: units(totalChange) }),
