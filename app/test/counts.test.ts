@@ -2,7 +2,7 @@
 import { gtinOf, openStaffedPcs, openTill, type StaffedPc, sell, stockShelves } from '@corvessa/testing'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { expectUsableInEveryWindow, press, scan } from './counter.ts'
+import { expectUsableInEveryWindow, press, scan, untilRead } from './counter.ts'
 import { nameOf, openBrowser, openCounterPage } from './plain-page.ts'
 
 const GOODS = Array.from({ length: 60 }, (_, at) => `Soap ${at + 1}`)
@@ -164,6 +164,9 @@ test('a barcode that nobody knows is linked to its pack, and counted at once', a
   await page.getByRole('heading', { name: 'Link this barcode' }).waitFor()
   await expectUsableInEveryWindow(page)
   await press(page, 'zinc', 'Enter', 'Enter')
+  await page.getByText('Printed on one').waitFor()
+  await untilRead(page) // sooner, the second Enter would link a pack that nobody has seen
+  await press(page, 'Enter')
   await page.getByText('Linked: a scan of it is one strip of Zinc.').waitFor()
   // The typed number counts strips, though the field for boxes comes first.
   await press(page, '5', 'Enter')

@@ -72,7 +72,7 @@ export const LinkBarcode = ({ gtin, onLinked, onCancel }: LinkBarcodeProps) => {
   }
 
   return (
-    <ModalDialog className="dialog link-barcode" labelledBy={id} initialFocus={search} onKey={onKey} steps="form">
+    <ModalDialog className="dialog link-barcode" labelledBy={id} initialFocus={search} onKey={onKey}>
       <header className="dialog-head">
         <h2 id={id}>{t('link.title')}</h2>
         <p className="figures">{gtin}</p>

@@ -102,8 +102,6 @@ export const UnknownExpiryView = ({ session, views, onChanged }: ExpiryViewProps
           }}
           onCancel={() => {
             add(null)
-            // Once the dialog has closed, which gives the focus back to the button that opened it.
-            queueMicrotask(deeds.toSearch)
             // Another PC may have done the same meanwhile.
             list.refresh()
           }}

@@ -86,8 +86,6 @@ export const ExpiringSoonView = ({ session, views, onChanged, onGoTo }: ExpiryVi
   }
   const cancel = () => {
     start(null)
-    // Once the dialog has closed, which gives the focus back to the button that opened it.
-    queueMicrotask(deeds.toSearch)
     // Another PC may have done the same meanwhile.
     list.refresh()
   }
@@ -154,7 +152,6 @@ export const ExpiringSoonView = ({ session, views, onChanged, onGoTo }: ExpiryVi
           onChanged={() => {
             readAgain()
             onChanged()
-            queueMicrotask(deeds.toSearch)
           }}
         />
       )}
