@@ -142,9 +142,16 @@ test('a group is moved to the top, filled and named by keyboard', async () => {
   await press(page, 'Control+6')
   await page.getByRole('tab', { name: 'Product Groups' }).click()
   await heading('Product Groups')
-  await page.getByRole('textbox', { name: 'New group’s name' }).focus()
+  const newName = page.getByRole('textbox', { name: 'New group’s name' })
+  await newName.focus()
   await press(page, 'pain & FEVER', 'Enter')
   await refused('There is already a group with that name.')
+  // Whoever moves a group then must not think that the move was refused.
+  await page.getByRole('button', { name: `Move ${before[0]} down` }).click()
+  await expect.poll(() => page.getByRole('alert').allTextContents()).toEqual(['', ''])
+  await page.getByRole('button', { name: `Move ${before[0]} up` }).click()
+  await expect.poll(names).toEqual(before)
+  await newName.focus()
   // The answer is lost, and the form is sent again.
   counter.loses = 'addProductGroup'
   await press(page, 'Control+a', 'Baby care', 'Enter')

@@ -123,17 +123,25 @@ export const expectUsable = async (page: Page): Promise<void> => {
   expect(faults).toEqual([])
 }
 
-/** The same in every window, with nothing cut off at its side but a `.cut` list of names, which may be of any length. */
+/** The smallest window at 125 % scaling: what people are called is cut short there, but no amount. */
+const NARROWEST = { width: 819, height: 512 }
+
+/** What is cut off at its side, but for a `.cut` list of names, which may be of any length. */
+const cutOff = (page: Page): Promise<{ name: string; text: string }[]> =>
+  page.evaluate(() =>
+    [...document.querySelectorAll('html, body :not(.cut)')]
+      .filter(part => part.scrollWidth > part.clientWidth + 1)
+      .filter(part => part.matches('html') || getComputedStyle(part).overflowX !== 'visible')
+      .map(part => ({ name: part.className, text: part.textContent })),
+  )
+
+/** The same in every window, with nothing cut off. */
 export const expectUsableInEveryWindow = async (page: Page): Promise<void> => {
+  await page.setViewportSize(NARROWEST)
+  expect((await cutOff(page)).filter(({ text }) => /\d\.\d\d\b/.test(text))).toEqual([])
   for (const size of WINDOWS) {
     await page.setViewportSize(size)
     await expectUsable(page)
-    const cutOff = await page.evaluate(() =>
-      [...document.querySelectorAll('html, body :not(.cut)')]
-        .filter(part => part.scrollWidth > part.clientWidth + 1)
-        .filter(part => part.matches('html') || getComputedStyle(part).overflowX !== 'visible')
-        .map(part => part.className),
-    )
-    expect(cutOff).toEqual([])
+    expect(await cutOff(page)).toEqual([])
   }
 }

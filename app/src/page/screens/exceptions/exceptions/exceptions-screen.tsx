@@ -152,7 +152,7 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
               <>
                 <i className={`dot of-${category}`} />
                 <span className={seen ? 'two-lines exceptions-seen' : 'two-lines'}>
-                  <b className="cut">{exceptionText(exception, pcOf)}</b>
+                  <b>{exceptionText(exception, pcOf)}</b>
                   <span className="help">
                     {[
                       t(`exceptions.category.${category as ExceptionCategory}`),

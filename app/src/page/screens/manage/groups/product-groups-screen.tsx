@@ -21,7 +21,8 @@ const SELECTED = remembers<string | null>('groups.selected', null)
 export const ProductGroupsScreen = () => {
   const groups = useGroups()
   const [selected, select] = useScreenMemory(SELECTED)
-  const [problem, say] = useState<string | null>(null)
+  /** Its line for a problem also says why a group couldn't be moved. */
+  const adding = useForm({ name: '' }, { otherProblem: 'groups.saveFailed', boxOf: () => 'name' })
   /** Kept outside of the group's details: another PC may have deleted the group that the problem is about. */
   const [detailProblem, sayOfDetail] = useState<string | null>(null)
   const detail = useRef<HTMLElement>(null)
@@ -36,19 +37,25 @@ export const ProductGroupsScreen = () => {
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: another group is the reason
   useEffect(() => {
-    // The first group is shown without being picked. It stays, also when another one becomes the first.
-    if (shownId !== undefined && shownId !== selected) select(shownId)
     toSearch()
+    // The first group is shown without being picked. It stays when another one becomes the first.
+    if (shownId !== undefined) select(shownId)
   }, [shownId])
 
+  /** Whoever does something else has read what was refused before. */
+  const sayAnew = (ofDetail: string | null = null) => {
+    adding.say(null)
+    sayOfDetail(ofDetail)
+  }
+
   const show = (groupId: string | null) => {
-    sayOfDetail(null)
+    sayAnew()
     select(groupId)
   }
 
   const move = (groupId: string, step: -1 | 1) => {
-    say(null)
-    groups.move(groupId, step).catch(error => say(errorMessage(errorCodeOf(error), 'groups.saveFailed')))
+    sayAnew()
+    groups.move(groupId, step).catch(error => adding.say(errorMessage(errorCodeOf(error), 'groups.saveFailed')))
   }
 
   return (
@@ -60,7 +67,7 @@ export const ProductGroupsScreen = () => {
             <p className="intro">{t('groups.intro')}</p>
           </div>
         </header>
-        <AddGroup groups={groups} problem={problem} onAdded={show} />
+        <AddGroup form={adding} groups={groups} onAdded={show} />
         <ReadPlace read={groups.read}>
           {all =>
             all.length === 0 ? (
@@ -92,7 +99,7 @@ export const ProductGroupsScreen = () => {
             group={shown}
             groups={groups}
             problem={detailProblem}
-            onProblem={sayOfDetail}
+            onProblem={sayAnew}
             onDeleted={() => show(null)}
             onOver={toSearch}
           />
@@ -105,14 +112,12 @@ export const ProductGroupsScreen = () => {
 }
 
 interface AddGroupProps {
+  form: ReturnType<typeof useForm<{ name: string }>>
   groups: Groups
-  /** Why a group couldn't be moved, which is shown here too. */
-  problem: string | null
   onAdded: (groupId: string) => void
 }
 
-const AddGroup = ({ groups, problem, onAdded }: AddGroupProps) => {
-  const form = useForm({ name: '' }, { otherProblem: 'groups.saveFailed', boxOf: () => 'name' })
+const AddGroup = ({ form, groups, onAdded }: AddGroupProps) => {
   const name = form.typed.name.trim()
   const { value, readOnly, invalid, onChange } = form.box('name')
   /**
@@ -158,7 +163,7 @@ const AddGroup = ({ groups, problem, onAdded }: AddGroupProps) => {
           {t('groups.add')}
         </button>
       </div>
-      <ErrorLine>{form.problem ?? problem}</ErrorLine>
+      <ErrorLine>{form.problem}</ErrorLine>
     </form>
   )
 }
