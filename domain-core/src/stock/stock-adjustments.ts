@@ -1,5 +1,6 @@
 /** Stock that was damaged, expired or lost is written off its batch, with a manager's approval. */
 import { sql } from 'kysely'
+import { factsOfMoved } from '../analytics/stock-facts.ts'
 import { prepared } from '../database/prepared.ts'
 import type { Db, Transaction } from '../database/tables.ts'
 import { readEntry } from '../log/reads.ts'
@@ -20,7 +21,6 @@ import { isChange, isSum } from '../vocabulary/ceilings.ts'
 import { isPlainId, isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
-import { firstOriginOf } from './batches/batches.ts'
 import { moveBatches } from './counts/count-settling.ts'
 import { readHeld } from './stock-movements.ts'
 
@@ -87,21 +87,19 @@ const readSoldBefore = async (
   const held = await readHeld(trx, stockItemId)
   const outside = held.get(null) ?? 0
   if (outside >= 0 || quantity < (held.get(batchId) ?? 0)) return 0
-  // What was sold from no batch while this one was there came from a later delivery: this one had expired.
-  const position = (await firstOriginOf(trx, [batchId])) ?? ''
-  const since = Number((await soldOutsideSince.first(trx, { stockItemId, position }))?.base_units ?? 0)
-  return Math.max(0, Math.min(quantity, since - outside))
+  const soldSince = Number((await soldSinceExpiry.first(trx, { stockItemId, batchId }))?.units ?? 0)
+  return Math.max(0, Math.min(quantity, soldSince - outside))
 }
 
-/** What was sold from no batch since a position, as a number below zero. */
-const soldOutsideSince = prepared((db, p: { stockItemId: string; position: string }) =>
-  db
-    .selectFrom('stock_movements')
-    .select(({ fn }) => fn.sum('base_units').as('base_units'))
-    .where('stock_item_id', '=', p.stockItemId)
-    .where('position', '>=', p.position)
-    .where('batch_id', 'is', null)
-    .where('base_units', '<', sql.lit(0)),
+/** What was sold from no batch after this one had expired, as a number below zero: it came with a later delivery. */
+const soldSinceExpiry = prepared((db, p: { stockItemId: string; batchId: string }) =>
+  factsOfMoved(db)
+    .innerJoin('batches as batch', join => join.on('batch.id', '=', p.batchId))
+    .select(({ fn }) => fn.sum('moved.base_units').as('units'))
+    .where('moved.stock_item_id', '=', p.stockItemId)
+    .where('moved.batch_id', 'is', null)
+    .where('moved.base_units', '<', sql.lit(0))
+    .whereRef('fact.day', '>', 'batch.expiry'),
 )
 
 /**

@@ -1,6 +1,6 @@
 /**
  * Turns a count into movements of batches. Units that are missing on the shelf come off the batches that would be sold first.
- * Units that are too many go onto the last batch, or into a new one if there is none.
+ * Units that are too many go onto the last batch that hasn't expired, or into a new one if there is none.
  */
 import type { PackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
 import { prepared } from '../../database/prepared.ts'
@@ -74,7 +74,7 @@ export const withEmptied = async (
 
 /**
  * Works out the movements that bring the batches, given in picking order, to what was counted of all of them together.
- * `surplus` is what is left over when there is no batch.
+ * `surplus` is what is left over when all of them have expired by the day, or there is none.
  */
 export const settle = (
   batches: readonly HeldBatch[],
