@@ -223,6 +223,26 @@ test('a price that changed since the scan is shown before anybody pays it', asyn
   expect(await sales()).toMatchObject([{ total: 250 }])
 })
 
+test('a product that was merged since it was found is sold, at the price that it has now', async () => {
+  const { productId: twin, name, strength, form, baseUnit, packLevels } = listed('Ibuprofen')
+  const own = { name, strength, form, baseUnit, packLevels: [...packLevels] }
+  const { productId } = await pc.core.execute({ type: 'addLocalProduct', ...own })
+  const prices = [{ packLevel: 'strip', price: 650 }]
+  const { stockItemId } = await pc.core.execute({ type: 'addStockItem', productId, prices })
+  const page = await openSale((request, answer) => {
+    if (!JSON.stringify(request).includes('searchProducts')) return answer
+    return JSON.parse(JSON.stringify(answer).replaceAll('"price":650', '"price":600'))
+  })
+  await press(page, 'ibupro', 'Enter')
+  await basket(page).getByText('1 line').waitFor()
+  await pc.core.execute({ type: 'mergeProduct', stockItemId, productId: twin })
+  await press(page, 'Enter', 'Enter')
+  await page.getByText('Another price since it went into the basket: Ibuprofen 400mg.').waitFor()
+  await press(page, 'Enter')
+  await page.getByText('No change').waitFor()
+  expect(await sales()).toMatchObject([{ total: 650 }])
+})
+
 test('a medicine that has come to need a prescription since it was found asks for whom it is', async () => {
   const packLevels = [{ name: 'strip', baseUnits: 10 }]
   const { productId } = await pc.core.execute({

@@ -139,7 +139,7 @@ const questionsOn = async ({ core, db, clock }: PharmacyPc): Promise<EveryQuesti
     patient: { patientId: [patientId] },
     searchProducts: { text },
     searchStockItems: { text },
-    product: { productId },
+    product: { productId, stockItemId: [undefined, ...stockItemId] },
     productByBarcode: { gtin: [gtinOf(0)] },
     productWords: {},
     lookAlikeProducts: { name: ['Paracetamoll'], strength: ['500mg'], form: ['tablet'], baseUnit: ['tablet'] },

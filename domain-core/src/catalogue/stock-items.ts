@@ -179,11 +179,16 @@ export const openStockItems = ({ db, scope, hasher, writeAs }: StockItemsDeps) =
       },
     },
     queries: {
-      /** One product, with all that this pharmacy has set for it. */
-      product: async ({ productId }: { productId: string }): Promise<ProductView> =>
+      /**
+       * One product, with all that this pharmacy has set for it. With a stock item it is the product that this one is of now,
+       * which a merge may have changed.
+       */
+      product: async (asked: { productId: string; stockItemId?: string }): Promise<ProductView> =>
         asOfOneMoment(db, async db => {
-          const product = await findProduct(db, scope, productId)
-          if (!product) return refuse('unknownProduct', `No Product ${productId}.`)
+          const product = asked.stockItemId
+            ? (await findStockItem(db, asked.stockItemId)).product
+            : await findProduct(db, scope, asked.productId)
+          if (!product) return refuse('unknownProduct', `No Product ${asked.productId}.`)
           const stockItem = await stockItemFor(db, scope, product.productId)
           const tile = await placementOf(db, scope, product.productId)
           const reorderLevel = stockItem && (await reorderLevelOf(db, scope, stockItem.stockItemId))

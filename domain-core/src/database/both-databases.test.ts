@@ -151,7 +151,10 @@ const questionsOn = async ({ core, db, people }: StaffedPc): Promise<EveryQuesti
     patient: { patientId: patients.map(({ patientId }) => patientId) },
     searchProducts: { text: ['para', '500', 'é'] },
     searchStockItems: { text: ['para', 'metro 400'] },
-    product: { productId: products.map(({ productId }) => productId) },
+    product: {
+      productId: products.map(({ productId }) => productId),
+      stockItemId: [undefined, ...items.map(({ stockItemId }) => stockItemId)],
+    },
     productByBarcode: { gtin: ghanaCatalogueFixture.products[0]!.barcodes.map(({ gtin }) => gtin) },
     productWords: {},
     lookAlikeProducts: { name: ['Paracetamoll'], strength: ['500mg'], form: ['tablet'], baseUnit: ['tablet'] },

@@ -203,6 +203,20 @@ test('a movement whose drawer did not open is tried again', async () => {
   await expect(ask({ type: 'reopenDrawer', movement })).rejects.toThrow('only after its kick failed')
 })
 
+test.each([
+  ['no printer', { printer: null }, notSetUp],
+  ['a driver', { printer: DRIVER }, throughDriver],
+])('with %s a drawer can’t open: it says so each time, where cash moved', async (_, setup, answer) => {
+  const { ask } = open(setup)
+  const { tillSessionId } = (await pc.core.query({ type: 'tillSession' }))!
+  const count = { type: 'cashMoved', movement: { kind: 'count', tillSessionId } } as const
+  expect([await ask(count), await ask(count)]).toEqual([answer, answer])
+  await sold('credit')
+  const repayment = { creditAccountId, amount: 100, method: 'momo', reference: '1' } as const
+  const { repaymentId } = await pc.core.execute({ type: 'recordRepayment', ...repayment })
+  expect(await ask({ type: 'cashMoved', movement: { kind: 'repayment', repaymentId } })).toBeNull()
+})
+
 test('a purchase order prints, is copied, and opens in a chat with its supplier', async () => {
   const { ask } = open()
   const { core } = pc

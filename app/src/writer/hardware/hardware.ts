@@ -229,10 +229,10 @@ export const openHardware = (core: Core, { spooler, network, driver, store, shar
       const key = movementKey(movement)
       const setup = store.read()
       if (setup.drawerPin === null) return null
-      // The page asks again when somebody comes back to a count. Then a kick that failed is repeated, and a printer that can't
-      // open the drawer says so again.
-      if (moved && (!setup.printer || printsThroughDriver(setup) || failedKicks.has(key))) return kickWith(key, setup)
-      markDone(key, "That movement's drawer was done already.", 'drawerOpenedAlready')
+      // The page asks again when somebody comes back to a count. Then a kick that failed is repeated, and where no printer can
+      // open the drawer, that is said again.
+      const mayHaveOpened = setup.printer && !printsThroughDriver(setup) && !failedKicks.has(key)
+      if (!moved || mayHaveOpened) markDone(key, "That movement's drawer was done already.", 'drawerOpenedAlready')
       return moved ? kickWith(key, setup) : null
     },
 

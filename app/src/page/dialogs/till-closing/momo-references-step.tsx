@@ -2,13 +2,13 @@ import { MOMO_REFERENCE_MAX } from '@corvessa/domain-core/rules'
 import { useLayoutEffect, useRef, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { type AnswerOf, type RowOf, writerClient } from '../../kit/clients/writer-client.ts'
-import { isBarcode } from '../../kit/formats/barcode.ts'
 import { TIME_ZONE } from '../../kit/formats/country.ts'
 import { formatCount, formatTime } from '../../kit/formats/days.ts'
 import { LocalMoney } from '../../kit/formats/local-money.tsx'
 import { formatLocalMoney } from '../../kit/formats/money.ts'
 import { Icon } from '../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../kit/inputs/key-cap.tsx'
+import { isScannedProduct } from '../../kit/inputs/momo-reference.ts'
 import { ErrorLine } from '../../kit/inputs/notice.tsx'
 import { refuseForm, useSending } from '../../kit/inputs/sending.ts'
 import { SideDrawer } from '../../kit/inputs/side-drawer.tsx'
@@ -54,9 +54,7 @@ export const MomoReferencesStep = ({ till, payments, saved, onSaved, onBack, onD
     const { paymentId } = payment
     send(
       async () => {
-        // Some scanners type no quicker than a person, and a reference that was given can't be changed.
-        const scanned = isBarcode(reference) && writerClient.query({ type: 'productByBarcode', gtin: reference })
-        if (await scanned) {
+        if (await isScannedProduct(reference)) {
           setTyped(all => ({ ...all, [paymentId]: '' }))
           refuseForm(t('till.momoScanned'))
         }

@@ -103,15 +103,15 @@ interface SettingLineProps {
 }
 
 export const SettingLine = ({ ref, title, saving, children }: SettingLineProps) => {
-  /** "Saved" goes once something else is typed in the line. */
-  const [before, setBefore] = useState<Saving | null>(null)
+  /** What the line said when somebody typed in it last: "Saved" was about what stood there before. */
+  const [overtaken, overtake] = useState<Saving | null>(null)
   return (
     <section ref={ref} className="setting">
       <header>
         <h2>{title}</h2>
         <p className="done" role="status">
           {saving?.state === 'saving' && t('settings.saving')}
-          {saving?.state === 'saved' && saving !== before && !saving.problem && (
+          {saving?.state === 'saved' && saving !== overtaken && !saving.problem && (
             <>
               {t('settings.saved')}
               <Icon name="check" size={16} />
@@ -119,7 +119,7 @@ export const SettingLine = ({ ref, title, saving, children }: SettingLineProps) 
           )}
         </p>
       </header>
-      <div className="card" onInput={() => setBefore(saving)}>
+      <div className="card" onInput={() => overtake(saving)}>
         {children}
         {saving?.problem && <ErrorLine>{saving.problem}</ErrorLine>}
       </div>

@@ -8,6 +8,7 @@ import { openDrawerForCash } from '../../../kit/hardware/cash-drawer.tsx'
 import { AmountEntry } from '../../../kit/inputs/amount-entry.tsx'
 import { Field } from '../../../kit/inputs/field.tsx'
 import { FormDrawer } from '../../../kit/inputs/form-drawer.tsx'
+import { isScannedProduct } from '../../../kit/inputs/momo-reference.ts'
 import { refuseForm } from '../../../kit/inputs/sending.ts'
 import { useForm } from '../../../kit/inputs/use-form.ts'
 import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
@@ -54,6 +55,7 @@ export const RepaymentDrawer = ({ account, onTaken, onRefused, onCancel }: Repay
   const take = async (): Promise<AccountDone> => {
     const amount = await readAmount()
     const said = method === 'momo' && reference.trim()
+    if (said && (await isScannedProduct(said))) refuseForm(t('momo.scannedIntoReference'), 'reference')
     const { balance: left } = await writerClient.execute({
       type: 'recordRepayment',
       repaymentId,

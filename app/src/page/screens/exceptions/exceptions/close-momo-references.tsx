@@ -2,11 +2,11 @@ import { MOMO_REFERENCE_MAX } from '@corvessa/domain-core/rules'
 import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
-import { isBarcode } from '../../../kit/formats/barcode.ts'
 import { formatCount } from '../../../kit/formats/days.ts'
 import { LocalMoney } from '../../../kit/formats/local-money.tsx'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
+import { isScannedProduct } from '../../../kit/inputs/momo-reference.ts'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
 import { refuseForm, useSending } from '../../../kit/inputs/sending.ts'
 import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
@@ -68,9 +68,7 @@ export const CloseMomoReferences = ({ payments, deviceLabel, canAdd, onTyping, o
       onAdded()
     }
     const add = async () => {
-      // Some scanners type no quicker than a person. A reference may look like a barcode, but not like that of a product.
-      const gtin = isBarcode(reference) && reference
-      if (gtin && (await writerClient.query({ type: 'productByBarcode', gtin }).catch(() => null))) {
+      if (await isScannedProduct(reference)) {
         setTyped(all => ({ ...all, [paymentId]: '' }))
         refuseForm(t('till.momoScanned'))
       }

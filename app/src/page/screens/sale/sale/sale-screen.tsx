@@ -33,14 +33,7 @@ export const SaleScreen = (props: SaleScreenProps) => {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it only minds where the focus is */}
       <div className="sides sale" inert={!inline && stage.kind === 'done'} onMouseDown={selling.pressed}>
         <FinderPanel
-          {...{ sale, tiles, search, onGoTo }}
-          finder={{
-            ...finder,
-            pick: (...what) => {
-              choose(null)
-              finder.pick(...what)
-            },
-          }}
+          {...{ sale, finder, tiles, search, onGoTo }}
           onPickGroup={selling.pickGroup}
           onGroups={() => stage.kind === 'done' && leaveDone()}
         />

@@ -165,14 +165,6 @@ const readStock = async (kept: KeptSale, stockItemId: string, unit?: string): Pr
   }
 }
 
-/** A product of the pharmacy's own may have been merged onto its twin in the catalogue, which has its stock item now. */
-const readProductOf = async ({ productId, stockItemId, name }: BasketItem) => {
-  const product = await query({ type: 'product', productId })
-  if (product.stockItem) return product
-  const alike = await query({ type: 'searchProducts', text: name })
-  return alike.find(({ stockItem }) => stockItem?.stockItemId === stockItemId) ?? product
-}
-
 /**
  * After a refusal: what the lines are by now. Another PC may have changed a price, a pack or a medicine's class since they
  * came into the basket. Answers which have another price, and one that can't be sold any more.
@@ -181,7 +173,8 @@ const readLinesAgain = async (kept: KeptSale): Promise<{ repriced: string[]; uns
   const { basket } = kept.now()
   const stock = [...new Set(basket.map(({ stockItemId }) => stockItemId))].map(id => readStock(kept, id))
   const reads = basket.map(async line => {
-    const product = await readProductOf(line).catch(() => null)
+    const { productId, stockItemId } = line
+    const product = await query({ type: 'product', productId, stockItemId }).catch(() => null)
     return { line, item: product ? soldItemOf({ product, packLevel: line.packLevel }) : line }
   })
   await Promise.all(stock)

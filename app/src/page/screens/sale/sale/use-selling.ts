@@ -52,14 +52,14 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
     onLost: () => say(t('keys.dropped')),
   })
   const sale = useSale(kept, { ...options, keyHold })
-  const finder = useFinder(sale, { notice, say })
+  const [choosing, choose] = useState<string | null>(null)
+  const finder = useFinder(sale, { notice, say, onPick: () => choose(null) })
   const tiles = useTiles(sale.saleNumber)
   // Something was scanned while a price, a payment or a PIN was being typed: it is not in the basket yet.
   useRefusedScan(() => say(t('scan.misread')))
   const waitsForMatches = useHoldUntilReady(keyHold, finder.landed, isInReach)
   const search = useRef<HTMLInputElement>(null)
   const [edit, setEdit] = useState<LineEdit | null>(null)
-  const [choosing, choose] = useState<string | null>(null)
   const [repricing, setRepricing] = useState<string | null>(null)
   const { stage, total } = sale
   const selling = stage.kind === 'selling'

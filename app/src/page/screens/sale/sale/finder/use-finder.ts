@@ -14,12 +14,14 @@ import { askedCandidate, isAllDigits, parseBasketInput, quantityOf } from './sea
 
 const { query, execute } = writerClient
 
-interface FinderNotice {
+interface FinderOptions {
   notice: string | null
   say: (notice: string | null) => void
+  /** Called when a product was found, before it comes into the basket. */
+  onPick: () => void
 }
 
-export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
+export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) => {
   const [text, setText] = useState('')
   const [noted, setNoted] = useState<string | null>(null)
   const [clash, setClash] = useState<SizeClash | null>(null)
@@ -54,6 +56,7 @@ export const useFinder = (sale: Sale, { notice, say }: FinderNotice) => {
 
   const pick = (product: Product, packLevel: string | null, quantity: number, entered: PickedPack['entered']) => {
     if (sale.recording) return
+    onPick()
     const level = packLevel ?? product.stockItem?.prices[0]?.packLevel ?? product.packLevels[0]?.name
     if (level === undefined) return
     const pack = { product, packLevel: level, quantity, entered }

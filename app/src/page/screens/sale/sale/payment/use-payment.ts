@@ -2,9 +2,9 @@
 import type { PaymentMethod } from '@corvessa/domain-core/rules'
 import { useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
-import { writerClient } from '../../../../kit/clients/writer-client.ts'
 import { isBarcode } from '../../../../kit/formats/barcode.ts'
 import { formatLocalMoney } from '../../../../kit/formats/money.ts'
+import { isScannedProduct } from '../../../../kit/inputs/momo-reference.ts'
 import { rxReady } from '../prescription/prescription-draft.ts'
 import type { Sale } from '../sale-state.ts'
 import {
@@ -39,8 +39,6 @@ const problemText = (problem: PaymentProblem, due: number): string => {
   }
 }
 
-const { query } = writerClient
-
 /** The payment in the foot of the basket, before it has begun. */
 const NOT_BEGUN = newPaymentDraft('cash')
 
@@ -73,12 +71,11 @@ export const usePayment = (sale: Sale) => {
     else take(decision)
   }
 
-  /** Some scanners type no quicker than a person. A reference may look like a barcode, but not like that of a product. */
   const unlessProduct = (reference: string, decision: PaymentDecision) =>
     void sale.keysWait(async () => {
-      const product = await query({ type: 'productByBarcode', gtin: reference.trim() }).catch(() => null)
+      const scanned = await isScannedProduct(reference)
       return () => {
-        if (!product) return take(decision)
+        if (!scanned) return take(decision)
         edit({ referenceText: '' })
         say(t('momo.scannedIntoReference'))
       }
