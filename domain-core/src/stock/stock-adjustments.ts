@@ -176,12 +176,10 @@ export const stockAdjustmentEntries = {
       approval: isApproval,
     }),
     needs: 'receiveStock',
-    exception: ({ payload: { approval, baseUnits, stockItemId } }) => ({
-      kind: 'stockAdjustment',
-      ...approvalFacts(approval),
-      count: Math.abs(baseUnits),
-      stockItemId,
-    }),
+    exception: ({ payload: { approval, baseUnits, soldBefore = 0, stockItemId } }) => {
+      const lost = Math.abs(baseUnits) - soldBefore
+      return lost === 0 ? null : { kind: 'stockAdjustment', ...approvalFacts(approval), count: lost, stockItemId }
+    },
     activity: ({ approval, stockItemId }) => ({
       activityType: 'stockCount',
       ...approvalLine(approval),

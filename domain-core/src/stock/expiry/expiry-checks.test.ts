@@ -70,6 +70,20 @@ test('what was sold before its delivery was recorded is not missing, and only th
   expect(await pc.core.query({ type: 'stockItemQuantity', stockItemId: gauze.stockItemId })).toBe(60)
 })
 
+test('what came back of a sale from no batch is found in its batch, and no more is there than before', async () => {
+  const [gauze] = await stockShelves(pc, ['Gauze'], { quantity: 0 })
+  const { stockItemId } = gauze
+  await openTill(pc)
+  const { saleId } = await sell(pc, [{ ...gauze, quantity: 3 }])
+  const counted = { parts: [{ packLevel: 'strip', quantity: 5 }], batchNumber: 'G1', expiry: '2026-10-31' }
+  await pc.core.execute({ type: 'recordOpeningCount', stockItemId, batches: [counted] })
+  const lines = [{ line: 0, quantity: 1, restock: true }]
+  const approvalId = await pc.approve({ kind: 'return', saleId, lines })
+  await pc.core.execute({ type: 'returnSale', saleId, lines, approvalId })
+  const { batches: held } = await pc.core.query({ type: 'stockItemBatches', stockItemId })
+  expect(await check(pc, held[0]!.batchId, 6)).toMatchObject({ moved: 10, totalChange: 0 })
+})
+
 test('a batch is checked once for each expiry, and while it can still be sold', async () => {
   await expect(check(pc, 'X', 1)).rejects.toThrow('This Batch has expired: write it off instead.')
   await expect(check(pc, 'none', 1)).rejects.toThrow('No Batch none.')
