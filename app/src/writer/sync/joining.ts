@@ -28,8 +28,8 @@ const WAITS_FOR_WORD_MS = 15_000
 /** After a failure, as of a full disk. */
 const TRY_AGAIN_MS = 10_000
 /**
- * So many entries within the wait show that somebody is still sending. The slowest line brings more, and the sales of a
- * whole pharmacy are fewer: these go on also when what is missing never comes.
+ * So many new entries show that somebody is still sending what is missing. In five minutes a slow line brings more, and a
+ * pharmacy that sells records fewer: that goes on even if what is missing never comes.
  */
 const NEWS_ENTRIES = 200
 
@@ -68,7 +68,7 @@ const sum = (counts: ReadonlyMap<string, number>): number => counts.values().red
 
 export const openJoining = ({ core, clock, heldByOthers }: JoiningOptions) => {
   const waits = openWaits(clock)
-  /** When so many entries were here that somebody had to be sending. */
+  /** When entries last showed that somebody is still sending, and how many were here then. The first ones do. */
   let news = { held: Number.NEGATIVE_INFINITY, at: clock.now() }
   let progress: { done: number; of: number } | null = null
   /** The progress at which the disk was full. When there is more, there was room again. */
