@@ -96,7 +96,7 @@ test('somebody is added by keyboard, given another Role and a PIN, and removed',
 
   await box('Registration number').focus()
   await press(page, 'PC 7', 'Tab', '3112', 'Enter')
-  await says('That date doesn’t exist')
+  await says('Type the whole date')
   await press(page, '31122020', 'Enter')
   await says('Adwoa Sarpong’s Pharmacist Registration was saved.')
   await says(/Adwoa Sarpong’s Pharmacist Registration expired on 31 Dec 2020/)

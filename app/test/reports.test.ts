@@ -9,6 +9,8 @@ import { expectUsableInEveryWindow, press } from './counter.ts'
 import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
 
+const DAY_MS = 86_400_000
+
 let browser: Browser
 let counter: Awaited<ReturnType<typeof openToldPage>>
 let folder: string
@@ -17,7 +19,8 @@ beforeAll(async () => {
   folder = await mkdtemp(path.join(tmpdir(), 'reports-'))
   browser = await openBrowser()
   counter = await openToldPage(browser)
-  counter.pc.clock.now = Date.now()
+  counter.pc.clock.now += 115 * DAY_MS // the stock has a past
+  await counter.page.reload()
   await counter.page.getByRole('button', { name: /^Stock/ }).waitFor()
   counter.takes = 300
 })
@@ -64,7 +67,7 @@ test('a month’s tax is looked at and saved', async () => {
   await from.fill('01/12')
   await days.focus()
   await press(page, 'Enter')
-  await page.getByRole('alert').filter({ hasText: 'That date doesn’t exist.' }).waitFor()
+  await page.getByRole('alert').filter({ hasText: 'Type the whole date' }).waitFor()
   await from.and(page.locator(':focus')).waitFor()
 })
 
@@ -132,7 +135,6 @@ test('what was asked for in vain gets its price there, and is stocked', async ()
 test('what sold at no known cost is told of, also when that is all there is; and who may no longer see it reads that', async () => {
   const told = await openToldPage(browser)
   const { page, pc } = told
-  pc.clock.now = Date.now()
   const [soap] = await stockShelves(pc, ['Soap'], { quantity: 0 })
   await sell(pc, [{ ...soap, quantity: 1 }])
   await page.getByRole('button', { name: /^Stock/ }).waitFor()

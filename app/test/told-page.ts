@@ -78,6 +78,7 @@ export const openToldPage = async (
       throw new Error('The writer went away.')
     }
     if (request.kind === 'query') return pc.core.query(request.query as never)
+    if (request.kind === 'time') return { now: pc.clock.now }
     if (request.kind === 'hardware') return told.says.hardware ?? told.hardware(request.request)
     if (request.kind === 'taxExport') return exports.requests.taxExport(request)
     if (request.kind === 'analyticsExport') return exports.requests.analyticsExport(request)

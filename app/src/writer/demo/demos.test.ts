@@ -30,7 +30,8 @@ const start = async (folder: string, mode: Exclude<DemoMode, 'none'>) => {
 const exceptionsOf = async (core: Core) =>
   (await core.query({ type: 'exceptions', sort: 'oldest' })).rows.map(({ kind }) => kind)
 
-test.each<[Exclude<DemoMode, 'none'>, (core: Core) => Promise<void>]>([
+/** `today` is the day on which the demo was begun. */
+test.each<[Exclude<DemoMode, 'none'>, (core: Core, today: string) => Promise<void>]>([
   ['plain', async core => expect(await core.query({ type: 'expiringSoon' })).toMatchObject({ total: 2 })],
   [
     'busy',
@@ -62,13 +63,12 @@ test.each<[Exclude<DemoMode, 'none'>, (core: Core) => Promise<void>]>([
   ],
   [
     'history',
-    async core => {
+    async (core, today) => {
       const saleOf = async (sort: 'newest' | 'oldest') => {
         const { rows, total } = await core.query({ type: 'pharmacySales', sort, limit: 1 })
         const { completedAt: at, lineNames } = rows[0]!
         return { total, day: calendarDateAt(at, 'Africa/Accra'), time: timeOfDayAt(at, 'Africa/Accra'), lineNames }
       }
-      const today = calendarDateAt(Date.now(), 'Africa/Accra')
       const first = { day: addCalendarDays(today, -35), time: '08:32', lineNames: ['Amoxicillin 500mg'] }
       expect(await saleOf('oldest')).toMatchObject(first)
       expect(await saleOf('newest')).toMatchObject({ total: 397, day: addCalendarDays(today, -1) })
@@ -124,12 +124,13 @@ test.each<[Exclude<DemoMode, 'none'>, (core: Core) => Promise<void>]>([
 ])('the demo "%s" is made once, in a new pharmacy', async (mode, looks) => {
   const said = vi.spyOn(console, 'log').mockImplementation(() => {})
   const folder = mkdtempSync(path.join(tmpdir(), 'demo-'))
+  const today = calendarDateAt(Date.now(), 'Africa/Accra')
   const first = await start(folder, mode)
   expect(said.mock.calls.flat()).toEqual([expect.stringMatching(/^writer: added /)])
   expect(first.clock?.correctedNow() ?? Date.now()).toBeGreaterThan(Date.now() - 60_000)
   expect(await first.core.query({ type: 'session' })).toBeNull()
   await signInOwner(first.core)
-  await looks(first.core)
+  await looks(first.core, today)
   const entries = await first.core.query({ type: 'entries' })
   await first.close()
 

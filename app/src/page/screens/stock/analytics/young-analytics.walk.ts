@@ -13,7 +13,7 @@ export const walk: Walk = {
     await page.getByText('Not enough history').waitFor()
     await picture('young-analytics-reorder')
     for (const [view, says] of [
-      ['Demand', 'Not enough history yet (days in stock: 0)'],
+      ['Demand', 'Not enough history yet'],
       ['Movers', 'No fast movers yet'],
       ['Asked for', 'Nothing asked for yet.'],
     ] as const) {
