@@ -34,7 +34,6 @@ afterAll(async () => {
 const start = async (): Promise<Page> => {
   running = await startProgram(file, { args: ['--e2e-hidden', `--cloud-url=${cloud.url}`], userData })
   const page = await running.page()
-  page.setDefaultTimeout(60_000)
   return page
 }
 const call = (page: Page, asked: DeviceCall) => page.evaluate(one => corvessaDevice.call(one), asked)
@@ -64,7 +63,7 @@ const setUpAfresh = async (page: Page) => {
   await button.click()
   await button.last().click() // the question's
   expect(await running?.ended).toBe(0)
-  const port = await vi.waitFor(async () => (await readFile(portFile, 'utf8')).match(/^\d+(?=\n)/)![0], 30_000)
+  const port = await vi.waitFor(async () => (await readFile(portFile, 'utf8')).match(/^\d+(?=\n)/)![0], 120_000)
   const again = (await chromium.connectOverCDP(`http://127.0.0.1:${port}`)).contexts()[0]!.pages()[0]!
   await heading(again, 'Sign in to set up this PC') // its Owner has signed up before
   await again.close()

@@ -84,7 +84,10 @@ test('an overdue backup is told until it is put away; the dialog connects, expor
   reached.resolve({ reached: true })
   await page.getByRole('dialog', { name: 'Backed up today' }).waitFor()
   await page.getByRole('status').filter({ hasText: 'Reached Corvessa online.' }).waitFor()
-  expect(await page.locator(':focus').innerText()).toMatch(/^Close/)
+  await page
+    .locator(':focus')
+    .filter({ hasText: /^Close/ })
+    .waitFor()
   await press(page, 'Escape')
   expect(await page.getByRole('dialog').count()).toBe(0)
 

@@ -19,7 +19,6 @@ beforeEach(async () => {
   counter = await openToldPage(browser, { goods: ['Bitters', 'Shea butter'] })
   await counter.pc.core.loadMasterCatalogue(ghanaCatalogueFixture)
   await counter.page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
-  counter.page.setDefaultTimeout(12_000)
   counter.takes = 300
   return () => counter.close()
 })
@@ -257,7 +256,7 @@ test('a large group hides nothing once a product was taken out of it', async () 
   const shown = page.locator('.groups-members b')
   await expect.poll(() => shown.allTextContents()).toEqual(names.slice(1))
   // The button has gone, and typing goes on in the search.
-  expect(await page.locator('input[type="search"]:focus').count()).toBe(1)
+  await page.locator('input[type="search"]:focus').waitFor()
 })
 
 test('thirty merges are decided one by one, and a double press decides no second', async () => {

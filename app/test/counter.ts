@@ -15,7 +15,6 @@ export const startCounter = async (userData: string, ...args: string[]): Promise
   setUpPc(userData)
   const program = await startProgram(file, { args: ['--e2e-hidden', ...args], userData })
   const page = await program.page()
-  page.setDefaultTimeout(60_000)
   return { program, page }
 }
 

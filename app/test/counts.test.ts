@@ -43,7 +43,6 @@ beforeAll(async () => {
       return request.kind === 'hardware' ? { drawer: null, receipt: null } : undefined
     },
   })
-  page.setDefaultTimeout(60_000)
 })
 afterAll(async () => {
   await browser?.close()
@@ -111,7 +110,7 @@ test('no count is replaced unnoticed, and a scan into a count leaves it as it wa
   await expectUsableInEveryWindow(page)
   // Nor does a count for a product whose name was typed into the box, after a forgotten Enter.
   await press(page, '3', 'zinc', 'Enter', '8', 'Enter')
-  expect(await page.getByLabel('How many strip of Soap 6').inputValue()).toBe('3zinc8')
+  await expect.poll(() => page.getByLabel('How many strip of Soap 6').inputValue()).toBe('3zinc8')
   await press(page, 'Escape')
 
   // A count stands for the minute it was taken in: what is only looked at isn't counted anew.
@@ -202,7 +201,7 @@ test('whoever counts on without a look gives no product the next one’s count a
   await scan(page, gtinOf(1))
   await press(page, '7', 'Enter')
   await press(page, 'soap', 'Enter', '7', 'Enter')
-  expect(await page.getByLabel(/^Price of one pair/).inputValue()).toBe('soap7')
+  await expect.poll(() => page.getByLabel(/^Price of one pair/).inputValue()).toBe('soap7')
   await press(page, 'Control+a', '3.50', 'Enter')
   await page.getByText('Counted Gloves: 12 pairs on the shelf.').waitFor()
   const [gloves] = await core.query({ type: 'searchStockItems', text: 'gloves' })
@@ -249,7 +248,7 @@ test('what is scanned while the list is still being read is what is counted', as
   // The Enter, pressed twice, opens nothing else.
   await press(page, '345', 'Enter', 'Enter')
   await page.getByText('Counted Lint: 357 bottles on the shelf.').waitFor()
-  expect(await page.getByRole('searchbox').evaluate(box => box.matches(':focus'))).toBe(true)
+  await page.getByRole('searchbox').and(page.locator(':focus')).waitFor()
 })
 
 test.each([
@@ -277,5 +276,5 @@ test.each([
   await row.getByText('Counted', { exact: true }).waitFor()
   // The keyboard is back in the search, for the next product.
   await press(page, 'soap 9')
-  expect(await page.getByRole('searchbox').inputValue()).toBe('soap 9')
+  await expect.poll(() => page.getByRole('searchbox').inputValue()).toBe('soap 9')
 })

@@ -96,7 +96,7 @@ test.each([
   expect(await page.getByText(lacked).count()).toBe(0)
   unread.clear()
   await page.getByRole('button', { name: 'Try again' }).first().click()
-  await page.getByText(lacked).first().waitFor({ state: 'attached', timeout: 5000 })
+  await page.getByText(lacked).first().waitFor({ state: 'attached' })
 })
 
 test('a screen that can’t be drawn takes neither the sale with it nor the other screens', async () => {

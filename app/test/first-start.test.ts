@@ -62,12 +62,9 @@ test('a pharmacy’s first day, worked by keyboard alone', async () => {
   await heading('Type your new PIN again')
   await press(page, '6204', 'Enter')
   await heading('Open the till')
-  expect(await page.getByRole('navigation').getByRole('button').allTextContents()).toEqual([
-    'Sale',
-    'Till',
-    'Credit',
-    'Stock',
-  ])
+  await expect
+    .poll(() => page.getByRole('navigation').getByRole('button').allTextContents())
+    .toEqual(['Sale', 'Till', 'Credit', 'Stock'])
 })
 
 test('too many wrong PINs lock a person out, and the screen says for how long', async () => {

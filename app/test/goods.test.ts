@@ -32,7 +32,6 @@ const GOODS = [
 beforeEach(async () => {
   counter = await openToldPage(browser, { goods: [...GOODS] })
   await counter.page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
-  counter.page.setDefaultTimeout(12_000)
   counter.takes = 300
   counter.says.hardware = { ok: true, paper: '80mm' }
   return () => counter.close()

@@ -43,7 +43,6 @@ const start = async (pc: Pc): Promise<Page> => {
   if (pc === 'first' || pc === 'second') args.push(`--lan-folder=${path.join(folder, 'lan')}`)
   programs[pc] = await startProgram(file, { args, userData: dataOf(pc) })
   pages[pc] = await programs[pc].page()
-  pages[pc].setDefaultTimeout(60_000)
   return pages[pc]
 }
 
@@ -157,7 +156,7 @@ test('a PC’s disk is gone: the new one has every sale that had reached anybody
   const inBackup = [...onSecond, await sellOn('first')]
   const backup = path.join(folder, 'stick.corvessa-backup')
   await writeFile(picked(), backup)
-  await pages.first.getByRole('button', { name: /^Backup: Backed up today, / }).click()
+  await pages.first.getByRole('button', { name: /^Backup: Backed up / }).click()
   await pages.first.getByRole('button', { name: 'Export backup' }).click()
   await pages.first.getByText(`Backup saved and checked: ${inBackup.length} sales`).waitFor()
   const all = [...inBackup, await sellOn('first')]

@@ -48,7 +48,7 @@ const startLanProcess = ({ on }: PcOnSwitch, deviceId: string) => {
   }
   lan.send({ kind: 'main', message: open, port: 2 })
   const hears = (t: LanToWriter['t'], times = 1) =>
-    expect.poll(() => heard.filter(message => message.t === t).length, { timeout: 60_000 }).toBe(times)
+    expect.poll(() => heard.filter(message => message.t === t).length).toBe(times)
   return { say, heard, toMain, hears }
 }
 

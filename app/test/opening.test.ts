@@ -18,7 +18,7 @@ test('while the records open the window says so, and how far they are worked out
   await page.goto(pageAddress('index.html'))
   const opening = page.getByText('Opening the pharmacy’s records…')
   const bar = page.getByRole('progressbar', { name: 'Updating the pharmacy’s records' })
-  expect(await opening.isVisible()).toBe(true)
+  await opening.waitFor()
   for (const done of [200, 300]) {
     await answer({ kind: 'workingOut', done, of: 400 })
     await expect.poll(() => bar.getAttribute('value')).toBe(String(done))

@@ -163,7 +163,7 @@ test('the log is narrowed and turned by keyboard, and shows what came since the 
   await page.getByRole('button', { name: /back/i }).first().click()
   await page.getByRole('button', { name: /recorded since/ }).click()
   await page.getByText(/^1–50 of/).waitFor()
+  await expect.poll(() => page.getByLabel('From', { exact: true }).inputValue()).toBe('01/09/2026')
   expect(await page.getByRole('searchbox').inputValue()).toBe('')
-  expect(await page.getByLabel('From', { exact: true }).inputValue()).toBe('01/09/2026')
   await close()
 })

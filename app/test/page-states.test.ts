@@ -336,7 +336,7 @@ test('tabs that the window has no room for stand in a menu, worked by keyboard',
   const tabs = page.getByRole('navigation').getByRole('button')
   const more = page.getByRole('button', { name: /^More/ })
   await page.getByRole('heading', { name: 'Open the till' }).waitFor()
-  expect(await tabs.count()).toBe(6)
+  await expect.poll(() => tabs.count()).toBe(6)
 
   await page.setViewportSize({ width: 720, height: 480 })
   await more.waitFor()
@@ -359,5 +359,5 @@ test('tabs that the window has no room for stand in a menu, worked by keyboard',
 
   await page.setViewportSize({ width: 1366, height: 696 })
   await more.waitFor({ state: 'detached' })
-  expect(await tabs.count()).toBe(6)
+  await expect.poll(() => tabs.count()).toBe(6)
 })

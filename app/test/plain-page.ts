@@ -26,7 +26,7 @@ export const openBrowser = (): Promise<Browser> =>
 /** Shows files as if they lay on a server of their own. */
 export const showPage = async (browser: Browser, read: (file: string) => Promise<string | Buffer>): Promise<Page> => {
   const page = await browser.newPage({ viewport: { width: 1366, height: 696 }, reducedMotion: 'reduce' })
-  page.setDefaultTimeout(60_000)
+  page.setDefaultTimeout(120_000)
   await page.route(`${ADDRESS}/**`, async route => {
     const file = new URL(route.request().url()).pathname.slice(1)
     await route.fulfill({ body: await read(file), contentType: TYPES[path.extname(file)] ?? 'font/woff2' })

@@ -26,7 +26,6 @@ beforeAll(async () => {
   setUpPc(userData)
   program = await startProgram(file, { userData, env: screen.env })
   page = await program.page()
-  page.setDefaultTimeout(30_000)
   await setUpOwner(page)
   const pc = pageCore(page)
   const [soap] = await stockShelves(pc, ['Soap'])

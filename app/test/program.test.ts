@@ -216,7 +216,7 @@ test('the writer killed while it records loses nothing that it confirmed, and ma
 
   for (let round = 0; round < 4; round++) await killWhileRecording(round)
   expect(confirmed.length).toBeGreaterThanOrEqual(4)
-}, 180_000)
+})
 
 const databaseFile = () => path.join(userData, 'pharmacy.db')
 

@@ -42,9 +42,7 @@ describe.skipIf(!canHaveShop())('a PC gets its records back before it makes new 
     await spoil()
     await shop.whileSelling(['a', 'b'], async () => {
       await (await shop.start('c')).program.said('own chain is behind')
-      await expect
-        .poll(async () => (await shop.ask<OwnChainView>('c', 'ownChain')).state, { timeout: 120_000 })
-        .toBe('ok')
+      await expect.poll(async () => (await shop.ask<OwnChainView>('c', 'ownChain')).state).toBe('ok')
     })
     await shop.open('c')
     await shop.sellAt('c')

@@ -155,7 +155,14 @@ test('who signs in and scans at once loses nothing, however long the PIN and the
 
 test('who charges an account typed ahead charges that one; a banknote typed ahead is no first price', async () => {
   for (const name of ['Abena', 'Adom Transport']) await pc.core.execute({ type: 'addCreditAccount', name })
-  const page = await takingTheirTime()
+  // What would bring up something new to read is answered once all is typed, however long this machine takes for it.
+  let typed = Promise.withResolvers<void>()
+  const page = await openSale(async (request, answer) => {
+    await new Promise(resolve => setTimeout(resolve, 300))
+    const asked = JSON.stringify(request)
+    if (asked.includes(barcodeOf('Ibuprofen')) || asked.includes('"text":"adomm"')) await typed.promise
+    return answer
+  })
   await scan(page, barcodeOf('Paracetamol'))
   await press(page, 'F3', 'adom', 'Enter')
   await page.getByText('Adom Transport now owes GHS 2.50').waitFor()
@@ -163,6 +170,7 @@ test('who charges an account typed ahead charges that one; a banknote typed ahea
   await scan(page, barcodeOf('Cetirizine'))
   await scan(page, barcodeOf('Ibuprofen')) // nobody sells it here yet
   await press(page, 'F1', '20', 'Enter')
+  typed.resolve()
   const price = page.getByRole('dialog').getByRole('textbox')
   await price.waitFor()
   await page.waitForTimeout(1000)
@@ -172,8 +180,10 @@ test('who charges an account typed ahead charges that one; a banknote typed ahea
 
   // A slip in the name makes no account before somebody has read that there is none, and charges none at the same press.
   const accounts = async () => (await pc.core.query({ type: 'creditAccounts' })).total
+  typed = Promise.withResolvers()
   await scan(page, barcodeOf('Paracetamol'))
   await press(page, 'F3', 'adomm', 'Enter')
+  typed.resolve()
   const offer = page.getByRole('button', { name: 'Add “adomm” as a Credit Account' })
   await offer.waitFor()
   await page.waitForTimeout(1000)
@@ -186,25 +196,21 @@ test('who charges an account typed ahead charges that one; a banknote typed ahea
 
 test('a scanner may be as slow as a person, or end with Tab', async () => {
   const page = await takingTheirTime()
-  const slowly = (text: string) => page.keyboard.type(text, { delay: 70 })
+  const slowly = (code: string) => scan(page, code, ['Enter'], 70)
   await slowly(`2${barcodeOf('Paracetamol')}`)
-  await press(page, 'Enter')
   await basket(page).getByText('GHS 5.00').first().waitFor()
   await press(page, 'zinc', 'Enter') // still waits for its matches when the Tab comes
   await scan(page, barcodeOf('Cetirizine'), ['Tab'])
   await press(page, 'Enter')
   await basket(page).getByText('3 lines').waitFor()
   await slowly('6031000001')
-  await press(page, 'Enter')
   await page.getByRole('alert').filter({ hasText: 'Nothing found for “6031000001”' }).waitFor()
 
   await press(page, 'F2')
   await slowly(barcodeOf('Cetirizine'))
-  await press(page, 'Enter')
   await page.getByRole('alert').filter({ hasText: 'That was a barcode, not a MoMo Reference.' }).waitFor()
   expect(await sales()).toEqual([])
   await slowly('4006381333931') // looks like a barcode, but nothing has it
-  await press(page, 'Enter')
   await page.getByText('MoMo Reference 4006381333931').waitFor()
 })
 

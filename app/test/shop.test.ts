@@ -34,7 +34,7 @@ describe.skipIf(!canHaveShop())('a shop', () => {
   test('a PC whose cable is pulled sells on, and then all hold what all sold', async () => {
     await shop.whileSelling(IDS, async () => {
       shop.pcs.get('b')?.unplug()
-      await expect.poll(() => Promise.all(IDS.map(shop.connectedTo)), { timeout: 60_000 }).toEqual([['c'], [], ['a']])
+      await expect.poll(() => Promise.all(IDS.map(shop.connectedTo))).toEqual([['c'], [], ['a']])
       shop.pcs.get('b')?.plug()
     })
     await shop.allHoldAll()

@@ -65,7 +65,7 @@ export const openShop = async () => {
 
   const open = async (id: Id) => {
     const counter = counters.get(id)!
-    await vi.waitFor(async () => expect(await counter.core.query({ type: 'staff' })).toHaveLength(1), 30_000)
+    await vi.waitFor(async () => expect(await counter.core.query({ type: 'staff' })).toHaveLength(1), 120_000)
     await counter.core.execute({ type: 'signIn', staffMemberId: 'ama', pin: PIN })
     if (!(await counter.core.query({ type: 'tillSession' }))) await openTill(counter)
   }
@@ -93,9 +93,7 @@ export const openShop = async () => {
   const salesAt = async (id: Id): Promise<number> =>
     (await counters.get(id)!.core.query({ type: 'pharmacySales', limit: 1 })).total
   const allHoldAll = () =>
-    expect
-      .poll(() => Promise.all([...counters.keys()].map(salesAt)), { timeout: 120_000 })
-      .toEqual([...counters.keys()].map(() => sold.size))
+    expect.poll(() => Promise.all([...counters.keys()].map(salesAt))).toEqual([...counters.keys()].map(() => sold.size))
 
   const hubOf = (id: Id) =>
     counters

@@ -74,13 +74,13 @@ test('an owner signs up by keyboard alone, and the form goes as it was typed', a
   await says('Some answers need a look.')
   expect(await problems.allTextContents()).toEqual(['The two PINs don’t match.', 'Fill this in.'])
   await page.getByText('That date doesn’t exist.').waitFor()
-  expect(await focused()).toBe('Counter PIN again')
+  await expect.poll(focused).toBe('Counter PIN again')
   expect(asked).toEqual([])
 
   await press(page, '4071', 'Tab', 'Tab', 'Tab', '28022023', 'Enter')
   await says('That email is signed up already.')
   expect(await problems.allTextContents()).toEqual([expect.stringContaining('That email is signed up already.')])
-  expect(await focused()).toBe('Email')
+  await expect.poll(focused).toBe('Email')
   expect(asked).toEqual([
     {
       kind: 'signUp',

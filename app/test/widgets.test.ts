@@ -33,7 +33,12 @@ beforeEach(async () => {
 
 const below = () => page.getByLabel('Below')
 const said = () => page.getByLabel('Said').textContent()
-const arrive = () => page.evaluate(() => globalThis.arrive())
+/** Lets an answer come, and waits until it is drawn. */
+const arrive = () =>
+  page.evaluate(() => {
+    globalThis.arrive()
+    return new Promise<void>(resolve => requestAnimationFrame(() => setTimeout(resolve)))
+  })
 
 test('what is typed ahead of a dialog goes into it, and the rest into the screen below', async () => {
   await below().focus()

@@ -63,7 +63,6 @@ const start = async (pc: Pc): Promise<Page> => {
     env: { ...process.env, NODE_OPTIONS: `--import=${settable()}`, PC_CLOCK: clockOf(pc) },
   })
   const page = await program.page()
-  page.setDefaultTimeout(60_000)
   running.set(pc, { program, page })
   return page
 }

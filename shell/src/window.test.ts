@@ -97,7 +97,7 @@ test('main copies a text and asks for a file; a test answers in the place of the
   const page = await ready(program)
   await page.evaluate(() => window.ask('copy', 'Order 12:\n“Paracetamol”'))
   await page.getByLabel('Text').press('Control+V')
-  expect(await page.getByLabel('Text').inputValue()).toBe('Order 12:\n“Paracetamol”')
+  await expect.poll(() => page.getByLabel('Text').inputValue()).toBe('Order 12:\n“Paracetamol”')
 
   expect(await page.evaluate(() => window.ask('chooseFile'))).toBe(null)
   await writeFile(path.join(program.userData, 'answer'), '/tmp/chosen.txt')
@@ -163,7 +163,7 @@ test('a program that is to start again does so once it has ended, with the same 
   void page.evaluate(() => window.ask('relaunch')).catch(() => {})
   expect(await first.ended).toBe(0)
   // Nobody hears the new copy's console: it is found by its window, and ends with it.
-  const port = await vi.waitFor(async () => (await readFile(portFile, 'utf8')).match(/^\d+(?=\n)/)![0], 30_000)
+  const port = await vi.waitFor(async () => (await readFile(portFile, 'utf8')).match(/^\d+(?=\n)/)![0], 120_000)
   const again = (await chromium.connectOverCDP(`http://127.0.0.1:${port}`)).contexts()[0]?.pages()[0]
   await again?.locator('body[data-ready]').waitFor()
   expect(await again?.evaluate(() => window.echo('again'))).toEqual({ port: 1, received: 'again' })

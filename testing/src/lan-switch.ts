@@ -13,7 +13,13 @@ const ip = (...args: string[]) => void execFileSync('/usr/sbin/ip', args, { stdi
 /** A test run that was killed leaves its PCs behind. */
 const clearLeftovers = (): void => {
   const names = execFileSync('/usr/sbin/ip', ['netns', 'list'], { encoding: 'utf8' }).match(/^shop-\S+/gm) ?? []
-  for (const name of names) if (!existsSync(`/proc/${name.split('-')[1]}`)) ip('netns', 'delete', name)
+  for (const name of names.filter(name => !existsSync(`/proc/${name.split('-')[1]}`))) {
+    try {
+      ip('netns', 'delete', name)
+    } catch {
+      // Another test run has just done it.
+    }
+  }
 }
 
 export const canHaveSwitch = (): boolean => {

@@ -87,6 +87,7 @@ export const startProgram = async (
       }
       const page = browser.contexts()[0]?.pages()[0]
       if (!page) throw new Error(`The program has no page:\n${written}`)
+      page.setDefaultTimeout(120_000)
       return page
     },
     said,

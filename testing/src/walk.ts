@@ -40,7 +40,6 @@ export const goWalk = async (
   const program = await startProgram(programFile, { args: ['--e2e-hidden', ...walk.args], userData })
   try {
     const page = await program.page()
-    page.setDefaultTimeout(60_000)
     await walk.go(page, async (name, shown = page) => {
       await picture(name, shown)
       // They have read what they see: a key lies between two presses of Enter, as on the way there.

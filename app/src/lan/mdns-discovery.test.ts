@@ -128,7 +128,7 @@ test.each<[says: string, send: (mdns: MulticastDNS) => void, unpacked: boolean]>
 
 test('a packet full of records keeps the LAN process for a moment only', () => {
   const named = { type: 'PTR', name: SERVICE, data: `x.${SERVICE}` } as const
-  const begun = performance.now()
+  const { user } = process.cpuUsage() // however long this machine lets it wait
   expect(heardIn(Array(30_000).fill(named))).toEqual([])
-  expect(performance.now() - begun).toBeLessThan(1000)
+  expect(process.cpuUsage().user - user).toBeLessThan(1_000_000)
 })

@@ -31,9 +31,7 @@ const killedWhile = async (doing: 'recording' | 'selling', given: string[], chan
   return answers
 }
 
-test('a PC killed while it records loses nothing that was confirmed, and its chain holds', {
-  timeout: 180_000,
-}, async () => {
+test('a PC killed while it records loses nothing that was confirmed, and its chain holds', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'corvessa-killed-'))
   const chance = chanceOf(Date.now())
   try {
@@ -54,9 +52,7 @@ test('a PC killed while it records loses nothing that was confirmed, and its cha
   }
 })
 
-test('a PC killed while it sells keeps every sale that was answered, and has one that is sent again once', {
-  timeout: 180_000,
-}, async () => {
+test('a PC killed while it sells keeps every sale that was answered, and has one that is sent again once', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'corvessa-killed-'))
   const chance = chanceOf(Date.now())
   try {

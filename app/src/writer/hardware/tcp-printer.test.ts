@@ -26,7 +26,7 @@ test('a printer that is slower than the next job waits prints both whole', async
   const send = await open({ talks: true, slowMs: 1_000 })
   await send(bytes(7_000))
   await send(bytes(5, 66))
-  await expect.poll(lengths, { timeout: 10_000 }).toEqual([7_000, 5])
+  await expect.poll(lengths).toEqual([7_000, 5])
 })
 
 test('a printer that never hangs up holds the next job only for a while', async () => {

@@ -9,7 +9,7 @@ import { whenText } from './oversight.ts'
 const HOLE =
   /unknown|describe|undefined|null|NaN|[{}]| {2}| ,|,$|: ?(,|$)|^,|(^| )’s|: \/|(of|to|from|for|at) ?[,:/)]|\(\)|[^/] $/i
 
-test('whatever people do, the log and the exceptions tell of it in whole sentences', { timeout: 120_000 }, async () => {
+test('whatever people do, the log and the exceptions tell of it in whole sentences', async () => {
   const chance = chanceOf(5)
   const pcs = [await openPc('ka'), await openPc('kb')]
   await openForTrade(pcs)
@@ -46,7 +46,7 @@ test('whatever people do, the log and the exceptions tell of it in whole sentenc
   for (const pc of pcs) await pc.close()
 })
 
-test('whatever a broken PC records, each line can be shown', { timeout: 120_000 }, async () => {
+test('whatever a broken PC records, each line can be shown', async () => {
   const chance = chanceOf(6)
   const pcs = [await openPc('ka')] as const
   const [pc] = pcs

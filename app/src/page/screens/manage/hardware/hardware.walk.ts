@@ -10,7 +10,6 @@ export const walk: Walk = {
     const browser = await openBrowser()
     const counter = await openToldPage(browser)
     const { page } = counter
-    page.setDefaultTimeout(30_000)
     const plugged = plugIn(counter.pc.core)
     counter.hardware = plugged.handle
     const button = (name: string) => page.getByRole('button', { name, exact: true })

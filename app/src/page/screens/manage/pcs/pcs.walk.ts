@@ -10,7 +10,6 @@ export const walk: Walk = {
     const browser = await openBrowser()
     const counter = await openToldPage(browser)
     const { page, says } = counter
-    page.setDefaultTimeout(30_000)
     const shows = async (text: string, name: string) => {
       await page.getByText(text).first().waitFor()
       await picture(name, page)
