@@ -6,7 +6,8 @@ export const check = {
   'check.back': 'Back',
   'check.record': 'Record the check',
   'check.result.matches': 'Batch {batch} matches what is on record.',
-  'check.result.soldBefore': '{units} of batch {batch} had been sold before its delivery was recorded.',
+  'check.result.soldBefore':
+    'Batch {batch} holds less than on record: {units} had been sold before a delivery was recorded.',
   'check.result.movedOnto': 'Batch {batch} holds {units} more than on record: moved from the product’s other batches.',
   'check.result.movedOff': 'Batch {batch} holds {units} less than on record: moved onto the batch sold first.',
   'check.result.found': '{units} more than any batch had on record: stock on record went up, and the owner is told.',

@@ -12,7 +12,7 @@ export const writeOff = {
   'writeOff.summary.batch': 'Batch',
   'writeOff.confirm': 'Write off',
   'writeOff.done': 'Wrote off {quantity} {baseUnit} of {name}.',
-  'writeOff.soldBefore': '{quantity} of them had been sold before their delivery was recorded.',
+  'writeOff.soldBefore': '{quantity} of them had been sold before a delivery was recorded.',
   'writeOff.title': 'Write off stock',
   'writeOff.intro': 'Take damaged, expired or lost stock off a batch. A manager approves each write-off with a reason.',
   'writeOff.search': 'Find a Stock Item',
