@@ -51,6 +51,10 @@ export const countParts = (boxes: readonly CountBox[], draft: CountDraft): Count
   return parts.length === 0 ? { ok: false, problem: 'empty' } : { ok: true, parts, total }
 }
 
+/** Whether somebody who began with `earlier` has typed nothing else since. */
+export const isSameDraft = (draft: CountDraft, earlier: CountDraft): boolean =>
+  Object.entries(draft).every(([box, typed]) => typed.trim() === (earlier[box] ?? ''))
+
 export const countDraftOf = (parts: readonly CountPart[]): CountDraft =>
   Object.fromEntries(parts.map(({ packLevel, quantity }) => [packKeyOf(packLevel), String(quantity)]))
 

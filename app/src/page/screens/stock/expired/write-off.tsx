@@ -11,7 +11,15 @@ import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
 import type { Session } from '../../session.ts'
 import { batchLabel } from '../batch-words.ts'
 import { CountBoxes } from '../count-boxes.tsx'
-import { baseUnitsText, type CountDraft, countBoxesOf, countParts, type InPacks, packKeyOf } from '../counted-packs.ts'
+import {
+  baseUnitsText,
+  type CountDraft,
+  countBoxesOf,
+  countParts,
+  type InPacks,
+  isSameDraft,
+  packKeyOf,
+} from '../counted-packs.ts'
 
 interface WriteOffProps {
   item: InPacks & { stockItemId: string; name: string; strength: string | null }
@@ -35,7 +43,11 @@ export const WriteOff = ({ item, batch, session, onDone, onCancel }: WriteOffPro
   const [draft, type] = useState(all)
   const [quantity, approve] = useState<number | null>(null)
   const form = useSending()
-  useRefusedScan(() => form.say(t('writeOff.scanned')))
+  useRefusedScan(() => {
+    form.say(t('writeOff.scanned'))
+    // Its digits have replaced the whole batch.
+    type(now => (isSameDraft(now, all) ? all : now))
+  })
 
   /** Some of it may have been sold or written off since the list was read. */
   const readHeld = async (): Promise<number> => {

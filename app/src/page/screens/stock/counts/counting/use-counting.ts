@@ -24,6 +24,7 @@ import {
   countDraftOf,
   countParts,
   type InPacks,
+  isSameDraft,
   partsText,
 } from '../../counted-packs.ts'
 import { findScanned, type ScanRefused } from '../../scanned-item.ts'
@@ -55,9 +56,6 @@ interface CountingNotice {
   text: string
   clash?: SizeClash | undefined
 }
-
-const isSameDraft = (draft: CountDraft, earlier: CountDraft): boolean =>
-  Object.entries(draft).every(([box, typed]) => typed.trim() === (earlier[box] ?? ''))
 
 const textOf = (error: unknown): string => errorMessage(errorCodeOf(error), 'stock.failed')
 
