@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { openTill, sell, stockShelves } from '@corvessa/testing'
+import { gtinOf, openTill, sell, stockShelves } from '@corvessa/testing'
 import { openReceiptPrinter, type ReceiptPrinter } from '@corvessa/testing/paper'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Counter, expectUsableInEveryWindow, press, scan, startCounter, untilRead } from './counter.ts'
@@ -21,6 +21,9 @@ beforeAll(async () => {
   const request = { type: 'setHardware', setup: { printer: network, paper: '80mm', drawerPin: 2 } } as const
   await counter.page.evaluate(asked => corvessaWriter.call({ kind: 'hardware', request: asked }), request)
   const [soap] = await stockShelves(pc, ['Soap'])
+  const { rows } = await pc.core.query({ type: 'products', text: 'soap' })
+  const { productId = '', packLevels = [] } = rows[0] ?? {}
+  await pc.core.execute({ type: 'linkBarcode', gtin: gtinOf(7), productId, packLevel: packLevels[0]?.name ?? '' })
   await openTill(pc)
   await sell(pc, [{ ...soap, quantity: 1 }])
   for (let sale = 0; sale < 2; sale++) await sell(pc, [{ ...soap, quantity: 1 }], { payments: [{ method: 'momo' }] })
@@ -53,6 +56,17 @@ test('a till is closed by keyboard: it is counted blind, and then says what is m
   await heading('MoMo payments with no MoMo Reference')
   await expectUsableInEveryWindow(page)
   await scan(page, '5603101500000')
+  await alert('That was a barcode, not a MoMo Reference.')
+  // This scanner types no quicker than a person.
+  await press(page, gtinOf(7), 'Enter')
+  await expect
+    .poll(() =>
+      page
+        .getByRole('textbox', { name: /^MoMo Reference for/ })
+        .first()
+        .inputValue(),
+    )
+    .toBe('')
   await alert('That was a barcode, not a MoMo Reference.')
   // Nobody waits until the first is saved.
   await press(page, '73492155081', 'Enter', '7349', 'Escape')

@@ -137,7 +137,8 @@ const cutOff = (page: Page): Promise<{ name: string; text: string }[]> =>
 /** The same in every window, with nothing cut off. */
 export const expectUsableInEveryWindow = async (page: Page): Promise<void> => {
   await page.setViewportSize(NARROWEST)
-  expect((await cutOff(page)).filter(({ text }) => /\d\.\d\d\b/.test(text))).toEqual([])
+  // The row of product groups fits itself into the window a moment later.
+  await expect.poll(async () => (await cutOff(page)).filter(({ text }) => /\d\.\d\d\b/.test(text))).toEqual([])
   for (const size of WINDOWS) {
     await page.setViewportSize(size)
     await expectUsable(page)

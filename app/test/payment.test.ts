@@ -196,6 +196,19 @@ test('the account that the keys have picked is in sight, and a number in its nam
   await done().getByText('Zongo 3 now owes GHS 50.00').waitFor()
 })
 
+test('a customer whom another PC has added first is there to be picked', async () => {
+  await scan(page, strip)
+  await press(page, 'F3', 'Yaw Darko')
+  await page.getByRole('button', { name: 'Add “Yaw Darko” as a Credit Account' }).waitFor()
+  await pc.core.execute({ type: 'addCreditAccount', name: 'Yaw Darko' })
+  await untilRead(page)
+  await press(page, 'Enter')
+  await hears('There is already a Credit Account with that name.')
+  await page.getByRole('button', { name: 'Yaw Darko', pressed: true }).waitFor()
+  await press(page, 'Enter')
+  await done().getByText('Yaw Darko now owes GHS 50.00').waitFor()
+})
+
 test('a prescription medicine needs its patient, its prescriber, and a pharmacist where the pharmacy says so', async () => {
   const owner = await pc.core.query({ type: 'session' })
   const staffMemberId = owner?.staffMemberId ?? ''

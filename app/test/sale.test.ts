@@ -94,6 +94,16 @@ test('products are scanned, searched for, counted and sold, and the next scan be
   await expect.poll(lineTexts).toEqual(['Cetirizine 10mg 1 GHS 7.00 strip, GHS 7.00'])
 })
 
+test('Enter in the menu of more groups picks the marked one, and pays nothing', async () => {
+  await page.setViewportSize(WINDOWS[1]!)
+  await scan(page, paracetamol)
+  await lines().first().waitFor()
+  await press(page, 'Alt+9', 'ArrowDown', 'Enter')
+  await page.locator('.pill-more').getByRole('button', { pressed: true, expanded: false }).waitFor()
+  expect(await page.getByRole('dialog').count()).toBe(0)
+  await press(page, 'Alt+1')
+})
+
 test('a key held down is one press, and a press on a button that Tab has reached is that button’s', async () => {
   await scan(page, paracetamol)
   await lines().first().waitFor()

@@ -24,12 +24,14 @@ interface AmountBoxProps {
   box: StepProps['box']
   value: string
   readOnly: boolean
+  /** The steps that it belongs to, if not to those around it. */
+  steps?: string
   onFocus?: () => void
   onChange: (text: string) => void
 }
 
-const AmountBox = ({ label, placeholder, box, value, readOnly, onFocus, onChange }: AmountBoxProps) => (
-  <label className="labelled">
+const AmountBox = ({ label, placeholder, box, value, readOnly, steps, onFocus, onChange }: AmountBoxProps) => (
+  <label className="labelled" data-steps={steps}>
     {label}
     <span className="amount">
       {CURRENCY.code}
@@ -91,16 +93,16 @@ export const MomoEntry = ({ payment, box }: EntryProps) => {
   return (
     <>
       {draft.split && (
-        <div data-steps={`payment ${draft.parts.length - 1}`} style={{ display: 'contents' }}>
-          <AmountBox
-            label={t('momo.amount')}
-            placeholder={t('momo.amountPlaceholder', { amount: formatLocalMoney(preview.due) })}
-            box={box}
-            value={draft.momoAmountText}
-            readOnly={busy}
-            onChange={momoAmountText => edit({ momoAmountText })}
-          />
-        </div>
+        <AmountBox
+          label={t('momo.amount')}
+          placeholder={t('momo.amountPlaceholder', { amount: formatLocalMoney(preview.due) })}
+          box={box}
+          value={draft.momoAmountText}
+          readOnly={busy}
+          // It goes on from the part before. The reference is a step of its own: Enter pressed twice doesn't skip it.
+          steps={`payment ${draft.parts.length - 1}`}
+          onChange={momoAmountText => edit({ momoAmountText })}
+        />
       )}
       <div className="labelled">
         <label htmlFor={id}>

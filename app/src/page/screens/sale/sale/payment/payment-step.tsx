@@ -43,9 +43,12 @@ export const PaymentStep = ({ sale, inline, box }: StepProps) => {
     else payment.say(money ? t('pay.scanned') : t('momo.scannedIntoReference'))
   })
 
-  /** Exact cash needs no reading first, unless a pharmacist's PIN came before it. */
-  const paysAtOnce = method === 'cash' && !split && !prescribed
-  const step = payment.accounts.offersToAdd ? 'new account' : `payment ${parts.length}`
+  /** Exact cash needs no reading first: it goes on from the steps before it, unless a pharmacist's PIN was the last. */
+  const steps = () => {
+    if (payment.accounts.offersToAdd) return 'new account'
+    if (method !== 'cash' || split || sale.needs.pharmacist) return `payment ${parts.length}`
+    return prescribed ? 'prescription' : 'sale'
+  }
 
   const Entry = ENTRIES[method]
   return (
@@ -54,12 +57,7 @@ export const PaymentStep = ({ sale, inline, box }: StepProps) => {
       <div className={stepClass(inline, active)} onMouseDown={keepFocusInBox}>
         <PaymentHead payment={payment} inline={inline} />
         <div className="sides">
-          <section
-            className="side-ground pay-entry"
-            data-steps={
-              paysAtOnce ? 'sale' : method === 'cash' && !split && !sale.needs.pharmacist ? 'prescription' : step
-            }
-          >
+          <section className="side-ground pay-entry" data-steps={steps()}>
             {active && <RxSummaryLine rx={sale.rx} needs={sale.needs} />}
             <Entry payment={payment} box={box} />
             <ErrorLine>{error}</ErrorLine>
