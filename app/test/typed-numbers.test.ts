@@ -296,7 +296,7 @@ const FORMS: Record<string, Form> = {
     open: async name => {
       await openStock(/^Expiring/)
       await page.getByRole('searchbox').focus()
-      await press(page, name, 'Enter')
+      await press(page, 'Control+a', name, 'Enter')
       await page.getByRole('dialog').waitFor()
     },
     entry: 'expiryChecked',
