@@ -310,6 +310,26 @@ test('a press picks nobody of the name before, however late those of the name ju
   await page.getByText('Zed Clinic now owes GHS 2.50').waitFor()
 })
 
+test('a receipt asked for by F7 prints, also when the next customer’s sale has begun before the printer answers', async () => {
+  const waits = Promise.withResolvers<void>()
+  const prints: WriterRequest[] = []
+  const page = await openSale(async (request, answer) => {
+    if (request.kind !== 'hardware') return answer
+    if (request.request.type === 'printReceipt') prints.push(request)
+    else await waits.promise
+    return answer
+  })
+  await scan(page, barcodeOf('Paracetamol'))
+  await press(page, 'F1', 'Enter', 'F7')
+  await page.getByText('No change').waitFor()
+  await scan(page, barcodeOf('Cetirizine'))
+  await basket(page).getByText('1 line').waitFor()
+  expect(prints).toEqual([])
+  waits.resolve()
+  const [{ saleId } = { saleId: '' }] = await sales()
+  await expect.poll(() => prints).toMatchObject([{ request: { receipt: { saleId }, copy: false } }])
+})
+
 test('what was typed before a press that pays is paid with it, and confirms nothing', async () => {
   const waits = Promise.withResolvers<void>()
   const page = await openSale(async (request, answer) => {

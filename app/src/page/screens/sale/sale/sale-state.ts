@@ -40,8 +40,6 @@ export interface Done extends Recorded {
   payments: SalePayments
   buyer: Buyer | null
   receipt: ReceiptPrintState
-  /** Somebody asked for a receipt while it wasn't known yet whether one prints by itself. */
-  receiptWanted: boolean
 }
 
 export type SaleStage = { kind: 'selling' } | Paying | Done

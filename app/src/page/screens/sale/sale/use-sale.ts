@@ -5,7 +5,12 @@ import { type Executed, errorCodeOf, writerClient } from '../../../kit/clients/w
 import { useToday } from '../../../kit/formats/clock.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
 import { errorMessage } from '../../../kit/formats/labels.ts'
-import { PRINT_STARTED, printAgain, startReceiptAndDrawer } from '../../../kit/hardware/receipt-print.ts'
+import {
+  PRINT_STARTED,
+  printAgain,
+  type ReceiptPrintState,
+  startReceiptAndDrawer,
+} from '../../../kit/hardware/receipt-print.ts'
 import type { KeyHold } from '../../../kit/keys/use-key-hold.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import type { Session } from '../../session.ts'
@@ -193,24 +198,31 @@ const changeDone = (kept: KeptSale, saleId: string, change: (done: Done) => Part
     stage.kind === 'done' && stage.saleId === saleId ? { stage: { ...stage, ...change(stage) } } : {},
   )
 
+/**
+ * The sales whose receipt somebody asked for before it was known whether one prints by itself. The next customer's may have
+ * begun by the time that it is.
+ */
+const receiptsWanted = new Set<string>()
+
 /** The sale doesn't wait for its printer. */
 const followReceipt = async (kept: KeptSale, saleId: string): Promise<void> => {
   const receipt = await startReceiptAndDrawer({ kind: 'sale', saleId })
   changeDone(kept, saleId, () => ({ receipt }))
-  const { stage } = kept.now()
-  const isShown = stage.kind === 'done' && stage.saleId === saleId
-  if (isShown && stage.receiptWanted && !receipt.printed) printReceipt(kept, true)
+  if (receiptsWanted.delete(saleId) && !receipt.printed) await print(kept, saleId, receipt, true)
 }
 
-const printReceipt = (kept: KeptSale, receiptWanted = false): void => {
+const printReceipt = (kept: KeptSale): void => {
   const { stage } = kept.now()
   if (stage.kind !== 'done') return
-  const { saleId, receipt: state } = stage
-  changeDone(kept, saleId, () => ({ receiptWanted: true, receipt: { ...state, working: true } }))
-  if (state.working) return
-  void printAgain({ kind: 'sale', saleId }, state, receiptWanted).then(receipt =>
-    changeDone(kept, saleId, () => ({ receipt })),
-  )
+  const { saleId, receipt } = stage
+  if (receipt.working) receiptsWanted.add(saleId)
+  else void print(kept, saleId, receipt)
+}
+
+const print = async (kept: KeptSale, saleId: string, state: ReceiptPrintState, wanted = false): Promise<void> => {
+  changeDone(kept, saleId, () => ({ receipt: { ...state, working: true } }))
+  const receipt = await printAgain({ kind: 'sale', saleId }, state, wanted)
+  changeDone(kept, saleId, () => ({ receipt }))
 }
 
 const openedAgain = (rx: PrescriptionDraft): PrescriptionDraft => ({
@@ -253,7 +265,6 @@ const soldState = (
     payments,
     buyer,
     receipt: PRINT_STARTED,
-    receiptWanted: false,
   },
 })
 
