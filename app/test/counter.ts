@@ -1,4 +1,5 @@
 /** A counter for one test: the running program, on a PC that was set up without the cloud and has nobody yet. */
+import { openKeyboard } from '@corvessa/testing/keyboard'
 import { type RunningProgram, startProgram } from '@corvessa/testing/program'
 import axe from 'axe-core'
 import type { Locator, Page } from 'playwright-core'
@@ -50,21 +51,13 @@ export const holdDown = async (page: Page, key: string, repeats: number): Promis
  */
 export const scan = async (page: Page, code: string, end = ['Enter'], keyMs = 10): Promise<void> => {
   await page.waitForTimeout(50) // nobody types until the very moment of a scan
-  const keyboard = await page.context().newCDPSession(page)
+  const keyboard = await openKeyboard(page)
   const began = Date.now()
   const keys = [...code, ...end]
   // No key comes before its own time, and whatever is typed next comes after all of them.
   while (Date.now() <= began + keys.length * keyMs) await page.waitForTimeout(keyMs)
   // All are on their way before the first has come through: the page takes a pause between two keys for a person's.
-  const sent = keys.flatMap((key, at) => {
-    const timestamp = (began + (at + 1) * keyMs) / 1000
-    const text = key === 'Enter' ? '\r' : key
-    return [
-      keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text, timestamp }),
-      keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', key, timestamp }),
-    ]
-  })
-  await Promise.all(sent)
+  await Promise.all(keys.map((key, at) => keyboard.press(key, began + (at + 1) * keyMs)))
   await keyboard.detach()
 }
 

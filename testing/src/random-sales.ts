@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { openCounterPage, type StandIns } from '@corvessa/app/counter-page'
 import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
-import type { Browser, Page } from 'playwright-core'
+import type { Browser } from 'playwright-core'
 import { chanceOf } from './chance.ts'
 import { ACCOUNTS, fullName, listed, PATIENTS, type Sale, SHELF, typeSale } from './selling-habits.ts'
 import { openStaffedPcs } from './staffed-pcs.ts'
@@ -33,7 +33,7 @@ export const typeRandomSales = async (browser: Browser, seed: number): Promise<T
   const person = await openTypist(page, chance)
   const typed: { keyMs: number; sale: Sale | string; pressed: string }[] = []
   try {
-    await signIn(page, person)
+    await signIn(person)
     for (let at = 0; at < PEOPLE; at++) {
       const keyMs = 40 + chance.below(411)
       person.sitDown(keyMs)
@@ -88,16 +88,13 @@ const slowly = (answer: Answer, seed: number) => {
   }
 }
 
-const signIn = async (page: Page, person: Typist) => {
-  await person.read(page.getByRole('button', { name: 'Esi Owusu' }))
+const signIn = async (person: Typist) => {
   person.sitDown(100)
-  await person.type('esi', 'Enter', '6283', 'Enter')
-  await person.read(page.getByRole('heading', { name: 'Open the till' }))
-  await person.type(`${FLOAT / 100}`, 'Enter')
-  await person.read(page.getByText('Tap a tile, type or scan to start a Sale'))
+  await person.type('…Esi Owusu', 'esi', 'Enter', '6283', 'Enter')
+  await person.type('…Open the till', `${FLOAT / 100}`, 'Enter', '…Tap a tile, type or scan to start a Sale')
 }
 
-/** What all of them together take from each shelf, put on each account, and leave in the till. */
+/** What all of them together take from each shelf, put on account, and leave in the till. */
 const sumsOf = (typed: readonly (Sale | string)[]) => {
   const sales = typed.filter(sale => typeof sale !== 'string')
   const lines = sales.flatMap(sale => sale.lines)
@@ -106,7 +103,7 @@ const sumsOf = (typed: readonly (Sale | string)[]) => {
   return {
     sales: sales.length,
     sold: SHELF.map(one => sum(lines.filter(({ name }) => name === fullName(one)).map(({ quantity }) => quantity))),
-    owed: ACCOUNTS.map(name => sum(payments.filter(({ account }) => account === name).map(({ amount }) => amount))),
+    owed: sum(payments.filter(({ account }) => account !== null).map(({ amount }) => amount)),
     cash: FLOAT + sum(payments.filter(({ method }) => method === 'cash').map(({ amount }) => amount)),
   }
 }
@@ -187,7 +184,7 @@ const openShop = async (paymentLayout: 'drawer' | 'inline') => {
       const sold = stocked.map(async ({ stockItemId, baseUnits }) => {
         return ON_SHELF - (await core.query({ type: 'stockItemQuantity', stockItemId })) / baseUnits
       })
-      const owed = (await accounts()).map(({ balance }) => balance)
+      const owed = (await accounts()).reduce((sum, { balance }) => sum + balance, 0)
       const { total: sales } = await core.query({ type: 'tillSales' })
       const { expectedCash } = await core.execute({ type: 'closeTillSession', countedCash: 0 })
       return { sales, sold: await Promise.all(sold), owed, cash: expectedCash }

@@ -122,6 +122,11 @@ const WAYS_TO_PAY: ((due: number, chance: Chance) => { keys: [string, ...string[
     const place = chance.below(ACCOUNTS.length)
     return { keys: ['F3', `${place + 1}`], payments: [credit(due, ACCOUNTS[place]!)] }
   },
+  (due, chance) => {
+    const account = `Zongo ${chance.below(1e6)}`
+    const offer = `…Add “${account}” as a Credit Account`
+    return { keys: ['F3', account, offer, 'Enter', `…Owes nothing`, 'Enter'], payments: [credit(due, account)] }
+  },
   due => ({ keys: ['F5', '1.50', 'Enter', '…', 'Enter', '…', 'Enter'], payments: [cash(150), momo(due - 150)] }),
   due => ({ keys: ['F5', '2', 'Enter', 'F3', 'osu', 'Enter'], payments: [cash(200), credit(due - 200, 'Osu Clinic')] }),
   due => ({
@@ -147,11 +152,10 @@ const PRESCRIPTIONS: ((counter: Counter) => Promise<Dispensed>)[] = [
     )
     return { patientName, prescriber: 'dr osei', prescriptionReference, noPrescription: false }
   },
-  async ({ person, page, chance }) => {
+  async ({ person, chance }) => {
     const patientName = `Yaa ${chance.pick(['Badu', 'Darko', 'Ofori'])} ${chance.below(1e6)}`
-    await person.type(patientName)
-    await person.read(page.getByText(`Add ${patientName} as a new Patient`))
-    await person.type('Enter', 'ridge hospital', 'Enter', 'Enter')
+    const offer = `…Add ${patientName} as a new Patient`
+    await person.type(patientName, offer, 'Enter', 'ridge hospital', 'Enter', 'Enter')
     return { patientName, prescriber: 'ridge hospital', prescriptionReference: null, noPrescription: false }
   },
   async ({ person }) => {
