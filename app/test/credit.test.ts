@@ -94,6 +94,7 @@ test('a repayment is what somebody paid: some of what is owed, and then the rest
   await heading('Repayment from Asante family')
   await scan(page, '4006381333931')
   await refused('Type the amount paid, like 50.')
+  await page.keyboard.press('Enter') // for the scan, and not for all that is owed
   await press(page, '120.01', 'Enter')
   await refused('That’s more than Asante family owes (GHS 120.00).')
   await expectUsableInEveryWindow(page)

@@ -126,11 +126,18 @@ const PRESSES: [presses: string, heard: string][] = [
   // Whoever has seen the question answers it.
   ['Ask+20 600, F1 100, 2 100, 0 100, Enter 100', '2 20 confirmed'],
   ['Ask+20 100, F1 100, Enter 100, 4 100, Enter 100', '4 confirmed'],
+  // Nobody has typed a price, whatever Enter would take instead. In the dialog opened next it is theirs.
+  ['Ask+20 100, F1 100, 2 1500, Enter 100', ''],
+  ['Tab 100, x 100, Ask+20 600, Enter 100', 'confirmed'],
+  // Text that goes nowhere takes its Enter along.
+  ['Tab 100, Tab 100, x 100, Enter 100, Enter 100', ''],
+  ['Tab 100, Tab 100, x 1500, Enter 100', '1'],
 ]
 
 test.each(PRESSES)('of the presses %s are heard: %s', async (presses, heard) => {
   await page.goto(pageAddress('index.html#presses'))
   await page.reload()
+  await page.getByRole('button', { name: 'Ask' }).waitFor()
   const screen = await page.context().newCDPSession(page)
   let now = Date.now()
   for (const one of presses.split(', ')) {
@@ -550,7 +557,11 @@ test('a form sends what was typed, and puts nothing back that another PC changed
   await press(page, 'Volta')
   await page.getByRole('button', { name: 'Another PC' }).click()
   await page.getByLabel('Phone').and(page.locator('[value="030 2"]')).waitFor()
-  await page.getByLabel('Pays').selectOption('credit')
+  const pays = page.getByLabel('Pays')
+  await pays.focus()
+  await press(page, 'ca')
+  expect(await pays.inputValue()).toBe('cash')
+  await press(page, 'ArrowDown')
   await page.getByLabel('Notes').focus()
   await scan(page, '5603101500000')
   await page.getByRole('alert').getByText('That was a barcode.').waitFor()
@@ -598,6 +609,9 @@ test('what is looked for is picked by name and Enter, scanned, or added', async 
   await scan(page, '6031000000015')
   await says('scanned 6031000000015')
   expect(await box.inputValue()).toBe('')
+  await page.keyboard.insertText('0244123456') // pasted, and not scanned once more
+  await press(page, 'Enter')
+  expect(await box.inputValue()).toBe('0244123456')
 })
 
 test('one press decides one row, and what is typed next is looked for', async () => {

@@ -43,7 +43,7 @@ export const Presses = () => {
       {asking && (
         <ModalDialog className="dialog" labelledBy="price" onKey={({ key }) => key === 'Enter' && press('confirmed')}>
           <label id="price">
-            Price <input className="field" onChange={({ target }) => press(target.value)} />
+            Price <input className="field" data-assumes onChange={({ target }) => press(target.value)} />
           </label>
         </ModalDialog>
       )}

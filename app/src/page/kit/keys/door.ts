@@ -9,10 +9,10 @@
  *    function key does nothing so soon after itself. Every other key counts at once.
  * 5. `data-steps` names steps that people know by heart. Between places with the same name these keys mean the same. Between
  *    places with different names only the time since the press before counts, not the focus.
- * 6. A letter typed where no box has the focus, as on the button that was pressed last, goes into the nearest search. In a dialog
- *    without one it goes nowhere. Nor does a number behind a function key that was pressed before anybody could see the dialog: it
- *    was meant for the screen below. The dialog then says so, and the Enter that follows presses nothing. Until another key is
- *    pressed, Enter takes nothing that nobody typed (`data-assumes`): neither here nor after a scan that was refused.
+ * 6. Text typed where no box has the focus, as on the button that was pressed last, goes into the nearest search. Where there is
+ *    none it is dropped, with its Enter. So is a number behind a function key that was pressed before anybody could see the
+ *    dialog: it was meant for the screen below. The dialog says so. After that, and after a refused scan, Enter takes no amount
+ *    that nobody typed (`data-assumes`), until another key or a button is pressed.
  * 7. The second click of a double click presses nothing that has changed since the first, and leaves the focus alone. Nor
  *    does a click soon after one on a button, in the same place, press a button with another text, unless a key was pressed
  *    in between.
@@ -20,12 +20,12 @@
  * 9. A press on a row does nothing just after that row has moved, unless it only picks the row. Nor does Enter just after it
  *    was offered to add something (`moved-rows.ts`).
  */
-import { onDropped, sayDropped } from './dropped.ts'
+import { type Dropped, onDropped, sayDropped } from './dropped.ts'
 import { watchModifierKeys } from './modifier-keys.ts'
 import { hasJustMoved, isJustOffered, watchRows } from './moved-rows.ts'
 import { counts, isSame, type Meaning, newPress, type Press, READ_MS, type Said, typedSince } from './presses.ts'
 import { pressOf } from './replay.ts'
-import { refuseScan } from './scans.ts'
+import { noteFocus, refuseScan } from './scans.ts'
 import { isWritten, takesTyping, typeInSearch } from './text-fields.ts'
 import { topmostDialog } from './use-window-keys.ts'
 
@@ -71,54 +71,46 @@ let focusedAt = 0
 /** The dialog that the focus is in, and when it came there. */
 let entered = { dialog: null as Element | null, at: 0 }
 
-/** After a longer pause the person has seen that it goes nowhere, and types it anew. */
+/** After a longer pause the person has seen that it was dropped, and types it anew. */
 const GOES_ON_MS = 1000
 
-const MODIFIERS = /^(Shift|Control|Alt|AltGraph|Meta|CapsLock|NumLock)$/
+/** The last function key, if nobody could see the open dialog yet, and when the number behind it went on. */
+let early: { event: KeyboardEvent; at: number } | null = null
 
-/** What belongs to a function key, and to a letter. */
-const NUMBER = /^([\d.,]|Enter)$/
-const TEXT = /^(.|Enter)$/u
-
-/** The last key typed into a dialog that may have gone nowhere, and what belongs to it when it follows soon. */
-let stray: { event: KeyboardEvent; at: number; with: RegExp } | null = null
-
-/** Rule 6. A key that some part of the dialog took has its default prevented. */
-const goesNowhere = (event: KeyboardEvent, { key, at }: Press): boolean => {
-  if (MODIFIERS.test(key)) return false
-  const { target } = event
-  const before = stray
-  stray = null
-  if (!topmostDialog()) return false
+/** Whether the key belongs to such a number, unless the dialog knows the function key: then that has its default prevented. */
+const isForBelow = (event: KeyboardEvent, { key, at }: Press): boolean => {
+  const before = early
+  early = null
   if (/^F\d+$/.test(key)) {
-    // Whoever has seen the dialog means the dialog.
-    if (at <= entered.at + READ_MS) stray = { event, at, with: NUMBER }
+    if (topmostDialog() && at <= entered.at + READ_MS) early = { event, at }
     return false
   }
-  const isText = isWritten(event) && !takesTyping(target)
-  const follows =
-    before !== null && !before.event.defaultPrevented && at <= before.at + GOES_ON_MS && before.with.test(key)
-  const belongs = follows && (before.with === NUMBER || !takesTyping(target))
-  if (belongs && key !== 'Enter') stray = { ...before, at }
-  else if (isText && key !== ' ') stray = { event, at, with: TEXT }
-  if (belongs) sayDropped('typed')
-  return belongs
+  if (!before || before.event.defaultPrevented || at > before.at + GOES_ON_MS || !/^([\d.,]|Enter)$/.test(key))
+    return false
+  if (key !== 'Enter') early = { ...before, at }
+  sayDropped('typed')
+  return true
 }
 
-/** Whether something was dropped, and no other key pressed since. */
-let dropped = false
+/** What was dropped last, and when. Null once another key or a click has counted. */
+let dropped: { what: Dropped; at: number } | null = null
+
+/** Whether the key goes the way of what was dropped before it. */
+const followsDropped = (event: KeyboardEvent, { key, at }: Press): boolean => {
+  if (!dropped || !(key === 'Enter' || isWritten(event))) return false
+  const goesOn = dropped.what === 'typed' && at <= dropped.at + GOES_ON_MS && !takesTyping(event.target)
+  if (goesOn && key !== 'Enter') sayDropped('typed')
+  return goesOn || (key === 'Enter' && Boolean(topmostDialog()?.querySelector('[data-assumes]')))
+}
 
 /** Answers whether the key goes no further. */
 const stopsHere = (event: KeyboardEvent): boolean => {
   if (event.repeat) return !repeats(event) || waits(event)
   const press = pressOf(event)
-  if (waits(event) || refuseScan(event, press.at) || goesNowhere(event, press)) return true
-  if (
-    event.key === 'Enter' &&
-    (isJustOffered(press.at) || (dropped && topmostDialog()?.querySelector('[data-assumes]')))
-  )
+  if (waits(event) || refuseScan(event, press.at) || isForBelow(event, press) || followsDropped(event, press))
     return true
-  if (!MODIFIERS.test(event.key)) dropped = false
+  dropped = null
+  if (event.key === 'Enter' && isJustOffered(press.at)) return true
   return confirms(event) && !counts(press, meaningNow(), focusedAt)
 }
 
@@ -133,8 +125,8 @@ const admitKey = (event: KeyboardEvent): void => {
 /** Comes after the key itself, unless some part of the page took that. */
 const admitTyping = (event: KeyboardEvent): void => {
   // Rule 8.
-  const isElsewhere = topmostDialog() !== pressedIn
-  if (isElsewhere || typeInSearch(event)) event.preventDefault()
+  if (topmostDialog() !== pressedIn) event.preventDefault()
+  else typeInSearch(event)
 }
 
 /** A person who clicks again without moving the mouse has not looked for another button. */
@@ -172,6 +164,7 @@ const admitClick = (event: PointerEvent): void => {
   } else {
     clicked = { at, x, y, said: saidAt(x, y), focused: document.activeElement }
     newPress('click', at)
+    dropped = null
     if ((pressedMovedRow && hasJustMoved(event)) || waits(event)) stop(event)
   }
 }
@@ -190,12 +183,12 @@ export const openDoor = (): void => {
   window.addEventListener('click', admitClick, true)
   window.addEventListener('focusin', event => {
     focusedAt = event.timeStamp
+    noteFocus()
     const dialog = topmostDialog()
     if (dialog !== entered.dialog) entered = { dialog, at: focusedAt }
   })
   onDropped(what => {
-    dropped = true
-    if (what === 'scan') stray = null
+    dropped = { what, at: performance.now() }
   })
   watchRows()
   watchModifierKeys()

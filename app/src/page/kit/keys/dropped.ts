@@ -1,5 +1,5 @@
 /** What somebody typed or scanned that goes nowhere. The screen must say so: they have looked at the pack, or at the keys. */
-type Dropped = 'scan' | 'typed'
+export type Dropped = 'scan' | 'typed'
 
 const hearers = new Set<(what: Dropped) => void>()
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { scanAtEnd } from './scan-keys.ts'
+import { withoutNumber } from './scans.ts'
 
 const BARCODE = '6030000000018'
 
@@ -73,4 +74,9 @@ test.each(TYPED)('of %s, %j into %s, %s is a scan', (_, typed, into, scan) => {
     })
   })
   expect(scanAtEnd(keys, into)).toBe(scan)
+})
+
+test('behind a scan that found nothing, its count is left out and the next scan stays, however busy the PC was', () => {
+  const keys = [...'12', 'Enter', ...BARCODE, 'Enter'].map(key => ({ key, at: 1000 }))
+  expect(withoutNumber(keys)).toEqual(keys.slice(3))
 })

@@ -27,10 +27,13 @@ export const textOf = (keys: readonly Key[]): string => keys.map(({ key }) => ke
 
 const isQuick = (keys: readonly Key[], place: number): boolean => keys[place]!.at - keys[place - 1]!.at <= SCAN_GAP_MS
 
+/** Enter, Tab and the like: a scan ends there. */
+const isNamed = ({ key }: Key): boolean => [...key].length > 1
+
 /** How many of the first keys came each so soon after the one before. */
 const quickAtStart = (keys: readonly Key[]): number => {
-  const slow = keys.findIndex((_, place) => place > 0 && !isQuick(keys, place))
-  return slow < 0 ? keys.length : slow
+  const end = keys.findIndex((key, place) => isNamed(key) || (place > 0 && !isQuick(keys, place)))
+  return end < 0 ? keys.length : end
 }
 
 const quickAtEnd = (keys: readonly Key[]): readonly Key[] =>
@@ -54,7 +57,7 @@ export const beginsWithScan = (keys: readonly Key[]): boolean => quickAtStart(ke
 export const isInScan = (keys: readonly Key[], place: number): boolean => {
   const before = quickAtEnd(keys.slice(0, place + 1)).length
   if (before - 1 + quickAtStart(keys.slice(place)) >= SCAN_KEYS) return true
-  const end = keys.findIndex(({ key }, at) => at > place && [...key].length > 1)
+  const end = keys.findIndex((key, at) => at > place && isNamed(key))
   return end > 0 && longBarcode(keys.slice(0, end)) !== undefined
 }
 

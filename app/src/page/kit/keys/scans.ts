@@ -19,7 +19,7 @@ export const NEXT_KEY_MS = 150
 /** The slowest scanner takes no longer from one key to the next. */
 const SLOW_GAP_MS = 300
 /** More than any scan has. */
-const KEYS_KEPT = 64
+const KEYS_KEPT = 100
 
 /** The text of a box, and which part of it is selected: the next key replaces that part. */
 type Content = Pick<TextField, 'value' | 'selectionStart' | 'selectionEnd'>
@@ -28,27 +28,30 @@ interface Written {
   key: string
   at: number
   box: Element | null
-  /** Every box as it was before: the key may lead to another one. */
-  before: ReadonlyMap<unknown, Content>
+  /** What the box had in it before the key. */
+  before: Content
   /** It came inside `data-scans-go-on`. */
   goesOn: boolean
 }
-
-/** For a box that the scan itself has opened. */
-const NOT_THERE_YET: Content = { value: '', selectionStart: null, selectionEnd: null }
 
 /** What was written last, one key after the other. */
 let written: Written[] = []
 let ended = true
 
-const contentsNow = (): Written['before'] => {
-  const boxes = [...document.querySelectorAll<TextField>('input, textarea')].filter(takesTyping)
-  return new Map(
-    boxes.map(box => {
-      const { value, selectionStart, selectionEnd } = box
-      return [box, { value, selectionStart, selectionEnd }]
-    }),
-  )
+const NOTHING: Content = { value: '', selectionStart: null, selectionEnd: null }
+
+const contentNow = (): Content => {
+  const box = document.activeElement
+  if (!takesTyping(box)) return NOTHING
+  const { value, selectionStart, selectionEnd } = box
+  return { value, selectionStart, selectionEnd }
+}
+
+/** What the box with the focus had in it when it got the focus: the first keys of a scan may have led there. */
+let whenEntered = NOTHING
+
+export const noteFocus = (): void => {
+  whenEntered = contentNow()
 }
 
 const noteWritten = (key: string, at: number): void => {
@@ -56,7 +59,7 @@ const noteWritten = (key: string, at: number): void => {
   const last = written.at(-1)
   if (ended || (last?.box !== box && at > last!.at + SLOW_GAP_MS)) written = []
   const goesOn = Boolean(box?.closest('[data-scans-go-on]'))
-  written = [...written.slice(-KEYS_KEPT), { key, at, box, before: contentsNow(), goesOn }]
+  written = [...written.slice(-KEYS_KEPT), { key, at, box, before: contentNow(), goesOn }]
   ended = false
 }
 
@@ -106,10 +109,12 @@ const refuse = (event: KeyboardEvent, pause: number): boolean => {
   const into = !takesTyping(box) ? 'nothing' : isForFigures(box) ? 'figures' : 'words'
   const scanned = scanAtEnd(written, into)
   if (scanned === null) return false
-  const began = written.at(-scanned.length)
-  if (takesTyping(box)) restore(box, began?.before.get(box) ?? NOT_THERE_YET)
-  if ((!takesTyping(began?.box) || began.goesOn) && leadToSearch(scanned)) pressAgain(event)
-  else sayDropped('scan')
+  const began = written.at(-scanned.length)!
+  if (takesTyping(box)) restore(box, began.box === box ? began.before : whenEntered)
+  if ((!takesTyping(began.box) || began.goesOn) && leadToSearch(scanned)) {
+    ended = false
+    pressAgain(event)
+  } else sayDropped('scan')
   return true
 }
 
@@ -123,12 +128,14 @@ export const refuseScan = (event: KeyboardEvent, typedAt: number): boolean => {
     if (/^(Arrow\w+|Backspace|Delete|Escape|F\d+)$/.test(key)) ended = true
     return false
   }
-  const isNew = !ended
+  if (ended) written = []
   const pause = typedAt - (written.at(-1)?.at ?? 0)
   ended = true
-  if (!box?.closest('[data-takes-scans]')) return isNew && !box?.closest('[data-never-scanned]') && refuse(event, pause)
+  if (!box?.closest('[data-takes-scans]')) return !box?.closest('[data-never-scanned]') && refuse(event, pause)
   // The scanner ends with Tab. The focus stays, for the Enter that looks the product up.
-  const endsScan = key === 'Tab' && pause <= SLOW_GAP_MS && /\d{8}$/.test(textOf(written))
-  if (endsScan) event.preventDefault()
+  if (key === 'Tab' && pause <= SLOW_GAP_MS && /\d{8}$/.test(textOf(written))) {
+    event.preventDefault()
+    ended = false
+  }
   return false
 }

@@ -1,4 +1,6 @@
 /** The boxes that keys are written into, and writing into one as typing would. */
+import { sayDropped } from './dropped.ts'
+
 export type TextField = HTMLInputElement | HTMLTextAreaElement
 
 export const isTextField = (target: unknown): target is TextField =>
@@ -22,21 +24,24 @@ export const typeText = (text: string): void => {
   document.execCommand(text === '' ? 'delete' : 'insertText', false, text)
 }
 
+/** A `ListToolbar`'s search, and a `FindBox`. */
+const SEARCH = 'input[type="search"], .find-box input'
+
 /**
- * For a key typed where no box has the focus, as on the button that was pressed last: writes it into the nearest search. Answers
- * whether there is one.
+ * For a key that nothing took. Typed where no box has the focus, as on the button that was pressed last, it is written into the
+ * nearest search, or dropped where there is none.
  */
-export const typeInSearch = (event: KeyboardEvent): boolean => {
+export const typeInSearch = (event: KeyboardEvent): void => {
   const { key, target } = event
-  if (!isWritten(event) || key === ' ' || !(target instanceof Element) || target.matches('input, select, textarea'))
-    return false
-  for (let around: Element | null = target; around; around = around.matches('dialog') ? null : around.parentElement) {
-    const search = around.querySelector<HTMLInputElement>('input[type="search"]')
+  if (!isWritten(event) || key === ' ' || takesTyping(target) || target instanceof HTMLSelectElement) return
+  for (let around = target as Element | null; around; around = around.matches('dialog') ? null : around.parentElement) {
+    const search = around.querySelector<HTMLInputElement>(SEARCH)
     search?.focus()
     if (!search || document.activeElement !== search) continue
     search.select()
     typeText(key)
-    return true
+    event.preventDefault()
+    return
   }
-  return false
+  sayDropped('typed')
 }
