@@ -1,5 +1,5 @@
 /** Stock is checked, put right and taken off before and after it expires, while the records take their time. */
-import { gtinOf } from '@corvessa/testing'
+import { gtinOf, sell, stockShelves } from '@corvessa/testing'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { expectUsableInEveryWindow, press } from './counter.ts'
@@ -50,6 +50,27 @@ test('a batch is counted before it expires: found, counted and recorded without 
   await expectUsableInEveryWindow(page)
   await press(page, 'Enter')
   await page.getByText('Batch SOON of Paracetamol 500mg has had its Expiry Check already.').waitFor()
+})
+
+test('packs that were sold before their delivery was recorded are said to be, checked or written off', async () => {
+  const { page, pc } = counter
+  const [zinc] = await stockShelves(pc, ['Zinc'], { quantity: 0 })
+  await sell(pc, [{ ...zinc, quantity: 3 }])
+  const expiry = new Date(pc.clock.now + 30 * DAY_MS).toISOString().slice(0, 10)
+  const lines = [{ ...zinc, quantity: 10, batchNumber: 'Z1', expiry, costPerPack: 300 }]
+  await pc.core.execute({ type: 'recordDelivery', supplierInvoiceNumber: 'INV 3', lines })
+  await page.getByRole('searchbox').fill('zinc')
+  await page.getByText('Zinc').waitFor()
+  await press(page, 'Enter', '8', 'Enter')
+  await page
+    .getByText('Batch Z1 holds less than on record: 20 tablets had been sold before a delivery was recorded.')
+    .waitFor()
+  await page.getByRole('button', { name: 'Write off batch Z1 of Zinc' }).click()
+  await press(page, 'Enter', '1', 'Enter', 'Enter', '4071', 'Enter')
+  await page
+    .getByText('Wrote off 80 tablets of Zinc. 10 of them had been sold before a delivery was recorded.')
+    .waitFor()
+  await page.getByRole('searchbox').fill('para')
 })
 
 test('what another PC corrected meanwhile is not put back with a new batch number', async () => {
