@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { scanAtEnd } from './scan-keys.ts'
+import { isInScan, scanAtEnd } from './scan-keys.ts'
 import { withoutNumber } from './scans.ts'
 
 const BARCODE = '6030000000018'
@@ -79,4 +79,9 @@ test.each(TYPED)('of %s, %j into %s, %s is a scan', (_, typed, into, scan) => {
 test('behind a scan that found nothing, its count is left out and the next scan stays, however busy the PC was', () => {
   const keys = [...'12', 'Enter', ...BARCODE, 'Enter'].map(key => ({ key, at: 1000 }))
   expect(withoutNumber(keys)).toEqual(keys.slice(3))
+})
+
+test('a digit that picks an account is none of the scan typed right behind it', () => {
+  const keys = [...`32${BARCODE}`, 'Enter'].map((key, place) => ({ key, at: place * 90 }))
+  expect([0, 1, 2, 14].map(place => isInScan(keys, place))).toEqual([false, false, true, true])
 })

@@ -58,7 +58,8 @@ export const isInScan = (keys: readonly Key[], place: number): boolean => {
   const before = quickAtEnd(keys.slice(0, place + 1)).length
   if (before - 1 + quickAtStart(keys.slice(place)) >= SCAN_KEYS) return true
   const end = keys.findIndex((key, at) => at > place && isNamed(key))
-  return end > 0 && longBarcode(keys.slice(0, end)) !== undefined
+  const barcode = end > 0 ? longBarcode(keys.slice(0, end)) : undefined
+  return barcode !== undefined && place >= end - barcode.length
 }
 
 const longBarcode = (keys: readonly Key[]): string | undefined => {
