@@ -15,7 +15,7 @@ import { openTypist, type Typist } from './typist.ts'
 export interface TypedSale {
   /** From one key to the next. */
   keyMs: number
-  /** Null when it is on record as it was typed. Else what is there instead, and all that was pressed at this counter so far. */
+  /** Null when it is on record as it was typed. Else what is there instead, and all that was pressed at this counter. */
   fault: string | null
 }
 
@@ -31,7 +31,7 @@ export const typeRandomSales = async (browser: Browser, seed: number): Promise<T
   const page = await openCounterPage(browser, { status, answer })
   page.setDefaultTimeout(20_000)
   const person = await openTypist(page, chance)
-  const typed: { keyMs: number; sale: Sale | string; pressed: string }[] = []
+  const typed: { keyMs: number; sale: Sale | string }[] = []
   try {
     await signIn(person)
     for (let at = 0; at < PEOPLE; at++) {
@@ -39,16 +39,16 @@ export const typeRandomSales = async (browser: Browser, seed: number): Promise<T
       person.sitDown(keyMs)
       // Something that they waited for may never have come.
       const sale = await typeSale({ person, page, chance, atRest }).catch((error: Error) => error.message)
-      typed.push({ keyMs, sale, pressed: person.pressed() })
+      typed.push({ keyMs, sale })
       if (typeof sale === 'string') break
       if (chance.below(2) === 0) await person.type('…')
     }
     await atRest()
     const recorded = await shop.sales()
     const sums = difference(sumsOf(typed.map(({ sale }) => sale)), await shop.sums())
-    const judged = typed.map(({ keyMs, sale, pressed }, at) => {
+    const judged = typed.map(({ keyMs, sale }, at) => {
       const fault = difference(sale, recorded[at]) ?? (at === PEOPLE - 1 ? sums : null)
-      return { keyMs, fault: fault && `${pressed}\n${fault}` }
+      return { keyMs, fault: fault && `${person.pressed()}\nSale ${at + 1}\n${fault}` }
     })
     // What is left of a sale that went wrong is in the way of the next.
     const wrong = judged.findIndex(({ fault }) => fault !== null)

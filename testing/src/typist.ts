@@ -52,7 +52,7 @@ export const openTypist = async (page: Page, chance: Chance): Promise<Typist> =>
     sitDown: ms => {
       keyMs = ms
       now = Math.max(now, Date.now())
-      note(`SOMEBODY WITH ${keyMs} ms A KEY`)
+      note(`SITS DOWN, ${keyMs} ms a key`)
     },
     type: async (...keys) => {
       for (const key of keys.flatMap(text => (IS_WHOLE.test(text) ? [text] : [...text]))) {
