@@ -219,6 +219,45 @@ test('a product that isn’t stocked yet gets its first price on the way into a 
   expect(insulin).toMatchObject({ prices: [{ packLevel: 'vial', price: 1200 }] })
 })
 
+test('a delivery picked up again comes in the packs that its product has by now', async () => {
+  const { page, pc } = counter
+  const packLevels = [
+    { name: 'strip', baseUnits: 10 },
+    { name: 'box', baseUnits: 120 },
+  ]
+  const { productId } = await pc.core.execute({ type: 'addLocalProduct', name: 'Zinc', baseUnit: 'tablet', packLevels })
+  const prices = [{ packLevel: 'strip', price: 500 }]
+  const { stockItemId } = await pc.core.execute({ type: 'addStockItem', productId, prices })
+  const typed = {
+    stockItemId,
+    name: 'Zinc',
+    baseUnit: 'tablet',
+    quantityText: '2',
+    expiry: '2031-01-31',
+    costText: '3',
+  }
+  const before = [
+    { name: 'blister', baseUnits: 10 },
+    { name: 'box', baseUnits: 100 },
+  ]
+  const lines = before.map(({ name }, key) => ({
+    ...typed,
+    key,
+    packLevels: before,
+    packLevel: name,
+    batchNumber: name,
+  }))
+  const form = { deliveryId: 'left', supplierInvoiceNumber: 'INV-7', supplier: null, onCredit: false, lines }
+  counter.says.draft = form
+  await press(page, 'Control+4')
+  await page.getByRole('tab', { name: 'Deliveries' }).click()
+  await said('Picked up where you left off')
+  expect(await page.getByLabel('Pack Level, line 2').innerText()).toContain('box (120 tablets)')
+  await pressOn('Record Delivery')
+  await said('Delivery recorded: 2 batches from invoice INV-7.')
+  expect(await pc.core.query({ type: 'stockItemQuantity', stockItemId })).toBe(260)
+})
+
 test('nobody hears that a delivery is recorded, since the program is killed or they have left: the form says so', async () => {
   const userData = await mkdtemp(path.join(tmpdir(), 'goods-'))
   const first = await startCounter(userData)

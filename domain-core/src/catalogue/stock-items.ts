@@ -183,7 +183,7 @@ export const openStockItems = ({ db, scope, hasher, writeAs }: StockItemsDeps) =
        * One product, with all that this pharmacy has set for it. With a stock item it is the product that this one is of now,
        * which a merge may have changed.
        */
-      product: async (asked: { productId: string; stockItemId?: string }): Promise<ProductView> =>
+      product: async (asked: { productId?: string; stockItemId?: string }): Promise<ProductView> =>
         asOfOneMoment(db, async db => {
           const product = asked.stockItemId
             ? (await findStockItem(db, asked.stockItemId)).product

@@ -55,6 +55,31 @@ export const largestPackLevel = (levels: readonly PackLevel[]): string =>
     null,
   )?.name ?? ''
 
+interface InPacks {
+  packLevels: readonly PackLevel[]
+  packLevel: string
+}
+
+/**
+ * Gives the lines of a draft the packs that their products have now: others may have been decided on since. A pack that
+ * only has another name stays chosen.
+ */
+export const refreshStoredPacks = <Line extends InPacks>(
+  lines: readonly Line[],
+  productOf: (line: Line) => { productId: string } | { stockItemId: string },
+): Promise<Line[]> =>
+  Promise.all(
+    lines.map(async line => {
+      const product = await writerClient.query({ type: 'product', ...productOf(line) }).catch(() => null)
+      if (!product) return line
+      const { packLevels } = product
+      const size = line.packLevels.find(({ name }) => name === line.packLevel)?.baseUnits
+      const chosen =
+        packLevels.find(({ name }) => name === line.packLevel) ?? packLevels.find(({ baseUnits }) => baseUnits === size)
+      return { ...line, packLevels, packLevel: chosen?.name ?? largestPackLevel(packLevels) }
+    }),
+  )
+
 /** A number of packs as it was typed: whole, and at least one. */
 export const wholeQuantityOf = (text: string): number | null => {
   const quantity = /^\d+$/.test(text.trim()) ? Number(text) : 0

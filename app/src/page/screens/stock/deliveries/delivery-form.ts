@@ -10,6 +10,7 @@ import {
   largestPackLevel,
   type PackLevel,
   type PickedSupplier,
+  refreshStoredPacks,
   refreshStoredSupplier,
   storedSupplier,
   wholeQuantityOf,
@@ -182,7 +183,11 @@ export const readDeliveryDraft = async (): Promise<KeptDelivery> => {
   if (!form) return { form: null, recorded: null }
   const { deliveryId } = form
   const recorded = await writerClient.query({ type: 'recordedDelivery', deliveryId })
-  if (!recorded) return { form: { ...form, supplier: await refreshStoredSupplier(form.supplier) }, recorded }
+  if (!recorded) {
+    const supplier = await refreshStoredSupplier(form.supplier)
+    const lines = await refreshStoredPacks(form.lines, ({ stockItemId }) => ({ stockItemId }))
+    return { form: { ...form, supplier, lines }, recorded }
+  }
   await writerClient.draft({ type: 'clear', draft: 'delivery' })
   return { form: null, recorded }
 }

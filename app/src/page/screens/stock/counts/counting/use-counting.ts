@@ -236,7 +236,9 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
 
   const goOn = ({ item, draft }: NonNullable<typeof unrecorded>): void =>
     ask(async () => {
-      const opened = await entryOf(item, null)
+      // Other packs may have been decided on since.
+      const { packLevels } = await query({ type: 'product', stockItemId: item.stockItemId })
+      const opened = await entryOf({ ...item, packLevels }, null)
       const isRecorded = isSameDraft(draft, opened.draft)
       return () => (isRecorded ? remember(null) : setEntry({ ...opened, draft }))
     })

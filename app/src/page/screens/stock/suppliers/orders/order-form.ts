@@ -8,6 +8,7 @@ import {
   largestPackLevel,
   type PackLevel,
   type PickedSupplier,
+  refreshStoredPacks,
   refreshStoredSupplier,
   storedSupplier,
   wholeQuantityOf,
@@ -118,7 +119,11 @@ export const readOrderDraft = async (): Promise<KeptOrder> => {
     if (errorCodeOf(error) !== 'unknownPurchaseOrder') throw error
     return null
   })
-  if (!made) return { form: { ...form, supplier: await refreshStoredSupplier(form.supplier) }, made }
+  if (!made) {
+    const supplier = await refreshStoredSupplier(form.supplier)
+    const lines = await refreshStoredPacks(form.lines, ({ productId }) => ({ productId }))
+    return { form: { ...form, supplier, lines }, made }
+  }
   await writerClient.draft({ type: 'clear', draft: 'purchaseOrder' })
   return { form: null, made }
 }
