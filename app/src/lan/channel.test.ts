@@ -96,7 +96,8 @@ test.each<[string, Changes, Changes, string, string, Parameters<typeof join>[2]?
     {},
     'closed',
     'refused',
-    (frame, from, number) => (from === 0 && number === 1 ? [`A${frame.slice(1)}`] : [frame]),
+    (frame, from, number) =>
+      from === 0 && number === 1 ? [(frame.startsWith('A') ? 'B' : 'A') + frame.slice(1)] : [frame],
   ],
 ])('%s gets no session', async (_what, dialling, listening, diallerFails, listenerFails, meddle) => {
   const { dialler, listener } = join(dialling, listening, meddle)
