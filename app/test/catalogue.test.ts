@@ -148,6 +148,7 @@ test('a group is moved to the top, filled and named by keyboard', async () => {
   // Whoever moves a group then must not think that the move was refused.
   await page.getByRole('button', { name: `Move ${before[0]} down` }).click()
   await expect.poll(() => page.getByRole('alert').allTextContents()).toEqual(['', ''])
+  await expect.poll(names).not.toEqual(before)
   await untilRead(page) // sooner, a click on a row that has moved is for another row
   await page.getByRole('button', { name: `Move ${before[0]} up` }).click()
   await expect.poll(names).toEqual(before)

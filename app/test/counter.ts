@@ -28,14 +28,22 @@ export const startCounter = async (userData: string, ...args: string[]): Promise
  */
 export const press = async (page: Page, ...keys: string[]): Promise<void> => {
   if (/^(Enter|Space|F\d+)$/.test(keys[0] ?? '')) await page.keyboard.press('Shift')
-  for (const key of keys) {
-    if (/^(Tab|Enter|Escape|Backspace|Space|Home|End|Page\w+|F\d|Arrow\w+|\w+\+.+)$/.test(key))
+  for (const [at, key] of keys.entries()) {
+    if (key === 'Enter' && keys[at - 1] === 'Enter') continue // it was pressed with the one before
+    if (key === 'Enter' && keys[at + 1] === 'Enter') await pressAgainAndAgain(page, keys.slice(at))
+    else if (/^(Tab|Enter|Escape|Backspace|Space|Home|End|Page\w+|F\d|Arrow\w+|\w+\+.+)$/.test(key))
       await page.keyboard.press(key)
     else {
       await page.waitForTimeout(40)
       await page.keyboard.type(key, { delay: key.length < 8 ? 0 : 50 })
     }
   }
+}
+
+/** Presses Enter as often as these keys begin with it: at once, however long the page takes for the first one. */
+const pressAgainAndAgain = (page: Page, keys: string[]): Promise<void> => {
+  const other = keys.findIndex(key => key !== 'Enter')
+  return scan(page, '', other === -1 ? keys : keys.slice(0, other))
 }
 
 /** Keeps a key down until the keyboard has repeated it so many times. */
@@ -135,6 +143,6 @@ export const expectUsableInEveryWindow = async (page: Page): Promise<void> => {
   for (const size of WINDOWS) {
     await page.setViewportSize(size)
     await expectUsable(page)
-    expect(await cutOff(page)).toEqual([])
+    await expect.poll(() => cutOff(page)).toEqual([])
   }
 }

@@ -35,7 +35,8 @@ test('missing MoMo References are typed in a row, and the exceptions seen one by
   await boxes.nth(2).focus()
   // All keys at once: the clock of this page would let some come too late for a scanner's.
   await boxes.nth(2).evaluate(box => {
-    for (const key of '4006381333931') box.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+    for (const key of [...'4006381333931', 'Enter'])
+      box.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
   })
   await page.getByRole('alert').filter({ hasText: 'That was a barcode' }).waitFor()
   // Typed by a person it may well be an ID.
