@@ -1,12 +1,21 @@
+import { availableParallelism } from 'node:os'
 import { defineConfig } from 'vitest/config'
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 import { closingLine } from './scripts/closing-line.ts'
 
-/** The walks take the longest of all: begun last, as such a short file is, they would keep everybody waiting alone. */
-class WalksFirst extends BaseSequencer {
+/**
+ * What takes the longest begins first: the walks through all screens, the random trading, and then whatever starts whole
+ * programs. Vitest itself begins with the longest files, as long as it has timed none, and would end with these.
+ */
+const LONGEST = ['/walks.test.ts', '/random-pharmacy.test.ts', '/app/test/']
+
+class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const isOther = ({ moduleId }: TestSpecification) => Number(!moduleId.endsWith('/walks.test.ts'))
-    return (await super.sort(files)).toSorted((one, other) => isOther(one) - isOther(other))
+    const rank = ({ moduleId }: TestSpecification) => {
+      const place = LONGEST.findIndex(part => moduleId.includes(part))
+      return place === -1 ? LONGEST.length : place
+    }
+    return (await super.sort(files)).toSorted((one, other) => rank(one) - rank(other))
   }
 }
 
@@ -14,7 +23,8 @@ export default defineConfig({
   test: {
     include: ['*/src/**/*.test.{ts,tsx}', '*/test/*.test.ts', 'scripts/*.test.ts'],
     globalSetup: 'scripts/build-page.ts',
-    sequence: { sequencer: WalksFirst },
+    sequence: { sequencer: LongestFirst },
+    maxWorkers: Math.ceil(1.5 * availableParallelism()), // a test that starts a program mostly waits for it
     testTimeout: 300_000, // tests wait for what they expect; a loaded machine takes its time
     hookTimeout: 300_000,
     expect: { poll: { timeout: 120_000 } },
