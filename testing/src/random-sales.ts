@@ -25,7 +25,8 @@ const ON_SHELF = 1000
 
 export const typeRandomSales = async (browser: Browser, seed: number): Promise<TypedSale[]> => {
   const chance = chanceOf(seed)
-  const shop = await openShop(chance.pick(['drawer', 'inline']))
+  const layout = chance.pick(['drawer', 'inline'] as const)
+  const shop = await openShop(layout)
   const { answer, atRest } = slowly(shop.answer, seed)
   const status = { kind: 'ready', registered: false, ownerToSetUp: null } as const
   const page = await openCounterPage(browser, { status, answer })
@@ -38,7 +39,7 @@ export const typeRandomSales = async (browser: Browser, seed: number): Promise<T
       const keyMs = 40 + chance.below(411)
       person.sitDown(keyMs)
       // Something that they waited for may never have come.
-      const sale = await typeSale({ person, page, chance, atRest }).catch((error: Error) => error.message)
+      const sale = await typeSale({ person, page, chance, layout, atRest }).catch((error: Error) => error.message)
       typed.push({ keyMs, sale })
       if (typeof sale === 'string') break
       if (chance.below(2) === 0) await person.type('…')

@@ -14,9 +14,12 @@ export const SHELF = [
   { name: 'Zinc sulphate dispersible', strength: '20mg', packLevel: 'strip', price: 800 },
   { name: 'Vitamin C effervescent', strength: '1000mg', packLevel: 'tube of 20', price: 3500 },
   { name: 'Artemether + Lumefantrine', strength: '20/120mg', packLevel: 'pack of 24', price: 2890 },
-  { name: 'Amoxicillin', strength: '500mg', packLevel: 'strip', price: 1100, needsPatient: true },
+  { name: 'Amoxicillin', strength: '500mg', packLevel: 'strip', price: 1100 },
 ] as const
 type Product = (typeof SHELF)[number]
+
+/** Sold only to somebody who is named, or without a prescription. */
+const FOR_PATIENTS = 'Amoxicillin 500mg'
 
 /** By name, as the screen lists them: each has the digit of its place. */
 export const ACCOUNTS = ['Abena Addo', 'Kwame Mensah', 'Osu Clinic']
@@ -47,6 +50,8 @@ interface Counter {
   person: Typist
   page: Page
   chance: Chance
+  /** Where people pay: in a drawer over the screen, or in the foot of the basket. */
+  layout: 'drawer' | 'inline'
   /** Once the records have answered all that was asked: nobody aims the mouse at what still changes. */
   atRest(): Promise<void>
 }
@@ -56,10 +61,15 @@ export const listed = (one: Product) =>
   ghanaCatalogueFixture.products.find(({ name, strength }) => name === one.name && strength === one.strength)!
 const barcodeOf = (one: Product) => listed(one).barcodes.find(({ packLevel }) => packLevel === one.packLevel)!.gtin
 const totalOf = (lines: Sale['lines']) => lines.reduce((sum, { quantity, unitPrice }) => sum + quantity * unitPrice, 0)
-const button = (page: Page, name: string): Locator => page.getByRole('button', { name }).first()
+const button = (place: Page | Locator, name: string): Locator => place.getByRole('button', { name }).first()
 
 /** Each brings some of a product into the basket, and answers how it is entered then. */
-type WayToFind = (counter: Counter, product: Product, quantity: number) => Promise<'scan' | 'typed' | 'tapped'>
+type WayToFind = (
+  counter: Counter,
+  product: Product,
+  quantity: number,
+  isFirst: boolean,
+) => Promise<'scan' | 'typed' | 'tapped'>
 
 const byScanner: WayToFind = async ({ person, chance }, product, quantity) => {
   if (quantity > 1) await person.type(chance.pick([`${quantity}`, `${quantity} `]))
@@ -76,12 +86,14 @@ const byName: WayToFind = async ({ person, chance }, product, quantity) => {
   return 'typed'
 }
 
-const byTile: WayToFind = async ({ person, page, atRest }, product, quantity) => {
-  await atRest()
+const byTile: WayToFind = async ({ person, page, atRest, layout }, product, quantity, isFirst) => {
+  // In the foot of the basket, the last sale may still be recorded: it covers no tile.
+  if (layout === 'drawer' || !isFirst) await atRest()
   // The change of the last sale may lie over the tiles: a click on it leads back to them.
   const change = page.locator('.done-place .done-next')
   if (await change.isVisible()) await person.click(change)
-  for (let time = 0; time < quantity; time++) await person.click(button(page, `${fullName(product)}, add one`))
+  const tiles = page.locator('.tiles')
+  for (let time = 0; time < quantity; time++) await person.click(button(tiles, `${fullName(product)}, add one`))
   return 'tapped'
 }
 
@@ -170,12 +182,12 @@ export const typeSale = async (counter: Counter): Promise<Sale> => {
   const products = chance.shuffled(SHELF).slice(0, 1 + chance.below(4))
   for (const product of products) {
     const quantity = 1 + chance.below(4)
-    const entered = await chance.pick(WAYS_TO_FIND)(counter, product, quantity)
+    const entered = await chance.pick(WAYS_TO_FIND)(counter, product, quantity, lines.length === 0)
     const line = { name: fullName(product), quantity, unitPrice: product.price, entered }
     lines.push(line)
     if (chance.below(8) > 0) continue
-    // They change their mind. A quantity of 0 takes the line away.
-    line.quantity = chance.below(lines.length > 1 ? 13 : 1) || (lines.length > 1 ? 0 : 12)
+    // They change their mind. A quantity of 0 takes the line away, unless it is the only one.
+    line.quantity = chance.below(13) || (lines.length > 1 ? 0 : 12)
     await atRest()
     await person.click(button(page, `Type a new quantity of ${product.packLevel} of ${line.name}`))
     await person.type(`${line.quantity}`, 'Enter')
@@ -186,9 +198,7 @@ export const typeSale = async (counter: Counter): Promise<Sale> => {
   const [begin, ...end] = keys
   await person.type(begin)
   if (chance.below(8) === 0) await person.type('Escape', begin)
-  const asksForPatient = products.some(
-    product => 'needsPatient' in product && sold.some(({ name }) => name === fullName(product)),
-  )
+  const asksForPatient = sold.some(({ name }) => name === FOR_PATIENTS)
   const dispensed = asksForPatient ? await chance.pick(PRESCRIPTIONS)(counter) : null
   // Nobody presses it for a text message that they haven't looked for.
   if (dispensed && payments[0]?.method === 'momo') await person.type('…')
