@@ -39,7 +39,10 @@ interface FirstPriceProps {
 
 /** A pack that was never sold here gets its price at the counter, so that the customer needn't wait for a manager. */
 export const FirstPrice = ({ pack, onPack, onPriced, onCancel }: FirstPriceProps) => {
-  const form = useForm({ price: '' }, { otherProblem: 'error.other', scanned: () => t('start.scannedIntoPrice') })
+  const form = useForm(
+    { price: '' },
+    { otherProblem: 'error.other', boxOf: () => 'price', scanned: () => t('start.scannedIntoPrice') },
+  )
   const { product, packLevel, quantity } = pack
   const unpriced = product.packLevels.filter(({ name }) => priceOf(product, name) === undefined)
 
