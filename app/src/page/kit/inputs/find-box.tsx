@@ -1,4 +1,13 @@
-import { type KeyboardEvent, type ReactNode, type Ref, useId, useState } from 'react'
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  type Ref,
+  useId,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { useHoldUntilReady, useKeyHold } from '../keys/use-key-hold.ts'
 import { useMatches } from '../reads/use-matches.ts'
@@ -33,6 +42,8 @@ interface FindBoxProps<Match> {
   onType?: () => void
   icon?: IconName
   id?: string
+  /** The name of the wrong box when a form is refused because nothing was picked here. */
+  name?: string
   box?: Ref<HTMLInputElement>
   autoFocus?: boolean
   invalid?: boolean
@@ -64,6 +75,9 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
   const waitsForMatches = useHoldUntilReady(keyHold, landed)
   const wanted = text.trim()
   const open = hasFocus && wanted !== ''
+  const input = useRef<HTMLInputElement>(null)
+  useImperativeHandle(props.box, () => input.current!)
+  useLayoutEffect(() => input.current?.setCustomValidity(wanted && t('search.notPicked', { text: wanted })), [wanted])
   const found = !landed || rows.length > 0
 
   const type = (typed: string) => {
@@ -112,8 +126,9 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
     <div className="search find-box">
       <Icon name={props.icon ?? (onScan ? 'barcode' : 'search')} />
       <input
-        ref={props.box}
+        ref={input}
         id={id}
+        name={props.name}
         className="field"
         role="combobox"
         aria-label={props.labelled ? undefined : label}

@@ -103,6 +103,15 @@ export const useSending = ({
 
   return {
     busy,
+    /**
+     * Called in the work that is sent: refuses a box whose text can't be read, or from which nothing was picked, instead of
+     * taking it for empty.
+     */
+    refuseUnread: (): void => {
+      const boxes = [...(form.current?.querySelectorAll('input') ?? [])]
+      const unread = boxes.find(({ validity }) => validity.customError)
+      if (unread) refuseForm(unread.validationMessage, unread.name)
+    },
     problem: problem?.text ?? null,
     wrongBox: problem?.box ?? null,
     /** For the element around the boxes: after a refusal the wrong box gets the focus. */

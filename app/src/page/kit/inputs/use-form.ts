@@ -11,7 +11,7 @@
 import { useRef, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { useRefusedScan } from '../keys/use-refused-scan.ts'
-import { refuseForm, type SendingOptions, useSending } from './sending.ts'
+import { type SendingOptions, useSending } from './sending.ts'
 
 /** The text of a box, whether it is ticked, or the ids of what is ticked in a list. */
 type Typed = Record<string, string | boolean | readonly string[]>
@@ -40,7 +40,7 @@ export const useForm = <Values extends Typed>(
   { scanned = () => t('scan.notForThisBox'), ...options }: FormOptions = {},
 ) => {
   const { formRef, ...sending } = useSending(options)
-  const { busy, wrongBox, say } = sending
+  const { busy, wrongBox, say, refuseUnread } = sending
   const form = useRef<HTMLElement | null>(null)
   const [edits, setEdits] = useState<Partial<Values>>({})
   const typed = { ...start, ...edits }
@@ -63,13 +63,6 @@ export const useForm = <Values extends Typed>(
       ) as Partial<Values>
     })
     say(null)
-  }
-
-  /** A box whose text can't be read is refused, not sent as if it were empty. */
-  const refuseUnread = (): void => {
-    const boxes = [...(form.current?.querySelectorAll('input') ?? [])]
-    const unread = boxes.find(({ validity }) => validity.customError)
-    if (unread) refuseForm(unread.validationMessage, unread.name)
   }
 
   return {

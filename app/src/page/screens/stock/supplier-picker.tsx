@@ -69,6 +69,7 @@ export const SupplierPicker = (props: SupplierPickerProps) => {
     <>
       <FindBox
         id={id}
+        name="supplier"
         label={label}
         labelled
         icon="truck"

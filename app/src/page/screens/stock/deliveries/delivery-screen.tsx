@@ -77,7 +77,7 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
   const [newest, setNewest] = useState<number | null>(null)
   const invoice = useRef<HTMLInputElement>(null)
   const find = useRef<HTMLInputElement>(null)
-  const { busy, problem, wrongBox, formRef, say, send } = useSending()
+  const { busy, problem, wrongBox, formRef, refuseUnread, say, send } = useSending()
   const looking = useSending({ otherProblem: 'read.failed' })
   const forgetDraft = useDraftAutosave('delivery', deliveryFormIsEmpty(form) ? null : form, kept.form)
   useRefusedScan(() => {
@@ -128,6 +128,7 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
       async () => {
         const checked = deliveryCommand(form)
         if ('problem' in checked) return refuseForm(problemText(checked), checked.box)
+        refuseUnread()
         const { delivery } = checked
         const { batchIds } = await writerClient.execute({ type: 'recordDelivery', ...delivery }).catch(refused)
         const number = delivery.supplierInvoiceNumber
@@ -197,6 +198,7 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
             <FindBox
               box={find}
               id={FIND}
+              name="find"
               label={t('delivery.find')}
               placeholder={t('delivery.findPlaceholder')}
               invalid={wrongBox === 'find'}
@@ -205,7 +207,10 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
               matchLabel={product => t('delivery.addLine', { name: nameAndStrength(product) })}
               onPick={add}
               onScan={gtin => looking.send(() => scannedProduct(gtin), add)}
-              onType={() => looking.say(null)}
+              onType={() => {
+                say(null)
+                looking.say(null)
+              }}
               none={text => t('search.noMatches', { text })}
             >
               {product => (

@@ -58,7 +58,7 @@ export const PurchaseOrderForm = ({ open, session, onMade, onLeave }: PurchaseOr
   const [pickedUp, setPickedUp] = useState(open.pickedUp)
   const [runningLow, showRunningLow] = useState(startsOpen)
   const find = useRef<HTMLInputElement>(null)
-  const { busy, problem, wrongBox, formRef, say, send } = useSending()
+  const { busy, problem, wrongBox, formRef, refuseUnread, say, send } = useSending()
   const looking = useSending({ otherProblem: 'read.failed' })
   const kept = orderFormIsEmpty(form) ? null : form
   const forgetDraft = useDraftAutosave('purchaseOrder', kept, open.pickedUp ? open.form : null)
@@ -99,6 +99,7 @@ export const PurchaseOrderForm = ({ open, session, onMade, onLeave }: PurchaseOr
       async () => {
         const checked = purchaseOrderCommand(form)
         if ('problem' in checked) return refuseForm(problemText(checked), checked.box)
+        refuseUnread()
         return writerClient.execute({ type: 'createPurchaseOrder', ...checked.order }).catch((error: unknown) => {
           // This order is made already, so the form offers to start afresh.
           if (errorCodeOf(error) === 'purchaseOrderMade') setPickedUp(true)
@@ -158,6 +159,7 @@ export const PurchaseOrderForm = ({ open, session, onMade, onLeave }: PurchaseOr
             <FindBox
               box={find}
               id={FIND}
+              name="find"
               label={t('orderForm.find')}
               placeholder={t('orderForm.findPlaceholder')}
               autoFocus={open.form.supplier !== null}
@@ -167,7 +169,10 @@ export const PurchaseOrderForm = ({ open, session, onMade, onLeave }: PurchaseOr
               matchLabel={product => t('orderForm.addLine', { name: nameAndStrength(product) })}
               onPick={add}
               onScan={gtin => looking.send(() => scannedProduct(gtin), add)}
-              onType={() => looking.say(null)}
+              onType={() => {
+                say(null)
+                looking.say(null)
+              }}
               none={text => t('search.noMatches', { text })}
             >
               {nameAndStrength}
