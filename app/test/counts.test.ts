@@ -220,6 +220,9 @@ test('what is scanned while the list is still being read is what is counted', as
   await page.getByRole('button', { name: 'Opening Count', exact: true }).click()
   await page.getByRole('heading', { name: 'Opening Count' }).waitFor()
   await page.getByRole('searchbox').focus()
+  // A count that is typed into the search goes nowhere, and the screen says so.
+  await press(page, '6', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'No Stock Item matches “6”.' }).waitFor()
   slowest = 'countItems'
   await press(page, 'honey', 'Enter', '3', 'Enter')
   await scan(page, gtinOf(901))

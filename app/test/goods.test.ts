@@ -255,6 +255,8 @@ test('a delivery picked up again comes in the packs that its product has by now'
   await press(page, 'Control+4')
   await page.getByRole('tab', { name: 'Deliveries' }).click()
   await said('Picked up where you left off')
+  // They go on with the next line.
+  await page.locator('[aria-label="Find a product to add a line"]:focus').waitFor()
   expect(await page.getByLabel('Pack Level, line 2').innerText()).toContain('box (120 tablets)')
   await pressOn('Record Delivery')
   await said('Delivery recorded: 2 batches from invoice INV-7.')

@@ -1,5 +1,5 @@
 import { BATCH_NUMBER_MAX } from '@corvessa/domain-core/rules'
-import { useRef, useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { type PlainMessageKey, t } from '../../../../shared/texts/index.ts'
 import type { ProductToStock } from '../../../dialogs/products/local-product.ts'
@@ -37,6 +37,7 @@ import { DeliveryLines } from './delivery-lines.tsx'
 import './delivery.css'
 
 const FIND = 'delivery-find'
+const SUPPLIER = 'delivery-supplier'
 
 /** Refusals that don't concern the lines, and have sentences of their own. */
 const NOT_ABOUT_LINES = ['deliveryRecorded', 'notPermitted', 'notSignedIn', 'updating', 'databaseDamaged']
@@ -83,6 +84,12 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
   useRefusedScan(() => {
     if (!modalDialogOpen()) say(t('scan.notForThisBox'))
   })
+
+  // Somebody who comes back goes on where they stopped: a product's name must not end up behind the invoice number.
+  useLayoutEffect(() => {
+    const boxes = find.current?.closest('section')?.querySelectorAll<HTMLInputElement>(`input:not(#${SUPPLIER})`)
+    ;[...(boxes ?? [])].find(({ value }) => value === '')?.focus()
+  }, [])
 
   const edit = (change: (now: DeliveryDraft) => DeliveryDraft) => {
     if (busy) return
@@ -165,7 +172,6 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
           <Field
             ref={invoice}
             label={t('delivery.invoice')}
-            autoFocus
             readOnly={busy}
             invalid={wrongBox === 'invoiceNumber'}
             value={form.supplierInvoiceNumber}
@@ -173,11 +179,11 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
             onKeyDown={event => {
               if (event.key !== 'Enter') return
               event.preventDefault()
-              document.getElementById(form.supplier ? FIND : 'delivery-supplier')?.focus()
+              document.getElementById(form.supplier ? FIND : SUPPLIER)?.focus()
             }}
           />
           <SupplierPicker
-            id="delivery-supplier"
+            id={SUPPLIER}
             label={t('delivery.supplier')}
             picked={form.supplier}
             onChange={supplier => edit(now => ({ ...now, supplier }))}

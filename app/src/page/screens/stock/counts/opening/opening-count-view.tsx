@@ -133,7 +133,11 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
           picked={picked}
           onPick={pick}
           onOpen={id => {
-            if (isCountAlone(filter.asked.text)) return filter.setText('')
+            const { text } = filter.asked
+            if (isCountAlone(text)) {
+              filter.setText('')
+              return deeds.refuse(t('stock.notFound', { text }))
+            }
             flushSync(() => pick(id))
             enter()
           }}
