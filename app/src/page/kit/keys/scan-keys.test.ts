@@ -61,7 +61,9 @@ const TYPED: [string, Typed, into: Parameters<typeof scanAtEnd>[1], scan: string
   ['a phone number', [['0244123456', 1]], 'words', null],
   ['an invoice number', [['INV-2024-0117', 1]], 'words', null],
   ['a date', [['31122030', 1]], 'figures', null],
-  ['an amount', [['1500.50', 1]], 'figures', null],
+  ['an amount', [['12500.50', 1]], 'figures', null],
+  ['a date with its strokes', [['05/10/2026', 1]], 'figures', null],
+  ['a code of letters', [['LOT24A0117', 1]], 'figures', 'LOT24A0117'],
 ]
 
 test.each(TYPED)('of %s, %j into %s, %s is a scan', (_, typed, into, scan) => {

@@ -72,7 +72,7 @@ export const scanAtEnd = (keys: readonly Key[], into: Into): string | null => {
   const quick = quickText(keys)
   if (quick !== null && !DATE.test(quick) && (isBarcode(quick) || SQUARE_CODE.test(quick))) return quick
   // One that was misread, or a code of letters.
-  const isNoPersons = into === 'words' ? /^\d{13,}$/ : /\D|^\d{12,}$/
+  const isNoPersons = into === 'words' ? /^\d{13,}$/ : /[a-z]|^\d{12,}$/i
   if (quick !== null && isNoPersons.test(quick)) return quick
   const barcode = longBarcode(keys)
   if (barcode === undefined || into !== 'words') return barcode ?? null
