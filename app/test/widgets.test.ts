@@ -562,6 +562,12 @@ test('a form sends what was typed, and puts nothing back that another PC changed
   await press(page, 'ca')
   expect(await pays.inputValue()).toBe('cash')
   await press(page, 'ArrowDown')
+  // Keys typed while it is sent do the same once it is refused.
+  await shut(true)
+  await press(page, 'Enter', 'Tab', 'Space')
+  await arrive()
+  await page.getByRole('checkbox', { name: 'Delivers', checked: true }).waitFor()
+  await shut(false)
   await page.getByLabel('Notes').focus()
   await scan(page, '5603101500000')
   await page.getByRole('alert').getByText('That was a barcode.').waitFor()
@@ -575,6 +581,7 @@ test('a form sends what was typed, and puts nothing back that another PC changed
     notes: 'Fridays',
     since: '2026-10-05',
     pays: 'credit',
+    delivers: true,
   })
 })
 

@@ -97,7 +97,9 @@ let dropped: { what: Dropped; at: number } | null = null
 
 /** Whether the key goes the way of what was dropped before it. */
 const followsDropped = (event: KeyboardEvent, { key, at }: Press): boolean => {
-  if (!dropped || !(key === 'Enter' || isWritten(event))) return false
+  // Outside a dialog nothing says that text was dropped, and what is typed next may still lead to a box.
+  const isPart = topmostDialog() ? key === 'Enter' || isWritten(event) : /^(Enter| )$/.test(key)
+  if (!dropped || !isPart) return false
   const goesOn = dropped.what === 'typed' && at <= dropped.at + GOES_ON_MS && !takesTyping(event.target)
   if (goesOn && key !== 'Enter') sayDropped('typed')
   return goesOn || (key === 'Enter' && Boolean(topmostDialog()?.querySelector('[data-assumes]')))
@@ -126,7 +128,8 @@ const admitKey = (event: KeyboardEvent): void => {
 const admitTyping = (event: KeyboardEvent): void => {
   // Rule 8.
   if (topmostDialog() !== pressedIn) event.preventDefault()
-  else typeInSearch(event)
+  // The browser's own list of choices takes letters by itself.
+  else if (!(event.target instanceof HTMLSelectElement)) typeInSearch(event)
 }
 
 /** A person who clicks again without moving the mouse has not looked for another button. */

@@ -48,6 +48,8 @@ const enter = (target: Element | null): void => {
   else if (target instanceof HTMLInputElement) target.form?.querySelector<HTMLElement>('[type="submit"]')?.click()
 }
 
+const PRESSED_BY_SPACE = 'button, [type="checkbox"], [type="radio"]'
+
 /**
  * The screen's key handlers see the key first, and it is written only when none of them took it: a handler that takes a
  * key prevents its default.
@@ -62,7 +64,8 @@ const replayHeldKey = (target: Element | null, press: Press, buffer: KeyHoldBuff
   if (!goesOn || ctrlKey) return
   const field = document.activeElement
   if (key === 'Tab') focusNext()
-  else if (target === field && (key === 'Enter' || (key === ' ' && field instanceof HTMLButtonElement))) enter(target)
+  else if (target === field && key === 'Enter') enter(target)
+  else if (target === field && key === ' ' && target?.matches(PRESSED_BY_SPACE)) (target as HTMLElement).click()
   else if (takesTyping(field) && (key === 'Backspace' || [...key].length === 1))
     typeText(key === 'Backspace' ? '' : key)
   else typeInSearch(event)

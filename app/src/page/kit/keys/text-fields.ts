@@ -33,7 +33,7 @@ const SEARCH = 'input[type="search"], .find-box input'
  */
 export const typeInSearch = (event: KeyboardEvent): void => {
   const { key, target } = event
-  if (!isWritten(event) || key === ' ' || takesTyping(target) || target instanceof HTMLSelectElement) return
+  if (!isWritten(event) || key === ' ' || takesTyping(target)) return
   for (let around = target as Element | null; around; around = around.matches('dialog') ? null : around.parentElement) {
     const search = around.querySelector<HTMLInputElement>(SEARCH)
     search?.focus()
