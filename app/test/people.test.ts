@@ -237,6 +237,10 @@ test('what two owners changed apart is the same on both PCs, and both read which
   await box('Pharmacy name').focus()
   await press(page, 'Osu Chemists', 'Enter')
   await page.getByText('Saved', { exact: true }).waitFor()
+  // What is typed now isn't.
+  await press(page, 's')
+  await page.getByText('Saved', { exact: true }).waitFor({ state: 'detached' })
+  await press(page, 'Backspace')
   await exchange(pc, elsewhere)
 
   const there = await openToldPage(browser, { pc: elsewhere, goods: ['Soap'] })
