@@ -151,6 +151,11 @@ test('a supplier is paid partly from the till, and never more than they are owed
   await said('Saved.')
   const { rows } = await pc.core.query({ type: 'suppliers' })
   expect(rows).toMatchObject([{ name: 'Osu Wholesale Ltd', phone: '024 555 0100' }])
+
+  // The next one is paid after a name and Enter, though the last one stays shown until then.
+  await pc.core.execute({ type: 'addSupplier', name: 'Tema Drugs' })
+  await press(page, 'tema', 'Enter')
+  await page.getByRole('heading', { name: 'Tema Drugs' }).waitFor()
 })
 
 test('an order is typed in, made once, printed and copied', async () => {

@@ -19,7 +19,10 @@ export interface RowsProps<Row> {
   filter?: ListFilter
   /** Shown when there are no rows and no filter hides any. */
   empty: { icon: IconName; text: string }
-  /** Makes rows pickable, by press and by arrow keys. */
+  /**
+   * Makes rows pickable, by press and by arrow keys. Enter in the search picks the first one when the picked row isn't among
+   * them: who types a name and Enter means that name.
+   */
   onPick?: (id: string) => void
   picked?: string | null
   /** Called on Enter, for the row with the focus, or from the search for the first row. */
@@ -35,8 +38,9 @@ interface ListFrameProps<Row> extends RowsProps<Row> {
 
 export const ListFrame = <Row,>(props: ListFrameProps<Row>) => {
   const { label, className = '', list, filter, empty, onPick, above, children } = props
+  const place = useRef<HTMLDivElement>(null)
   const rows = useRef<HTMLDivElement>(null)
-  useRowKeys(rows, props)
+  useRowKeys(place, rows, props)
 
   // With other filters, or on another page, people read from the top.
   // biome-ignore lint/correctness/useExhaustiveDependencies: other rows are the reason
@@ -45,7 +49,7 @@ export const ListFrame = <Row,>(props: ListFrameProps<Row>) => {
   }, [list.question])
 
   return (
-    <div className={`list ${className}`} aria-busy={list.loading}>
+    <div ref={place} className={`list ${className}`} aria-busy={list.loading}>
       {list.rows.length > 0 && above}
       {list.rows.length > 0 && (
         // Rows that can't be picked scroll by keyboard all the same.
@@ -76,7 +80,11 @@ export const pickButton = <Row,>({ list, picked = null, onPick }: RowsProps<Row>
   } as const
 }
 
-const useRowKeys = <Row,>(rows: { current: HTMLElement | null }, { list, onPick, picked, onOpen }: RowsProps<Row>) => {
+const useRowKeys = <Row,>(
+  place: { current: HTMLElement | null },
+  rows: { current: HTMLElement | null },
+  { list, onPick, picked = null, onOpen }: RowsProps<Row>,
+) => {
   const ids = list.rows.map(list.idOf)
   const keyHold = useKeyHold({ escapeGoesThrough: true })
   const holdUntilRead = useHoldUntilReady(keyHold, list.settled)
@@ -90,7 +98,7 @@ const useRowKeys = <Row,>(rows: { current: HTMLElement | null }, { list, onPick,
     // The key is meant for the rows that answer what was just typed.
     if (holdUntilRead(key)) return
     const inside = target instanceof Node && rows.current?.contains(target)
-    const next = inside || !picked ? arrowPick(key, ids, picked ?? null) : picked
+    const next = inside || !picked ? arrowPick(key, ids, picked) : picked
     if (next === null) return
     onPick?.(next)
     rows.current?.querySelector<HTMLElement>(`[data-row="${CSS.escape(next)}"]`)?.focus()
@@ -110,6 +118,17 @@ const useRowKeys = <Row,>(rows: { current: HTMLElement | null }, { list, onPick,
     },
     { active: onOpen !== undefined },
   )
+
+  const onEnterInSearch = (event: KeyboardEvent) => {
+    const { key, target } = event
+    if (key !== 'Enter' || event.defaultPrevented || !(target instanceof HTMLInputElement)) return
+    // Another list of the screen may have a search of its own.
+    const isOurs = target.matches('search [type="search"]') && target.closest('section')?.contains(place.current)
+    if (!isOurs || target.value === '' || holdUntilRead(key)) return
+    const [first] = ids
+    if (picked === null && first !== undefined) onPick?.(first)
+  }
+  useWindowKeys(onEnterInSearch, { active: onPick !== undefined && onOpen === undefined })
 }
 
 /** The row that an arrow key leads to: no further than the ends, and to the first when none is picked. */
