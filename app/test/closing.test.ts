@@ -26,7 +26,7 @@ beforeAll(async () => {
   await pc.core.execute({ type: 'linkBarcode', gtin: gtinOf(7), productId, packLevel: packLevels[0]?.name ?? '' })
   await openTill(pc)
   await sell(pc, [{ ...soap, quantity: 1 }])
-  for (let sale = 0; sale < 2; sale++) await sell(pc, [{ ...soap, quantity: 1 }], { payments: [{ method: 'momo' }] })
+  for (let sale = 0; sale < 3; sale++) await sell(pc, [{ ...soap, quantity: 1 }], { payments: [{ method: 'momo' }] })
   await counter.page.reload()
   await counter.page.getByRole('textbox', { name: 'Find a product' }).waitFor()
 })
@@ -76,8 +76,10 @@ test('a till is closed by keyboard: it is counted blind, and then says what is m
   await scan(page, '', ['Enter', 'Enter'])
   await leaveSale()
   await heading('MoMo payments with no MoMo Reference')
-  await says('1 MoMo payment still without one')
-  await press(page, 'Enter', 'Enter')
+  await says('2 MoMo payments still without one')
+  // What was typed is saved without Enter too.
+  await press(page, '73492155082')
+  await page.getByRole('button', { name: 'Count the cash' }).click()
 
   await heading('Count the till')
   expect(await page.getByRole('dialog').innerText()).not.toContain('105')

@@ -47,24 +47,33 @@ export const MomoReferencesStep = ({ till, payments, saved, onSaved, onBack, onD
   useLayoutEffect(() => current.current?.focus(), [active])
   useRefusedScan(() => say(t('till.momoScanned')))
 
+  const typedFor = ({ paymentId }: (typeof payments)[number]): string => (typed[paymentId] ?? '').trim()
+
+  const save = async (payment: (typeof payments)[number]): Promise<void> => {
+    const { paymentId } = payment
+    const reference = typedFor(payment)
+    if (await isScannedProduct(reference)) {
+      setTyped(all => ({ ...all, [paymentId]: '' }))
+      refuseForm(t('till.momoScanned'))
+    }
+    await writerClient.execute({ type: 'addMomoReference', paymentId, reference })
+    onSaved(paymentId, reference)
+  }
+
   const enter = () => {
     const payment = payments[active]
-    const reference = typed[payment?.paymentId ?? '']?.trim()
-    if (!payment || !reference || !unsaved(active)) return setActive(nextAfter(active))
-    const { paymentId } = payment
-    send(
-      async () => {
-        if (await isScannedProduct(reference)) {
-          setTyped(all => ({ ...all, [paymentId]: '' }))
-          refuseForm(t('till.momoScanned'))
-        }
-        return writerClient.execute({ type: 'addMomoReference', paymentId, reference })
-      },
-      () => {
-        onSaved(paymentId, reference)
-        setActive(nextAfter(active))
-      },
-    )
+    const next = () => setActive(nextAfter(active))
+    if (!payment || typedFor(payment) === '' || !unsaved(active)) return next()
+    send(() => save(payment), next)
+  }
+
+  /** What was typed without Enter is saved too: the owner must not hear that it is missing. */
+  const goOn = () => {
+    const left = payments.filter((payment, place) => unsaved(place) && typedFor(payment) !== '')
+    if (left.length === 0) return onDone()
+    send(async () => {
+      for (const payment of left) await save(payment)
+    }, onDone)
   }
 
   const onKey = (event: KeyboardEvent) => {
@@ -72,7 +81,7 @@ export const MomoReferencesStep = ({ till, payments, saved, onSaved, onBack, onD
     if (event.key === 'Escape') return onBack()
     if (event.key === 'Enter') {
       if (event.target instanceof HTMLButtonElement) return
-      if (active === end) onDone()
+      if (active === end) goOn()
       else enter()
     } else if (event.key === 'ArrowDown') setActive(nextAfter(active))
     else if (event.key === 'ArrowUp') {
@@ -169,7 +178,7 @@ export const MomoReferencesStep = ({ till, payments, saved, onSaved, onBack, onD
             type="button"
             className="button button-go"
             disabled={busy}
-            onClick={onDone}
+            onClick={goOn}
           >
             {goOnLabel()}
             {active === end && !busy && <KeyCap>Enter</KeyCap>}
