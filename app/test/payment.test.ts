@@ -196,6 +196,16 @@ test('the account that the keys have picked is in sight, and a number in its nam
   await done().getByText('Zongo 3 now owes GHS 50.00').waitFor()
 })
 
+test('F3 pressed again, or Enter before anybody can have read the names, charges nobody', async () => {
+  await scan(page, strip)
+  await press(page, 'F3', 'Enter')
+  await untilRead(page)
+  await press(page, 'F3')
+  await hears('Pick an account')
+  await press(page, 'efua', 'Enter')
+  await done().getByText('Efua now owes GHS 100.00').waitFor()
+})
+
 test('a customer whom another PC has added first is there to be picked', async () => {
   await scan(page, strip)
   await press(page, 'F3', 'Yaw Darko')

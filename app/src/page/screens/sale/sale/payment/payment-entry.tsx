@@ -148,7 +148,12 @@ export const CreditEntry = ({ payment, box }: EntryProps) => {
       <div className="list accounts">
         {rows.length > 0 && (
           // biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see
-          <div className="rows" role="group" aria-label={t('credit.question', { amount: formatLocalMoney(due) })}>
+          <div
+            className="rows"
+            role="group"
+            aria-label={t('credit.question', { amount: formatLocalMoney(due) })}
+            data-offer={accounts.unnamed ? '' : undefined}
+          >
             {rows.map((account, place) => (
               <button
                 key={account.creditAccountId}

@@ -56,9 +56,13 @@ export const useCreditAccounts = (sale: Sale, { method, accountText, accountId }
   const landed = read.state !== 'reading'
   const offersToAdd = wanted && landed && read.state !== 'failed' && text !== '' && rows.length === 0
 
+  const isPicked = rows.some(account => account.creditAccountId === accountId)
+
   return {
     text,
     rows,
+    /** Nobody has said whose account it is: the first one stands there for its place alone. */
+    unnamed: text === '' && !isPicked,
     /** No account has such a name: Enter adds one. */
     offersToAdd,
     /** How many more there are than are shown. */

@@ -40,7 +40,8 @@ export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOp
     } else if (key.startsWith('Arrow')) step(key === 'ArrowDown')
     else if (key === 'Enter' && accounts.read.state === 'failed') void accounts.read.refresh()
     else if (key === 'Enter' && accounts.offersToAdd) accounts.add()
-    else submit()
+    else if (key === 'Enter') submit()
+    else payBy('credit')
     return true
   }
 

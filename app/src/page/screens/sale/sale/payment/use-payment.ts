@@ -105,6 +105,8 @@ export const usePayment = (sale: Sale) => {
   const payBy = (method: PaymentMethod) => {
     if (busy || (free && method !== 'cash')) return
     if (!paying) sale.startPaying(newPaymentDraft(method))
+    // After a prescription, or while the accounts are read, people press it again to pay by credit at all.
+    else if (method === 'credit' && method === draft.method && accounts.unnamed) say(t('credit.pickFirst'))
     else if (method === draft.method) submit()
     else edit({ method })
   }
