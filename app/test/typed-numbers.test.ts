@@ -35,11 +35,7 @@ afterAll(async () => {
 /** In milliseconds: from one key to the next, to the second press of the same key, and to read what has come up. */
 const [NEXT, AGAIN, READ] = [100, 150, 500]
 
-const enterTwice = async () => {
-  await page.keyboard.press('Enter')
-  await page.waitForTimeout(AGAIN)
-  await page.keyboard.press('Enter')
-}
+const enterTwice = () => scan(page, '', ['Enter', 'Enter'], AGAIN)
 
 const pressOn = async (name: string | RegExp) => {
   await page.getByRole('button', { name }).last().focus()
@@ -60,12 +56,16 @@ const openStock = async (tab: string | RegExp) => {
   await page.getByRole('tab', { name: tab }).click()
 }
 
-const approve = async () => {
-  await heading(/^(Why|Who approves)\?$/)
-  if (await page.getByRole('heading', { name: 'Why?' }).isVisible()) await press(page, '1', 'Enter')
+const pickApprover = async () => {
   await heading('Who approves?')
   await press(page, 'Enter', '4071')
   await enterTwice()
+}
+
+const approve = async () => {
+  await heading('Why?')
+  await press(page, '1', 'Enter')
+  await pickApprover()
 }
 
 const DAY_MS = 86_400_000
@@ -165,7 +165,8 @@ const FORMS: Record<string, Form> = {
       await find(name)
       await pressOn('Pay Supplier')
     },
-    goOn: approve,
+    // There is only one reason, which the second Enter takes.
+    goOn: pickApprover,
     entry: 'supplierPayment',
     says: supplierId => ({ supplierId, amount: 1200 }),
     assumes: supplierId => ({ supplierId, amount: 5000 }),
