@@ -33,6 +33,9 @@ beforeAll(async () => {
   await pc.core.execute({ type: 'addPatient', name: 'Yaa Asantewaa', phone: '0244123456' })
   const owner = (await pc.core.query({ type: 'session' }))?.staffMemberId ?? ''
   await pc.core.execute({ type: 'setPharmacistRegistration', staffMemberId: owner, number: 'PC 2417' })
+  for (let group = 1; group <= 15; group++) {
+    await pc.core.execute({ type: 'addProductGroup', name: `Goods of shelf ${group}` })
+  }
   await openTill(pc)
   await sell(pc, [{ ...soap, quantity: 2 }], { payments: [{ method: 'credit', creditAccountId }] })
 })
@@ -107,6 +110,37 @@ test.skipIf(!canHaveScreen()).each(OPENS)(
     }
   },
 )
+
+const BARCODE = '4006381333931'
+
+/** What people do at the counter with a line in the basket, none of which sells it or gives it up. A text is typed. */
+const SLIPS: [slip: string, keys: string[], keyMs: readonly number[]][] = [
+  ['scans at the question whether to leave the sale', ['Switch staff', 'wait', BARCODE, 'Return'], [10, 40, 90]],
+  ['types a name there', ['Switch staff', 'wait', 'soap 2', 'Return', 'Return'], [100, 450]],
+  ['scans the next product where a credit account is picked', ['F3', 'wait', BARCODE, 'Return'], [10, 40, 90]],
+  ['picks a group from the menu, and presses Enter twice', ['alt+9', 'Down', 'Return', 'Return'], [100, 450]],
+]
+
+test.skipIf(!canHaveScreen()).each(SLIPS)('whoever %s sells nothing, and keeps the basket', async (_, keys, paces) => {
+  for (const keyMs of paces) {
+    await page.reload()
+    await page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
+    await press(page, 'soap', 'Enter')
+    await page.getByRole('complementary', { name: 'Basket' }).getByText('1 line').waitFor()
+    const before = await standing()
+    for (const key of keys) {
+      if (key === 'Switch staff') await buttonNamed(key).click()
+      else if (key === 'wait') await page.waitForTimeout(500)
+      else if (/^(\w+\+\w|[A-Z]\w*)$/.test(key)) {
+        await page.waitForTimeout(keyMs)
+        screen?.do('key', key)
+      } else screen?.do('type', '--delay', String(keyMs), key)
+    }
+    await page.waitForTimeout(300)
+    expect(await standing(), `${keyMs} ms a key`).toEqual(before)
+    await page.getByRole('complementary', { name: 'Basket', includeHidden: true }).getByText('1 line').waitFor()
+  }
+})
 
 test.skipIf(!canHaveScreen())('a payout whose PIN is confirmed twice is one, and begins no other', async () => {
   await page.reload()

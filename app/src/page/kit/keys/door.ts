@@ -100,8 +100,11 @@ const followsDropped = (event: KeyboardEvent, { key, at }: Press): boolean => {
   // Outside a dialog nothing says that text was dropped, and what is typed next may still lead to a box.
   const isPart = topmostDialog() ? key === 'Enter' || isWritten(event) : /^(Enter| )$/.test(key)
   if (!dropped || !isPart) return false
-  const goesOn = dropped.what === 'typed' && at <= dropped.at + GOES_ON_MS && !takesTyping(event.target)
+  const isMore = key === 'Enter' || dropped.what === 'typed'
+  const goesOn = isMore && at <= dropped.at + GOES_ON_MS && !takesTyping(event.target)
   if (goesOn && key !== 'Enter') sayDropped('typed')
+  // Many people press Enter twice.
+  if (goesOn) dropped = { ...dropped, at }
   return goesOn || (key === 'Enter' && Boolean(topmostDialog()?.querySelector('[data-assumes]')))
 }
 
