@@ -188,6 +188,7 @@ export const exceptions = {
   'exceptions.momo.stillMissing': 'Still missing',
   'exceptions.momo.add': 'Add',
   'exceptions.momo.saving': 'Saving…',
+  'exceptions.momo.notAdded': 'A MoMo Reference is typed, but not added. Add it, or clear the box.',
   'exceptions.momo.problem': 'That MoMo Reference couldn’t be saved. Please try again.',
   'exceptions.momo.alreadyGiven': 'Another PC has added the MoMo Reference of that payment meanwhile.',
   'exceptions.momo.afterClose': 'Added after close',

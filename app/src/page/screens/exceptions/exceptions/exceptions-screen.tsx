@@ -92,6 +92,8 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
     )
 
   const markSeen = ({ entryId }: Exception) => {
+    // It leaves the list with what was typed.
+    if (typesReference) return deeds.refuse(t('exceptions.momo.notAdded'))
     const at = list.rows.findIndex(row => row.entryId === entryId)
     deeds.run(async () => {
       const leaves = (await mark(entryId)) === 'gone' || filter.values.seen === 'unseen'
@@ -184,7 +186,10 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
             problem={deeds.problemAt()}
             onGoTo={onGoTo}
             onMarkSeen={() => markSeen(shown)}
-            onTyping={setTypesReference}
+            onTyping={isTyping => {
+              setTypesReference(isTyping)
+              deeds.forget()
+            }}
             onPutRight={() => {
               list.refresh()
               onChanged()
