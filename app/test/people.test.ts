@@ -240,7 +240,12 @@ test('what two owners changed apart is the same on both PCs, and both read which
   // What is typed now isn't.
   await press(page, 's')
   await page.getByText('Saved', { exact: true }).waitFor({ state: 'detached' })
-  await press(page, 'Backspace')
+  // Nor when something beside it is saved.
+  await page.getByRole('radio', { name: /^Always/ }).check()
+  await page.getByText('Saved', { exact: true }).waitFor({ state: 'attached' })
+  expect(await page.getByText('Saved', { exact: true }).isVisible()).toBe(false)
+  await box('Pharmacy name').focus()
+  await press(page, 'End', 'Backspace')
   await exchange(pc, elsewhere)
 
   const there = await openToldPage(browser, { pc: elsewhere, goods: ['Soap'] })
