@@ -223,7 +223,7 @@ test('a prescription medicine needs its patient, its prescriber, and a pharmacis
   const owner = await pc.core.query({ type: 'session' })
   const staffMemberId = owner?.staffMemberId ?? ''
   await pc.core.execute({ type: 'setPharmacistRegistration', staffMemberId, number: 'PC 2417' })
-  await press(page, 'amox', 'Enter', 'F2', 'Enter')
+  await press(page, 'amox', 'Enter', 'F1', 'Enter')
   await hears('Who is this medicine for? Pick a Patient, or add one.')
   await expectUsableHere()
   // The phone has no box of its own: typed after the name and Enter, it is the patient's all the same, and no doctor.
@@ -232,7 +232,7 @@ test('a prescription medicine needs its patient, its prescriber, and a pharmacis
   await press(page, '12', 'Enter')
   await hears('Which doctor or clinic wrote the prescription?')
   await page.getByRole('button', { name: 'Change', exact: true }).click()
-  await press(page, 'Kwesi Boakye, 024 555 0190', 'Enter', 'Backspace', 'Backspace', 'Dr Owusu', 'Enter', 'Enter')
+  await press(page, 'Kwesi Boakye, 024 555 0190', 'Enter', 'Backspace', 'Backspace', 'Dr Owusu', 'Enter', 'F2')
   await page.getByRole('button', { name: 'Payment received' }).waitFor()
   await untilRead(page) // sooner, an Enter belongs to the one before: nobody has seen the SMS yet
   await press(page, 'Enter')

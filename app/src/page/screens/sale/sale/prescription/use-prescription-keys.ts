@@ -2,12 +2,21 @@ import { cycleIndex } from '../../../../kit/keys/cycle-index.ts'
 import { isWritten } from '../../../../kit/keys/text-fields.ts'
 import { useHoldUntilReady, useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
 import { useWindowKeys } from '../../../../kit/keys/use-window-keys.ts'
+import type { PaymentDraft } from '../payment/payment-draft.ts'
+import { PAYMENT_METHODS } from '../payment/payment-methods.ts'
 import type { StepProps } from '../step-props.ts'
 import type { Prescription } from './use-prescription.ts'
 
+/** These keys lead on as Enter does, and the payment that follows is the one that they stand for everywhere else. */
+const WAYS_TO_PAY: Record<string, Partial<PaymentDraft>> = {
+  ...Object.fromEntries(PAYMENT_METHODS.map(({ method, key }) => [key, { method }])),
+  F5: { split: true },
+}
+
 /** The keys of the prescription. Letters and digits go into the current box, wherever the focus is. */
 export const usePrescriptionKeys = (prescription: Prescription, box: StepProps['box']): void => {
-  const { rx, landed, places, pharmacists, pharmacist, edit, next, authorise, back, withoutPrescription } = prescription
+  const { rx, landed, places, pharmacists, pharmacist, edit, next, payBy, authorise, back, withoutPrescription } =
+    prescription
   const keyHold = useKeyHold({ escapeGoesThrough: true })
   const waits = useHoldUntilReady(keyHold, landed)
   const authorising = rx.box === 'pin'
@@ -24,7 +33,8 @@ export const usePrescriptionKeys = (prescription: Prescription, box: StepProps['
   const takes = ({ key }: KeyboardEvent): boolean => {
     // The PIN pad has the others.
     if (authorising && !/^(F\d+|Arrow(Up|Down))$/.test(key)) return false
-    if (/^(Enter|F[1235])$/.test(key)) {
+    if (key === 'Enter' || WAYS_TO_PAY[key]) {
+      payBy(WAYS_TO_PAY[key] ?? {})
       if (authorising) authorise()
       else if (!waits(key)) next()
     } else if (key === 'ArrowDown' || key === 'ArrowUp') {

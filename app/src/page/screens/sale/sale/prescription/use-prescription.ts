@@ -6,6 +6,7 @@ import { errorMessage } from '../../../../kit/formats/labels.ts'
 import { PIN_MIN_DIGITS } from '../../../../kit/inputs/pin.ts'
 import { useRead } from '../../../../kit/reads/use-read.ts'
 import { approvalPinProblemText } from '../../../../words/approvals.ts'
+import type { PaymentDraft } from '../payment/payment-draft.ts'
 import type { Sale } from '../sale-state.ts'
 import {
   type DraftPatient,
@@ -205,6 +206,7 @@ export const usePrescription = (sale: Sale) => {
     pickPatient,
     pickPrescriber,
     next,
+    payBy: (way: Partial<PaymentDraft>) => changePaying(({ draft }) => ({ draft: { ...draft, ...way } })),
     authorise,
     back,
     withoutPrescription: () => {
