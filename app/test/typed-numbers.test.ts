@@ -25,7 +25,6 @@ beforeAll(async () => {
       return request.kind === 'hardware' ? { drawer: null, receipt: null, paper: '80mm' } : undefined
     },
   })
-  page.setDefaultTimeout(20_000)
 })
 afterAll(async () => {
   await browser?.close()
@@ -376,7 +375,7 @@ describe.each(Object.entries(FORMS))('%s', (_, form) => {
     await enterTwice()
     await form.goOn?.()
     await page.waitForTimeout(AGAIN) // what the second press records would come so late
-    await expect.poll(recorded, { timeout: 5000 }).toMatchObject(entries)
+    await expect.poll(recorded).toMatchObject(entries)
   }
 
   test.each(Object.entries(AFTER))('after %s', async (what, happens) => {
@@ -403,8 +402,9 @@ describe.each(Object.entries(FORMS))('%s', (_, form) => {
     await expectToRecord(recorded, form.says(id))
   })
 
+  if (!form.assumes) return
   // Whoever has scanned may take that for what they typed.
-  test.runIf(form.assumes)('after a scan, Enter assumes nothing until another key is pressed', async () => {
+  test('after a scan, Enter assumes nothing until another key is pressed', async () => {
     const { name, gtin, id } = await make(form)
     const recorded = await begin(form)
     await open(name)
@@ -412,7 +412,7 @@ describe.each(Object.entries(FORMS))('%s', (_, form) => {
     await page.waitForTimeout(READ)
     await enterTwice()
     await page.waitForTimeout(READ)
-    await page.getByRole('dialog').getByRole('alert').waitFor({ timeout: 5000 })
+    await page.getByRole('dialog').getByRole('alert').waitFor()
     expect(await recorded()).toEqual([])
     await press(page, 'ArrowLeft')
     await expectToRecord(recorded, form.assumes?.(id))
