@@ -227,6 +227,23 @@ test('a product that isn’t stocked yet gets its first price on the way into a 
   expect(insulin).toMatchObject({ prices: [{ packLevel: 'vial', price: 1200 }] })
 })
 
+test('who asks for an order from one supplier, and clears the half-typed one from another, gets what they asked for', async () => {
+  const { page, pc } = counter
+  const supplier = await pc.core.execute({ type: 'addSupplier', name: 'Osu Wholesale' })
+  await pc.core.execute({ type: 'addSupplier', name: 'Tema Drugs' })
+  const osu = { ...supplier, name: 'Osu Wholesale', balance: 0 }
+  counter.says.draft = { purchaseOrderId: 'left', supplier: osu, lines: [], note: 'By Friday' }
+  await press(page, 'Control+4')
+  await page.getByRole('tab', { name: 'Suppliers' }).click()
+  await page.getByRole('button', { name: /^Tema Drugs/ }).click()
+  await page.getByRole('heading', { name: 'Tema Drugs' }).waitFor()
+  await pressOn('New Purchase Order')
+  await said('Picked up where you left off')
+  await pressOn('Start fresh')
+  await page.locator('dialog').getByRole('button', { name: 'Start fresh' }).click()
+  await page.locator('.supplier-picked').getByText('Tema Drugs').waitFor()
+})
+
 test('a delivery picked up again comes in the packs that its product has by now', async () => {
   const { page, pc } = counter
   const packLevels = [

@@ -57,7 +57,8 @@ export const PurchaseOrdersView = (props: PurchaseOrdersViewProps) => {
 }
 
 const firstOpen = ({ form }: KeptOrder, supplier: PickedSupplier | null): OpenOrder | null => {
-  if (form) return { form, pickedUp: true, supplier: form.supplier }
+  // Who asked for an order from one supplier, and starts afresh, doesn't want the form of another.
+  if (form) return { form, pickedUp: true, supplier: supplier ?? form.supplier }
   return supplier && { form: newOrderForm(supplier), pickedUp: false, supplier }
 }
 
