@@ -36,7 +36,13 @@ describe.skipIf(!canHaveShop())('a PC gets its records back before it makes new 
     ['are garbled where they were written last', () => writeFile(lastWritten(), 'x'.repeat(50_000), { flag: 'r+' })],
   ])('%s', async (_what, spoil) => {
     await shop.whileSelling(IDS, () => wait(1_000))
-    await shop.allHoldAll()
+    const text = await shop.sellAt('c')
+    const knowsIt = async (id: 'a' | 'b') =>
+      (await shop.counters.get(id)!.core.query({ type: 'pharmacySales', text })).total === 1
+    // It hears of their sales meanwhile: in a quiet moment it would move what it wrote last into its place, and lose nothing.
+    await shop.whileSelling(['a', 'b'], () =>
+      expect.poll(() => Promise.all([knowsIt('a'), knowsIt('b')])).toEqual([true, true]),
+    )
     process.kill(await childPid(shop.counters.get('c')!.program, 'Corvessa writer'), 'SIGKILL')
     await shop.stop('c')
     await spoil()
