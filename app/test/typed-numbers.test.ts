@@ -5,7 +5,7 @@
 import { gtinOf, openStaffedPcs, openTill, type StaffedPc, sell } from '@corvessa/testing'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import { press, scan } from './counter.ts'
+import { press, scan, untilRead } from './counter.ts'
 import { openBrowser, openCounterPage } from './plain-page.ts'
 
 let browser: Browser
@@ -31,9 +31,10 @@ afterAll(async () => {
   await pc?.close()
 })
 
-/** In milliseconds: from one key to the next, to the second press of the same key, and to read what has come up. */
-const [NEXT, AGAIN, READ] = [100, 150, 500]
+/** In milliseconds: from one key to the next, and to the second press of the same key. */
+const [NEXT, AGAIN] = [100, 150]
 
+/** By the clock of the keys: however busy this machine is, nobody can have read anything in between. */
 const enterTwice = () => scan(page, '', ['Enter', 'Enter'], AGAIN)
 
 const pressOn = async (name: string | RegExp) => {
@@ -197,7 +198,7 @@ const FORMS: Record<string, Form> = {
     goOn: async () => {
       await pressOn('Close till')
       await page.getByText('The count can’t be changed once the till is closed.').waitFor()
-      await page.waitForTimeout(READ)
+      await untilRead(page)
       await enterTwice()
     },
     entry: 'tillSessionClosed',
@@ -354,18 +355,18 @@ const AFTER: Record<string, (gtin: string) => Promise<void>> = {
   'a key that the form doesn’t know': () => press(page, 'F2'),
   'a scan': async gtin => {
     await scan(page, gtin)
-    await page.waitForTimeout(READ)
+    await untilRead(page)
   },
   'a slow scan': async gtin => {
     await scan(page, gtin, ['Enter'], 40)
-    await page.waitForTimeout(READ)
+    await untilRead(page)
   },
 }
 
 describe.each(Object.entries(FORMS))('%s', (_, form) => {
   const open = async (name: string) => {
     await form.open(name)
-    await page.waitForTimeout(READ)
+    await untilRead(page)
   }
 
   const typeNumber = () => page.keyboard.type('12', { delay: NEXT })
@@ -396,7 +397,7 @@ describe.each(Object.entries(FORMS))('%s', (_, form) => {
     await open(other.name)
     await page.keyboard.type('3', { delay: NEXT })
     await (form.leave ?? (() => press(page, 'Escape')))()
-    await page.waitForTimeout(READ)
+    await untilRead(page)
     await open(name)
     await typeNumber()
     await expectToRecord(recorded, form.says(id))
@@ -409,9 +410,13 @@ describe.each(Object.entries(FORMS))('%s', (_, form) => {
     const recorded = await begin(form)
     await open(name)
     await scan(page, gtin)
-    await page.waitForTimeout(READ)
+    await untilRead(page)
     await enterTwice()
+<<<<<<< HEAD
     await page.waitForTimeout(READ)
+=======
+    await untilRead(page)
+>>>>>>> 7e2dc52e (Tests: typed numbers wait for what they need, too)
     await page.getByRole('dialog').getByRole('alert').waitFor()
     expect(await recorded()).toEqual([])
     await press(page, 'ArrowLeft')
