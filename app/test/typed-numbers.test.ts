@@ -412,11 +412,7 @@ describe.each(Object.entries(FORMS))('%s', (_, form) => {
     await scan(page, gtin)
     await untilRead(page)
     await enterTwice()
-<<<<<<< HEAD
-    await page.waitForTimeout(READ)
-=======
     await untilRead(page)
->>>>>>> 7e2dc52e (Tests: typed numbers wait for what they need, too)
     await page.getByRole('dialog').getByRole('alert').waitFor()
     expect(await recorded()).toEqual([])
     await press(page, 'ArrowLeft')
