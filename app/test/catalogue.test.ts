@@ -104,7 +104,9 @@ test('an own product is added, unless the catalogue has one that looks like it',
   await refused('Type the Base Unit, like tablet.')
   await expectUsableInEveryWindow(page)
   // A word is chosen before the next Enter adds, and what follows waits for both.
-  await press(page, 'sachets', 'Enter', 'Tab', 'box', 'Enter', 'Enter')
+  await press(page, 'sachets', 'Enter', 'Tab', 'box', 'Tab', 'Enter')
+  await refused('“box” is typed, but nothing is picked.')
+  await press(page, 'Enter', 'Enter')
   await refused('Type how many are in one box.')
   // The answer is lost, and the form is sent again.
   counter.loses = 'addLocalProduct'

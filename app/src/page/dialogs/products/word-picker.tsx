@@ -27,7 +27,7 @@ interface WordPickerProps {
 
 /**
  * A field for a word, as a pack or a unit: chosen from those in use, or added to them. A word that was typed but not chosen
- * doesn't count.
+ * doesn't count. Where the form would go on without it, the word stays, and the form is refused until it is chosen.
  */
 export const WordPicker = ({ label, words, placeholder, optional, above, problem, ...box }: WordPickerProps) => {
   const id = useId()
@@ -38,6 +38,7 @@ export const WordPicker = ({ label, words, placeholder, optional, above, problem
   const [marked, mark] = useState<number | null>(null)
   const waitsForWords = useHoldUntilReady(useKeyHold({ escapeGoesThrough: true }), words !== undefined)
   const options = wordSuggestions(words ?? [], typed ?? '')
+  const unchosen = typed?.trim() ?? ''
   const shown = open && words !== undefined && options.length > 0
 
   const close = () => {
@@ -85,6 +86,7 @@ export const WordPicker = ({ label, words, placeholder, optional, above, problem
       </label>
       <div className={`choice-picker${above ? ' choice-picker-above' : ''}`}>
         <input
+          ref={input => input?.setCustomValidity(unchosen && t('search.notPicked', { text: unchosen }))}
           id={id}
           className="field"
           name={box.name}
@@ -100,7 +102,7 @@ export const WordPicker = ({ label, words, placeholder, optional, above, problem
           readOnly={box.readOnly}
           value={typed ?? box.value}
           onFocus={() => setOpen(true)}
-          onBlur={close}
+          onBlur={() => (optional && unchosen ? setOpen(false) : close())}
           onChange={event => type(event.target.value)}
           onKeyDown={event => {
             if (!takes(event)) return
