@@ -196,6 +196,17 @@ test('the account that the keys have picked is in sight, and a number in its nam
   await done().getByText('Zongo 3 now owes GHS 50.00').waitFor()
 })
 
+test('what was scanned without an Enter is paid too, and a name that was typed is picked or cleared first', async () => {
+  await scan(page, strip, [])
+  await press(page, 'F1', '100', 'Enter')
+  await done().getByText('Total GHS 50.00').waitFor()
+  await scan(page, strip)
+  await press(page, 'amox', 'F2')
+  await hears('“amox” is typed, but nothing is picked.')
+  await press(page, 'Escape', 'F1', 'Enter')
+  await done().getByText('Total GHS 50.00').waitFor()
+})
+
 test('F3 pressed again, or Enter before anybody can have read the names, charges nobody', async () => {
   await scan(page, strip)
   await press(page, 'F3', 'Enter')

@@ -90,7 +90,8 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
     settleLines()
     finder.say(null)
     // A sale of nothing is paid with no money at all, and that is cash.
-    if (total > 0 || (method === 'cash' && !options?.split)) sale.startPaying(newPaymentDraft(method, options))
+    const paid = total > 0 || finder.input.kind === 'scan'
+    if (paid || (method === 'cash' && !options?.split)) finder.startPaying(newPaymentDraft(method, options))
   }
 
   /** Without a key, of the last line. */
@@ -122,11 +123,11 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
   })
 
   const actions: Record<string, () => void> = {
-    F1: () => pay('cash'),
-    F2: () => pay('momo'),
-    F3: () => pay('credit'),
+    ...whenFound('F1', () => pay('cash')),
+    ...whenFound('F2', () => pay('momo')),
+    ...whenFound('F3', () => pay('credit')),
     F4: () => changePrice(),
-    F5: () => pay('cash', { split: true }),
+    ...whenFound('F5', () => pay('cash', { split: true })),
     ...whenFound('F9', finder.noteAsked),
     ...whenFound('ArrowDown', () => finder.step(true)),
     ...whenFound('ArrowUp', () => finder.step(false)),
@@ -177,7 +178,7 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
   )
 
   return {
-    sale,
+    sale: { ...sale, startPaying: finder.startPaying },
     finder,
     tiles,
     search,

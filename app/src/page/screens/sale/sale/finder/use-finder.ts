@@ -54,28 +54,37 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     finish(said)
   }
 
-  const pick = (product: Product, packLevel: string | null, quantity: number, entered: PickedPack['entered']) => {
-    if (sale.recording) return
+  /** Answers whether it is in the basket now. */
+  const pick = (
+    product: Product,
+    packLevel: string | null,
+    quantity: number,
+    entered: PickedPack['entered'],
+  ): boolean => {
+    if (sale.recording) return false
     onPick()
     const level = packLevel ?? product.stockItem?.prices[0]?.packLevel ?? product.packLevels[0]?.name
-    if (level === undefined) return
+    if (level === undefined) return false
     const pack = { product, packLevel: level, quantity, entered }
     const stillSaid = entered === 'scan' ? missed : null
     setMissed(stillSaid)
     if (priceOf(product, level) !== undefined) {
       sale.add(pack)
       finish(stillSaid)
-    } else if (product.packLevels.some(({ name }) => name === level)) {
+      return true
+    }
+    if (product.packLevels.some(({ name }) => name === level)) {
       setToPrice(pack)
       finish(stillSaid)
     } else {
       finish(t('search.packNotSold', { name: nameAndStrength(product), packLevel: level }))
     }
+    return false
   }
 
   const failed = (error: unknown) => () => say(errorMessage(errorCodeOf(error)))
 
-  const lookUp = (gtin: string, quantity: number) =>
+  const lookUp = (gtin: string, quantity: number, thenDo?: () => void) =>
     void sale.keysWait(() =>
       query({ type: 'productByBarcode', gtin }).then(
         scanned => () => {
@@ -83,7 +92,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
           else if ('sizesDiffer' in scanned) {
             setClash(scanned.sizesDiffer)
             miss(sizeClashText(scanned.sizesDiffer))
-          } else pick(scanned.product, scanned.packLevel, quantity, 'scan')
+          } else if (pick(scanned.product, scanned.packLevel, quantity, 'scan')) thenDo?.()
         },
         failed,
       ),
@@ -103,6 +112,17 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     else if (match) pick(match, null, quantityOf(entered, match), 'typed')
     else if (isAllDigits(entered.text)) finish(t('search.noMatches', { text: entered.text }))
     return true
+  }
+
+  /**
+   * The payment hides the search, and the sale empties it: what was scanned there without an Enter is sold too, and a name
+   * is picked or cleared first.
+   */
+  const startPaying: Sale['startPaying'] = draft => {
+    if (input.kind === 'scan' && input.quantity > 0) {
+      lookUp(input.gtin, input.quantity, () => sale.startPaying(draft))
+    } else if (input.kind === 'scan' || matches.length > 0 || !landed) say(t('search.notPicked', { text: text.trim() }))
+    else sale.startPaying(draft)
   }
 
   const asked = landed && !found.failed ? askedCandidate(input, matches, marked) : null
@@ -142,6 +162,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     pick,
     lookUp,
     submit,
+    startPaying,
     clear: () => {
       setMissed(null)
       finish()
