@@ -345,6 +345,20 @@ test('what was typed before a press that pays is paid with it, and confirms noth
   expect(await sales()).toEqual([])
 })
 
+test('what is pressed for the next customer isn’t charged to the one whose account is still being found', async () => {
+  await pc.core.execute({ type: 'setPharmacySettings', paymentLayout: 'inline' })
+  await pc.core.execute({ type: 'addCreditAccount', name: 'Osu Clinic' })
+  const page = await openSale(async (request, answer) => {
+    if (JSON.stringify(request).includes('"text":"osu"')) await new Promise(resolve => setTimeout(resolve, 2000))
+    return answer
+  })
+  await scan(page, barcodeOf('Paracetamol'))
+  await basket(page).getByText('1 line').waitFor()
+  await press(page, 'F3', 'osu', 'Enter')
+  await page.getByRole('button', { name: /^Cetirizine/ }).click()
+  await expect.poll(sales).toMatchObject([{ total: 250, creditAccountName: 'Osu Clinic' }])
+})
+
 test('a click overtakes nothing that was pressed before it', async () => {
   await pc.core.execute({ type: 'setPharmacySettings', paymentLayout: 'inline' })
   const page = await openSale(async (request, answer) => {

@@ -15,3 +15,9 @@ export const stepClass = (inline: boolean, active = true): string => {
   if (!inline) return 'step-place'
   return active ? 'step-place step-inline step-active' : 'step-place step-inline'
 }
+
+/**
+ * A click waits for what was scanned or typed before it, also one on "Switch staff": the sale would be lost. Only in a payment
+ * that has begun there is nothing to wait for.
+ */
+export const waitsForBasket = (button: HTMLButtonElement): boolean => !button.closest('.step-active, dialog')

@@ -19,6 +19,7 @@ import { useFinder } from './finder/use-finder.ts'
 import { useTiles } from './finder/use-tiles.ts'
 import { newPaymentDraft } from './payment/payment-draft.ts'
 import type { KeptSale } from './sale-state.ts'
+import { waitsForBasket } from './step-props.ts'
 import { useSale } from './use-sale.ts'
 
 interface SellingOptions {
@@ -34,12 +35,6 @@ const isForItsTarget = ({ key, target }: KeyboardEvent): boolean => {
   if (target.closest('[data-own-keys]')) return /^(Enter| |Arrow\w+|Home|End|Escape)$/.test(key)
   return target.matches('button') && (key === 'Enter' || key === ' ')
 }
-
-/**
- * A click waits for what was scanned or typed before it, also one on "Switch staff": the sale would be lost. Only in a payment
- * that has begun there is nothing to wait for.
- */
-const waitsForBasket = (button: HTMLButtonElement): boolean => !button.closest('.step-active, dialog')
 
 /** An Enter typed for the search must not answer a dialog that was opened above it since. */
 const isInReach = (): boolean => !modalDialogOpen()

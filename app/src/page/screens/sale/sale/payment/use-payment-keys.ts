@@ -2,7 +2,7 @@ import { cycleIndex } from '../../../../kit/keys/cycle-index.ts'
 import { isWritten } from '../../../../kit/keys/text-fields.ts'
 import { useHoldUntilReady, useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
 import { useWindowKeys } from '../../../../kit/keys/use-window-keys.ts'
-import type { StepProps } from '../step-props.ts'
+import { type StepProps, waitsForBasket } from '../step-props.ts'
 import { PAYMENT_METHODS } from './payment-methods.ts'
 import type { Payment } from './use-payment.ts'
 
@@ -14,7 +14,7 @@ interface PaymentKeysOptions {
 /** The keys of the payment. Letters and digits go into its box, wherever the focus is. */
 export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOptions): void => {
   const { active, draft, accounts, edit, submit, payBy, split, back } = payment
-  const keyHold = useKeyHold({ escapeGoesThrough: true })
+  const keyHold = useKeyHold({ escapeGoesThrough: true, withClicksOn: waitsForBasket })
   // An Enter typed for an account must not pay in cash, if F1 was pressed since.
   const waitsForAccounts = useHoldUntilReady(keyHold, accounts.landed, () => draft.method === 'credit')
 

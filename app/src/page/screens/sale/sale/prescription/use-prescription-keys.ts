@@ -4,7 +4,7 @@ import { useHoldUntilReady, useKeyHold } from '../../../../kit/keys/use-key-hold
 import { useWindowKeys } from '../../../../kit/keys/use-window-keys.ts'
 import type { PaymentDraft } from '../payment/payment-draft.ts'
 import { PAYMENT_METHODS } from '../payment/payment-methods.ts'
-import type { StepProps } from '../step-props.ts'
+import { type StepProps, waitsForBasket } from '../step-props.ts'
 import type { Prescription } from './use-prescription.ts'
 
 /** These keys lead on as Enter does, and the payment that follows is the one that they stand for everywhere else. */
@@ -17,7 +17,7 @@ const WAYS_TO_PAY: Record<string, Partial<PaymentDraft>> = {
 export const usePrescriptionKeys = (prescription: Prescription, box: StepProps['box']): void => {
   const { rx, landed, places, pharmacists, pharmacist, edit, next, payBy, authorise, back, withoutPrescription } =
     prescription
-  const keyHold = useKeyHold({ escapeGoesThrough: true })
+  const keyHold = useKeyHold({ escapeGoesThrough: true, withClicksOn: waitsForBasket })
   const waits = useHoldUntilReady(keyHold, landed)
   const authorising = rx.box === 'pin'
 
