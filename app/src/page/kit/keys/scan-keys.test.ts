@@ -13,6 +13,7 @@ const TYPED: [string, Typed, into: Parameters<typeof scanAtEnd>[1], scan: string
   ['a scan into a name', [[BARCODE, 10]], 'words', BARCODE],
   ['a scan while no box had the focus', [[BARCODE, 40]], 'nothing', BARCODE],
   ['a slow scan', [[BARCODE, 90]], 'figures', BARCODE],
+  ['a slow scan into a name', [[BARCODE, 90]], 'words', BARCODE],
   ['a reference that looks like a barcode', [[BARCODE, 150]], 'words', null],
   [
     'a scan behind a number',

@@ -11,6 +11,8 @@ import type { Press } from './presses.ts'
 /** A person never types so many keys, each so soon after the one before, unless the PC was busy meanwhile. */
 const SCAN_KEYS = 8
 const SCAN_GAP_MS = 35
+/** Nobody copies a long number at such a pace from its first digit to its last. */
+const SLOW_SCAN_GAP_MS = 120
 /** A shorter one can be another number by chance. */
 const LONG_BARCODE = 12
 /** The last day of 2030 has the check digit of a short barcode. */
@@ -25,7 +27,8 @@ type Into = 'figures' | 'words' | 'nothing'
 
 export const textOf = (keys: readonly Key[]): string => keys.map(({ key }) => key).join('')
 
-const isQuick = (keys: readonly Key[], place: number): boolean => keys[place]!.at - keys[place - 1]!.at <= SCAN_GAP_MS
+const isQuick = (keys: readonly Key[], place: number, gapMs = SCAN_GAP_MS): boolean =>
+  keys[place]!.at - keys[place - 1]!.at <= gapMs
 
 /** Enter, Tab and the like: a scan ends there. */
 const isNamed = ({ key }: Key): boolean => [...key].length > 1
@@ -76,8 +79,8 @@ export const scanAtEnd = (keys: readonly Key[], into: Into): string | null => {
   if (quick !== null && isNoPersons.test(quick)) return quick
   const barcode = longBarcode(keys)
   if (barcode === undefined || into !== 'words') return barcode ?? null
-  // Torn in two, most of its keys still came quickly.
   const ofBarcode = keys.slice(-barcode.length)
-  const quickKeys = ofBarcode.filter((_, place) => place > 0 && isQuick(ofBarcode, place))
-  return quickKeys.length >= SCAN_KEYS - 1 ? barcode : null
+  const within = (gapMs: number) => ofBarcode.filter((_, place) => place > 0 && isQuick(ofBarcode, place, gapMs)).length
+  // Torn in two, most of its keys still came quickly. Those of a slow scanner come one like the other.
+  return within(SCAN_GAP_MS) >= SCAN_KEYS - 1 || within(SLOW_SCAN_GAP_MS) === barcode.length - 1 ? barcode : null
 }
