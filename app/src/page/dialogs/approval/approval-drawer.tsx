@@ -8,6 +8,8 @@ import { refuseForm, type SendingOptions, useSending } from '../../kit/inputs/se
 import { SideDrawer } from '../../kit/inputs/side-drawer.tsx'
 import { cycleIndex } from '../../kit/keys/cycle-index.ts'
 import { isWritten } from '../../kit/keys/text-fields.ts'
+import { useKeyHold } from '../../kit/keys/use-key-hold.ts'
+import { useRefusedScan } from '../../kit/keys/use-refused-scan.ts'
 import { approvalPinProblemText, reasonWithNote } from '../../words/approvals.ts'
 import { type Approver, ApproverStep } from './approver-step.tsx'
 import { useApprovers } from './approvers.ts'
@@ -59,6 +61,9 @@ export const ApprovalDrawer = <Done,>({
     sentences,
     onRefused: () => setPin(''),
   })
+
+  const keyHold = useKeyHold()
+  useRefusedScan(() => say(t('scan.notForThisBox')))
 
   const said = note.trim()
   /**
@@ -131,7 +136,7 @@ export const ApprovalDrawer = <Done,>({
     else {
       const chosen = /^[1-9]$/.test(event.key) ? reasons[Number(event.key) - 1] : undefined
       if (chosen === undefined) noteField.current?.focus()
-      else chooseReason(chosen)
+      else keyHold.unlessScanned(() => chooseReason(chosen))
       return chosen !== undefined
     }
     return true
@@ -191,11 +196,14 @@ export const ApprovalDrawer = <Done,>({
       <section className="side-paper">
         {step === 'reason' && (
           <ReasonStep
-            {...{ reasons, reason, note, complete, noteField }}
+            {...{ reasons, reason, note, complete, noteField, problem }}
             kind={action.kind}
             current={currentReason}
             onReason={chooseReason}
-            onNote={setNote}
+            onNote={typed => {
+              setNote(typed)
+              say(null)
+            }}
             onNext={next}
           />
         )}

@@ -3,6 +3,7 @@ import { type RefObject, useLayoutEffect } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { Field } from '../../kit/inputs/field.tsx'
 import { KeyCap } from '../../kit/inputs/key-cap.tsx'
+import { ErrorLine } from '../../kit/inputs/notice.tsx'
 import { reasonText } from '../../words/approvals.ts'
 import { StepHead } from './step-head.tsx'
 
@@ -15,6 +16,7 @@ interface ReasonStepProps {
   /** The reason that was chosen, or the first. */
   current: RefObject<HTMLInputElement | null>
   noteField: RefObject<HTMLInputElement | null>
+  problem: string | null
   onReason: (reason: string) => void
   onNote: (note: string) => void
   onNext: () => void
@@ -28,6 +30,7 @@ export const ReasonStep = ({
   complete,
   current,
   noteField,
+  problem,
   onReason,
   onNote,
   onNext,
@@ -68,6 +71,7 @@ export const ReasonStep = ({
           value={note}
           onChange={onNote}
         />
+        <ErrorLine>{problem}</ErrorLine>
       </div>
       <footer className="side-foot">
         <button type="button" className="button button-go" disabled={!complete} onClick={onNext}>
