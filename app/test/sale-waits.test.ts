@@ -210,7 +210,7 @@ test('a scanner may be as slow as a person, or end with Tab', async () => {
   await slowly(barcodeOf('Cetirizine'))
   await page.getByRole('alert').filter({ hasText: 'That was a barcode, not a MoMo Reference.' }).waitFor()
   expect(await sales()).toEqual([])
-  await slowly('4006381333931') // looks like a barcode, but nothing has it
+  await scan(page, '4006381333931', ['Enter'], 150) // a person's, which looks like a barcode
   await page.getByText('MoMo Reference 4006381333931').waitFor()
 })
 

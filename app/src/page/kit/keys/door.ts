@@ -24,7 +24,7 @@ import { type Dropped, onDropped, sayDropped } from './dropped.ts'
 import { watchModifierKeys } from './modifier-keys.ts'
 import { hasJustMoved, isJustOffered, watchRows } from './moved-rows.ts'
 import { counts, isSame, type Meaning, newPress, type Press, READ_MS, type Said, typedSince } from './presses.ts'
-import { pressOf } from './replay.ts'
+import { isGivenBack, pressOf } from './replay.ts'
 import { noteFocus, refuseScan } from './scans.ts'
 import { isWritten, takesTyping, typeInSearch } from './text-fields.ts'
 import { topmostDialog } from './use-window-keys.ts'
@@ -155,7 +155,7 @@ const admitClick = (event: PointerEvent): void => {
   const { detail, clientX: x, clientY: y, timeStamp: at } = event
   // Without a number of clicks, a key has pressed the button.
   if (detail === 0) {
-    if (hasJustMoved(event)) stop(event)
+    if (hasJustMoved(event) || (isGivenBack(event) && waits(event))) stop(event)
     return
   }
   const { px, ms } = event.pointerType === 'touch' ? SAME_PLACE_BY_FINGER : SAME_PLACE

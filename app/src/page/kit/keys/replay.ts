@@ -8,7 +8,7 @@ import { topmostDialog } from './use-window-keys.ts'
 
 const presses = new WeakMap<Event, Press>()
 
-/** By event that gives a key back: the buffer that held the key. */
+/** By event that gives a key or a click back: the buffer that held it. */
 const givenBackBy = new WeakMap<Event, KeyHoldBuffer | null>()
 
 /** An event that gives a key back stands for the press that it was. */
@@ -35,7 +35,7 @@ const opensTab = ({ code }: KeyboardEvent): boolean => /^(Digit|Numpad)\d$/.test
 
 /** Whether the buffer may hold the key: not one that it is giving back itself. */
 export const isHeldKey = (event: KeyboardEvent, buffer: KeyHoldBuffer): boolean =>
-  givenBackBy.get(event) !== buffer &&
+  !isGivenBackBy(buffer, event) &&
   (!event.ctrlKey || opensTab(event)) &&
   !event.altKey &&
   !event.metaKey &&
@@ -72,14 +72,24 @@ const replayHeldKey = (target: Element | null, press: Press, buffer: KeyHoldBuff
 }
 
 /** Only where a person could still click it. */
-const replayClick = (button: HTMLButtonElement): void => {
+const replayClick = (button: HTMLButtonElement, buffer: KeyHoldBuffer | null): void => {
   const inReach = button.isConnected && !button.closest('[inert]') && (topmostDialog()?.contains(button) ?? true)
-  if (inReach) button.click()
+  if (!inReach) return
+  const event = new PointerEvent('click', { bubbles: true, cancelable: true })
+  givenBackBy.set(event, buffer)
+  button.dispatchEvent(event)
 }
+
+/** Like a key, a click that one part of the screen gives back may have to wait for another part. */
+export const isGivenBack = (event: Event): boolean => givenBackBy.has(event)
+
+export const isGivenBackBy = (buffer: KeyHoldBuffer, event: Event): boolean => givenBackBy.get(event) === buffer
 
 /** Each key is handled and drawn before the next one is given back, so that it finds the screen that it was typed for. */
 export const replayDrawn = (held: Press, buffer: KeyHoldBuffer | null): void =>
-  flushSync(() => (held.button ? replayClick(held.button) : replayHeldKey(document.activeElement, held, buffer)))
+  flushSync(() =>
+    held.button ? replayClick(held.button, buffer) : replayHeldKey(document.activeElement, held, buffer),
+  )
 
 /** Sends the key that is being handled to the element that has the focus now, ahead of the keys that wait. */
 export const pressAgain = (event: KeyboardEvent): void => replayDrawn(pressOf(event), givenBackBy.get(event) ?? null)

@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { addPressHolder } from './door.ts'
 import { KeyHoldBuffer, type Release } from './key-hold-buffer.ts'
-import { handOverHeldKeys, isHeldKey, pressNow, pressOf, replayDrawn } from './replay.ts'
+import { handOverHeldKeys, isGivenBackBy, isHeldKey, pressNow, pressOf, replayDrawn } from './replay.ts'
 import { beginsScan, NEXT_KEY_MS, withoutNumber } from './scans.ts'
 
 interface KeyHoldOptions {
@@ -26,9 +26,10 @@ const openKeyHold = (options: KeyHoldOptions) => {
   const openingHold = ready ? () => {} : buffer.hold()
   let shown = false
 
-  const holdsClick = ({ target, timeStamp: at }: PointerEvent): boolean => {
+  const holdsClick = (event: PointerEvent): boolean => {
+    const { target, timeStamp: at } = event
     const button = target instanceof Element ? target.closest('button') : null
-    if (!button || !withClicksOn?.(button)) return false
+    if (!button || !withClicksOn?.(button) || isGivenBackBy(buffer, event)) return false
     // Who presses a switch again sees no change yet: that is one press.
     if (button.ariaPressed !== null && buffer.waiting().at(-1)?.button === button) return true
     return buffer.offer({ key: 'click', at, button })
