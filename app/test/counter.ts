@@ -21,7 +21,7 @@ export const startCounter = async (userData: string, ...args: string[]): Promise
 
 /**
  * Types as a person does who never waits: "Tab", "Enter" and the like are keys, everything else is text. A long text in
- * no time at all would be a scan, and so would several short ones.
+ * no time at all would be a scan, and so would several short ones. Nobody types the many digits of a barcode quickly.
  *
  * Before each call they have read what the page shows, however soon that is for a person: another key lies between the
  * presses, as on their way there.
@@ -35,7 +35,8 @@ export const press = async (page: Page, ...keys: string[]): Promise<void> => {
       await page.keyboard.press(key)
     else {
       await page.waitForTimeout(40)
-      await page.keyboard.type(key, { delay: key.length < 8 ? 0 : 50 })
+      const keyMs = /^\d{12,}$/.test(key) ? 150 : 50
+      await page.keyboard.type(key, { delay: key.length < 8 ? 0 : keyMs })
     }
   }
 }
