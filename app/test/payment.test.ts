@@ -196,15 +196,16 @@ test('the account that the keys have picked is in sight, and a number in its nam
   await done().getByText('Zongo 3 now owes GHS 50.00').waitFor()
 })
 
-test('what was scanned without an Enter is paid too, and a name that was typed is picked or cleared first', async () => {
+test('what stands in the search is sold too: a scan without an Enter, and a count before a tile; a name is picked first', async () => {
   await scan(page, strip, [])
   await press(page, 'F1', '100', 'Enter')
   await done().getByText('Total GHS 50.00').waitFor()
-  await scan(page, strip)
+  await press(page, '3')
+  await page.getByRole('button', { name: 'Paracetamol 500mg, add one strip' }).click()
   await press(page, 'amox', 'F2')
   await hears('“amox” is typed, but nothing is picked.')
   await press(page, 'Escape', 'F1', 'Enter')
-  await done().getByText('Total GHS 50.00').waitFor()
+  await done().getByText('Total GHS 150.00').waitFor()
 })
 
 test('F3 pressed again, or Enter before anybody can have read the names, charges nobody', async () => {
@@ -236,6 +237,7 @@ test('a prescription medicine needs its patient, its prescriber, and a pharmacis
   await pc.core.execute({ type: 'setPharmacistRegistration', staffMemberId, number: 'PC 2417' })
   await press(page, 'amox', 'Enter', 'F1', 'Enter')
   await hears('Who is this medicine for? Pick a Patient, or add one.')
+  await untilRead(page) // sooner, the step is still fading in
   await expectUsableHere()
   // The phone has no box of its own: typed after the name and Enter, it is the patient's all the same, and no doctor.
   await press(page, 'Ama Darko', 'Enter', '024 555 0177', 'Enter')

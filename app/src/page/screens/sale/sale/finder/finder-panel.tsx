@@ -173,7 +173,7 @@ const TileGrid = ({ finder, tiles: { group, ofGroup, best } }: Pick<FinderStatus
             key={tile.product.productId}
             tile={tile}
             pinned={'source' in tile && tile.source === 'pinned'}
-            onPick={packLevel => finder.pick(tile.product, packLevel, 1, 'tapped')}
+            onPick={packLevel => finder.tap(tile.product, packLevel)}
           />
         ))}
       </div>

@@ -84,7 +84,11 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
 
   const failed = (error: unknown) => () => say(errorMessage(errorCodeOf(error)))
 
-  const lookUp = (gtin: string, quantity: number, thenDo?: () => void) =>
+  const lookUp = (gtin: string, quantity: number, thenDo?: () => void) => {
+    if (quantity === 0) {
+      miss(t('scan.howMany'))
+      return
+    }
     void sale.keysWait(() =>
       query({ type: 'productByBarcode', gtin }).then(
         scanned => () => {
@@ -97,6 +101,15 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
         failed,
       ),
     )
+  }
+
+  /** A press on a tile. What stands in the search was meant, too: a count is the tile's own, and a scan comes before it. */
+  const tap = (product: Product, packLevel: string | null) => {
+    const count = /^\d{1,4}$/.test(text.trim()) ? Number(text) : 0
+    const add = () => void pick(product, packLevel, count || 1, 'tapped')
+    if (input.kind === 'scan') lookUp(input.gtin, input.quantity, add)
+    else add()
+  }
 
   /** Enter in the search box. Answers false while the matches are still being read. */
   const submit = (): boolean => {
@@ -104,7 +117,6 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     const entered = parseBasketInput(text, scanned)
     const match = matches[marked]
     if (entered.kind === 'blank') sale.startPaying()
-    else if (entered.kind === 'scan' && entered.quantity === 0) miss(t('scan.howMany'))
     else if (entered.kind === 'scan') lookUp(entered.gtin, entered.quantity)
     else if (isAllDigits(entered.text) && scanned !== null) finish(t('scan.misread'))
     else if (!landed) return false
@@ -119,9 +131,8 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
    * is picked or cleared first.
    */
   const startPaying: Sale['startPaying'] = draft => {
-    if (input.kind === 'scan' && input.quantity > 0) {
-      lookUp(input.gtin, input.quantity, () => sale.startPaying(draft))
-    } else if (input.kind === 'scan' || matches.length > 0 || !landed) say(t('search.notPicked', { text: text.trim() }))
+    if (input.kind === 'scan') lookUp(input.gtin, input.quantity, () => sale.startPaying(draft))
+    else if (matches.length > 0 || !landed) say(t('search.notPicked', { text: text.trim() }))
     else sale.startPaying(draft)
   }
 
@@ -160,6 +171,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     asked,
     noteAsked,
     pick,
+    tap,
     lookUp,
     submit,
     startPaying,
