@@ -118,6 +118,12 @@ export const WINDOWS = [
 /** Expects that everybody can use what the page shows now, also with a screen reader. */
 export const expectUsable = async (page: Page): Promise<void> => {
   if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source)
+  // What still fades in has too little contrast.
+  await page.waitForFunction(() =>
+    document
+      .getAnimations()
+      .every(one => one.playState !== 'running' || one.effect?.getTiming().iterations === Infinity),
+  )
   const faults: unknown = await page.evaluate(
     'axe.run().then(({ violations }) => violations.map(({ id, nodes }) => [id, ...nodes.map(({ target }) => target.join())]))',
   )

@@ -237,7 +237,6 @@ test('a prescription medicine needs its patient, its prescriber, and a pharmacis
   await pc.core.execute({ type: 'setPharmacistRegistration', staffMemberId, number: 'PC 2417' })
   await press(page, 'amox', 'Enter', 'F1', 'Enter')
   await hears('Who is this medicine for? Pick a Patient, or add one.')
-  await untilRead(page) // sooner, the step is still fading in
   await expectUsableHere()
   // The phone has no box of its own: typed after the name and Enter, it is the patient's all the same, and no doctor.
   await press(page, 'Ama Darko', 'Enter', '024 555 0177', 'Enter')
