@@ -103,9 +103,12 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     )
   }
 
-  /** A press on a tile. What stands in the search was meant, too: a count is the tile's own, and a scan comes before it. */
+  /**
+   * A press on a tile. What stands in the search was meant, too: a count is the tile's own, and a scan comes before it. But a
+   * number that has stood there since before the payment may be the money of the last customer.
+   */
   const tap = (product: Product, packLevel: string | null) => {
-    const count = /^\d{1,4}$/.test(text.trim()) ? Number(text) : 0
+    const count = sale.stage.kind === 'selling' && /^\d{1,4}$/.test(text.trim()) ? Number(text) : 0
     const add = () => void pick(product, packLevel, count || 1, 'tapped')
     if (input.kind === 'scan') lookUp(input.gtin, input.quantity, add)
     else add()
@@ -127,8 +130,8 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
   }
 
   /**
-   * The payment hides the search, and the sale empties it: what was scanned there without an Enter is sold too, and a name
-   * is picked or cleared first.
+   * Nobody looks at the search any more while they take the money: what was scanned there without an Enter is sold too, and a
+   * name is picked or cleared first.
    */
   const startPaying: Sale['startPaying'] = draft => {
     if (input.kind === 'scan') lookUp(input.gtin, input.quantity, () => sale.startPaying(draft))
