@@ -178,8 +178,7 @@ const readLinesAgain = async (kept: KeptSale): Promise<{ repriced: string[]; uns
   const { basket } = kept.now()
   const stock = [...new Set(basket.map(({ stockItemId }) => stockItemId))].map(id => readStock(kept, id))
   const reads = basket.map(async line => {
-    const { productId, stockItemId } = line
-    const product = await query({ type: 'product', productId, stockItemId }).catch(() => null)
+    const product = await query({ type: 'product', stockItemId: line.stockItemId }).catch(() => null)
     return { line, item: product ? soldItemOf({ product, packLevel: line.packLevel }) : line }
   })
   await Promise.all(stock)

@@ -16,7 +16,6 @@ export interface PickedPack {
 
 /** What a line sells: a stock item by one of its packs. A basket has at most one line of it. */
 export interface SoldItem {
-  productId: string
   stockItemId: string
   packLevel: string
   /** With its strength. */
@@ -57,7 +56,6 @@ export const soldItemOf = ({ product, packLevel }: Pick<PickedPack, 'product' | 
   const unitPrice = priceOf(product, packLevel)
   if (!product.stockItem || !level || unitPrice === undefined) return null
   return {
-    productId: product.productId,
     stockItemId: product.stockItem.stockItemId,
     packLevel,
     name: nameAndStrength(product),
