@@ -49,7 +49,7 @@ export interface ImportState {
  * - "leftBehind": it can't be read, but others go in. Then their product is counted, and takes no more rows.
  * - "clashing": it gives another size than the first row of its pack. Only new products take their packs from the rows.
  * - "lacking": the product isn't sold here yet, and none of its rows gives a price.
- * - "differing": neither is this one, and the price isn't that of the first row of its pack, which counts.
+ * - "differing": the product isn't sold here yet, and the price isn't that of the first row of its pack, which counts.
  *
  * Only the last of them goes in.
  */

@@ -42,8 +42,8 @@ const byPosition = (a: Offer, b: Offer): number =>
 
 /**
  * Packs that are known only because they were priced with their size. Another pharmacy may add a pack of that name that
- * holds another number: what was priced here is still sold as it was. So it is if a broken PC adds a product of its own under
- * the id of the catalogue's.
+ * holds another number: what was priced here is still sold as it was. The same holds when a broken PC adds a product of the
+ * pharmacy's own under an id of the Master Catalogue.
  */
 export const levelsPriced = (
   { pharmacyId, own, kept, keptAt, added }: KnownLevels,

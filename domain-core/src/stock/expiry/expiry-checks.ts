@@ -2,8 +2,8 @@
  * Some time before a batch expires, somebody counts how much of it is really left, going by the batch number on the packs.
  *
  * 1. If there is more than on record, sales took other batches of the stock item in its place. The difference comes off those.
- * 2. If there is less, it was sold before its delivery was recorded, when there was no batch to take it from. What can't have been
- *    was sold in place of the batch that goes first, and is added to that one.
+ * 2. If there is less, as much of it as was sold from no batch had been sold before its delivery was recorded. The rest was sold
+ *    in place of the batch that goes first, and is added to that one.
  * 3. Only a difference that no other batch can account for changes the stock item's total.
  *
  * A batch is checked once for each expiry that it has. Of checks made on PCs apart the first by position stands.
