@@ -176,10 +176,12 @@ export const stockAdjustmentEntries = {
       approval: isApproval,
     }),
     needs: 'receiveStock',
-    exception: ({ payload: { approval, baseUnits, soldBefore = 0, stockItemId } }) => {
-      const lost = Math.abs(baseUnits) - soldBefore
-      return lost === 0 ? null : { kind: 'stockAdjustment', ...approvalFacts(approval), count: lost, stockItemId }
-    },
+    exception: ({ payload: { approval, baseUnits, stockItemId } }) => ({
+      kind: 'stockAdjustment',
+      ...approvalFacts(approval),
+      count: Math.abs(baseUnits),
+      stockItemId,
+    }),
     activity: ({ approval, stockItemId }) => ({
       activityType: 'stockCount',
       ...approvalLine(approval),

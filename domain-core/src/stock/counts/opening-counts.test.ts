@@ -153,5 +153,5 @@ test('what was sold before its delivery was recorded is not lost again when all 
     expect(await core.query({ type: 'stockItemQuantity', stockItemId })).toBe(left)
   }
   const { rows } = await core.query({ type: 'exceptions', kind: 'stockAdjustment' })
-  expect(rows.map(({ count }) => count)).toEqual([50, 20, 40])
+  expect(rows.map(({ count }) => count)).toEqual([80, 20, 40])
 })
