@@ -336,6 +336,18 @@ test('in the foot of the basket a note that is tapped pays at once', async () =>
   await page.getByRole('button', { name: /100.00/ }).click()
   await done().getByText('GHS 50.00').first().waitFor()
   await expectUsableHere()
+
+  // Money that was typed into the search is no count of the next customer's first tile.
+  await scan(page, strip)
+  await page.getByText('1 line').waitFor()
+  await press(page, '50', 'F1', 'Enter')
+  await done().getByText('GHS 50.00').first().waitFor()
+  await page
+    .getByRole('button', { name: /^Paracetamol/ })
+    .first()
+    .click()
+  await page.getByRole('complementary', { name: 'Basket' }).getByText('GHS 50.00').first().waitFor()
+  await press(page, 'Escape')
 })
 
 test('whoever goes back to the basket’s lines from its foot types no cash, and what was paid already stays', async () => {

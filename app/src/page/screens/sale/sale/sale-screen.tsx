@@ -45,7 +45,7 @@ export const SaleScreen = (props: SaleScreenProps) => {
             choose(null)
             selling.setEdit(next)
           }}
-          onEdited={takeQuantity}
+          onEdited={() => takeQuantity()}
           onPay={selling.pay}
           onChoose={choose}
           onChangePrice={selling.changePrice}

@@ -63,16 +63,18 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
     if (selling && !edit) search.current?.focus()
   }, [selling, edit])
 
-  const takeQuantity = () => {
-    if (!edit) return
+  /** `next` comes once what was scanned into the box is in the basket, and not at all when it can't be. */
+  const takeQuantity = (next = () => {}) => {
+    if (!edit) return next()
     setEdit(null)
     const typed = edit.text.trim()
     const scanned = scannedText()
     const scan = scanInto(typed, scanned)
     const quantity = scan ? scan.count : /^\d{1,4}$/.test(typed) ? Number(typed) : null
     if (quantity !== null) sale.change(now => ({ basket: setLineQuantity(now.basket, edit.key, quantity) }))
-    if (scan) finder.lookUp(scan.gtin, 1)
+    if (scan) finder.lookUp(scan.gtin, 1, next)
     else if (quantity === null && scanned !== null) finder.say(t('scan.misread'))
+    else next()
   }
 
   /** Closes the quantity box or the batches that are open on a line, before anything else begins. */
@@ -82,11 +84,13 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
   }
 
   const pay: Pay = (method, options) => {
-    settleLines()
+    choose(null)
     finder.say(null)
-    // A sale of nothing is paid with no money at all, and that is cash.
-    const paid = total > 0 || finder.input.kind === 'scan'
-    if (paid || (method === 'cash' && !options?.split)) finder.startPaying(newPaymentDraft(method, options))
+    takeQuantity(() => {
+      // A sale of nothing is paid with no money at all, and that is cash.
+      const paid = total > 0 || finder.input.kind === 'scan'
+      if (paid || (method === 'cash' && !options?.split)) finder.startPaying(newPaymentDraft(method, options))
+    })
   }
 
   /** Without a key, of the last line. */
