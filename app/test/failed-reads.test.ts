@@ -60,6 +60,7 @@ test('a controlled medicine is sold though nothing could be read at first', asyn
   await untilRead(page) // sooner, a key belongs to the press that opened the payment
   await press(page, 'Enter')
   await page.getByRole('button', { name: /Asante family/ }).waitFor()
+  await untilRead(page) // nobody has named the account
   await press(page, 'Enter')
   await page.getByText('Type or scan to start the next Sale').waitFor()
 })

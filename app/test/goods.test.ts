@@ -156,6 +156,9 @@ test('a supplier is paid partly from the till, and never more than they are owed
   await pc.core.execute({ type: 'addSupplier', name: 'Tema Drugs' })
   await press(page, 'tema', 'Enter')
   await page.getByRole('heading', { name: 'Tema Drugs' }).waitFor()
+  await pc.core.execute({ type: 'addSupplier', name: 'Tema' })
+  await press(page, 'Control+a', 'tem', 'Enter')
+  await page.getByRole('heading', { name: 'Tema', exact: true }).waitFor()
 })
 
 test('an order is typed in, made once, printed and copied', async () => {

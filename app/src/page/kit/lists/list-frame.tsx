@@ -20,8 +20,8 @@ export interface RowsProps<Row> {
   /** Shown when there are no rows and no filter hides any. */
   empty: { icon: IconName; text: string }
   /**
-   * Makes rows pickable, by press and by arrow keys. Enter in the search picks the first one when the picked row isn't among
-   * them: who types a name and Enter means that name.
+   * Makes rows pickable, by press and by arrow keys. Enter picks the first one after something else was searched for: who types a
+   * name and Enter means that name.
    */
   onPick?: (id: string) => void
   picked?: string | null
@@ -119,6 +119,13 @@ const useRowKeys = <Row,>(
     { active: onOpen !== undefined },
   )
 
+  /** What was searched for when the picked row was picked. */
+  const pickedFor = useRef(list.question)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another row is the reason
+  useLayoutEffect(() => {
+    pickedFor.current = list.question
+  }, [picked])
+
   const onEnterInSearch = (event: KeyboardEvent) => {
     const { key, target } = event
     if (key !== 'Enter' || event.defaultPrevented || !(target instanceof HTMLInputElement)) return
@@ -126,7 +133,7 @@ const useRowKeys = <Row,>(
     const isOurs = target.matches('search [type="search"]') && target.closest('section')?.contains(place.current)
     if (!isOurs || target.value === '' || holdUntilRead(key)) return
     const [first] = ids
-    if (picked === null && first !== undefined) onPick?.(first)
+    if ((picked === null || pickedFor.current !== list.question) && first !== undefined) onPick?.(first)
   }
   useWindowKeys(onEnterInSearch, { active: onPick !== undefined && onOpen === undefined })
 }
