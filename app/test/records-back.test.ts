@@ -39,10 +39,13 @@ describe.skipIf(!canHaveShop())('a PC gets its records back before it makes new 
     const text = await shop.sellAt('c')
     const knowsIt = async (id: 'a' | 'b') =>
       (await shop.counters.get(id)!.core.query({ type: 'pharmacySales', text })).total === 1
-    // It hears of their sales meanwhile: in a quiet moment it would move what it wrote last into its place, and lose nothing.
-    await shop.whileSelling(['a', 'b'], () =>
-      expect.poll(() => Promise.all([knowsIt('a'), knowsIt('b')])).toEqual([true, true]),
-    )
+    await expect
+      .poll(async () => {
+        // In a quiet moment it would move what it wrote last into its place, and lose nothing.
+        await shop.counters.get('c')!.core.execute({ type: 'recordAskedNotStocked', word: 'syrup', count: 1 })
+        return Promise.all([knowsIt('a'), knowsIt('b')])
+      })
+      .toEqual([true, true])
     process.kill(await childPid(shop.counters.get('c')!.program, 'Corvessa writer'), 'SIGKILL')
     await shop.stop('c')
     await spoil()
