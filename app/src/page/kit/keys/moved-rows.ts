@@ -52,7 +52,9 @@ export const hasJustMoved = ({ target, timeStamp: at, detail }: UIEvent): boolea
   return at < moved + READ_MS && !(detail === 0 && otherPressedSince(moved))
 }
 
+/** Where a choice of a list is marked, Enter picks that, whatever is offered beside it. */
 export const isJustOffered = (typedAt: number): boolean => {
+  if (document.activeElement?.hasAttribute('aria-activedescendant')) return false
   catchUp()
   const offer = document.querySelector('[data-offer]')
   return offer !== null && typedAt < (movedAt.get(offer) ?? 0) + READ_MS

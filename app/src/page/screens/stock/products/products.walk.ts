@@ -1,5 +1,5 @@
 import type { Walk } from '@corvessa/testing/walk'
-import { bringIntoSight, press } from '../../../../../test/counter.ts'
+import { bringIntoSight, press, untilRead } from '../../../../../test/counter.ts'
 import { signInToDemo } from '../../../../../test/page-core.ts'
 
 export const walk: Walk = {
@@ -38,7 +38,11 @@ export const walk: Walk = {
     )
     await page.getByText('Did you mean').waitFor()
     await picture('products-add')
-    await press(page, 'Enter', 'Enter')
+    // However soon after that: it picks the word.
+    await press(page, 'Enter')
+    await page.getByRole('textbox', { name: 'In one strip' }).waitFor()
+    await untilRead(page)
+    await press(page, 'Enter')
     await page.getByText('Type how many are in one strip.').waitFor()
     await picture('products-add-refused')
     await page.getByRole('button', { name: /Ibuprofen 400mg tablet/ }).click()
