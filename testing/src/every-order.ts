@@ -3,9 +3,9 @@ import { projectionTables } from '@corvessa/domain-core/testing'
 import { ANY_SIGNATURE, type PharmacyPc } from './pharmacy-pc.ts'
 import { compareRows, projectedRows } from './random-pharmacy.ts'
 
-/** Something done at one of three PCs, by that PC's clock. Of the other PCs it knew only those in `saw`. */
+/** Something done at one of four PCs, by that PC's clock. Of the other PCs it knew only those in `saw`. */
 export interface Happening {
-  pc: 'a' | 'b' | 'c'
+  pc: 'a' | 'b' | 'c' | 'd'
   /** Minutes past eight by that PC's clock. */
   at: number
   /** The PCs of which it held everything so far. It always knows itself. */

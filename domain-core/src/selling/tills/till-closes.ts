@@ -34,48 +34,30 @@ const closedElsewhere = prepared((db, p: { device: string }) =>
     .where('close.device_id', '!=', p.device),
 )
 
-/**
- * The closes that count, by position: those of the till's own PC, and those that other PCs made after it was retired. If a PC
- * with a fast clock recorded the retirement, its position lies after them: then their time tells.
- */
-const closesOf = prepared((db, p: Till) =>
-  db
-    .selectFrom('till_closes')
-    .selectAll()
-    .where('till_session_id', '=', p.session)
-    .where(({ eb, or, selectFrom }) => {
-      const retirement = selectFrom('retired_devices').where('device_id', '=', p.device)
-      return or([
-        eb('device_id', '=', p.device),
-        eb('position', '>', retirement.select('position')),
-        eb('closed_at', '>=', retirement.select('earliest_at')),
-      ])
-    })
-    .orderBy('position'),
-)
-
-/** All closes of the till, if its PC has been retired by now. */
-const closesWhenRetired = prepared((db, p: Till) =>
+/** All closes of the till, by position, with the retirement of its PC. */
+const closesHeard = prepared((db, p: Till) =>
   db
     .selectFrom('till_closes as close')
     .innerJoin('entries', 'entries.id', 'close.entry_id')
+    .leftJoin('retired_devices as retired', join => join.on('retired.device_id', '=', p.device))
     .selectAll('close')
-    .select('entries.payload')
+    .select(['entries.payload', 'retired.position as retired_position', 'retired.earliest_at'])
     .where('close.till_session_id', '=', p.session)
-    .where(({ exists, selectFrom }) =>
-      exists(selectFrom('retired_devices').select('device_id').where('device_id', '=', p.device)),
-    )
     .orderBy('close.position'),
 )
 
 /**
- * The closes that other PCs made because this till's PC was retired, though their position and time may lie before the
- * retirement: their clocks were slow. They come after all others.
+ * The closes that count, by position: those of the till's own PC, and those that other PCs made because it was retired. These
+ * say so. Earlier programs' don't: they count if they lie after the retirement, or, where a PC with a fast clock recorded it,
+ * if their time does.
  */
-const closesBySlowClocks = async (trx: Transaction, till: Till) =>
-  (await closesWhenRetired(trx, till)).filter(
-    ({ payload }) => (JSON.parse(payload) as TillSessionClosed).retiredDeviceId === till.device,
-  )
+const closesOf = async (trx: Transaction, till: Till) =>
+  (await closesHeard(trx, till)).filter(({ retired_position, earliest_at, payload, ...close }) => {
+    if (close.device_id === till.device) return true
+    if (retired_position === null || earliest_at === null) return false
+    if ((JSON.parse(payload) as TillSessionClosed).retiredDeviceId === till.device) return true
+    return close.position > retired_position || close.closed_at >= earliest_at
+  })
 
 export type Closed = Pick<
   Row<typeof tillSessions>,
@@ -100,10 +82,7 @@ const closedTwiceId = (tillSessionId: string): string => `tillClosedTwice:${till
 
 /** The first close counts, with its variance. All later ones make one exception, which tells both counts. */
 const settleCloses = async (trx: Transaction, till: Till): Promise<void> => {
-  const inOrder = await closesOf(trx, till)
-  const counted = new Set(inOrder.map(close => close.entry_id))
-  const others = (await closesBySlowClocks(trx, till)).filter(close => !counted.has(close.entry_id))
-  const [first, ...later] = [...inOrder, ...others]
+  const [first, ...later] = await closesOf(trx, till)
   if (!first) return
   const { closed_by, closed_at, expected_cash, counted_cash, variance } = first
   await closeSession(trx, { ...till, closed_by, closed_at, expected_cash, counted_cash, variance })

@@ -197,23 +197,24 @@ test('of the closes of a retired PC’s till the first by position stands, in wh
   const retiredAt = Date.UTC(2026, 8, 1, 8, 6)
   const statement = { pharmacyId, deviceId: 'a', retiredAt, replacedBy: null, held: null, dataLoss: false, by: null }
   const retirement = cloud.retirement({ ...statement, reason: 'lost' })
+  const retires = { type: 'deviceRetired', version: 1, payload: { retirement } }
   await hearInEveryOrder(
     pc,
     [
       { pc: 'a', at: 0, does: opens('ama') },
-      { pc: 'b', at: 7, does: { type: 'deviceRetired', version: 1, payload: { retirement } } },
-      // Counted after the retirement too, by a clock that was slow then.
+      { pc: 'b', at: 7, does: retires },
+      { pc: 'd', at: 4, does: retires },
       { pc: 'c', at: 5, does: closes('yaw', 80, { retiredDeviceId: 'a' }) },
       { pc: 'c', at: 9, does: closes('kofi', 70) },
       { pc: 'b', at: 8, does: closes('esi', 90) },
     ],
     async order => {
       expect(await sessionsAt(pc), order).toMatchObject([
-        { device_id: 'a', opened_by: 'ama', closed_by: 'esi', variance: -10 },
+        { device_id: 'a', opened_by: 'ama', closed_by: 'yaw', variance: -20 },
       ])
       expect(await flags(pc), order).toMatchObject([
-        { kind: 'tillVariance', staff_member_id: 'ama', by: 'esi', amount: -10 },
-        { kind: 'tillClosedTwice', staff_member_id: 'kofi', by: 'esi', amount: 70, count: 2, detail: '90' },
+        { kind: 'tillVariance', staff_member_id: 'ama', by: 'yaw', amount: -20 },
+        { kind: 'tillClosedTwice', staff_member_id: 'esi', by: 'yaw', amount: 90, count: 2, detail: '80' },
       ])
     },
   )
