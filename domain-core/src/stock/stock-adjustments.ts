@@ -21,7 +21,7 @@ import { isChange, isSum } from '../vocabulary/ceilings.ts'
 import { isPlainId, isWholeNumber, type Unchecked } from '../vocabulary/checks.ts'
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
-import { moveBatches } from './counts/count-settling.ts'
+import { batchesHeld, moveBatches } from './counts/count-settling.ts'
 import { readHeld } from './stock-movements.ts'
 
 type StockAdjustment = Extract<ProtectedAction, { kind: 'stockAdjustment' }>
@@ -79,27 +79,33 @@ export const openStockAdjustments = ({ scope, ids, writeAs, approvals }: StockAd
  * Packs may be sold before their delivery is recorded, when there is no batch to take them from. The stock item's total is
  * right then, but the batch goes on showing them, until somebody writes off all that it shows. Answers how much of a write-off
  * had been sold like that. Who writes off only a part of a batch has counted it, so all of it was there.
+ *
+ * Of several batches that hold stock, it is the one sold first that shows them, unless it had expired when they were sold: then
+ * it is the next.
  */
 const readSoldBefore = async (
   trx: Transaction,
   { stockItemId, batchId, quantity }: StockAdjustment,
 ): Promise<number> => {
-  const held = await readHeld(trx, stockItemId)
-  const outside = held.get(null) ?? 0
-  if (outside >= 0 || quantity < (held.get(batchId) ?? 0)) return 0
-  const soldSince = Number((await soldSinceExpiry.first(trx, { stockItemId, batchId }))?.units ?? 0)
-  return Math.max(0, Math.min(quantity, soldSince - outside))
+  const { batches, unbatched } = await batchesHeld(trx, await readHeld(trx, stockItemId))
+  const place = batches.findIndex(batch => batch.batchId === batchId)
+  const [batch, soldFirst] = [batches[place], batches[place - 1]]
+  if (unbatched >= 0 || !batch || quantity < batch.quantity) return 0
+  const after = soldFirst ? (soldFirst.expiry ?? LAST_DAY) : ''
+  const sold = await soldFromNoBatch.first(trx, { stockItemId, after, upTo: batch.expiry ?? LAST_DAY })
+  return Math.min(quantity, -unbatched, Number(sold?.units))
 }
 
-/** What was sold from no batch after this one had expired, as a number below zero: it came with a later delivery. */
-const soldSinceExpiry = prepared((db, p: { stockItemId: string; batchId: string }) =>
+const LAST_DAY = '9999-12-31'
+
+const soldFromNoBatch = prepared((db, p: { stockItemId: string; after: string; upTo: string }) =>
   factsOfMoved(db)
-    .innerJoin('batches as batch', join => join.on('batch.id', '=', p.batchId))
-    .select(({ fn }) => fn.sum('moved.base_units').as('units'))
+    .select(sql<number>`coalesce(-sum(moved.base_units), 0)`.as('units'))
     .where('moved.stock_item_id', '=', p.stockItemId)
     .where('moved.batch_id', 'is', null)
     .where('moved.base_units', '<', sql.lit(0))
-    .whereRef('fact.day', '>', 'batch.expiry'),
+    .where('fact.day', '>', p.after)
+    .where('fact.day', '<=', p.upTo),
 )
 
 /**

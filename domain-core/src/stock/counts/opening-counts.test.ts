@@ -140,7 +140,9 @@ test('what was sold before its delivery was recorded is not lost again when all 
   await openTill(pc)
   await sell(pc, [{ ...gauze, quantity: 3 }])
   const good = await deliver(10, '2027-01-31')
+  const later = await deliver(10, '2027-02-28')
   for (const [batchId, quantity, soldBefore, left] of [
+    [later, 100, 0, 110],
     [expired, 40, 0, 70],
     [good, 20, 0, 50],
     [good, 80, 30, 0],
@@ -153,5 +155,5 @@ test('what was sold before its delivery was recorded is not lost again when all 
     expect(await core.query({ type: 'stockItemQuantity', stockItemId })).toBe(left)
   }
   const { rows } = await core.query({ type: 'exceptions', kind: 'stockAdjustment' })
-  expect(rows.map(({ count }) => count)).toEqual([80, 20, 40])
+  expect(rows.map(({ count }) => count)).toEqual([80, 20, 40, 100])
 })
