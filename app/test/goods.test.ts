@@ -152,9 +152,9 @@ test('a supplier is paid partly from the till, and never more than they are owed
   const { rows } = await pc.core.query({ type: 'suppliers' })
   expect(rows).toMatchObject([{ name: 'Osu Wholesale Ltd', phone: '024 555 0100' }])
 
-  // The next one is paid after a name and Enter, though the last one stays shown until then.
+  // Who types the next one's name may press "Pay Supplier" at once. Enter names one of whose name the last one's is a part.
   await pc.core.execute({ type: 'addSupplier', name: 'Tema Drugs' })
-  await press(page, 'tema', 'Enter')
+  await press(page, 'tema')
   await page.getByRole('heading', { name: 'Tema Drugs' }).waitFor()
   await pc.core.execute({ type: 'addSupplier', name: 'Tema' })
   await press(page, 'Control+a', 'tem', 'Enter')

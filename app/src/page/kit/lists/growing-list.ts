@@ -32,6 +32,8 @@ export interface GrowingList<Row> {
   idOf: (row: Row) => string
   /** The filters that the rows answer, as JSON; null before there are any rows. */
   question: string | null
+  /** What was searched for when these rows were found. */
+  searched: string
   /** How many rows there are with these filters, shown or not. */
   total: number
   /** As in `ListPage`. */
@@ -55,6 +57,9 @@ export interface GrowingList<Row> {
 }
 
 export const NO_PAGE: ListPage<never> = { rows: [], next: null, total: 0 }
+
+/** The text among filters as JSON. */
+export const searchedIn = (key: string | undefined): string => (key ? JSON.parse(key)?.text : null) ?? ''
 
 const PAGE_SIZE = 30
 
@@ -131,6 +136,7 @@ export const useGrowingList = <Asked extends object, Row>(
     rows,
     idOf,
     question: held?.key ?? null,
+    searched: searchedIn(held?.key),
     total,
     counting: held?.counting ?? false,
     hasMore: current !== null && current.next !== null,

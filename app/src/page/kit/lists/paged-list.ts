@@ -7,7 +7,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { errorCodeOf } from '../clients/writer-client.ts'
 import { useReadsInTurn } from '../reads/in-turn.ts'
 import { useTriedAgain } from '../reads/try-again.ts'
-import { NO_PAGE, type PageAsked } from './growing-list.ts'
+import { NO_PAGE, type PageAsked, searchedIn } from './growing-list.ts'
 
 interface Answer<Row> {
   /** The filters and the page, as JSON. */
@@ -23,6 +23,8 @@ export interface PagedList<Row> {
   idOf: (row: Row) => string
   /** The filters and the page that the rows answer, as JSON; null before there are any rows. */
   question: string | null
+  /** What was searched for when these rows were found. */
+  searched: string
   total: number
   /** As in `ListPage`. */
   counting: boolean
@@ -91,6 +93,7 @@ export const usePagedList = <Asked extends object, Row>(
     rows,
     idOf,
     question: answer && `${answer.index} ${answer.key}`,
+    searched: searchedIn(answer?.key),
     total,
     counting,
     firstRow: (answer?.index ?? 0) * pageSize + 1,

@@ -5,6 +5,8 @@ import type { PagedList } from './paged-list.ts'
 interface Held<Row> {
   id: string
   row: Row | undefined
+  /** What had been searched for. */
+  searched: string
   /** The filters under which `show` was called. */
   among: string | null
   /** `show` was called while the list was being read: the row stays when the list has come without it. */
@@ -16,6 +18,8 @@ interface PickedOptions<Row> {
   readOne?: (id: string) => Promise<Row | null>
   /** Shows nothing until a row is picked. */
   noneAtFirst?: boolean
+  /** Who searches for another name means that one: a picked row that isn't found gives way to the first that is. */
+  searchPicks?: boolean
 }
 
 /**
@@ -30,19 +34,20 @@ interface PickedOptions<Row> {
  */
 export const usePicked = <Row>(
   list: GrowingList<Row> | PagedList<Row>,
-  { readOne, noneAtFirst = false }: PickedOptions<Row> = {},
+  { readOne, noneAtFirst = false, searchPicks = false }: PickedOptions<Row> = {},
 ) => {
-  const { rows, idOf, question, settled } = list
+  const { rows, idOf, question, searched, settled } = list
   const [held, hold] = useState<Held<Row> | null>(null)
   const rowOf = (id: string | undefined) => rows.find(row => idOf(row) === id)
   const listed = rowOf(held?.id)
-  const kept = held && (readOne || held.awaits || held.among === question) ? held.row : undefined
+  const isMeant = !searchPicks || searched === '' || searched === held?.searched
+  const kept = held && isMeant && (readOne || held.awaits || held.among === question) ? held.row : undefined
   const shown = listed ?? kept ?? (noneAtFirst ? undefined : rows[0]) ?? null
 
   // `show` is often called after waiting for an answer, by code that holds an older list.
-  const latest = useRef({ question, settled })
+  const latest = useRef({ question, searched, settled })
   useLayoutEffect(() => {
-    latest.current = { question, settled }
+    latest.current = { question, searched, settled }
   })
 
   const readAgain = useEffectEvent(async () => {
@@ -61,10 +66,13 @@ export const usePicked = <Row>(
     picked: shown && rows.includes(shown) ? idOf(shown) : null,
     /** The shown row will stay, whatever rows the list has once it is read. */
     stays: kept !== undefined && (readOne !== undefined || held?.awaits === true),
-    pick: (id: string) => hold({ id, row: rowOf(id), among: null, awaits: false }),
+    pick: (id: string) => hold({ id, row: rowOf(id), searched, among: null, awaits: false }),
     /** Picks nothing. */
     leave: () => hold(null),
-    show: (row: Row) => hold({ id: idOf(row), row, among: latest.current.question, awaits: !latest.current.settled }),
+    show: (row: Row) => {
+      const { question: among, searched, settled } = latest.current
+      hold({ id: idOf(row), row, searched, among, awaits: !settled })
+    },
     /** Replaces the shown row by a newer version of itself. Does nothing when another row was picked meanwhile. */
     renew: (row: Row) => hold(now => (now?.id === idOf(row) ? { ...now, row } : now)),
   }

@@ -33,7 +33,7 @@ export const CreditAccountsScreen = ({ session, onChanged }: ScreenProps) => {
     question => writerClient.query({ type: 'creditAccounts', ...question }),
     account => account.creditAccountId,
   )
-  const { shown: account, picked, pick, show } = usePicked(list, { readOne: readAccount })
+  const { shown: account, picked, pick, show } = usePicked(list, { readOne: readAccount, searchPicks: true })
   const history = useCreditHistory(account?.creditAccountId ?? null)
   const readAgain = () => {
     list.refresh()

@@ -39,7 +39,7 @@ export const SuppliersList = ({ session, onChanged, views, onOrder }: SuppliersL
     question => writerClient.query({ type: 'suppliers', ...question }),
     supplier => supplier.supplierId,
   )
-  const { shown: supplier, picked, pick, show } = usePicked(list, { readOne: readSupplier })
+  const { shown: supplier, picked, pick, show } = usePicked(list, { readOne: readSupplier, searchPicks: true })
   const history = useSupplierHistory(supplier?.supplierId ?? null)
   const readAgain = () => {
     list.refresh()
