@@ -322,6 +322,11 @@ test('settings are saved one by one, only what was typed is sent, and the sale f
   await box('TIN').focus()
   await press(page, 'Control+a', 'P00124', 'Enter')
   await says('VAT-registered from 1 Jan 2026, TIN P00124')
+  // Until today it was registered.
+  await page.getByRole('radio', { name: /^No No tax/ }).focus()
+  await press(page, 'Space')
+  await pressButton('Save Tax Registration')
+  await says(/^Not VAT-registered from (?!1 Jan 2026)/)
 
   await press(page, 'Control+1', 'para', 'Enter')
   await button(/100.00/).waitFor()

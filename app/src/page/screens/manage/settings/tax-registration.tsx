@@ -49,7 +49,7 @@ export const TaxRegistrationSettings = () => {
         {now => (
           <>
             <Standing registration={now.standing} />
-            <TaxForm registration={settings.values} onSave={tax.change} />
+            <TaxForm registration={settings.values} today={today} onSave={tax.change} />
           </>
         )}
       </ReadPlace>
@@ -99,13 +99,16 @@ const taxRatesText = (): string =>
 
 interface TaxFormProps {
   registration: { vatRegistered: boolean; tin: string; from: string }
+  today: string
   onSave: (changes: Partial<TaxFormProps['registration']>) => Promise<boolean>
 }
 
-const TaxForm = ({ registration, onSave }: TaxFormProps) => {
+const TaxForm = ({ registration, today, onSave }: TaxFormProps) => {
   const form = useForm(registration, { amongOthers: true })
   const { vatRegistered, tin, from } = form.typed
   const wrongTin = !isBlank(tin) && tinOf(tin) === null
+  /** The day that the form proposes: another answer than before holds from today. */
+  const dayOf = (answer: boolean) => (answer === registration.vatRegistered ? registration.from : today)
   const ready = Object.keys(form.changed).length > 0 && !wrongTin && !(vatRegistered && isBlank(tin))
   const save = (event: SyntheticEvent) => {
     event.preventDefault()
@@ -127,7 +130,10 @@ const TaxForm = ({ registration, onSave }: TaxFormProps) => {
           { value: 'yes', name: t('settings.tax.yes'), help: t('settings.tax.yesHelp') },
           { value: 'no', name: t('settings.tax.no'), help: t('settings.tax.noHelp') },
         ]}
-        onChange={answer => form.change({ vatRegistered: answer === 'yes' })}
+        onChange={answer => {
+          const isYes = answer === 'yes'
+          form.change({ vatRegistered: isYes, from: from === dayOf(vatRegistered) ? dayOf(isYes) : from })
+        }}
         readOnly={form.busy}
       />
       <div className="side-by-side">
