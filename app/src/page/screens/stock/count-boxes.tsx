@@ -3,7 +3,6 @@ import { type ReactNode, type Ref, useEffect, useLayoutEffect, useRef } from 're
 import { t } from '../../../shared/texts/index.ts'
 import { ErrorLine } from '../../kit/inputs/notice.tsx'
 import { type CountBox, type CountDraft, countParts, packKeyOf } from './counted-packs.ts'
-import { useScannedOn } from './scanned-on.ts'
 import './count-boxes.css'
 
 interface CountBoxesProps {
@@ -34,7 +33,6 @@ export const CountBoxes = (props: CountBoxesProps) => {
   const counted = countParts(units, draft)
   const focused = Math.max(0, focusUnit ? units.findIndex(({ packLevel }) => packLevel === focusUnit) : 0)
   const row = useRef<HTMLDivElement>(null)
-  const scannedOn = useScannedOn(row)
 
   // Selects the old count, so that typing replaces it.
   useLayoutEffect(() => {
@@ -50,7 +48,7 @@ export const CountBoxes = (props: CountBoxesProps) => {
 
   return (
     <div className="counted-boxes">
-      <div className="count-boxes" data-assumes={props.assumed || undefined} {...scannedOn}>
+      <div ref={row} className="count-boxes" data-assumes={props.assumed || undefined}>
         {units.map(({ packLevel, label, baseUnits }, place) => {
           const key = packKeyOf(packLevel)
           return (

@@ -48,7 +48,7 @@ export const CountEntryCard = ({ counting, started, onLink, ...screen }: CountEn
 
   const { item, before } = entry
   return (
-    <div className="card counting-card" data-scans-go-on={!counting.isUnrecorded || undefined}>
+    <div className="card counting-card" data-scans-go-on>
       {said}
       <header>
         <div>
@@ -76,6 +76,7 @@ export const CountEntryCard = ({ counting, started, onLink, ...screen }: CountEn
         onCancel={counting.close}
       >
         <button
+          ref={counting.recordButton}
           type="button"
           className="button button-go"
           aria-busy={recording}

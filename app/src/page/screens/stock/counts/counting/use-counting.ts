@@ -4,8 +4,8 @@
  * 1. A scan or a name opens the boxes of its stock item, with what was counted of it before. The next Enter records it.
  * 2. What is typed before the records have answered waits for the answer: a count goes into the boxes of the scan before it,
  *    and the next scan into the search.
- * 3. If somebody forgets Enter and scans into a count box, the count stays there, and the screen says that the scan didn't
- *    count.
+ * 3. If somebody forgets Enter and scans on, the count stays in its boxes, and the screen says that the scan didn't count. Enter
+ *    then records it. The number typed for the scanned pack goes into the search, which says that it finds nothing.
  */
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
@@ -78,6 +78,7 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
   const keyHold = useKeyHold()
   const findBox = useRef<HTMLInputElement>(null)
   const firstBox = useRef<HTMLInputElement>(null)
+  const recordButton = useRef<HTMLButtonElement>(null)
   const asking = useRef(false)
   const picks = useRef(0)
   const [entry, setEntry] = useState<CountEntry | null>(null)
@@ -135,7 +136,12 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
     })
 
   /** Opens the boxes of a scanned stock item. `linked` is the text to show when its barcode has just been linked to a pack. */
-  const lookUp = (gtin: string, linked: string | null = null): void =>
+  const lookUp = (gtin: string, linked: string | null = null): void => {
+    if (isUnrecorded()) {
+      say({ tone: 'wrongCount', text: t('counting.scanned') })
+      recordButton.current?.focus()
+      return
+    }
     ask(async () => {
       const scanned = await findScanned(gtin)
       const refused =
@@ -168,6 +174,7 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
         say(leftUnrecorded(opened.item) ?? done)
       }
     })
+  }
 
   const refuseDraft = (text: string): void => {
     setEntry(now => now && { ...now, invalid: true })
@@ -229,7 +236,6 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
 
   useRefusedScan(() => {
     if (modalDialogOpen()) return
-    if (entry) return say({ tone: 'wrongCount', text: t('counting.scanned') })
     say({ tone: 'problem', text: t('scan.misread') })
     findBox.current?.focus()
   })
@@ -252,8 +258,8 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
   return {
     findBox,
     firstBox,
+    recordButton,
     entry,
-    isUnrecorded: isUnrecorded(),
     notice,
     recording,
     offered,
@@ -264,9 +270,9 @@ export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOp
     finish,
     takeOut,
     close,
-    /** Clears the notice, and the offer to link a barcode. */
+    /** Clears the notice, unless it is about the typed count, and the offer to link a barcode. */
     forget: () => {
-      say(null)
+      say(now => (now?.tone === 'wrongCount' ? now : null))
       offer(null)
     },
     type: (draft: CountDraft) => {

@@ -13,7 +13,6 @@ import { refuseForm, useSending } from '../../../../kit/inputs/sending.ts'
 import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
 import { CountBoxes } from '../../count-boxes.tsx'
 import { baseUnitsText, countBoxesOf } from '../../counted-packs.ts'
-import { useScannedOn } from '../../scanned-on.ts'
 import type { ItemToOpen } from './items-to-open.ts'
 import {
   buildOpeningCount,
@@ -55,9 +54,12 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
     otherProblem: 'stock.failed',
     onRefused: () => onRecording(false),
   })
-  useRefusedScan(() => say(t('counting.scanned')))
-  // Around the price too: a count typed after a scan must not become the price.
-  const scannedOn = useScannedOn(useRef<HTMLDivElement>(null))
+  const recordButton = useRef<HTMLButtonElement>(null)
+  useRefusedScan(() => {
+    say(t('counting.scanned'))
+    // The number typed next is the count of the scanned pack. In none of these boxes, it goes into the search.
+    recordButton.current?.focus()
+  })
   /** The batch that was added last. Its first box gets the focus, since its count is typed next. */
   const [added, setAdded] = useState<number | null>(null)
   const { price, batches } = form
@@ -132,11 +134,7 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
       <div
         className="side-body opening-entry"
         data-scans-go-on={isUntouched(form) || undefined}
-        {...scannedOn}
-        ref={element => {
-          scannedOn.ref.current = element
-          formRef(element)
-        }}
+        ref={formRef}
         onFocus={onFocus}
       >
         {price && (
@@ -234,7 +232,14 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
             {t('counting.total', { quantity: total, baseUnit: countedUnit(item.baseUnit, total) })}
           </p>
         )}
-        <button type="button" className="button button-go" aria-busy={busy} disabled={busy} onClick={record}>
+        <button
+          ref={recordButton}
+          type="button"
+          className="button button-go"
+          aria-busy={busy}
+          disabled={busy}
+          onClick={record}
+        >
           {t('opening.record')}
           <KeyCap>{t('counting.recordKey')}</KeyCap>
         </button>
