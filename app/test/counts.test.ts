@@ -220,6 +220,22 @@ test('whoever counts on without a look gives no product the next one’s count a
   expect(gloves?.prices).toEqual([{ packLevel: 'pair', price: 350 }])
 })
 
+test('who counts what another PC has stocked meanwhile reads which price stands', async () => {
+  const { core } = pc
+  const packLevels = [{ name: 'jar', baseUnits: 1 }]
+  const { productId } = await core.execute({
+    type: 'addLocalProduct',
+    name: 'Shea butter',
+    baseUnit: 'jar',
+    packLevels,
+  })
+  await press(page, 'shea', 'Enter', '12')
+  await core.execute({ type: 'addStockItem', productId, prices: [{ packLevel: 'jar', price: 500 }] })
+  await page.getByLabel(/^Price of one jar/).focus()
+  await press(page, '6', 'Enter')
+  await page.getByText('12 jars on the shelf. It was stocked meanwhile and keeps its price: GHS 5.00 a jar.').waitFor()
+})
+
 test('what is scanned while the list is still being read is what is counted', async () => {
   const { core } = pc
   const packLevels = [{ name: 'bottle', baseUnits: 1 }]

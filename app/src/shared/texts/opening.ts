@@ -12,6 +12,8 @@ export const opening = {
   'opening.problem.cost': 'That cost isn’t an amount.',
   'opening.problem.inBatch': 'Batch {batch}: {problem}',
   'opening.recorded': 'Counted {name}: {quantity} on the shelf.',
+  'opening.pricedAlready': 'It was stocked meanwhile and keeps its price: {prices}.',
+  'opening.priceOfPack': '{price} a {packLevel}',
   'opening.title': 'Opening Count',
   'opening.intro':
     'Count each Stock Item once to set its opening stock. Until then it is Not Yet Counted: it sells normally and never shows as Missing Stock.',

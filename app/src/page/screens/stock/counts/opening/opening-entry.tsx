@@ -5,6 +5,7 @@ import { t } from '../../../../../shared/texts/index.ts'
 import { writerClient } from '../../../../kit/clients/writer-client.ts'
 import { CURRENCY } from '../../../../kit/formats/country.ts'
 import { nameAndStrength } from '../../../../kit/formats/labels.ts'
+import { formatLocalMoney } from '../../../../kit/formats/money.ts'
 import { AmountField, Field, MonthField, SelectField } from '../../../../kit/inputs/field.tsx'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
@@ -102,7 +103,8 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
           item.stockItemId === null ? { productId: item.productId, prices } : { stockItemId: item.stockItemId }
         onRecording(true)
         try {
-          return await writerClient.execute({ type: 'recordOpeningCount', ...what, batches: counted })
+          const recorded = await writerClient.execute({ type: 'recordOpeningCount', ...what, batches: counted })
+          return { ...recorded, pricedAlready: prices[0] ? await pricedAlready(recorded.stockItemId, prices[0]) : '' }
         } catch (error) {
           if (await isCountedNow(item).catch(() => false)) return null
           throw error
@@ -111,7 +113,7 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
       recorded => {
         if (!recorded) return onCountedAlready()
         const quantity = baseUnitsText(recorded.counted, item.baseUnit)
-        onRecorded(t('opening.recorded', { name, quantity }))
+        onRecorded(`${t('opening.recorded', { name, quantity })} ${recorded.pricedAlready}`.trim())
       },
     )
   const recordAtEnter = {
@@ -246,6 +248,17 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
       </footer>
     </>
   )
+}
+
+/** Says so when another PC has stocked the product meanwhile: its prices stand, and the typed one isn't used. */
+const pricedAlready = async (stockItemId: string, typed: { packLevel: string; price: number }): Promise<string> => {
+  const { stockItem } = await writerClient.query({ type: 'product', stockItemId }).catch(() => ({ stockItem: null }))
+  const prices = stockItem?.prices ?? []
+  if (prices.some(({ packLevel, price }) => packLevel === typed.packLevel && price === typed.price)) return ''
+  const each = prices.map(({ packLevel, price }) =>
+    t('opening.priceOfPack', { price: formatLocalMoney(price), packLevel }),
+  )
+  return each.length === 0 ? '' : t('opening.pricedAlready', { prices: each.join(t('list.separator')) })
 }
 
 interface BatchDetailsProps {
