@@ -119,8 +119,8 @@ export const openImportMatches = ({ db, scope, countryPack, requireActor }: Impo
   }
 }
 
-/** A row with such a name that matches no product may be a total. */
-const TOTAL = /^(?:(?:grand|sub)[\s-]*)?totals?\b/i
+/** A row with such a name that matches no product may be a total, as "Grand total (GHS)" and "SHELF 3 TOTAL:" are. */
+const TOTAL = /^(?:(?:grand|overall|sub)[\s-]*)?totals?\b|\btotals?\W*$/i
 
 const statusOf = (
   reading: RowReading,

@@ -55,7 +55,10 @@ test('a row is matched by its barcode, by its name, or taken for something new',
     { name: 'Garden chair', barcode: gtinOf(7) },
     { name: 'Garden chair', quantity: 'two' },
     { name: 'GRAND TOTAL:', quantity: 94, price: 812 },
+    { name: 'OVERALL TOTAL (GHS)', quantity: 94 },
+    { name: 'Shelf 3 totals:', quantity: 94 },
     { name: 'Totalac drink', price: 8 },
+    { name: 'Colgate Total 100ml', price: 8 },
   ])
   expect(
     rows.map(({ row, by, candidates: [first], status, problem, problemValue }) => [
@@ -75,7 +78,10 @@ test('a row is matched by its barcode, by its name, or taken for something new',
     [7, null, null, 'new', null, null],
     [8, null, null, 'invalid', 'badQuantity', 'two'],
     [9, null, null, 'unsure', 'isTotal', null],
-    [10, null, null, 'new', null, null],
+    [10, null, null, 'unsure', 'isTotal', null],
+    [11, null, null, 'unsure', 'isTotal', null],
+    [12, null, null, 'new', null, null],
+    [13, null, null, 'new', null, null],
   ])
 })
 
