@@ -122,6 +122,7 @@ const PRESSES: [presses: string, heard: string][] = [
   ['Tab 100, Enter 2500, Enter 100', '1'],
   // The banknote was for the payment that F1 begins, and is no price.
   ['Ask+20 100, F1 100, 2 100, 0 100, Enter 100', ''],
+  ['Ask+20 100, F1 100, F1 100, 2 100, 0 100, Enter 100', ''],
   ['Ask+20 100, F1 100, 2 100, 0 1100, 4 100, Enter 100', '4 confirmed'],
   // Whoever has seen the question answers it.
   ['Ask+20 600, F1 100, 2 100, 0 100, Enter 100', '2 20 confirmed'],

@@ -77,17 +77,15 @@ const GOES_ON_MS = 1000
 /** The last function key, if nobody could see the open dialog yet, and when the number behind it went on. */
 let early: { event: KeyboardEvent; at: number } | null = null
 
-/** Whether the key belongs to such a number, unless the dialog knows the function key: then that has its default prevented. */
-const isForBelow = (event: KeyboardEvent, { key, at }: Press): boolean => {
-  const before = early
-  early = null
-  if (/^F\d+$/.test(key)) {
-    if (topmostDialog() && at <= entered.at + READ_MS) early = { event, at }
+const noteEarly = (event: KeyboardEvent, { key, at }: Press): void => {
+  early = /^F\d+$/.test(key) && topmostDialog() && at <= entered.at + READ_MS ? { event, at } : null
+}
+
+/** Whether the key belongs to the number behind an early function key. One that the dialog knows has its default prevented. */
+const isForBelow = ({ key, at }: Press): boolean => {
+  if (!early || early.event.defaultPrevented || at > early.at + GOES_ON_MS || !/^([\d.,]|Enter)$/.test(key))
     return false
-  }
-  if (!before || before.event.defaultPrevented || at > before.at + GOES_ON_MS || !/^([\d.,]|Enter)$/.test(key))
-    return false
-  if (key !== 'Enter') early = { ...before, at }
+  early = key === 'Enter' ? null : { ...early, at }
   sayDropped('typed')
   return true
 }
@@ -112,11 +110,12 @@ const followsDropped = (event: KeyboardEvent, { key, at }: Press): boolean => {
 const stopsHere = (event: KeyboardEvent): boolean => {
   if (event.repeat) return !repeats(event) || waits(event)
   const press = pressOf(event)
-  if (waits(event) || refuseScan(event, press.at) || isForBelow(event, press) || followsDropped(event, press))
-    return true
+  if (waits(event) || refuseScan(event, press.at) || isForBelow(press) || followsDropped(event, press)) return true
   dropped = null
   if (event.key === 'Enter' && isJustOffered(press.at)) return true
-  return confirms(event) && !counts(press, meaningNow(), focusedAt)
+  if (confirms(event) && !counts(press, meaningNow(), focusedAt)) return true
+  noteEarly(event, press)
+  return false
 }
 
 /** The open dialog when the key that is down now was pressed. */
