@@ -6,13 +6,11 @@ export const isBarcode = (text: string): boolean => normalizeGtin(text.trim()) !
 const LENGTHS = [13, 12, 14, 8]
 
 /**
- * The barcode at the end of a text, with nothing or a count before it. Its check digit tells it from other numbers: by speed
- * alone, a slow scanner can't be told from a person.
+ * The barcode at the end of a text. Its check digit tells it from other numbers: by speed alone, a slow scanner can't be told
+ * from a person.
  */
 export const barcodeAtEnd = (text: string): string | undefined =>
-  [text, ...LENGTHS.map(length => text.slice(-length))].find(
-    end => normalizeGtin(end) && /^(\d{1,4} ?)?$/.test(text.slice(0, -end.length)),
-  )
+  [text, ...LENGTHS.map(length => text.slice(-length))].find(normalizeGtin)
 
 /**
  * The barcode in a box that takes scans, and the count typed before it: "3" and then a scan. `scanned` is the text that came
@@ -21,8 +19,11 @@ export const barcodeAtEnd = (text: string): string | undefined =>
 export const scanInto = (typed: string, scanned: string | null): { count: number | null; gtin: string } | null => {
   const text = typed.trim()
   const quick = scanned?.trim() ?? ''
-  const gtin = isBarcode(quick) && text.endsWith(quick) ? quick : barcodeAtEnd(text)
+  const isQuick = isBarcode(quick) && text.endsWith(quick)
+  const gtin = isQuick ? quick : barcodeAtEnd(text)
   if (gtin === undefined) return null
   const before = text.slice(0, -gtin.length).trim()
-  return { count: /^\d{1,4}$/.test(before) ? Number(before) : null, gtin }
+  const count = /^\d{1,4}$/.test(before) ? Number(before) : null
+  // What a person types may end like a barcode by chance.
+  return isQuick || before === '' || count !== null ? { count, gtin } : null
 }

@@ -24,6 +24,15 @@ const TYPED: [string, Typed, into: Parameters<typeof scanAtEnd>[1], scan: string
     'figures',
     BARCODE,
   ],
+  [
+    'a slow scan behind an amount',
+    [
+      ['12500', 200],
+      [BARCODE, 90, 900],
+    ],
+    'figures',
+    BARCODE,
+  ],
   ['a scan that was misread', [['6030000000011', 10]], 'figures', '6030000000011'],
   ['a scan that was misread, into a name', [['6030000000011', 10]], 'words', '6030000000011'],
   ['a short barcode', [['96385074', 10]], 'figures', '96385074'],

@@ -14,6 +14,7 @@ test.each([
   [`2 ${barcode}`, { kind: 'scan', quantity: 2, gtin: barcode }],
   [`2${barcode}`, { kind: 'scan', quantity: 2, gtin: barcode }],
   [`500${barcode}`, { kind: 'scan', quantity: 500, gtin: barcode }],
+  [`20000${barcode}`, { kind: 'search', quantity: 1, text: `20000${barcode}` }],
   ['1012345670', { kind: 'scan', quantity: 10, gtin: '12345670' }],
   ['6031000000016', { kind: 'search', quantity: 1, text: '6031000000016' }],
   [' ', { kind: 'blank' }],
