@@ -346,7 +346,7 @@ test('in the foot of the basket a note that is tapped pays at once', async () =>
     .getByRole('button', { name: /^Paracetamol/ })
     .first()
     .click()
-  await page.getByRole('complementary', { name: 'Basket' }).getByText('GHS 50.00').first().waitFor()
+  await page.getByRole('complementary', { name: 'Basket' }).locator('.sum').getByText('50.00').waitFor()
   await press(page, 'Escape')
 })
 
