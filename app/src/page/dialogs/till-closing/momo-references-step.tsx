@@ -16,9 +16,11 @@ import { useRefusedScan } from '../../kit/keys/use-refused-scan.ts'
 import { CloseTillSteps } from './close-till-steps.tsx'
 import './closing.css'
 
+type Payment = RowOf<'momoPaymentsMissingReference'>
+
 interface MomoReferencesStepProps {
   till: NonNullable<AnswerOf<'tillSession'>>
-  payments: readonly RowOf<'momoPaymentsMissingReference'>[]
+  payments: readonly Payment[]
   /** The references saved by now, by their payments. */
   saved: ReadonlyMap<string, string>
   onSaved: (paymentId: string, reference: string) => void
@@ -47,9 +49,9 @@ export const MomoReferencesStep = ({ till, payments, saved, onSaved, onBack, onD
   useLayoutEffect(() => current.current?.focus(), [active])
   useRefusedScan(() => say(t('till.momoScanned')))
 
-  const typedFor = ({ paymentId }: (typeof payments)[number]): string => (typed[paymentId] ?? '').trim()
+  const typedFor = ({ paymentId }: Payment): string => (typed[paymentId] ?? '').trim()
 
-  const save = async (payment: (typeof payments)[number]): Promise<void> => {
+  const save = async (payment: Payment): Promise<void> => {
     const { paymentId } = payment
     const reference = typedFor(payment)
     if (await isScannedProduct(reference)) {

@@ -6,8 +6,6 @@ import { problemText } from '../inputs/sending.ts'
 import { useKeyHold } from '../keys/use-key-hold.ts'
 
 interface ChangingList {
-  rows: readonly unknown[]
-  idOf(row: unknown): string
   settled: boolean
   refresh(): void
 }
@@ -36,8 +34,7 @@ type Said<Done> = { at: string } & ({ done: Done; problem: null } | { done: null
  *
  * 1. One change at a time. It is over once the list has been read again, whether it was done or refused.
  * 2. The screen says what was done when it shows the changed rows, not sooner.
- * 3. After a change the focus goes where `focus` says, unless the person has gone on to another box. After a refusal it
- *    stays.
+ * 3. After a change the focus goes where `focus` says. After a refusal it stays.
  */
 export const useDeeds = <Done = string>(
   list: ChangingList,
@@ -49,14 +46,10 @@ export const useDeeds = <Done = string>(
   const [landing, setLanding] = useState(false)
   const running = useRef(false)
   const place = useRef<HTMLElement | null>(null)
-  const [placeRef] = useState(() => (element: HTMLElement | null) => {
-    place.current = element
-  })
   const over = useRef<(() => void) | null>(null)
   const keyHold = useKeyHold({ escapeGoesThrough: true })
 
   const { settled } = list
-
   useLayoutEffect(() => {
     if (!landing || !settled) return
     running.current = false
@@ -110,7 +103,9 @@ export const useDeeds = <Done = string>(
   return {
     busy,
     /** For the element around the search and the list. */
-    placeRef,
+    placeRef: (element: HTMLElement | null): void => {
+      place.current = element
+    },
     toSearch,
     /** Runs the change. `work` answers what the screen says when it is done. */
     run: (work: () => Promise<Done>, at = ''): void => void send(work, at),

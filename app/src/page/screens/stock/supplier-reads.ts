@@ -55,16 +55,11 @@ export const largestPackLevel = (levels: readonly PackLevel[]): string =>
     null,
   )?.name ?? ''
 
-interface InPacks {
-  packLevels: readonly PackLevel[]
-  packLevel: string
-}
-
 /**
  * Gives the lines of a draft the packs that their products have now: others may have been decided on since. A pack that
  * only has another name stays chosen.
  */
-export const refreshStoredPacks = <Line extends InPacks>(
+export const refreshStoredPacks = <Line extends { packLevels: readonly PackLevel[]; packLevel: string }>(
   lines: readonly Line[],
   productOf: (line: Line) => { productId: string } | { stockItemId: string },
 ): Promise<Line[]> =>

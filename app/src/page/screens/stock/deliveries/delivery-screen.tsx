@@ -87,8 +87,9 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
 
   // Somebody who comes back goes on where they stopped: a product's name must not end up behind the invoice number.
   useLayoutEffect(() => {
-    const boxes = find.current?.closest('section')?.querySelectorAll<HTMLInputElement>(`input:not(#${SUPPLIER})`)
-    ;[...(boxes ?? [])].find(({ value }) => value === '')?.focus()
+    const section = find.current?.closest('section')
+    const boxes = [...(section?.querySelectorAll<HTMLInputElement>(`input:not(#${SUPPLIER})`) ?? [])]
+    boxes.find(({ value }) => value === '')?.focus()
   }, [])
 
   const edit = (change: (now: DeliveryDraft) => DeliveryDraft) => {

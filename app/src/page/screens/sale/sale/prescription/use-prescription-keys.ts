@@ -33,8 +33,9 @@ export const usePrescriptionKeys = (prescription: Prescription, box: StepProps['
   const takes = ({ key }: KeyboardEvent): boolean => {
     // The PIN pad has the others.
     if (authorising && !/^(F\d+|Arrow(Up|Down))$/.test(key)) return false
-    if (key === 'Enter' || WAYS_TO_PAY[key]) {
-      payBy(WAYS_TO_PAY[key] ?? {})
+    const way = WAYS_TO_PAY[key]
+    if (key === 'Enter' || way) {
+      if (way) payBy(way)
       if (authorising) authorise()
       else if (!waits(key)) next()
     } else if (key === 'ArrowDown' || key === 'ArrowUp') {
