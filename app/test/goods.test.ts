@@ -101,6 +101,20 @@ test('a delivery of ten lines is typed in on credit', async () => {
   await page.getByRole('button', { name: 'Remove line 1, Honey' }).waitFor()
 })
 
+test('a click waits for the line that was typed before it, though its product is still being looked for', async () => {
+  const { page, pc } = counter
+  await press(page, 'Control+4')
+  await page.getByRole('tab', { name: 'Deliveries' }).click()
+  await page.getByLabel('Supplier invoice number').fill('INV-9')
+  await page.getByLabel('Find a product').focus()
+  counter.takes = 2000
+  await press(page, 'gauz', 'Enter', '12', 'Enter', 'B7', 'Enter', '31122030', 'Enter', '2.5', 'Enter')
+  await page.getByRole('button', { name: 'Record Delivery' }).click()
+  await said('Delivery recorded: 1 batch from invoice INV-9.')
+  const batch = pc.db.selectFrom('batches').select('cost_per_pack').where('batch_number', '=', 'B7')
+  expect(await batch.execute()).toEqual([{ cost_per_pack: 250 }])
+})
+
 test('a supplier is paid partly from the till, and never more than they are owed', async () => {
   const { page, pc } = counter
   const { supplierId } = await pc.core.execute({ type: 'addSupplier', name: 'Osu Wholesale', phone: '030 222' })

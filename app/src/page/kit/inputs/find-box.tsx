@@ -71,11 +71,15 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
     // A person to add may be called "24".
     isCountAlone(wanted) && !onNone ? [] : find(wanted),
   )
-  const keyHold = useKeyHold({ escapeGoesThrough: true })
-  const waitsForMatches = useHoldUntilReady(keyHold, landed)
+  const keyHold = useKeyHold({ escapeGoesThrough: true, withClicksOn: () => true })
+  const input = useRef<HTMLInputElement>(null)
+  const waitsForMatches = useHoldUntilReady(keyHold, landed, () => {
+    // The button that was clicked meanwhile has the focus. The keys before that click were typed for this box.
+    input.current?.focus()
+    return true
+  })
   const wanted = text.trim()
   const open = hasFocus && wanted !== ''
-  const input = useRef<HTMLInputElement>(null)
   useImperativeHandle(props.box, () => input.current!)
   useLayoutEffect(() => input.current?.setCustomValidity(wanted && t('search.notPicked', { text: wanted })), [wanted])
   const found = !landed || rows.length > 0
