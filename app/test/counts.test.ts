@@ -136,8 +136,14 @@ test('no count is replaced unnoticed, and a scan into a count leaves it as it wa
   const counting = await pc.core.query({ type: 'stockCountInProgress' })
   const latest = await pc.core.query({ type: 'stockCountLines', countId: counting?.countId ?? '', limit: 1 })
   expect(latest.rows[0]?.name).toBe('Soap 5')
+  // The click waits for the count that was typed before it.
+  takes = 500
+  await scan(page, gtinOf(7))
+  await press(page, '7', 'Enter')
   await page.getByRole('button', { name: 'Finish counting' }).click()
   await page.getByText('59 Stock Items counted.').waitFor()
+  takes = 0
+  await page.getByText('Counted Soap 8: 7 strips.').waitFor()
   await press(page, 'Enter')
   await page.getByText('Counting finished: the count waits for approval.').waitFor()
   expect(await pc.core.query({ type: 'stockCountInProgress' })).toBeNull()

@@ -35,7 +35,7 @@ type Batch = AnswerOf<'stockItemBatches'>['batches'][number]
 
 /** Writes stock off, from any batch. */
 export const WriteOffView = ({ session, views, onChanged }: ExpiryViewProps) => {
-  const keyHold = useKeyHold()
+  const keyHold = useKeyHold({ withClicksOn: () => true })
   const filter = useListFilter('stock.writeOff', { keeps: { sort: COUNT_ITEM_SORTS } })
   const list = useGrowingList<typeof filter.asked, Item>(
     filter.asked,

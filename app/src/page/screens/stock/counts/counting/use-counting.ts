@@ -75,7 +75,7 @@ interface CountingOptions {
 }
 
 export const useCounting = ({ countId, toCount, mayLink, onCounted }: CountingOptions) => {
-  const keyHold = useKeyHold()
+  const keyHold = useKeyHold({ withClicksOn: () => true })
   const findBox = useRef<HTMLInputElement>(null)
   const firstBox = useRef<HTMLInputElement>(null)
   const recordButton = useRef<HTMLButtonElement>(null)

@@ -17,7 +17,7 @@ interface OpeningScanOptions {
 
 /** Scans one stock item after the other. Keys typed while a barcode is looked up go to the item that it finds. */
 export const useOpeningScan = ({ onFound, onLinkingClosed }: OpeningScanOptions) => {
-  const keyHold = useKeyHold()
+  const keyHold = useKeyHold({ withClicksOn: () => true })
   const [scan, setScan] = useState<Scan | null>(null)
   const linking = scan?.state === 'linking' ? scan.gtin : null
 
