@@ -156,7 +156,8 @@ test('a PC that joins says when there is no room for what comes, until there is'
   expect(joining.view()).toMatchObject({ isDiskFull: true })
   expect(joining.isBusy()).toBe(false)
   await joined.core.log.keep(await old.core.log.read(old.core.device.id, 0, 5))
-  // Nobody knows how much there is of a PC that is long gone.
+  // Nobody knows how much there is of a PC that is long gone, so it waits a little for more.
+  await expect.poll(() => viewAfter(500)).toEqual({ done: 5, of: 10, isDiskFull: false })
   await expect.poll(() => viewAfter(10_000)).toEqual({ done: 9, of: 12, isDiskFull: true })
   core.workOutKept = joined.core.workOutKept
   await expect.poll(() => viewAfter(10_000)).toBe(null)

@@ -140,8 +140,10 @@ test('PCs of a pharmacy exchange what they record, until one is retired', async 
 
 test('a new PC knows how many records are missing before any PC’s report has come', async () => {
   const [a, b, c] = [await start(pcs[0]!), await start(pcs[1]!), await start(pcs[2]!)]
-  for (const { core } of [a, c]) await core.recordGivenName('Front')
+  const unregistered = await start(secretsOf('dd'))
+  for (const { core } of [a, c, unregistered]) await core.recordGivenName('Front')
   await a.core.log.receive(await c.core.log.read('cc', 0, 1))
+  await a.core.log.receive(await unregistered.core.log.read('dd', 0, 1))
   const lan = openLan(/"kind":"reports"|"deviceId":"cc"/)
   for (const writer of [a, b]) await lan.join(writer)
   await expect.poll(() => b.answer({ kind: 'arriving' })).toEqual({ ok: true, result: { held: 1, of: 2 } })
