@@ -36,7 +36,9 @@ test('a sale is voided by keyboard alone, by somebody who never waits', async ()
   await page.getByRole('button', { name: 'Void this Sale' }).and(page.locator(':focus')).waitFor()
   await press(page, 'Enter', '2')
   await scan(page, '5901234123457') // none of its digits is a reason
-  await press(page, 'Enter', 'Enter', '4071', 'Enter')
+  await press(page, 'Enter')
+  await scan(page, '5901234123457') // nor part of a PIN, though a digit leads there
+  await press(page, '4071', 'Enter')
   await page.getByText(/-000002 is Voided. Hand back GHS 10.00./).waitFor()
   await row(/000002.*Voided/).waitFor()
   await page.getByText(/Voided at \d\d:\d\d, Wrong quantity/).waitFor()

@@ -63,6 +63,12 @@ const noteWritten = (key: string, at: number): void => {
   ended = false
 }
 
+/** What the box had in it before the scan. A digit that opens a box may stand in it as the first one: that is none of its own. */
+const contentBefore = (box: TextField, scanned: string, began: Written): Content => {
+  if (began.box === box) return began.before
+  return scanned.startsWith(whenEntered.value) ? NOTHING : whenEntered
+}
+
 const restore = (box: TextField, { value, selectionStart, selectionEnd }: Content): void => {
   if (value === box.value) return
   box.select()
@@ -110,7 +116,7 @@ const refuse = (event: KeyboardEvent, pause: number): boolean => {
   const scanned = scanAtEnd(written, into)
   if (scanned === null) return false
   const began = written.at(-scanned.length)!
-  if (takesTyping(box)) restore(box, began.box === box ? began.before : whenEntered)
+  if (takesTyping(box)) restore(box, contentBefore(box, scanned, began))
   if ((!takesTyping(began.box) || began.goesOn) && leadToSearch(scanned)) {
     ended = false
     pressAgain(event)
@@ -124,7 +130,7 @@ export const refuseScan = (event: KeyboardEvent, typedAt: number): boolean => {
   const box = document.activeElement
   if (isWritten(event)) noteWritten(key, typedAt)
   if (key !== 'Enter' && key !== 'Tab') {
-    // Shift, and the control characters between the parts of a code, are on their way among the others.
+    // Not so Shift, nor the control characters between the parts of a code: they come in the middle of a scan.
     if (/^(Arrow\w+|Backspace|Delete|Escape|F\d+)$/.test(key)) ended = true
     return false
   }
