@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { openTill } from '@corvessa/testing'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Counter, expectUsableInEveryWindow, press, scan, startCounter, untilRead } from './counter.ts'
+import { type Counter, expectUsableInEveryWindow, press, scan, startCounter } from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
 
 let userData: string
@@ -107,8 +107,11 @@ test('who took over on another PC stays on duty, until this PC has named them', 
   await page.getByRole('button', { name: 'Mark Kofi Addo off duty' }).waitFor()
   await press(page, '3', '3')
   await page.getByRole('alert').filter({ hasText: 'Somebody else is on duty by now.' }).waitFor()
+  // Once the name has been read, the number in a product's name ends no duty either.
+  await page.waitForTimeout(1100)
+  await press(page, 'vit 3')
+  await page.waitForTimeout(1100) // sooner, a digit belongs to what was typed before it
   expect(await core.query({ type: 'pharmacistOnDuty' })).toMatchObject({ name: 'Kofi Addo' })
-  await untilRead(page)
   await press(page, '3')
   await page.getByRole('button', { name: 'Pharmacist on Duty: No pharmacist on duty' }).waitFor()
 })
