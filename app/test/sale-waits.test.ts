@@ -479,11 +479,12 @@ test('what one customer bought on credit never stands under another’s name, ho
   await page.getByText('Nothing on this account yet.').waitFor()
 
   // The account that was picked stays shown though the list no longer has it, and is read again with the list.
-  await page.getByRole('searchbox').first().fill('adom')
+  await page.getByRole('searchbox').first().fill('osu')
   await page.getByText('1 of 1').first().waitFor()
-  await pc.core.execute({ type: 'changeCreditAccount', creditAccountId: osu, name: 'Osu Clinic' })
+  await press(page, 'ArrowDown')
+  await pc.core.execute({ type: 'changeCreditAccount', creditAccountId: osu, name: 'Tema Clinic' })
   await page.getByRole('button', { name: 'Change details' }).click()
   await page.getByRole('dialog', { name: /^Change Osu/ }).waitFor()
   await press(page, 'Escape')
-  await page.getByRole('heading', { name: 'Osu Clinic' }).waitFor()
+  await page.getByRole('heading', { name: 'Tema Clinic' }).waitFor()
 })
