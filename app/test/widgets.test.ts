@@ -112,7 +112,7 @@ const PRESSES: [presses: string, heard: string][] = [
   ['1+20 100, 1+20 100, 1+20 100', '1 1 1'],
   // Close to each other, they are a double tap for the browser.
   ['1-5 100, 2+5 100', '1 2'],
-  ['Save+20 100, Save+20 100', 'saved'],
+  ['Save+20 100, Save+20 100, Save+20 100', 'saved'],
   // Somebody who has not moved has not seen that the button is another.
   ['Save+20 400, Save+30 100', 'saved'],
   ['Save+20 600, Save+30 100', 'saved opened'],

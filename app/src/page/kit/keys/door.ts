@@ -13,9 +13,9 @@
  *    none it is dropped, with its Enter. So is a number behind a function key that was pressed before anybody could see the
  *    dialog: it was meant for the screen below. The dialog says so. After that, and after a refused scan, Enter takes no amount
  *    that nobody typed (`data-assumes`), until another key or a button is pressed.
- * 7. The second click of a double click presses nothing that has changed since the first, and leaves the focus alone. Nor
- *    does a click soon after one on a button, in the same place, press a button with another text, unless a key was pressed
- *    in between.
+ * 7. The second click of a double click, or a third, presses nothing that has changed since the first, and leaves the focus
+ *    alone. Nor does a click soon after one on a button, in the same place, press a button with another text, unless a key was
+ *    pressed in between.
  * 8. A key that opens or closes a dialog presses and writes nothing there.
  * 9. A press on a row does nothing just after that row has moved, unless it only picks the row. Nor does Enter just after it
  *    was offered to add something (`moved-rows.ts`).
@@ -163,10 +163,8 @@ const admitClick = (event: PointerEvent): void => {
   const said = saidAt(clicked.x, clicked.y)
   const pressedButton = clicked.said[0] instanceof HTMLButtonElement
   const changed = detail > 1 ? !isSame(said, clicked.said) : stays && pressedButton && said[1] !== clicked.said[1]
-  if (changed) {
-    stop(event)
-    if (detail > 1) clicked.said = said
-  } else {
+  if (changed) stop(event)
+  else {
     clicked = { at, x, y, said: saidAt(x, y), focused: document.activeElement }
     newPress('click', at)
     dropped = null
