@@ -367,3 +367,35 @@ test('a price or pack that was decided elsewhere meanwhile is not said to be dec
   await said(`${changes[1]!.name} ${changes[1]!.strength} keeps its own Pack Levels.`)
   expect(await core.query({ type: 'packLevelChanges', declined: true })).toMatchObject({ total: 1 })
 })
+
+test('a delivery is recorded in packs of the size that its form shows', async () => {
+  const { page, pc } = counter
+  const { core } = pc
+  const product = ghanaCatalogueFixture.products.find(({ packLevels }) =>
+    packLevels.some(level => level.name === 'box'),
+  )!
+  const prices = [{ packLevel: 'box', price: 1250 }]
+  const { stockItemId } = await core.execute({ type: 'addStockItem', productId: product.productId, prices })
+  const levels = product.packLevels.map(level => ({ ...level, baseUnits: level.baseUnits * 2 }))
+  const others = ghanaCatalogueFixture.products.filter(other => other !== product)
+  await core.loadMasterCatalogue({
+    version: 'later',
+    serial: 2,
+    products: [...others, { ...product, packLevels: levels }],
+  })
+  await press(page, 'Control+4')
+  await page.getByRole('tab', { name: 'Deliveries' }).click()
+  await page.getByLabel('Supplier invoice number').waitFor()
+  await press(page, 'INV-7', 'Tab', 'Tab', `${product.name} ${product.strength}`, 'Enter', '3', 'Enter', 'B1', 'Enter')
+  await press(page, '31122030', 'Enter', '2', 'Enter')
+  await core.execute({ type: 'acceptPackLevels', stockItemId, levels })
+  await focus('Record Delivery')
+  await press(page, 'Enter')
+  await refused('Line 1: this Pack Level has changed meanwhile.')
+  await focused(page.getByLabel('Packs, line 1'))
+  await focus('Record Delivery')
+  await press(page, 'Enter')
+  await said('Delivery recorded: 1 batch from invoice INV-7.')
+  const box = levels.find(({ name }) => name === 'box')!
+  expect(await core.query({ type: 'stockItemQuantity', stockItemId })).toBe(3 * box.baseUnits)
+})

@@ -48,6 +48,7 @@ export const delivery = {
   'delivery.problem.supplier': 'A Delivery on credit names its Supplier: pick one first.',
   'delivery.problem.noLines': 'Add at least one line.',
   'delivery.problem.quantity': 'Line {line}: type how many packs arrived, as a whole number.',
+  'delivery.problem.resized': 'Line {line}: this Pack Level has changed meanwhile. Look at what one pack holds now.',
   'delivery.problem.batchNumber': 'Line {line}: type the batch number printed on the pack.',
   'delivery.problem.expiry': 'Line {line}: pick the expiry date printed on the pack.',
   'delivery.problem.cost': 'Line {line}: type what one pack cost, like 15 or 15.50.',

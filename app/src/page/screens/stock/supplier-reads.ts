@@ -55,11 +55,20 @@ export const largestPackLevel = (levels: readonly PackLevel[]): string =>
     null,
   )?.name ?? ''
 
+interface PackedLine {
+  packLevels: readonly PackLevel[]
+  packLevel: string
+}
+
+/** How many base units the chosen pack of a line holds. */
+export const packSizeOf = ({ packLevels, packLevel }: PackedLine): number | undefined =>
+  packLevels.find(({ name }) => name === packLevel)?.baseUnits
+
 /**
  * Gives the lines of a draft the packs that their products have now: others may have been decided on since. A pack that
  * only has another name stays chosen.
  */
-export const refreshStoredPacks = <Line extends { packLevels: readonly PackLevel[]; packLevel: string }>(
+export const refreshStoredPacks = <Line extends PackedLine>(
   lines: readonly Line[],
   productOf: (line: Line) => { productId: string } | { stockItemId: string },
 ): Promise<Line[]> =>
@@ -68,7 +77,7 @@ export const refreshStoredPacks = <Line extends { packLevels: readonly PackLevel
       const product = await writerClient.query({ type: 'product', ...productOf(line) }).catch(() => null)
       if (!product) return line
       const { packLevels } = product
-      const size = line.packLevels.find(({ name }) => name === line.packLevel)?.baseUnits
+      const size = packSizeOf(line)
       const chosen =
         packLevels.find(({ name }) => name === line.packLevel) ?? packLevels.find(({ baseUnits }) => baseUnits === size)
       return { ...line, packLevels, packLevel: chosen?.name ?? largestPackLevel(packLevels) }

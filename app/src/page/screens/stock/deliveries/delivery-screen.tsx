@@ -20,9 +20,10 @@ import type { ScreenProps } from '../../screen-props.ts'
 import { DraftStrip } from '../draft-strip.tsx'
 import { scannedProduct } from '../scanned-product.ts'
 import { SupplierPicker } from '../supplier-picker.tsx'
-import { readSupplier } from '../supplier-reads.ts'
+import { packSizeOf, readSupplier, refreshStoredPacks } from '../supplier-reads.ts'
 import { DeliveryFoot } from './delivery-foot.tsx'
 import {
+  boxOfLine,
   type DeliveryDraft,
   type DeliveryProblem,
   deliveryCommand,
@@ -128,13 +129,23 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
     invoice.current?.focus()
   }
 
+  /** Refuses a line whose pack holds something else by now than the form shows: it was decided on meanwhile. */
+  const withPacksOfNow = async (): Promise<DeliveryDraft> => {
+    const lines = await refreshStoredPacks(form.lines, ({ stockItemId }) => ({ stockItemId }))
+    const place = lines.findIndex((line, at) => packSizeOf(line) !== packSizeOf(form.lines[at]!))
+    const resized = lines[place]
+    if (!resized) return { ...form, lines }
+    setForm(now => ({ ...now, lines }))
+    return refuseForm(t('delivery.problem.resized', { line: place + 1 }), boxOfLine('quantityText', resized))
+  }
+
   const record = () => {
     // A second press, right after the delivery was recorded, must not refuse the empty form.
     if (done !== null && deliveryFormIsEmpty(form)) return invoice.current?.focus()
     setDone(null)
     send(
       async () => {
-        const checked = deliveryCommand(form)
+        const checked = deliveryCommand(await withPacksOfNow())
         if ('problem' in checked) return refuseForm(problemText(checked), checked.box)
         refuseUnread()
         const { delivery } = checked
