@@ -156,6 +156,14 @@ test.for<[what: string, rows: Cell[][], read: object[]]>([
     [{ row: 2, name: 'Soap', quantity: 3 }],
   ],
   [
+    'what it sells for beside what a supplier asks',
+    [
+      ['Product', 'Qty', 'Supplier price', 'Price'],
+      ['Soap', 3, 4, 5],
+    ],
+    [{ row: 2, name: 'Soap', quantity: 3, price: 5 }],
+  ],
+  [
     'the pack over its quantities',
     [
       ['Product', 'Pack', 'Qty (TABS)'],

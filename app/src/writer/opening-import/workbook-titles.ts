@@ -28,7 +28,7 @@ const TITLES: Record<ImportColumn, string[]> = {
 const VAGUE = ['price', 'stock']
 /** Columns that are left out when two of the sheet's could be meant: the wrong one would bring a wrong price or stock. */
 const TELLING: readonly ImportColumn[] = ['price', 'quantity']
-const SELLS_FOR = /^(?:s[a-z]*price|sp|selling)$/
+const SELLS_FOR = ['sellingprice', 'sellprice', 'salesprice', 'saleprice', 'sprice', 'selling', 'sp']
 /** Columns that go on with the name. Without them, all strengths of a medicine would become one product. */
 const OF_THE_NAME = ['strength', 'dosage', 'form', 'dosageform', 'formulation', 'size']
 /** What a quantity's title may name. "Units" or "pcs" could be any pack. */
@@ -77,7 +77,8 @@ const titlesIn = (cells: Cells, below: readonly Cells[], next: number): Titles |
   // Of "Price (old)" and "Price (new)" nobody can tell which one holds. Beside "S/Price" a "Price" is what it cost.
   const isUnclear = (column: ImportColumn, title: string) =>
     TELLING.includes(column) &&
-    (own.indexOf(title) !== own.lastIndexOf(title) || (title === 'price' && own.some(other => SELLS_FOR.test(other))))
+    (own.indexOf(title) !== own.lastIndexOf(title) ||
+      (title === 'price' && own.some(other => SELLS_FOR.includes(other))))
   const columns = new Map<ImportColumn, number>()
   for (const vague of [false, true]) {
     for (const [place, title] of own.entries()) {
