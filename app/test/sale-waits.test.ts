@@ -345,6 +345,24 @@ test('what was typed before a press that pays is paid with it, and confirms noth
   expect(await sales()).toEqual([])
 })
 
+test('F2 pressed again while nothing happens yet doesn’t confirm a payment that nobody has seen', async () => {
+  const waits = Promise.withResolvers<void>()
+  const page = await openSale(async (request, answer) => {
+    if (JSON.stringify(request).includes('productByBarcode')) await waits.promise
+    return answer
+  })
+  await scan(page, barcodeOf('Paracetamol'))
+  await press(page, 'F2')
+  await page.waitForTimeout(500) // sooner, it is one press
+  await page.keyboard.press('F2')
+  waits.resolve()
+  await page.getByRole('button', { name: 'Payment received' }).waitFor()
+  await untilRead(page)
+  expect(await sales()).toEqual([])
+  await press(page, 'F2')
+  await expect.poll(sales).toMatchObject([{ total: 250, momo: 250 }])
+})
+
 test('what is pressed for the next customer isn’t charged to the one whose account is still being found', async () => {
   await pc.core.execute({ type: 'setPharmacySettings', paymentLayout: 'inline' })
   await pc.core.execute({ type: 'addCreditAccount', name: 'Osu Clinic' })

@@ -43,10 +43,14 @@ export const PaymentStep = ({ sale, inline, box }: StepProps) => {
     else payment.say(money ? t('pay.scanned') : t('momo.scannedIntoReference'))
   })
 
-  /** Exact cash needs no reading first: it goes on from the steps before it, unless a pharmacist's PIN was the last. */
+  /**
+   * Exact cash needs no reading first: it goes on from the steps before it, unless a pharmacist's PIN was the last. What went
+   * wrong is read first, and so is the customer's phone, or their account.
+   */
   const steps = () => {
     if (payment.accounts.offersToAdd) return 'new account'
-    if (method !== 'cash' || split || sale.needs.pharmacist) return `payment ${parts.length}`
+    if (error || (method !== 'cash' && !split)) return undefined
+    if (split || sale.needs.pharmacist) return `payment ${parts.length}`
     return prescribed ? 'prescription' : 'sale'
   }
 
