@@ -208,6 +208,16 @@ test('what stands in the search is sold too: a scan without an Enter, and a coun
   await done().getByText('Total GHS 150.00').waitFor()
 })
 
+test('a sale is not recorded without what was scanned in vain until somebody has been told', async () => {
+  await scan(page, strip)
+  await scan(page, '4006381333931')
+  await press(page, 'F1', '100', 'Enter', 'Enter')
+  await hears('No product has barcode 4006381333931. This Sale is without it: go back, or complete it as it is.')
+  await untilRead(page)
+  await press(page, 'Enter')
+  await done().getByText('Total GHS 50.00').waitFor()
+})
+
 test('F3 pressed again, or Enter before anybody can have read the names, charges nobody', async () => {
   await scan(page, strip)
   await press(page, 'F3', 'Enter')

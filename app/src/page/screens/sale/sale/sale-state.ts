@@ -57,6 +57,11 @@ export interface SaleState {
   rx: PrescriptionDraft | null
   /** So are the parts of its payment that were taken already. */
   taken: PaymentDraft['parts']
+  /**
+   * What was said of a scan that brought nothing into the basket. It stays while more is scanned without a look, unless that
+   * was to be scanned again.
+   */
+  missed: { said: string; scanAgain: boolean } | null
 }
 
 const NEW_SALE: SaleState = {
@@ -67,6 +72,7 @@ const NEW_SALE: SaleState = {
   stage: { kind: 'selling' },
   rx: null,
   taken: [],
+  missed: null,
 }
 
 /** Whether the sale is being recorded: it can't be changed or left meanwhile. */

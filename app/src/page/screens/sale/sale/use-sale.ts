@@ -257,6 +257,7 @@ const soldState = (
   stock: new Map(),
   rx: null,
   taken: [],
+  missed: null,
   stage: {
     kind: 'done',
     ...sold,

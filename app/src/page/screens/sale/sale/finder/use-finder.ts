@@ -26,8 +26,6 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
   const [noted, setNoted] = useState<string | null>(null)
   const [clash, setClash] = useState<SizeClash | null>(null)
   const [toPrice, setToPrice] = useState<PickedPack | null>(null)
-  /** The notice of a scan that brought nothing into the basket. It stays while more is scanned without a look. */
-  const [missed, setMissed] = useState<string | null>(null)
 
   const input = parseBasketInput(text)
   const wanted = input.kind === 'search' ? input.text : ''
@@ -49,8 +47,8 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     say(said)
   }
 
-  const miss = (said: string) => {
-    setMissed(said)
+  const miss = (said: string, { scanAgain = false } = {}) => {
+    sale.change(() => ({ missed: { said, scanAgain } }))
     finish(said)
   }
 
@@ -66,8 +64,9 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     const level = packLevel ?? product.stockItem?.prices[0]?.packLevel ?? product.packLevels[0]?.name
     if (level === undefined) return false
     const pack = { product, packLevel: level, quantity, entered }
-    const stillSaid = entered === 'scan' ? missed : null
-    setMissed(stillSaid)
+    const missed = entered === 'scan' && !sale.missed?.scanAgain ? sale.missed : null
+    sale.change(() => ({ missed }))
+    const stillSaid = missed?.said
     if (priceOf(product, level) !== undefined) {
       sale.add(pack)
       finish(stillSaid)
@@ -77,7 +76,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
       setToPrice(pack)
       finish(stillSaid)
     } else {
-      finish(t('search.packNotSold', { name: nameAndStrength(product), packLevel: level }))
+      miss(t('search.packNotSold', { name: nameAndStrength(product), packLevel: level }))
     }
     return false
   }
@@ -86,7 +85,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
 
   const lookUp = (gtin: string, quantity: number, thenDo?: () => void) => {
     if (quantity === 0) {
-      miss(t('scan.howMany'))
+      miss(t('scan.howMany'), { scanAgain: true })
       return
     }
     void sale.keysWait(() =>
@@ -121,7 +120,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     const match = matches[marked]
     if (entered.kind === 'blank') sale.startPaying()
     else if (entered.kind === 'scan') lookUp(entered.gtin, entered.quantity)
-    else if (isAllDigits(entered.text) && scanned !== null) finish(t('scan.misread'))
+    else if (isAllDigits(entered.text) && scanned !== null) miss(t('scan.misread'), { scanAgain: true })
     else if (!landed) return false
     else if (found.failed) found.refresh()
     else if (match) pick(match, null, quantityOf(entered, match), 'typed')
@@ -179,7 +178,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     submit,
     startPaying,
     clear: () => {
-      setMissed(null)
+      sale.change(() => ({ missed: null }))
       finish()
     },
     toPrice,

@@ -82,7 +82,11 @@ export const usePayment = (sale: Sale) => {
     })
 
   const take = (decision: PaymentDecision) => {
-    if (decision.kind === 'complete') sale.complete(decision.payments)
+    if (sale.missed && (decision.kind === 'complete' || decision.kind === 'approveCredit')) {
+      // Nobody reads what the search says while they take the money.
+      say(t('pay.missed', { said: sale.missed.said }))
+      sale.change(() => ({ missed: null }))
+    } else if (decision.kind === 'complete') sale.complete(decision.payments)
     else if (decision.kind === 'part') edit(decision.draft)
     else if (decision.kind === 'approveCredit') askOverLimit(decision)
     else {
@@ -99,7 +103,7 @@ export const usePayment = (sale: Sale) => {
     if (decision.kind === 'part') sale.startPaying(decision.draft)
     if (decision.kind !== 'complete') return
     sale.startPaying()
-    sale.complete(decision.payments)
+    take(decision)
   }
 
   const payBy = (method: PaymentMethod) => {
