@@ -230,6 +230,14 @@ test('a scan goes only into a box that takes scans', async () => {
   // No person's amount is a barcode, however slowly it came.
   await scan(page, '4006381333931', ['Enter'], 90)
   expect(await amount.inputValue()).toBe('5')
+  // Nor are the numbers of several boxes one barcode together.
+  await press(page, '400638133')
+  const level = page.getByLabel('Reorder level')
+  await level.click()
+  await page.waitForTimeout(350)
+  await press(page, 'Control+a', '3931', 'Enter')
+  expect(await level.inputValue()).toBe('3931')
+  await amount.focus()
   await press(page, 'Control+a')
   await scan(page, barcode)
   await press(page, '7')

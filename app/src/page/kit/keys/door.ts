@@ -93,24 +93,29 @@ const isForBelow = ({ key, at }: Press): boolean => {
 /** What was dropped last, and when. Null once another key or a click has counted. */
 let dropped: { what: Dropped; at: number } | null = null
 
-/** Whether the key goes the way of what was dropped before it. */
+/** Whether the key belongs to what was dropped before it: more of the text, or the Enter, which many people press twice. */
 const followsDropped = (event: KeyboardEvent, { key, at }: Press): boolean => {
+  if (!dropped || at > dropped.at + GOES_ON_MS || takesTyping(event.target)) return false
+  if (key === 'Enter') {
+    dropped = { ...dropped, at }
+    return true
+  }
   // Outside a dialog nothing says that text was dropped, and what is typed next may still lead to a box.
-  const isPart = topmostDialog() ? key === 'Enter' || isWritten(event) : /^(Enter| )$/.test(key)
-  if (!dropped || !isPart) return false
-  const isMore = key === 'Enter' || dropped.what === 'typed'
-  const goesOn = isMore && at <= dropped.at + GOES_ON_MS && !takesTyping(event.target)
-  if (goesOn && key !== 'Enter') sayDropped('typed')
-  // Many people press Enter twice.
-  if (goesOn) dropped = { ...dropped, at }
-  return goesOn || (key === 'Enter' && Boolean(topmostDialog()?.querySelector('[data-assumes]')))
+  const isMore = dropped.what === 'typed' && (topmostDialog() ? isWritten(event) : key === ' ')
+  if (isMore) sayDropped('typed')
+  return isMore
 }
+
+/** Whether Enter would take an amount that nobody typed for what was dropped. */
+const assumesAmount = ({ key }: Press): boolean =>
+  dropped !== null && key === 'Enter' && Boolean(topmostDialog()?.querySelector('[data-assumes]'))
 
 /** Answers whether the key goes no further. */
 const stopsHere = (event: KeyboardEvent): boolean => {
   if (event.repeat) return !repeats(event) || waits(event)
   const press = pressOf(event)
-  if (waits(event) || refuseScan(event, press.at) || isForBelow(press) || followsDropped(event, press)) return true
+  if (waits(event) || refuseScan(event, press.at)) return true
+  if (isForBelow(press) || followsDropped(event, press) || assumesAmount(press)) return true
   dropped = null
   if (event.key === 'Enter' && isJustOffered(press.at)) return true
   if (confirms(event) && !counts(press, meaningNow(), focusedAt)) return true
