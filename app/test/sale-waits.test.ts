@@ -194,6 +194,21 @@ test('who charges an account typed ahead charges that one; a banknote typed ahea
   expect(await sales()).toHaveLength(2)
 })
 
+test('a count typed ahead for the next scan is no part of a first price', async () => {
+  const typed = Promise.withResolvers<void>()
+  const page = await openSale(async (request, answer) => {
+    if (JSON.stringify(request).includes(barcodeOf('Ibuprofen'))) await typed.promise
+    return answer
+  })
+  await scan(page, barcodeOf('Ibuprofen')) // nobody sells it here yet
+  await press(page, '3')
+  await scan(page, barcodeOf('Cetirizine'))
+  typed.resolve()
+  await page.getByRole('alert').filter({ hasText: 'That was a barcode, not a price.' }).waitFor()
+  await press(page, '12.50', 'Enter')
+  await basket(page).getByText('GHS 12.50').first().waitFor()
+})
+
 test('a scanner may be as slow as a person, or end with Tab', async () => {
   const page = await takingTheirTime()
   const slowly = (code: string) => scan(page, code, ['Enter'], 70)

@@ -19,7 +19,7 @@ export const NEXT_KEY_MS = 150
 /** The slowest scanner takes no longer from one key to the next. */
 const SLOW_GAP_MS = 300
 /** More than any scan has. */
-const KEYS_KEPT = 100
+const KEYS_KEPT = 300
 
 /** The text of a box, and which part of it is selected: the next key replaces that part. */
 type Content = Pick<TextField, 'value' | 'selectionStart' | 'selectionEnd'>
@@ -116,7 +116,11 @@ const refuse = (event: KeyboardEvent, pause: number): boolean => {
   const scanned = scanAtEnd(written, into)
   if (scanned === null) return false
   const began = written.at(-scanned.length)!
-  if (takesTyping(box)) restore(box, contentBefore(box, scanned, began))
+  if (takesTyping(box)) {
+    restore(box, contentBefore(box, scanned, began))
+    // "3" and a scan are three of a product: the price or amount that is typed next must not be written behind that 3.
+    if (into === 'figures') box.select()
+  }
   if ((!takesTyping(began.box) || began.goesOn) && leadToSearch(scanned)) {
     ended = false
     pressAgain(event)
