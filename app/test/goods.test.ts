@@ -113,6 +113,13 @@ test('a click waits for the line that was typed before it, though its product is
   await said('Delivery recorded: 1 batch from invoice INV-9.')
   const batch = pc.db.selectFrom('batches').select('cost_per_pack').where('batch_number', '=', 'B7')
   expect(await batch.execute()).toEqual([{ cost_per_pack: 250 }])
+  // So does one into another box, with what is typed there.
+  await page.getByLabel('Find a product').focus()
+  await press(page, 'gauz', 'Enter')
+  await page.getByLabel('Supplier invoice number').click()
+  await press(page, '10')
+  await expect.poll(() => page.getByLabel('Supplier invoice number').inputValue()).toBe('10')
+  expect(await page.getByLabel('Packs, line 1').inputValue()).toBe('')
 })
 
 test('a supplier is paid partly from the till, and never more than they are owed', async () => {

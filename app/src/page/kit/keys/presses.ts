@@ -19,8 +19,8 @@ export interface Press {
   meaning?: Meaning
   /** The physical key, where Ctrl was held down with it. */
   withCtrl?: string
-  /** Of a click that waits. */
-  button?: HTMLButtonElement
+  /** Of a click that waits: the button, box or choice. */
+  clicked?: HTMLElement
 }
 
 let last: Press | undefined

@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom'
 import type { KeyHoldBuffer } from './key-hold-buffer.ts'
 import { newPress, type Press } from './presses.ts'
 import { focusNext } from './tab-order.ts'
-import { takesTyping, typeInSearch, typeText } from './text-fields.ts'
+import { isTextField, takesTyping, typeInSearch, typeText } from './text-fields.ts'
 import { topmostDialog } from './use-window-keys.ts'
 
 const presses = new WeakMap<Event, Press>()
@@ -71,13 +71,14 @@ const replayHeldKey = (target: Element | null, press: Press, buffer: KeyHoldBuff
   else typeInSearch(event)
 }
 
-/** Only where a person could still click it. */
-const replayClick = (button: HTMLButtonElement, buffer: KeyHoldBuffer | null): void => {
-  const inReach = button.isConnected && !button.closest('[inert]') && (topmostDialog()?.contains(button) ?? true)
+/** Only where a person could still click it. What is typed after a click into a box goes there. */
+const replayClick = (clicked: HTMLElement, buffer: KeyHoldBuffer | null): void => {
+  const inReach = clicked.isConnected && !clicked.closest('[inert]') && (topmostDialog()?.contains(clicked) ?? true)
   if (!inReach) return
+  if (isTextField(clicked)) clicked.focus()
   const event = new PointerEvent('click', { bubbles: true, cancelable: true })
   givenBackBy.set(event, buffer)
-  button.dispatchEvent(event)
+  clicked.dispatchEvent(event)
 }
 
 /** Like a key, a click that one part of the screen gives back may have to wait for another part. */
@@ -88,7 +89,7 @@ export const isGivenBackBy = (buffer: KeyHoldBuffer, event: Event): boolean => g
 /** Each key is handled and drawn before the next one is given back, so that it finds the screen that it was typed for. */
 export const replayDrawn = (held: Press, buffer: KeyHoldBuffer | null): void =>
   flushSync(() =>
-    held.button ? replayClick(held.button, buffer) : replayHeldKey(document.activeElement, held, buffer),
+    held.clicked ? replayClick(held.clicked, buffer) : replayHeldKey(document.activeElement, held, buffer),
   )
 
 /** Sends the key that is being handled to the element that has the focus now, ahead of the keys that wait. */

@@ -12,11 +12,14 @@ interface KeyHoldOptions {
   escapeGoesThrough?: boolean
   /** Holds only keys typed in there: the rest of the screen goes on. */
   around?: () => Element | null
-  /** Buttons whose clicks wait too, behind the keys pressed before them. */
-  withClicksOn?: (button: HTMLButtonElement) => boolean
+  /** Buttons, boxes and choices whose clicks wait too, behind the keys pressed before them. */
+  withClicksOn?: (clicked: HTMLElement) => boolean
   /** Called when a key could not be given back. */
   onLost?: () => void
 }
+
+/** A box gets the focus by the press itself, but what is typed then waits. */
+const CLICKED = 'button, input, textarea, [role="option"]'
 
 export type KeyHold = ReturnType<typeof openKeyHold>['keyHold']
 
@@ -28,11 +31,11 @@ const openKeyHold = (options: KeyHoldOptions) => {
 
   const holdsClick = (event: PointerEvent): boolean => {
     const { target, timeStamp: at } = event
-    const button = target instanceof Element ? target.closest('button') : null
-    if (!button || !withClicksOn?.(button) || isGivenBackBy(buffer, event)) return false
+    const clicked = target instanceof Element ? target.closest<HTMLElement>(CLICKED) : null
+    if (!clicked || !withClicksOn?.(clicked) || isGivenBackBy(buffer, event)) return false
     // Who presses a switch again sees no change yet: that is one press.
-    if (button.ariaPressed !== null && buffer.waiting().at(-1)?.button === button) return true
-    return buffer.offer({ key: 'click', at, button })
+    if (clicked.ariaPressed !== null && buffer.waiting().at(-1)?.clicked === clicked) return true
+    return buffer.offer({ key: 'click', at, clicked })
   }
 
   const holdsKey = (event: KeyboardEvent): boolean =>

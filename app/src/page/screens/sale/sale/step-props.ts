@@ -20,4 +20,4 @@ export const stepClass = (inline: boolean, active = true): string => {
  * A click waits for what was scanned or typed before it, also one on "Switch staff": the sale would be lost. Only in a payment
  * that has begun there is nothing to wait for.
  */
-export const waitsForBasket = (button: HTMLButtonElement): boolean => !button.closest('.step-active, dialog')
+export const waitsForBasket = (clicked: HTMLElement): boolean => !clicked.closest('.step-active, dialog')
